@@ -115,6 +115,7 @@ export { _coAgoLabel } from './marks/age.ts';
 export { _engChip, _gradeColor, _oppStatusColor, _oppStatusLabel, _scorePill, _toneChip } from './marks/grades.ts';
 export { _zvBootT, _zvCardWatermark, _zvWatermarkGone } from './marks/watermark.ts';
 export { _edGoRecordFor } from './go-record.ts';
+export { _edShowMissed } from './news.ts';
 export {
   _clearContactState,
   _edGoBack,

@@ -67,7 +67,9 @@ async function showNews(changed: Set<string>): Promise<void> {
   const state = on._entityDetailState;
   if (!state?.mountEl || shownPanel() !== hostPanel) return;
   const typeAgain = rememberTyped(state.mountEl);
-  if (touches(changed, inHead)) void takeSignals(state, _zvEntitySignals(state.type, state.id));
+  // The head is the record's own, also over a shared view.
+  const shown = on._edOwnedReturn ?? state;
+  if (touches(changed, inHead)) void takeSignals(shown, _zvEntitySignals(shown.type, shown.id));
   await drawNews(state, changed);
   if (on._entityDetailState?.id === state.id) typeAgain();
 }
@@ -79,6 +81,15 @@ async function drawNews(state: PageState, changed: Set<string>): Promise<void> {
   await drawCards(changed);
 }
 
+/** Shows on the record's own page what was written while a shared view stood before it. */
+export function _edShowMissed(): void {
+  const state = on._entityDetailState;
+  if (!state?.missed) return;
+  const { missed } = state;
+  delete state.missed;
+  void showNews(missed);
+}
+
 /** Cards that had asked before the change and draw after it would show what was. */
 async function showAgain(changed: Set<string>, drawn: Promise<void>): Promise<void> {
   await drawn.catch(() => {});
@@ -88,5 +99,7 @@ async function showAgain(changed: Set<string>, drawn: Promise<void>): Promise<vo
 wrap('_zvDataApply', 'record page', (before) => (changed) => {
   before(changed);
   if (underWay) void showAgain(changed, underWay);
+  const behind = on._edOwnedReturn;
+  if (behind) behind.missed = new Set([...(behind.missed ?? []), ...changed]);
   void showNews(changed);
 });

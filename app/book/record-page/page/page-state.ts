@@ -18,6 +18,8 @@ export interface PageState {
   layout?: LayoutEntry[] | undefined;
   /** What the server says beside the record; undefined until it has answered. */
   signals?: Signals | null;
+  /** The tables that were written while a shared view stood before this record. */
+  missed?: Set<string>;
 }
 
 interface Shared {

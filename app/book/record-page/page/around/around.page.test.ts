@@ -132,6 +132,25 @@ test('a shared view takes the page’s buttons while it shows, and gives them ba
   delete neighbours['loadSharedRoom'];
 });
 
+test('what is written while a shared view shows reaches the head at once, and the record’s cards on the way back', async () => {
+  const loads = vi.fn(() => ({}));
+  section('hull', { tables: ['note'], loadEntity: loads });
+  await openWith([room({ title: 'Sea' })]);
+  const own = on._entityDetailState!;
+  neighbours['loadSharedRoom'] = async (id: string, mountEl: HTMLElement) =>
+    void (on._entityDetailState = { type: 'company', id, roomId: id, scope: 'room', record: { id }, mountEl });
+  tab('Sea').click();
+  await vi.waitFor(() => expect(on._entityDetailState?.scope).toBe('room'));
+  board.answers['/api/entity-signals'] = { ok: true, lastContactedAt: '2026-12-29T11:14:00Z' };
+  const [before, head] = [loads.mock.calls.length, document.getElementById('edRecordHead')!];
+  on._zvDataApply(new Set(['note']));
+  await vi.waitFor(() => expect(own.signals).toMatchObject({ lastContactedAt: '2026-12-29T11:14:00Z' }));
+  expect(head.querySelector('h1')?.textContent).toContain('Nautilus');
+  tab('Main').click();
+  await vi.waitFor(() => expect(loads.mock.calls.length).toBeGreaterThan(before));
+  delete neighbours['loadSharedRoom'];
+});
+
 test('the editor of a zone opens in its page, says why when it can’t, and keeps what was typed when it closes', async () => {
   await openWith([], [zone({ variant: 'team' })]);
   tab('Team Zone').click();

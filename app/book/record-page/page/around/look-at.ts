@@ -26,6 +26,7 @@ export async function lookAt(page: HTMLElement | null): Promise<void> {
     on._edOwnedReturn = null;
     on._edInlineEdit = false;
     markArranging();
+    on._edShowMissed();
   }
   const zones = page?.querySelector<HTMLElement>('[data-az]');
   if (zones) await on._zvAzFill(zones);

@@ -15,7 +15,7 @@ import { isCoreType } from '../core/core-types.ts';
 import { _ccStatusBadge } from '../header/contact-status.ts';
 import { customerPill } from '../header/customer.ts';
 import { faceSlot, logoSlot, photoSlot } from '../images/slot.ts';
-import type { PageState } from '../page-state.ts';
+import { openRecord, type PageState } from '../page-state.ts';
 import { markFieldSources } from '../sources/field-sources.ts';
 import { ownAddress, propertyOf } from './address.ts';
 import { designOf, loadCoreDesigns } from './design.ts';
@@ -41,7 +41,7 @@ async function readProperty(type: string, id: string): Promise<void> {
     ),
   );
   const place = document.getElementById('edRecordHead');
-  const state = on._entityDetailState;
+  const state = openRecord();
   if (place && state) redrawHeader(place, state);
 }
 

@@ -5,7 +5,7 @@ import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
 import { pagesAround } from '../around/pages-around.ts';
 import type { AroundPage } from '../around/tabs.ts';
 import { redrawHeader } from '../band/band.ts';
-import type { PageState } from '../page-state.ts';
+import { openRecord, type PageState } from '../page-state.ts';
 import { loadFieldSources } from '../sources/field-sources.ts';
 import { makeContext } from './context.ts';
 import { makeLoads, type Loads } from './loads.ts';
@@ -34,8 +34,7 @@ export async function takeSignals(state: PageState, signals: Reads['signals']): 
   const known = JSON.stringify(state.signals);
   state.signals = await signals;
   const head =
-    on._entityDetailState === state &&
-    document.querySelector(state.mountEl ? '#viewEntityDetail #edRecordHead' : '#entityPreview #edRecordHead');
+    openRecord() === state && document.querySelector(state.mountEl ? '#viewEntityDetail #edRecordHead' : '#entityPreview #edRecordHead');
   if (head && JSON.stringify(state.signals) !== known) redrawHeader(head, state);
 }
 

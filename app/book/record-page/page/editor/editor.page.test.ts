@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { on } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { _lmEnsurePages, type LayoutEntry } from '../../shared/layout.ts';
 import { openBoard, section } from '../testing.ts';
 
@@ -84,6 +84,14 @@ test('the list offers what fits the type and is not on the page; a card from ano
     [false, true],
     [true, false],
   ]);
+});
+
+test('for a shared view only cards are offered that can draw there', async () => {
+  await openBoard([at('hull', 1, 1, 6)]);
+  expose({ _zvRoomCan: (type: string) => type === 'sail' });
+  await on.openLayoutManager('boat', undefined, 'room');
+  const offered = [...document.querySelectorAll('.lm-palette .li')].map(({ textContent }) => textContent.trim());
+  expect(offered.filter((text) => /hull|sail|crew|log/.test(text))).toEqual(['sail+']);
 });
 
 test('without a scope the layout of the window’s mode is edited, and no other is written over', async () => {

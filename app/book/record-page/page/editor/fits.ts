@@ -57,14 +57,15 @@ export interface Offer {
 }
 
 /** The cards that the editor offers for the page it shows. */
-export function offers({ type, layout, activePage }: EditorState): Offer[] {
+export function offers({ type, layout, scope, activePage }: EditorState): Offer[] {
   const [first] = _lmEnsurePages(layout);
   const combined = new Set(layout.flatMap(({ tabs = [] }) => tabs));
   const shownAs = (section: Section): LayoutEntry | undefined =>
     layout.find((entry) => entry.type === section.type && entry.enabled === true);
+  const isOffered = (section: Section): boolean => _cardIsOffered(section, type) && (scope !== 'room' || on._zvRoomCan(section.type));
   return on._SECTION_CATALOG.flatMap((section) => {
     const card = shownAs(section);
     const here = card && ((card.page || first?.id) === activePage || card.alsoPages?.includes(activePage));
-    return here || combined.has(section.type) || !_cardIsOffered(section, type) ? [] : [{ section, elsewhere: card !== undefined }];
+    return here || combined.has(section.type) || !isOffered(section) ? [] : [{ section, elsewhere: card !== undefined }];
   });
 }
