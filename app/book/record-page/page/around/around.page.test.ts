@@ -133,7 +133,7 @@ test('a shared view takes the page’s buttons while it shows, and gives them ba
 });
 
 test('what is written while a shared view shows reaches the head at once, and the record’s cards on the way back', async () => {
-  const loads = vi.fn(() => ({}));
+  const loads = vi.fn(async () => ({}));
   section('hull', { tables: ['note'], loadEntity: loads });
   await openWith([room({ title: 'Sea' })]);
   const own = on._entityDetailState!;
