@@ -9,7 +9,7 @@ import type { CallRow } from '../shared/calls.ts';
 import type { Panel, PanelDeal } from '../shared/panels.ts';
 import { metrics, type Metric } from '../shared/reps.ts';
 import { aiReads, aiSummary, teamActivity, type ActivityAnswer, type AiRead, type PastRead, type WinLossRow } from '../shared/routes.ts';
-import { _tdDealGrades, clearDeals, dealEnd } from './deals.ts';
+import { _tdDealGrades, clearDeals, dealEnd, reportPlace } from './deals.ts';
 import { _tdAiReadHtml, _zvTeamCallsHtml, dayOf } from './read.ts';
 import { _tdActMetric, _tdMoney, _tdRep, _tdTab, _tdViewQS, set, viewOf } from './state.ts';
 
@@ -60,7 +60,7 @@ export function _tdPanelHtml(panel: Panel, scope: string): Html {
       const moved = metricNow() === 'won' || metricNow() === 'revenue' ? 'Won' : 'Moved on';
       const part = (title: string, count: number, deals: readonly PanelDeal[]): Html =>
         card({ title, count, body: deals.length ? deals.map(dealRow) : empty({ text: 'None in this time.' }) });
-      return html`${chips(stages)}<div id="tdReport" hidden></div>${part(moved, panel.advancedN, panel.advanced)}${part('New deals', panel.createdN, panel.created)}`;
+      return html`${chips(stages)}${reportPlace(`activity ${_tdViewQS(metricNow())}`)}${part(moved, panel.advancedN, panel.advanced)}${part('New deals', panel.createdN, panel.created)}`;
     }
     case 'contacts': {
       const rows = lateRows(panel.rows, ({ name, jobTitle, company, at, rep }) =>

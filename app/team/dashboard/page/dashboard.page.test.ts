@@ -256,6 +256,20 @@ test('the deals under review stay listed while they are read again after a draft
   await on._tdQbrDraft('o1');
   await on._tdQbrApply('o1');
   expect(listed).toEqual([1, 1]);
+
+  // A colleague's work comes in while the report is written, and again while it is read.
+  row.companyId = 'harbor';
+  await on._tdQbrLoad(true);
+  const written = Promise.withResolvers<void>();
+  served.answers['POST /api/company-report'] = async () => (await written.promise, { ok: true, html: '<p>All about Harbor</p>' });
+  const reported = on._tdDealReport(0, document.createElement('button'));
+  await on._tdQbrLoad(true);
+  written.resolve();
+  await reported;
+  const place = (): HTMLElement => document.getElementById('tdReport')!;
+  expect([place().textContent, place().hidden]).toEqual(['All about Harbor', false]);
+  await on._tdQbrLoad(true);
+  expect([place().textContent, place().hidden]).toEqual(['All about Harbor', false]);
 });
 
 test('the report that was asked for last stays, though an earlier one comes after it', async () => {

@@ -1,8 +1,7 @@
 // Rows of deals, with their grades, and the full report on the account of one.
 import { ask } from '#core/page/ask.ts';
-import { drawInto } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
-import { html, trusted, type Html } from '#core/page/html.ts';
+import { attributes, html, trusted, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { companyReport } from '#book/record-page/shared/report-routes.ts';
 import { dealRating, type RatedDeal } from '#book/deals/shared/rating-routes.ts';
@@ -83,6 +82,24 @@ const words = [
 ] as const;
 
 let asked = 0;
+let viewShown = '';
+/** The report that shows, in the view where it was asked for: it outlives a redraw of that view. */
+let report: { view: string; content: Html } | undefined;
+
+/** The one place for a report, as it stands in a view. */
+export function reportPlace(view: string): Html {
+  viewShown = view;
+  const content = report?.view === view && report.content;
+  return html`<div${attributes({ id: 'tdReport', hidden: !content })}>${content}</div>`;
+}
+
+function showReport(view: string, content: Html): void {
+  report = { view, content };
+  const place = view === viewShown && document.getElementById('tdReport');
+  if (!place) return;
+  place.hidden = false;
+  place.innerHTML = content.text;
+}
 
 /** The same report that a rep reads, in the dashboard's one place for it. */
 export async function _tdDealReport(at: number, pressed: HTMLButtonElement): Promise<void> {
@@ -90,8 +107,8 @@ export async function _tdDealReport(at: number, pressed: HTMLButtonElement): Pro
   const place = document.getElementById('tdReport');
   if (!companyId || !place) return;
   Object.assign(pressed, { disabled: true, textContent: 'Generating…' });
-  place.hidden = false;
-  drawInto('tdReport', html`<p class="muted td-pad">Generating the report for ${company || 'this account'}…</p>`);
+  const view = viewShown;
+  showReport(view, html`<p class="muted td-pad">Generating the report for ${company || 'this account'}…</p>`);
   place.scrollIntoView({ block: 'nearest' });
   const own = ++asked;
   const answer = await ask(companyReport, { companyId, name: company ?? '', mode: 'full' });
@@ -100,9 +117,9 @@ export async function _tdDealReport(at: number, pressed: HTMLButtonElement): Pro
   // The report of another account was asked for since.
   if (own !== asked) return;
   if (!answer.ok)
-    return drawInto('tdReport', html`<p class="late td-pad" role="alert">${answer.error || 'Could not generate the report.'}</p>`);
+    return showReport(view, html`<p class="late td-pad" role="alert">${answer.error || 'Could not generate the report.'}</p>`);
   const { cleanHtml } = await import('#core/page/clean-html.ts');
   const { counts } = answer;
   const basis = counts && html`<p class="hint">${words.map(([key, word]) => `${counts[key] ?? 0} ${word}`).join(' · ')}</p>`;
-  drawInto('tdReport', html`<article class="td-sheet">${trusted(cleanHtml(answer.html, { drawings: true }).text)}</article>${basis}`);
+  showReport(view, html`<article class="td-sheet">${trusted(cleanHtml(answer.html, { drawings: true }).text)}</article>${basis}`);
 }

@@ -22,7 +22,7 @@ import {
   type QbrRow,
   type StageRow,
 } from '../shared/routes.ts';
-import { _tdDealGrades, clearDeals, dealEnd } from './deals.ts';
+import { _tdDealGrades, clearDeals, dealEnd, reportPlace } from './deals.ts';
 import { account } from './read.ts';
 import { _tdMoney, _tdTab } from './state.ts';
 
@@ -88,7 +88,7 @@ export function _tdQbrHtml(): Html {
     });
   const figures = `${counted(summary.deals, 'open deal')} · ${_tdMoney(summary.amount)} · ${_tdMoney(summary.weighted)} weighted${summary.blank ? ` · ${summary.blank} without a next step` : ''}`;
   return html`<div class="tools">${choice}<span class="muted">${figures}</span><span class="grow"></span>${button({ label: 'PDF', icon: 'download', press: call('_tdQbrPdf') })}</div>
-    <div id="tdReport" hidden></div>${rows.length ? rows.map(qbrRow) : empty({ text: 'No deal is open.' })}
+    ${reportPlace(`qbr ${_tdQbrRep}`)}${rows.length ? rows.map(qbrRow) : empty({ text: 'No deal is open.' })}
     ${rows.length < summary.deals && html`<p class="muted">These are the ${rows.length} largest.</p>`}
     ${elsewhere > 0 && html`<p class="muted">The forecast counts ${counted(elsewhere, 'more open deal')} of colleagues, not on file here.</p>`}`;
 }
