@@ -14,6 +14,8 @@ export const ACT_KEEP = 1000;
 export type PageRequest = Record<string, unknown>;
 type Read = ChangeFields | { error: string };
 
+/** As much as the hosted page takes: an answer goes by its whole question, and the reader is told that all were sent. */
+const [longestQuestion, longestAnswer, mostAnswers] = [1000, 4000, 100];
 const recordReference = /^[a-z_]{2,24}:[\w-]{1,32}$/;
 const agreementForm = 'Agreement';
 const stepNames: Record<string, string> = { sign: 'agreed', edit: 'changed the wording' };
@@ -56,11 +58,13 @@ const readers: Record<Exclude<SharedKind, 'agree'>, (request: PageRequest) => Re
   request: (request) => saying(request, 2000, { category: tidy(request['category'], 60), to: textsOf(request['to'], 160, 12) }),
   form({ formTitle, fields }) {
     const entries = Object.entries(typeof fields === 'object' ? (fields ?? {}) : {})
-      .map(([name, value]) => [tidy(name, 60), tidy(value, 1000)] as const)
+      .map(([name, value]) => [tidy(name, longestQuestion), tidy(value, longestAnswer)] as const)
       .filter(([name, value]) => name && value);
-    return entries.length ? { formTitle: tidy(formTitle, 80), fields: Object.fromEntries(entries.slice(0, 24)) } : { error: 'empty form' };
+    return entries.length
+      ? { formTitle: tidy(formTitle, 80), fields: Object.fromEntries(entries.slice(0, mostAnswers)) }
+      : { error: 'empty form' };
   },
-  task: ({ taskId, done }) => (cut(taskId, 24) ? { taskId: cut(taskId, 24), done: Boolean(done) } : { error: 'unknown task' }),
+  task: ({ taskId, done }) => (taskId ? { taskId: cut(taskId, 80), done: Boolean(done) } : { error: 'unknown task' }),
   quote: ({ fields, cleared, request }) => ({ fields: sent(fields), cleared: textsOf(cleared, 60, 60), requested: Boolean(request) }),
 };
 
@@ -89,7 +93,9 @@ export function trim(zone: NetZone): void {
 }
 
 function tick(zone: NetZone, { taskId = '', done = false, at }: Change, name: string): Partial<Act> | undefined {
-  const task = zone.payload?.tasks?.find(({ id }) => id === taskId);
+  const { tasks = [], blocks = [] } = zone.payload ?? {};
+  // The steps of a plan that is for some of the readers stand in its block alone.
+  const task = [...tasks, ...blocks.flatMap(({ kind, rows = [] }) => (kind === 'tasks' ? rows : []))].find(({ id }) => id === taskId);
   if (!task) return undefined;
   if ((zone.taskState[taskId]?.at ?? '') <= at) zone.taskState = { ...zone.taskState, [taskId]: { done, at, name } };
   return { taskId, label: cut(task.label, 200), done };
