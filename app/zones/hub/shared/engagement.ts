@@ -1,5 +1,5 @@
 import type { Config } from '#core/shared/config.ts';
-import { _roomInternalView, hideOwn, isHousekeeping, type Act, type Me } from './acts.ts';
+import { _roomInternalView, hideOwn, isHousekeeping, isOwn, type Act, type Me } from './acts.ts';
 import { byOwner } from './operations.ts';
 import { isLive, type Zone } from './zone.ts';
 
@@ -22,9 +22,10 @@ export interface Onlooker {
   now?: number;
 }
 
-/** Acts carry the service's time, so the newest one seen tells more than this computer's clock. */
-export function isNew({ at }: Act, { seenUntil, ownerSeenAt = '' }: Zone): boolean {
-  return at > (seenUntil ?? ownerSeenAt);
+/** Acts carry the service's time, so the newest one seen tells more than this computer's clock. The owner's answers are listed, and no news. */
+export function isNew(act: Act, zone: Zone, me?: Me): boolean {
+  const { seenUntil, ownerSeenAt = '' } = zone;
+  return act.at > (seenUntil ?? ownerSeenAt) && !isOwn(zone, act, me);
 }
 
 /** Whether a question has its place among the published answers, or was answered on the page by the owner or their team. */
@@ -55,7 +56,7 @@ export function _roomEngagement(zone: Zone, { config, me, now = Date.now() }: On
   const views = acts.filter((act) => act.kind === 'view' && !_roomInternalView(zone, config ?? null, act));
   const last = views.reduce<Act | undefined>((latest, view) => (view.at > (latest?.at ?? '') ? view : latest), undefined);
   const others = acts.filter((act) => act.kind !== 'view' && !hideOwn(zone, act, me));
-  const fresh = others.filter((act) => isNew(act, zone));
+  const fresh = others.filter((act) => isNew(act, zone, me));
   return {
     views: views.length,
     lastViewAt: last?.at ?? '',

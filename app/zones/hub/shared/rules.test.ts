@@ -41,6 +41,7 @@ test('the counts leave out the team’s visits, the owner’s acts, housekeeping
     { kind: 'question', at: '2026-03-03', byEmail: 'ANN@quill.example' },
     { kind: 'form', at: '2026-03-04', formTitle: 'wz_ack' },
     { kind: 'ping', at: '2026-03-05' },
+    { kind: 'answer', at: '2026-03-05', qid: '2026-03-03', name: 'Ann' },
     ...['2026-01-01', '2026-03-06', '2026-03-07'].map((at) => ({ kind: 'quote', at, requested: true })),
   ];
   const zone = { id: 'z', roomToken: 'a', activity, content: { viewers }, quoteHandled: { '2026-03-06': true }, ownerSeenAt: '2026-02-01' };

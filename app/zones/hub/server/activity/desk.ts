@@ -51,7 +51,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
     return words ? { ...words, acctName, formTitle: undefined, fields: undefined } : {};
   }
 
-  function eventsOf(zone: Zone, acts: Act[], config: Config): ZoneEvent[] {
+  function eventsOf(zone: Zone, acts: Act[], { config, me: self }: Onlooker): ZoneEvent[] {
     const { id: roomId, entityType, entityId = '', variant, url, title, entityName } = zone;
     const place = { roomId, roomName: title || entityName || '', entityType: entityType || 'company', entityId, variant, url };
     const own = { ...place, ...(zone.teamZone && { isTheirs: true }), ...(!isLive(zone) && { isDown: true }) };
@@ -60,9 +60,9 @@ export function makeZoneDesk(app: App): ZoneDesk {
       ...act,
       ...own,
       name: authorOf(zone, act),
-      isNew: isNew(act, zone),
+      isNew: isNew(act, zone, self),
       acctName: accountName(act.about),
-      ...(isPassive(act) && _roomInternalView(zone, config, act) && { byOwnSide: true }),
+      ...(isPassive(act) && _roomInternalView(zone, config ?? null, act) && { byOwnSide: true }),
       ...wordedAct(act),
       ...(act.kind === 'question' && questionOf(zone, act, questions)),
       ...(act.kind === 'task' && { taskLabel: act.label || zone.content?.tasks?.find(({ id }) => id === act.taskId)?.label }),
@@ -78,7 +78,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
       const zone = store.get('prospect_room', id);
       if (!zone || zone.entityType === 'booking') return;
       const acts = (zone.activity ?? []).filter((act) => act && !isHousekeeping(act) && !hideOwn(zone, act, onlooker.me));
-      const told = eventsOf(zone, acts, app.loadConfig());
+      const told = eventsOf(zone, acts, onlooker);
       const ofReaders = told.filter(({ byOwnSide }) => !byOwnSide);
       const lastActivityAt = newestAt(ofReaders);
       const listed = Object.fromEntries(listedFields.map((field) => [field, zone[field]]));
