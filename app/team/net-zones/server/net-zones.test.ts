@@ -100,7 +100,7 @@ test('an allowed computer gets the page with its pictures and without the hosted
   expect(codes).toEqual([(await listed(ben))?.code, (await listed(cy))?.code]);
   expect(codes?.[0]).toMatch(/^\d{4} \d{4} \d{4}$/);
   expect(codes?.[0]).not.toBe(codes?.[1]);
-  expect(await cy.api(netZoneFn, { zoneId: id, op: 'roomGet' })).toEqual({ ok: false, error: 'room not found' });
+  expect(await cy.api(netZoneFn, { zoneId: id, op: 'roomGet' })).toEqual({ ok: false, gone: true, error: 'room not found' });
   const { payload, publishedAt } = await askSelf(ben, netZoneFn, { zoneId: id, op: 'roomGet' });
   expect(payload).toMatchObject({ title: 'The cold room', logoMine: logo });
   expect(copyOf(ben, id).payload?.viewers).not.toHaveProperty(hosted.ref);
@@ -124,7 +124,7 @@ test('an allowed computer gets the page with its pictures and without the hosted
 
   await askSelf(ann, disconnectZone, { id, email: cyAt });
   await hear(ben, cy);
-  expect(await cy.api(netZoneFn, { zoneId: id, op: 'roomGet' })).toEqual({ ok: false, error: 'this zone was disconnected' });
+  expect(await cy.api(netZoneFn, { zoneId: id, op: 'roomGet' })).toEqual({ ok: false, gone: true, error: 'this zone was disconnected' });
   expect(copyOf(ben, id).members.map(({ email }) => email)).toEqual([benAt]);
   await askSelf(ben, disconnectZone, { id });
   await hear(ann);

@@ -45,7 +45,9 @@ export function getAnswer(app: App, zone: NetZone, have?: unknown): Answer {
   };
 }
 
-const gone = (zone: NetZone | null): Reply => refuse(404, zone?.status === 'removed' ? 'this zone was disconnected' : 'room not found');
+/** An open page closes by the mark: what it showed is no longer for its reader. */
+const gone = (zone: NetZone | null): Reply =>
+  refuse(404, zone?.status === 'removed' ? 'this zone was disconnected' : 'room not found', { gone: true });
 
 function delta(engine: Engine, id: string, request: PageRequest): Promise<Answer | Reply> {
   return engine.inTurn(id, async (zone, { me, now }) => {
