@@ -32,7 +32,7 @@ test('an owner connects a zone, compares the code, and works on it in a window o
   await page.locator('.nav-item[data-panel="shared-accounts"]').click();
   await page.getByRole('button', { name: '+ Connected Zone' }).click();
   await page.getByRole('dialog').getByLabel('Zone').selectOption(hosted);
-  await page.getByLabel('Partners').fill(benAt);
+  await page.getByLabel('Partners').fill(`Ben O'Brien <${benAt}>`);
   await page.getByRole('button', { name: 'Invite', exact: true }).click();
   const listed = page.locator('.nz-zone', { hasText: 'The pilot' });
   await listed.getByText('Invited').waitFor();

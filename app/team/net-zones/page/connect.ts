@@ -3,12 +3,13 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, select } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
+import { typedAddresses } from '#core/shared/typed-recipients.ts';
 import { zoneList } from '#zones/hub/shared/zone.ts';
 import { connectZone } from '../shared/net-zone.ts';
 import { sayRefused, whilePressed } from './state.ts';
 
 async function invite(dialog: HTMLDialogElement, typed: FormData, pressed: Element | null): Promise<void> {
-  const partners = (String(typed.get('partners')).match(/[^\s,;]+/g) ?? []).map((email) => ({ email }));
+  const partners = typedAddresses(String(typed.get('partners'))).map((email) => ({ email }));
   const answer = await whilePressed(pressed, ask(connectZone, { srcRecId: String(typed.get('zone')), partners }), 'Inviting…');
   if (!answer.ok) return sayRefused('Not connected', answer);
   dialog.close();

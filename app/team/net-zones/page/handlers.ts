@@ -9,5 +9,5 @@ export {
 } from './agreements.ts';
 export { _zvNzNew } from './connect.ts';
 export { _zvNz } from './state.ts';
-export { _zvNzBack, _zvNzOpen, _zvNzUpdateShown } from './view.ts';
+export { _zvNzBack, _zvNzOpen } from './view.ts';
 export { _zvNzAllow, _zvNzAnswer, _zvNzDisconnect, _zvNzLoad, _zvNzUpdate } from './zones.ts';

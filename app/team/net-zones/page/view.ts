@@ -8,9 +8,7 @@ import { frameSandbox, netZonePage, type Summary } from '../shared/net-zone.ts';
 import { _zvNzAgreeMount, isWriting } from './agreements.ts';
 import { codeText } from './box.ts';
 import { _zvNz, who } from './state.ts';
-import { _zvNzLoad, _zvNzUpdate } from './zones.ts';
-
-const reloadMs = 1500;
+import { _zvNzLoad } from './zones.ts';
 
 const openView = (): HTMLDialogElement | null => document.querySelector('dialog#zvNzView');
 
@@ -22,7 +20,7 @@ function header({ id, title, role, owner, members, me, code }: Summary): Html {
   return html`<div class="nz-line nz-head">
     ${button({ label: '← Back', small: true, press: call('_zvNzBack'), more: { id: 'zvNzBack' } })}
     <span class="nz-words"><b>${title}</b> <span class="nz-quiet">· connected in the app with ${names} · sealed between your two computers${codeText(shown)}</span></span>
-    ${role === 'owner' && button({ label: 'Update page', small: true, press: call('_zvNzUpdateShown', id, element) })}
+    ${role === 'owner' && button({ label: 'Update page', small: true, press: call('_zvNzUpdate', id, element) })}
   </div>`;
 }
 
@@ -48,10 +46,4 @@ export function _zvNzOpen(id: string): void {
 export async function _zvNzBack(): Promise<void> {
   const view = openView();
   if (view) await closeOrAsk(view, isWriting());
-}
-
-export async function _zvNzUpdateShown(id: string, pressed: Element): Promise<void> {
-  const frame = openView()?.querySelector('iframe');
-  await _zvNzUpdate(id, pressed);
-  setTimeout(() => frame?.setAttribute('src', frame.src), reloadMs);
 }
