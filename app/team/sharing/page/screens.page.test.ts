@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { countsOf, groupRooms } from './accounts/groups.ts';
+import { drawAccounts } from './accounts/list.ts';
 
 const served = serve({});
 await import('./second-half.ts');
@@ -206,4 +207,16 @@ test('a new version that the desktop finds lights the mark of the open windows',
   served.answers['/api/share/status'] = { ok: true, green: false, red: true, updateVersion: '2.0.0' };
   on.onEvent({ type: 'new_version' });
   await vi.waitFor(() => expect(box('dashHeroLogo').title).toBe('Update available (2.0.0)'));
+});
+
+test('a shared account that is opened while another changes shows, and not the list again', async () => {
+  const place = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'saAccounts' }));
+  served.answers['/api/shared/rooms'] = { ok: true, rooms: [{ id: 'r1', title: 'Marsvik' }] };
+  const loaded = vi.spyOn(on, 'loadSharedRoom').mockImplementation(async (_, mount) => void (mount!.textContent = 'The view'));
+  await on.loadSharedAccounts();
+  expect(place.textContent).toContain('Marsvik');
+  await Promise.all([on._saOpenRoom('r1'), drawAccounts()]);
+  expect(place.textContent).toContain('The view');
+  loaded.mockRestore();
+  place.remove();
 });

@@ -202,15 +202,15 @@ export async function _saOpenRoom(roomId: string): Promise<void> {
     await on.goPanel('shared-accounts');
   }
   const own = ++turn;
+  const head = sectionHead({ title: 'Shared account', actions: backButton() });
+  // The list goes at once: a change that comes in meanwhile would be drawn in it, and the view never opened.
+  drawInto('saAccounts', html`${head}<div data-roomfill="${roomId}">${waitingRows({ rows: 4 })}</div>`);
   const read = await ask(sharedRooms, {});
   if (own !== turn) return;
-  const room = read.ok ? read.rooms.find(({ id }) => id === roomId) : undefined;
-  if (!room) {
+  if (!read.ok || !read.rooms.some(({ id }) => id === roomId)) {
     say('error', 'Could not open it', read.ok ? 'That account is not shared any more.' : read.error);
     return drawList();
   }
-  const head = sectionHead({ title: 'Shared account', actions: backButton() });
-  drawInto('saAccounts', html`${head}<div data-roomfill="${roomId}">${waitingRows({ rows: 4 })}</div>`);
   await on.loadSharedRoom(roomId, openView());
   document.getElementById('saAccounts')?.scrollIntoView({ block: 'start' });
 }

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import type { Write } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
-import { customTypes } from '#book/records/server/door.ts';
+import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -131,8 +131,11 @@ export async function writeRoot(app: App, room: SharedRoom, fields: Record<strin
   if (label && room.title === root.label) await app.store.patch('shared_room', room.id, { title: label, rootLabel: label });
 }
 
-export async function changeRoot(app: App, roomId: string, fields: Record<string, string>): Promise<void> {
+export async function changeRoot(app: App, roomId: string, typed: Record<string, string>): Promise<void> {
   const room = liveRoom(app, roomId);
+  const read = app.use(fieldFormats).readTyped(room.rootType || 'company', typed, rootNodeOf(room)?.payload);
+  if (typeof read === 'string') throw new Refusal(read);
+  const fields = Object.fromEntries(Object.entries(read).map(([field, value]) => [field, String(value)]));
   await writeRoot(app, room, fields);
   await _fanoutRoomChange(app, room, { kind: 'room_item', rootFields: fields });
 }
