@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { _aiaResolvePrompt, factsOf } from '#ai/models/shared/analyses.ts';
+import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import type { SavedPrompt } from '#ai/models/shared/prompt-library.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
@@ -64,9 +65,9 @@ export async function _ccAiResolvePrompt(block: Block | null): Promise<Resolved>
   return { text: saved.prompt ?? '', webSearch: saved.webSearch === true, err: '' };
 }
 
-/** The answer belongs to the record for which it was asked, whichever is open by now. */
+/** The answer belongs to the record for which it was asked, whichever is open by now. The field shows it as it stands, as lists and exports do. */
 async function take([cardId, , type, id, key]: Place, text: string): Promise<void> {
-  const isSaved = await storeValue(type, id, key, text);
+  const isSaved = await storeValue(type, id, key, withoutMarks(text));
   if (isSaved && openRecord(type, id)) await on._zvCardRefresh([cardId]);
 }
 

@@ -13,7 +13,7 @@ import { _ccAiFieldControl } from './ai-field.ts';
 import { _ccBlockModal } from './block-dialog.ts';
 import { changeBlocks } from './change-blocks.ts';
 import { _ccComponentRender, type ComponentData } from './components.ts';
-import { _ccFlattenValue, readable } from './flatten.ts';
+import { _ccFlattenValue, moneyText, readable } from './flatten.ts';
 import { openRecord } from './registry.ts';
 import { storeValue } from './save.ts';
 import { _ccChecklistControl, _ccTableControl, linksControl, type Place } from './structured.ts';
@@ -64,7 +64,9 @@ function plainField({ key = '', label = '', dataType = '', options = [] }: Block
     return select({ label, value, choices, change });
   }
   const choices = options.length ? [...new Set(['', ...options, value])] : choicesOf(type, key, value);
-  return choices ? select({ label, value, choices: [...choices], change }) : field({ label, ...inputFor(dataType, value), change });
+  if (choices) return select({ label, value, choices: [...choices], change });
+  const money = dataType === 'number' ? undefined : moneyText(key, stored, dataType);
+  return field({ label, ...(money === undefined ? inputFor(dataType, value) : { value: money }), change });
 }
 
 /** One line of a fields card, with its controls while the card is edited. */

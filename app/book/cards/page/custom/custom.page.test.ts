@@ -13,6 +13,7 @@ const blocks = [
   { id: 'b3', label: 'City', binding: { relation: 'company', field: 'city' } },
   { id: 'b4', key: 'level', label: 'Level', input: 'select', dataType: 'enum', options: ['Gold'] },
   { id: 'b5', key: 'signed', label: 'Signed', input: 'date', dataType: 'date' },
+  { id: 'b6', key: 'budget', label: 'Budget', input: 'currency', dataType: 'currency' },
 ];
 let layout: LayoutEntry[] = [];
 openFrame();
@@ -46,6 +47,7 @@ beforeEach(async () => {
     ramp: '1 m',
     level: 'Platinum',
     signed: 'in spring',
+    budget: 1250000,
   };
   await on._openEntityPage('opportunity', 'd-1', record);
   await vi.waitFor(() => expect(card('cc_fields').textContent).toContain('Bergen'));
@@ -133,7 +135,7 @@ test('blocks move within their card, and the ends stay', async () => {
   await on._ccBlockMove(control, 'cc_fields', 'b1', -1);
   expect(layout[0]?.ccBlocks).toEqual(blocks);
   await on._ccBlockMove(control, 'cc_fields', 'b1', 1);
-  expect(layout[0]?.ccBlocks).toMatchObject([{ id: 'b2' }, { id: 'b1' }, { id: 'b3' }, {}, {}]);
+  expect(layout[0]?.ccBlocks).toMatchObject([{ id: 'b2' }, { id: 'b1' }, { id: 'b3' }, {}, {}, {}]);
   expect(sent('/api/custom-cards').at(-1)).toMatchObject({ cards: [{ id: 'cc_fields', title: 'Delivery' }, { id: 'cc_text' }] });
 });
 
@@ -154,6 +156,14 @@ test('a choice that is still empty can be pressed', async () => {
   await on._openEntityPage('opportunity', 'd-2', { id: 'd-2', name: 'Ice', companyId: 'c-1' });
   await vi.waitFor(() => expect(card('cc_fields').querySelector('select')?.value).toBe(''));
   expect(card('cc_fields').querySelector('select')!.getBoundingClientRect().height).toBeGreaterThan(15);
+});
+
+test('an answer of the AI stands in its field without Markdown', async () => {
+  const field = { id: 'b9', key: 'wants', label: 'Wants', input: 'ai', prompt: 'What do they want?' };
+  layout[0]!.ccBlocks = [...blocks, field];
+  answers['/api/ai/run-prompt'] = { ok: true, text: '## In short\n**Sensors** by March.' };
+  await on._ccAiRunField(document.createElement('button'), 'cc_fields', 'b9', 'opportunity', 'd-1', 'wants');
+  expect(sent('/api/entity/field-value').at(-1)).toMatchObject({ key: 'wants', value: 'In short\nSensors by March.' });
 });
 
 test('people on a card are read by their names', () => {
@@ -182,9 +192,9 @@ test('a text card becomes a table with totals, and cancelling keeps its text', a
   expect([...own.querySelectorAll('.cc-total td')].map(({ textContent }) => textContent)).toEqual(['Total', '3', '12.5', '37.5']);
 });
 
-test('a value that its input has no place for is shown all the same', () => {
+test('a value that its input has no place for is shown all the same, and money as money', () => {
   const shown = [...card('cc_fields').querySelectorAll<HTMLInputElement>('.field :is(input, select)')];
-  expect(shown.map(({ value }) => value)).toEqual(['1 m', 'Platinum', 'in spring']);
+  expect(shown.map(({ value }) => value)).toEqual(['1 m', 'Platinum', 'in spring', '$1,250,000']);
 });
 
 test.each([

@@ -30,12 +30,17 @@ export function _ccFlattenValue(value: unknown, dataType = ''): string {
   return text(value);
 }
 
+/** Money as every form and list writes it; undefined for a field or a value that is none. */
+export function moneyText(key: string, value: unknown, dataType = ''): string | undefined {
+  const amount = dataType === 'currency' || guessFormat(key) === 'currency' ? readAmount(value) : undefined;
+  return amount === undefined ? undefined : fullMoney(amount);
+}
+
 /** A field's value to be read and not typed: money as money, and a stored day or time as its day. */
 export function readable(key: string, value: unknown, dataType = ''): string {
   const flat = _ccFlattenValue(value, dataType);
   // People and the like are read by their names.
   const whole = flat.startsWith('{"') && typeof value === 'object' ? cellText(asCell(key, value)) || flat : flat;
   if (/^\d{4}-\d{2}-\d{2}(T|$)/.test(whole)) return nearDay(whole) || whole;
-  const amount = dataType === 'currency' || guessFormat(key) === 'currency' ? readAmount(value) : undefined;
-  return amount === undefined ? whole : fullMoney(amount);
+  return moneyText(key, value, dataType) ?? whole;
 }
