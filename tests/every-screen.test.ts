@@ -33,11 +33,21 @@ const outOfReach = `(() => {
 /** What moves for ever: it keeps a processor busy as long as the page stands. */
 const neverRests = `document.getAnimations().filter((one) => one.effect.getTiming().iterations === Infinity).map(({ animationName }) => animationName)`;
 
+/** What a control would call, and isn't there: its code is loaded only with another page. */
+const missing = `[...document.querySelectorAll('[onclick], [onchange], [oninput]')].flatMap((one) =>
+  ['onclick', 'onchange', 'oninput'].flatMap((press) => {
+    const name = /^\\w+(?=\\()/.exec(one.getAttribute(press) ?? '')?.[0];
+    return name && !(name in globalThis) ? name : [];
+  }),
+)`;
+
 async function faultsOf(page: Page): Promise<string[]> {
   const text = noValue.exec(await page.evaluate('document.body.innerText'));
   const cut: string | undefined = await page.evaluate(outOfReach);
   const moving: string[] = await page.evaluate(neverRests);
+  const uncalled = new Set<string>(await page.evaluate(missing));
   return [
+    ...[...uncalled].map((name) => `calls what isn’t there: ${name}`),
     ...moving.map((name) => `never rests: ${name}`),
     ...(text ? [text[0]] : []),
     ...(cut ? [`can’t be scrolled to: ${cut}`] : []),

@@ -6,10 +6,12 @@ import { _CFG_SUBS } from './subs.ts';
 const frame: Loader<typeof import('./frame.ts')> = loader(() => import('./frame.ts'));
 const form: Loader<typeof import('./form.ts')> = loader(() => import('./form.ts'));
 const identity: Loader<typeof import('./own/identity.ts')> = loader(() => import('./own/identity.ts'));
+const photo: Loader<typeof import('./own/photo.ts')> = loader(() => import('./own/photo.ts'));
 const names = ['switchConfigTab', '_cfgSub', '_cfgSubRender'] as const;
 type Loaded = LaterOf<typeof frame, (typeof names)[number]> &
   LaterOf<typeof form, '_cfgRead' | '_cfgSave' | '_cfgShown' | '_cfgStore'> &
-  LaterOf<typeof identity, '_loadIdentityIntoSettings'>;
+  LaterOf<typeof identity, '_loadIdentityIntoSettings'> &
+  LaterOf<typeof photo, '_wrAvatarPick'>;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Loaded {
     readonly _CFG_SUBS: typeof _CFG_SUBS;
@@ -19,6 +21,8 @@ expose({
   ...later(frame, names),
   ...later(form, ['_cfgRead', '_cfgSave', '_cfgShown', '_cfgStore']),
   ...later(identity, ['_loadIdentityIntoSettings']),
+  // The team's board offers it too.
+  ...later(photo, ['_wrAvatarPick']),
   _CFG_SUBS,
 });
 

@@ -1,4 +1,5 @@
 export * from '../shared/reading/plain-body.ts';
+export { _gmailAppPwGo } from './accounts/app-password.ts';
 export { mailFrame, mailHeight } from './history/frame.ts';
 export { _ehCompose, _emailDetailCurrent, _emailReplyForward, _openEmailDetail, _openSharedMail } from './history/detail.ts';
 export { _ehMsgToggle, _ehPaneMsgHeader, _ehPictures, showMessage as _ehMsgAgain } from './history/reader.ts';

@@ -9,7 +9,7 @@ import { ownName } from '#core/shared/self.ts';
 import { identity } from '../../shared/identity.ts';
 import { _cfgRead, _cfgSave, _cfgShown } from '../form.ts';
 import { _loadIdentityIntoSettings, identityLines } from './identity.ts';
-import { _wrAvatarPick, _wrAvatarRemove, drawPhoto } from './photo.ts';
+import { _wrAvatarRemove, drawPhoto } from './photo.ts';
 
 const status = 'identitySaveStatus';
 const mailApps = [
@@ -76,10 +76,9 @@ export async function saveIdentityConfig(): Promise<void> {
 
 interface Own {
   saveIdentityConfig: typeof saveIdentityConfig;
-  _wrAvatarPick: typeof _wrAvatarPick;
   _wrAvatarRemove: typeof _wrAvatarRemove;
 }
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
-expose({ saveIdentityConfig, _wrAvatarPick, _wrAvatarRemove } satisfies Own);
+expose({ saveIdentityConfig, _wrAvatarRemove } satisfies Own);

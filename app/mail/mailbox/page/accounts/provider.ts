@@ -1,6 +1,5 @@
 import { ask } from '#core/page/ask.ts';
 import { on, wrap } from '#core/page/handlers.ts';
-import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { _emailProviderEff } from '../../shared/providers.ts';
@@ -80,15 +79,4 @@ export function _emailProviderChange(): void {
   show('cfgEmailCustom', provider === 'custom');
   for (const note of document.querySelectorAll<HTMLElement>('#cfgProvOverrideHelp > [data-for]'))
     note.hidden = note.dataset['for'] !== provider;
-}
-
-/** Google's page takes no name in advance, so the name to type there is copied first. */
-export function _gmailAppPwGo(): void {
-  void navigator.clipboard.writeText('zovira - Quorvel.').catch(() => {});
-  showToast({
-    kind: 'success',
-    title: 'App name copied',
-    msg: 'Paste it into Google’s “App name” box, then copy the 16-character code back here.',
-  });
-  window.open('https://myaccount.google.com/apppasswords', '_blank', 'noopener');
 }
