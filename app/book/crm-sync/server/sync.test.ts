@@ -7,6 +7,7 @@ import type { Config } from '#core/shared/config.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
+import { saveField } from '#book/records/shared/record-routes.ts';
 import { wipeAll } from '#frame/settings/shared/storage.ts';
 import { features } from '#features.server.ts';
 import { startDataverse } from '../../../../services/stand-ins/dataverse.ts';
@@ -47,6 +48,7 @@ async function salesforceOrg() {
   };
   const people = [{ Id: 'C1', FirstName: 'Ann', LastName: 'Lee', Email: 'Ann@harlow.example', AccountId: 'A1' }];
   const deal = { Id: 'O1', Name: 'Loggers', Amount: 5000 as number | null, StageName: 'PRICE QUOTE', AccountId: 'A1' };
+  const vessel = { Id: 'V1', Name: 'Tern', Gear__c: 'NET;LINE', Skipper__c: 'C1' };
   const org = await startSalesforce({
     Account: object(
       'Account',
@@ -79,15 +81,15 @@ async function salesforceOrg() {
       'Vessel',
       [
         text('Name', 'Vessel Name'),
-        { name: 'Gear__c', label: 'Gear', type: 'multipicklist', picklistValues: choices('Net', 'Line') },
+        { name: 'Gear__c', label: 'Gear', type: 'multipicklist', picklistValues: choices('Net', 'Line', 'Pots, traps') },
         lookup('Skipper__c', 'Contact'),
       ],
-      [{ Id: 'V1', Name: 'Tern', Gear__c: 'NET;LINE', Skipper__c: 'C1' }],
+      [vessel],
     ),
   });
   onTestFinished(() => org.close());
   const config = { sfLoginHost: org.url, sfOAuth: { refreshToken: 'refresh', accessToken: 'access-1', instanceUrl: org.url } };
-  return { org, config, harlow, deal, people };
+  return { org, config, harlow, deal, people, vessel };
 }
 
 test('an org comes over with its custom object and links; the dry run and a second run write nothing', async () => {
@@ -236,6 +238,17 @@ test.for(['pull', 'push'])(
     expect(conflicts.map(({ field, kept }) => `${field} ${kept}`).toSorted()).toEqual(['amount source', 'companyPhone local']);
   },
 );
+
+test('of several choices, one that holds a comma stays chosen there when the list is typed anew', async () => {
+  const { config, vessel } = await salesforceOrg();
+  vessel.Gear__c = 'LINE;POTS, TRAPS';
+  const app = await started(config);
+  await bringOver(app, 'salesforce');
+  const { id } = first(app, 'vessel');
+  await app.api(saveField, { entityType: 'vessel', entityId: id, field: 'gear', value: 'Line, Pots, traps, Net' });
+  await app.use(_syncCore).drain();
+  expect(vessel.Gear__c).toBe('LINE;POTS, TRAPS;NET');
+});
 
 test('an edit made while its record is being sent arrives too, and one that could not be sent is not undone', async () => {
   const { org, config, deal } = await salesforceOrg();

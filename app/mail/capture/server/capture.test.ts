@@ -70,6 +70,9 @@ test('a clipped page fills what the company lacks', () => {
   // A person's own number is not the company's.
   const numbers = { text: 'Ann Moe 208-555-0142, reception 208-555-0100', people: [{ phone: '(208) 555-0142' }] };
   expect(_clipFieldSuggestions(numbers, { id: 'a' })).toMatchObject([{ value: '208-555-0100' }]);
+  const [name, phone] = ['info@moe.example', '208-555-0100'];
+  const desk = { text: `Call ${phone} or write to ${name}`, people: [{ name, email: name, phone }] };
+  expect(_clipFieldSuggestions(desk, { id: 'a' })).toMatchObject([{ value: phone }]);
   const fax = { text: 'Fax: 208-555-0177\nT 208-555-0100' };
   expect(_clipFieldSuggestions(fax, { id: 'a' })).toMatchObject([{ value: '208-555-0100' }]);
 });

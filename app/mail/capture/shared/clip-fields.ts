@@ -4,7 +4,9 @@ import type { Clip, ClippedFacts } from './clip.ts';
 import { withoutFax } from './person-in-text.ts';
 
 /** What is read of a web page that was clipped for a company. */
-type Told = Partial<Pick<Clip, 'companyFacts' | 'summary' | 'facts' | 'text'>> & { people?: readonly { phone?: string }[] };
+type Told = Partial<Pick<Clip, 'companyFacts' | 'summary' | 'facts' | 'text'>> & {
+  people?: readonly { name?: string; email?: string; phone?: string }[];
+};
 export interface FieldSuggestion {
   field: keyof Company;
   label: string;
@@ -22,8 +24,8 @@ export function _clipFieldSuggestions(clip: Told | null | undefined, company: Co
   if (!clip || !company) return [];
   const { companyFacts: known = {}, summary, facts = [], text = '', people = [] } = clip;
   const words = [summary, ...facts, text.slice(0, mostText)].filter(Boolean).join('\n');
-  // Somebody's own number is not the company's.
-  const own = new Set(people.map((one) => numberOf(one.phone)));
+  // Somebody's own number is not the company's; an address without a name, such as info@, is nobody's.
+  const own = new Set(people.filter(({ name, email }) => !email || name !== email).map((one) => numberOf(one.phone)));
   const shared = withoutFax(words)
     .match(phone)
     ?.find((number) => !own.has(numberOf(number)));

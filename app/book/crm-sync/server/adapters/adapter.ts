@@ -159,10 +159,19 @@ export function oneChoice({ name, options }: Described, given: unknown): Writing
   return choice ? { value: choice.value, readsAs: choice.label } : { note: `${name}: "${String(given ?? '')}" is not one of its choices` };
 }
 
+/** The choices that a list names. A typed list is cut at its commas, and a choice may hold one of its own: "Food, beverages". */
+function choicesIn(options: Choice[], items: readonly string[]): Choice[] {
+  for (let count = items.length; count > 0; count -= 1) {
+    const choice = labelled(options, items.slice(0, count).join(', '));
+    if (choice) return [choice, ...choicesIn(options, items.slice(count))];
+  }
+  return items.length ? choicesIn(options, items.slice(1)) : [];
+}
+
 /** Items that name no choice are dropped. */
 export function severalChoices({ options }: Described, given: unknown, separator = ';'): Writing {
-  const items = Array.isArray(given) ? given : String(given ?? '').split(/\s*[;,]\s*/);
-  const chosen = items.flatMap((item) => labelled(options, item) ?? []);
+  const items = Array.isArray(given) ? given.map((item) => String(item).trim()) : String(given ?? '').split(/\s*[;,]\s*/);
+  const chosen = choicesIn(options, items.filter(Boolean));
   return { value: chosen.map(({ value }) => value).join(separator), readsAs: chosen.map(({ label }) => label) };
 }
 

@@ -127,6 +127,11 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     { events: [] },
   ],
   [
+    'a person whose line has their own number, below that of the firm',
+    'Phone 503-555-0142\nAnn Lee, Buyer, ann@harlow.example, 503-555-0100',
+    { contacts: [{ name: 'Ann Lee', phone: '503-555-0100' }] },
+  ],
+  [
     'an address over two lines, below a signature',
     'Ann Lee\nBuyer\nHarlow Foods, Inc.\nann@harlow.example\n1180 Pier Street, Suite 4\nAstoria, OR 97103',
     { companies: [{ name: 'Harlow Foods, Inc.', address: '1180 Pier Street #4', city: 'Astoria', state: 'OR', zip: '97103' }] },

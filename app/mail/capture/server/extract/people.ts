@@ -239,10 +239,12 @@ export function peopleIn(given: readonly string[]): CapturedContact[] {
   if (!address && !(named && (job || firm))) return [];
   const { jobTitle, company } = jobAndFirm(job);
   const block = lines.join('\n');
+  // On a page, the firm's number may stand above the line that has all of a person's.
+  const line = given.find((one) => addressesIn(one).length) ?? '';
   const found = {
     name: named || nameFromAddress(address?.email ?? '') || (address?.email ?? ''),
     email: address?.email ?? '',
-    phone: anyPhoneIn(block),
+    phone: anyPhoneIn(line) || anyPhoneIn(block),
     jobTitle,
     company: firm || company,
     linkedIn: linkedIn.exec(block)?.[0] ?? '',
