@@ -7,6 +7,7 @@ export { _eoLbl } from './field-label.ts';
 export { _pmImportPaste, _pmImportPick, _pmImportPreview } from './pricing/import.ts';
 export { _pmCopy, _pmExport, _pmRows } from './pricing/rows.ts';
 export { _pmOppKey, _pmOppSave, _pmProductSave } from './pricing/save.ts';
+export { _pmTyped } from './pricing/unsaved.ts';
 export { _dealMeetingsLog, _zvMeetBackfillOpen } from './rating/log-meetings.ts';
 export { _dealMomentumSrc, _dealMsLine } from './rating/notes.ts';
 export { _oppDealDataId } from './rating/state.ts';

@@ -7,6 +7,7 @@ import { unread } from '#core/page/unread-card.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import { type DealMetrics, dealMetrics, type ProductMetrics, productMetrics } from '../../shared/pricing-routes.ts';
+import { resumeTyped } from './unsaved.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -26,13 +27,13 @@ function productCard(id: string, metrics: readonly string[]): Html {
     bare: true,
     value: metrics.join('\n'),
     rows: Math.max(5, metrics.length + 1),
-    more: { id: `pmProdTa_${id}`, placeholder },
+    more: { id: `pmProdTa_${id}`, placeholder, oninput: call('_pmTyped', id) },
   });
   const save = button({ label: 'Save', small: true, press: call('_pmProductSave', id, element) });
   return html`<div class="pm-list">${text}<p class="muted">What a quote needs answered, one question a line. A line that begins with ## is a heading.</p></div>${foot(`pmProdMsg_${id}`, save)}`;
 }
 
-function answerCell(metric: string, { values, valuesMeta }: DealMetrics): Html {
+function answerCell(id: string, metric: string, { values, valuesMeta }: DealMetrics): Html {
   const { source, who = '', at = '' } = valuesMeta[metric] ?? {};
   const by =
     source === 'zone' &&
@@ -41,7 +42,7 @@ function answerCell(metric: string, { values, valuesMeta }: DealMetrics): Html {
     label: metric,
     value: values[metric] ?? '',
     over: true,
-    more: { class: 'pmOppVal', 'data-k': metric, onkeydown: call('_pmOppKey', event) },
+    more: { class: 'pmOppVal', 'data-of': id, 'data-k': metric, oninput: call('_pmTyped', id), onkeydown: call('_pmOppKey', event) },
     ...(by && { end: by }),
   });
 }
@@ -57,7 +58,7 @@ function dealCard(id: string, pm: DealMetrics): Html {
   }
   const cells = pm.fields.map((line) => {
     const heading = headingOf(line);
-    return heading === undefined ? answerCell(line, pm) : html`<h3>${heading}</h3>`;
+    return heading === undefined ? answerCell(id, line, pm) : html`<h3>${heading}</h3>`;
   });
   return html`<div class="form">${cells}</div>${foot(`pmOppMsg_${id}`, button({ label: 'Save', small: true, press: call('_pmOppSave', id, element) }))}`;
 }
@@ -93,4 +94,5 @@ registerSection({
     if (!pm) return unread('Pricing metrics', 'pricing_metrics');
     return 'metrics' in pm ? productCard(id, pm.metrics) : dealCard(id, pm);
   },
+  afterRender: ({ id }, root) => resumeTyped(id, root),
 });

@@ -22,6 +22,7 @@ async function draw(type: string, id: string): Promise<void> {
   const context = { mode: 'entity', type, id } as CardContext;
   Object.assign(context, await section.loadEntity?.(context));
   document.body.insertAdjacentHTML('beforeend', String(section.renderEntity?.(context)));
+  section.afterRender?.(context, document);
 }
 const toasts = (): string => document.getElementById('toasts')?.textContent?.replace(/\s+/g, ' ').trim() ?? '';
 
@@ -64,6 +65,26 @@ test('what leaves a deal’s card is what stands on it, with who answered', asyn
   vi.restoreAllMocks();
   expect(await files[0]?.text()).toContain('\r\nSites,"Rooms, all","a ""big"" one",you,,\r\n');
   expect(toasts()).toContain('Exported 4 metrics pricing-metrics-loggers.csv');
+});
+
+test('an answer that was typed and not saved waits on its deal, and on no other', async () => {
+  const doors = (): HTMLInputElement => document.querySelector('[data-k="Doors"]')!;
+  await draw('opportunity', 'o2');
+  doors().value = '4';
+  doors().dispatchEvent(new Event('input'));
+  openFrame();
+  await draw('opportunity', 'o3');
+  expect(doors().value).toBe('');
+  openFrame();
+  await draw('opportunity', 'o2');
+  expect([doors().value, document.getElementById('pmOppMsg_o2')?.textContent]).toEqual(['4', 'Your change is not saved yet.']);
+  served.answers['POST /api/pricing-metrics'] = { ok: true };
+  doors().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  await vi.waitFor(() => expect(document.getElementById('pmOppMsg_o2')?.textContent).toBe('Saved'));
+  expect(served.asked.at(-1)?.body).toMatchObject({ opportunityId: 'o2', values: { Doors: '4' } });
+  openFrame();
+  await draw('opportunity', 'o2');
+  expect(doors().value).toBe('');
 });
 
 test.each([

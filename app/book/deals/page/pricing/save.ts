@@ -3,6 +3,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import { saveAnswers, saveMetrics } from '../../shared/pricing-routes.ts';
 import { answerInputs, answersIn } from './rows.ts';
+import { _pmTyped } from './unsaved.ts';
 
 /** Runs a save behind its button, and tells what came of it in the line beside; what was typed stays. */
 async function saved<Answer extends { ok: true }>(
@@ -23,7 +24,10 @@ async function saved<Answer extends { ok: true }>(
 export async function _pmProductSave(id: string, button: HTMLButtonElement): Promise<void> {
   const text = document.querySelector<HTMLTextAreaElement>(`#${CSS.escape(`pmProdTa_${id}`)}`);
   if (!text) return;
-  await saved(button, `pmProdMsg_${id}`, ask(saveMetrics, { productId: id, metrics: text.value.split('\n') }), ({ metrics = [] }) => {
+  const typed = text.value;
+  await saved(button, `pmProdMsg_${id}`, ask(saveMetrics, { productId: id, metrics: typed.split('\n') }), ({ metrics = [] }) => {
+    text.defaultValue = typed;
+    _pmTyped(id);
     return `Saved — ${metrics.filter((line) => headingOf(line) === undefined).length} metrics`;
   });
 }
@@ -33,6 +37,7 @@ export function _pmOppSave(id: string, button: HTMLButtonElement): Promise<void>
   const values = answersIn(answerInputs().filter(({ value, defaultValue }) => value !== defaultValue));
   return saved(button, `pmOppMsg_${id}`, ask(saveAnswers, { opportunityId: id, values, source: 'seller' }), () => {
     for (const input of answerInputs()) input.defaultValue = values[input.dataset['k'] ?? ''] ?? input.defaultValue;
+    _pmTyped(id);
     return 'Saved';
   });
 }
