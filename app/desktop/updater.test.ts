@@ -56,3 +56,20 @@ test('a download is offered with its version where there is one, and a failed ch
   ]);
   expect(log).toHaveBeenCalledWith('[updater] check failed: no net');
 });
+
+test('an update that was put off is not offered again at each check, but when the user asks, and the next version', async () => {
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  const { platform, updater } = makePlatform(true, async (events) => void events.emit('none'));
+  const offered: string[] = [];
+  platform.ask = async ({ title, message }) => (title && offered.push(message), 1);
+  initAutoUpdate(platform, () => {});
+  const tell = async (version: string): Promise<number> => {
+    updater.events.emit('downloaded', version);
+    await new Promise(setImmediate);
+    return offered.length;
+  };
+  expect([await tell('2.0.0'), await tell('2.0.0'), await tell('2.1.0')]).toEqual([1, 1, 2]);
+  await manualUpdateCheck(platform);
+  expect(await tell('2.1.0')).toBe(3);
+  expect(updater.restart).not.toHaveBeenCalled();
+});

@@ -1,7 +1,10 @@
-import type { Platform, Question } from './platform.ts';
+import type { Platform, Question, Updater } from './platform.ts';
 import { messageOf } from './shell.ts';
 
 const everyMs = 6 * 60 * 60 * 1000;
+
+/** The version that the user put off. It is installed when the app ends, and offered again only when they ask. */
+const putOff = new WeakMap<Updater, string>();
 
 /** Keeps the installed app current by itself, and offers a restart once a new version is there. */
 export function initAutoUpdate(platform: Platform, found: (version: string) => unknown): void {
@@ -17,7 +20,7 @@ export function initAutoUpdate(platform: Platform, found: (version: string) => u
   let isOffered = false;
   updater.events.on('downloaded', async (version) => {
     // Each check tells of the same download again, also while nobody is there to answer.
-    if (isOffered) return;
+    if (isOffered || putOff.get(updater) === (version ?? '')) return;
     isOffered = true;
     const pressed = await platform.ask({
       kind: 'info',
@@ -28,6 +31,7 @@ export function initAutoUpdate(platform: Platform, found: (version: string) => u
     });
     isOffered = false;
     if (pressed === 0) updater.restart();
+    else putOff.set(updater, version ?? '');
   });
   const check = (): void => void updater.check().catch((error: unknown) => console.log(`[updater] check failed: ${messageOf(error)}`));
   check();
@@ -51,6 +55,7 @@ export async function manualUpdateCheck(platform: Platform): Promise<void> {
       detail: 'You are running a dev build.',
     });
   }
+  putOff.delete(updater);
   const { events } = updater;
   const outcome = new Promise<Question>((tell) => {
     events.once('available', () =>
