@@ -89,6 +89,9 @@ export async function toWav(ffmpeg: string, input: string, outDir: string): Prom
 }
 
 const single = (text: string): string => text.replace(/\s+/g, ' ').trim();
+/** What it writes for a stretch in which nobody speaks. */
+const blank = /\[\s*(?:BLANK_AUDIO|SILENCE)\s*\]/gi;
+const spoken = (text: string): string => text.replace(blank, '').trim();
 
 interface WhisperLine {
   offsets?: { from?: number; to?: number };
@@ -101,13 +104,14 @@ export async function _parseWhisper(jsonPath: string, stdout: string): Promise<W
   const lines = await readFile(jsonPath, 'utf8')
     .then((json) => (JSON.parse(json) as { transcription?: WhisperLine[] }).transcription ?? [])
     .catch(() => []);
-  const segments = lines.flatMap(({ offsets, timestamps, text = '' }) =>
-    text.trim() ? [{ from: offsets?.from ?? 0, to: offsets?.to ?? 0, at: timestamps?.from ?? '', text: text.trim() }] : [],
-  );
+  const segments = lines.flatMap(({ offsets, timestamps, text: said = '' }) => {
+    const text = spoken(said);
+    return text ? [{ from: offsets?.from ?? 0, to: offsets?.to ?? 0, at: timestamps?.from ?? '', text }] : [];
+  });
   if (segments.length) return { text: single(segments.map(({ text }) => text).join(' ')), segments };
   const printed = stdout
     .split('\n')
-    .map((line) => line.replace(/^\s*\[[\d:.\s>-]+\]/, '').trim())
+    .map((line) => spoken(line.replace(/^\s*\[[\d:.\s>-]+\]/, '')))
     .filter((line) => !/^(whisper_|main:|system_info)/.test(line));
   return { text: single(printed.join(' ')), segments: [] };
 }

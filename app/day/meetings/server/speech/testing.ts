@@ -28,8 +28,8 @@ function program(way: Ways): void {
     process.exit(3);
   }
   console.error('whisper_print_progress_callback: progress =  42%');
-  const said = way === 'hears nothing' ? [] : ['Good morning, Dana.', ' We can deliver in May. '];
-  if (way === 'prints') console.log(said.map((text, at) => `[00:00:0${at}.000 --> 00:00:0${at + 1}.000]  ${text}`).join('\n'));
+  const said = way === 'hears nothing' ? [' [BLANK_AUDIO]'] : ['Good morning, Dana.', ' We can deliver in May. '];
+  if (way !== 'hears') console.log(said.map((text, at) => `[00:00:0${at}.000 --> 00:00:0${at + 1}.000]  ${text}`).join('\n'));
   const transcription = said.map((text, at) => ({
     timestamps: { from: `00:00:0${at},000`, to: `00:00:0${at + 1},000` },
     offsets: { from: at * 1000, to: (at + 1) * 1000 },
