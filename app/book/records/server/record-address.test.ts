@@ -18,5 +18,6 @@ test('a record is where its street says, else where the place is that it names',
   expect(where({ ...references, companyAddress: '4 Own Way' })).toBe('4 Own Way');
   expect(where({ address: '4 Own Way', ownerRef: 'contact:c' }, true)).toBe('');
   expect(where({ city: 'Astoria' })).toBe('');
+  expect(where({ address: '12 Washington St', city: 'Washington', state: 'PA' })).toBe('12 Washington St, Washington, PA');
   await app.close();
 });

@@ -1,14 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { joinAddress } from '../shared/address-line.ts';
 import { firstText } from '../shared/first-text.ts';
 import { customTypes } from './door.ts';
-
-const asWords = (text: string): string =>
-  ` ${text
-    .toLowerCase()
-    .split(/[\s,]+/)
-    .filter(Boolean)
-    .join(' ')} `;
 
 /** A record's own address. A city alone is none; a part that the street names already is not added again. */
 export function ownLine(record: object): string {
@@ -18,7 +12,7 @@ export function ownLine(record: object): string {
     firstText(record, 'companyState', 'personState', 'state'),
     firstText(record, 'companyZip', 'zip'),
   ];
-  return street && parts.reduce((line, part) => (part && !asWords(line).includes(asWords(part)) ? `${line}, ${part}` : line), street);
+  return street && joinAddress(street, ...parts);
 }
 
 export function _zvRecordAddress(app: App, entityType: string, record: object | null, refsOnly = false): string {
