@@ -1,5 +1,6 @@
 import { capital } from '#core/shared/capital.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 
 /** A word that is a generational suffix or a credential: no given name. */
 export const _NAME_SUFFIX_RE: RegExp =
@@ -81,6 +82,12 @@ export function splitName(whole: string): PersonParts {
   if (!last && !both) return _normPersonParts(written, '');
   const notes = (written.match(inBrackets) ?? []).map((note) => ` ${note.trim()}`);
   return { first, last: [last, plain.slice(name.length), ...notes].join('') };
+}
+
+/** A person's two names; of one who has only a whole name, its parts. */
+export function namesOf(person: object): PersonParts {
+  const [first, last, whole] = ['firstName', 'lastName', 'name'].map((field) => firstText(person, field)) as [string, string, string];
+  return first || last || whole.includes('@') ? { first, last } : splitName(whole);
 }
 
 function fromBackslashes(whole: string): PersonParts | undefined {

@@ -3,6 +3,7 @@ import type { Store } from '#core/server/store.ts';
 import type { Table } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { people } from '#book/contacts/server/door.ts';
+import { namesOf } from '#book/contacts/shared/person-name.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -36,11 +37,11 @@ function companyCard(account: Fields): Card {
 
 function personCard(store: Store, contact: Fields): Card {
   const account = accountWith(store, firstText(contact, 'companyId', 'partnerId'));
-  const [first = '', ...rest] = displayName('contact', contact).split(' ');
+  const { first, last } = namesOf(contact);
   return {
     isCompany: false,
-    firstName: firstText(contact, 'firstName') || first,
-    lastName: firstText(contact, 'lastName') || rest.join(' '),
+    firstName: first || (last ? '' : displayName('contact', contact)),
+    lastName: last,
     organization: firstText(contact, 'company') || account?.name || '',
     jobTitle: firstText(contact, 'jobTitle'),
     email: firstText(contact, 'email', 'altEmail'),

@@ -9,6 +9,7 @@ export interface ContactsApp {
     id(): string[];
     name(): string[];
     organization(): (string | null)[];
+    company(): boolean[];
     emails: { value(): string[][] };
     byId(id: string): Entry;
   };
@@ -39,18 +40,27 @@ export function fillContacts(app: ContactsApp, cards: Card[]): Written {
     String(text ?? '')
       .trim()
       .toLowerCase();
-  const digits = (text: string): string => text.replace(/\D/g, '');
+  const digits = (text: string): string => text.replace(/\D/g, '').replace(/^0+/, '');
+  /** With its country or without, it is one number. */
+  const isHeld = (phones: string[], wanted: string): boolean =>
+    phones.some(
+      (phone) => phone === wanted || (Math.min(phone.length, wanted.length) > 6 && (phone.endsWith(wanted) || wanted.endsWith(phone))),
+    );
   const ids = app.people.id();
   const emails = app.people.emails.value().map((all) => all.map(plain));
   const names = app.people.name().map(plain);
   const organizations = app.people.organization().map(plain);
+  const areCompanies = app.people.company();
   const nameOf = (card: Card): string => plain(card.isCompany ? card.organization : `${card.firstName} ${card.lastName}`);
   const done: Written = { ok: true, created: 0, updated: 0, failed: 0 };
 
   const find = (card: Card): Entry | undefined => {
-    const byEmail = card.email ? emails.findIndex((all) => all.includes(plain(card.email))) : -1;
     const isSame = (name: string, at: number): boolean => name === nameOf(card) && organizations[at] === plain(card.organization);
-    const at = byEmail >= 0 ? byEmail : names.findIndex(isSame);
+    // A small firm's address is often its owner's too, and an office shares one: whose name it is comes first.
+    const byEmail = emails.flatMap((all, at) =>
+      card.email && all.includes(plain(card.email)) && areCompanies[at] === card.isCompany ? [at] : [],
+    );
+    const at = byEmail.find((one) => names[one] === nameOf(card)) ?? byEmail[0] ?? names.findIndex(isSame);
     const id = ids[at];
     return id === undefined ? undefined : app.people.byId(id);
   };
@@ -69,8 +79,11 @@ export function fillContacts(app: ContactsApp, cards: Card[]): Written {
       entry.emails.push(app.Email({ label: 'Work', value: card.email }));
     if (card.url && !entry.urls.value().map(plain).includes(plain(card.url))) entry.urls.push(app.Url({ label: 'Work', value: card.url }));
     const phones = entry.phones.value().map(digits);
-    if (card.phone && !phones.includes(digits(card.phone))) entry.phones.push(app.Phone({ label: 'Work', value: card.phone }));
-    if (card.mobile && !phones.includes(digits(card.mobile))) entry.phones.push(app.Phone({ label: 'Mobile', value: card.mobile }));
+    for (const [label, value] of Object.entries({ Work: card.phone, Mobile: card.mobile })) {
+      if (!value || isHeld(phones, digits(value))) continue;
+      entry.phones.push(app.Phone({ label, value }));
+      phones.push(digits(value));
+    }
   };
 
   for (const card of cards) {

@@ -53,6 +53,8 @@ test('a card reads back in an address book as it is on the record', async () => 
   await put('contact', { id: 'Cont-5', firstName: 'Cy', ...reached });
   const cy = _vcardFor(app.store, 'contact', 'Cont-5')!.text;
   for (const value of Object.values(reached)) expect(cy).toContain(`:${value}\r\n`);
+  await put('contact', { id: 'Cont-6', name: 'Ben Orlick' });
+  expect(values(_vcardFor(app.store, 'contact', 'Cont-6')!.text)).toMatchObject({ n: ['Orlick', 'Ben', '', '', ''], fn: 'Ben Orlick' });
   await put('company', { id: 'Comp-2', companyName: 'Orme', companyAddress: '2 Low St', companyCity: 'Wells', companyZip: '0150' });
   expect(_vcardFor(app.store, 'company', 'Comp-2')!.text).toContain('ADR;TYPE=WORK:;;2 Low St\\, Wells\\, 0150;;;;\r\n');
   await put('lead', { id: 'Lead-1', firstName: 'Ann', lastName: 'Lee', company: 'Marsh', email: 'ann@marsh.example' });

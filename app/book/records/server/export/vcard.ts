@@ -1,7 +1,9 @@
 import type { Store } from '#core/server/store.ts';
 import type { Table } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
+import { namesOf } from '#book/contacts/shared/person-name.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
+import { displayName } from '../../shared/record-name.ts';
 import { ownLine } from '../record-address.ts';
 import { contentLines, escapeText, fileName, openAddress, product, type BuiltFile } from './content-lines.ts';
 
@@ -34,8 +36,8 @@ const eachOf = (property: string, record: Fields, ...fields: string[]): string[]
   [...new Set(fields.map((field) => firstText(record, field)))].flatMap((value) => whenFilled(property, value));
 
 function personCard(store: Store, contact: Fields): Card {
-  const [first, last] = [firstText(contact, 'firstName'), firstText(contact, 'lastName')];
-  const name = `${first} ${last}`.trim() || firstText(contact, 'name', 'email') || 'Contact';
+  const { first, last } = namesOf(contact);
+  const name = displayName('contact', contact) || 'Contact';
   const account = accountWith(store, firstText(contact, 'companyId', 'partnerId'));
   return {
     name,
