@@ -15,7 +15,8 @@ import { makeRuns } from './run/runs.ts';
 import { answerImportList } from './upload/import-list.ts';
 import { takeRows } from './upload/take-rows.ts';
 import { answerUpload } from './upload/answer-upload.ts';
-import { answerMac } from './mac/answer-mac.ts';
+import { answerMac, rebuildStubs } from './mac/answer-mac.ts';
+import { removeStubs, stubRoot } from './mac/spotlight.ts';
 import { answerSalesforce, salesforcePulling } from './salesforce/pull.ts';
 import { answerSheets } from './sheets/observe.ts';
 
@@ -52,8 +53,10 @@ export const imports: ServerFeature = {
     async after(app, tables) {
       await forgetMergedIds(app.store, tables);
       if (tables.includes('company')) await app.saveConfig({ sfLastPull: undefined });
+      if (tables.some((table) => /^(company|partner|contact)$/.test(table))) await rebuildStubs(app);
     },
   },
+  erase: (app) => removeStubs(stubRoot(app)),
   config: {
     secrets: [
       'hubspotToken',

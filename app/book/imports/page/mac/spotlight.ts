@@ -20,11 +20,12 @@ export async function _zvSpotlightRebuild(): Promise<void> {
     });
 }
 
-/** Stubs that are switched on are written at once. */
+/** Stubs that are switched on are written at once, and those that are switched off taken away. */
 export async function _zvSpotlightSwitch(spotlightStubs: boolean): Promise<void> {
   const answer = await ask(writeConfig, { spotlightStubs });
   if (!answer.ok) showToast({ kind: 'error', title: 'That was not saved', msg: answer.error });
   else if (spotlightStubs) await _zvSpotlightRebuild();
+  else await ask(rebuildSpotlight, {});
 }
 
 export async function openSpotlight(place: HTMLElement): Promise<void> {

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { runInNewContext } from 'node:vm';
@@ -8,7 +8,7 @@ import { features } from '#features.server.ts';
 import { rebuildSpotlight, writeToContacts } from '../../shared/mac.ts';
 import { type Card, cardsOf } from './cards.ts';
 import { contactsScript } from './contacts-app.ts';
-import { writeStubs } from './spotlight.ts';
+import { stubRoot, writeStubs } from './spotlight.ts';
 
 const app = await startTestApp(features);
 const folder = mkdtempSync(join(tmpdir(), 'zovira-mac-'));
@@ -19,6 +19,7 @@ afterAll(async () => {
 
 interface Held {
   id: string;
+  isCompany?: boolean;
   name: string;
   organization: string;
   jobTitle: string;
@@ -40,10 +41,11 @@ function contactsApp(held: Held[]): object {
     const details = { one, emails: list(one.emails), phones: list(one.phones), urls: list([]) };
     return Object.defineProperties(details, { organization: scalar('organization'), jobTitle: scalar('jobTitle') });
   };
-  const make = (fields: { firstName?: string; lastName?: string; organization: string }): object => {
+  const make = (fields: { company?: boolean; firstName?: string; lastName?: string; organization: string }): object => {
     if (fields.organization === 'Locked') throw new Error('not allowed');
-    const name = fields.firstName ? `${fields.firstName} ${fields.lastName}` : fields.organization;
-    return entry({ id: `n${held.length}`, name, organization: fields.organization, jobTitle: '', emails: [], phones: [] });
+    const name = `${fields.firstName ?? ''} ${fields.lastName ?? ''}`.trim() || fields.organization;
+    const isCompany = fields.company === true;
+    return entry({ id: `n${held.length}`, isCompany, name, organization: fields.organization, jobTitle: '', emails: [], phones: [] });
   };
   const same = <Value>(value: Value): Value => value;
   const people = {
@@ -51,11 +53,17 @@ function contactsApp(held: Held[]): object {
     id: () => held.map(({ id }) => id),
     name: () => held.map(({ name }) => name),
     organization: () => held.map(({ organization }) => organization || null),
+    company: () => held.map(({ isCompany = false }) => isCompany),
     emails: { value: () => held.map(({ emails }) => emails) },
     byId: (id: string) => entry(held.find((one) => one.id === id) as Held),
   };
   return { people, Person: make, Email: same, Phone: same, Url: same, save: () => {} };
 }
+
+const write = (held: Held[], cards: Card[]): unknown => {
+  const given = [JSON.stringify(cards)];
+  return JSON.parse(runInNewContext(`${contactsScript}; run(given)`, { Application: () => contactsApp(held), given }) as string);
+};
 
 test('a card finds its contact by address, then by name and organization, and fills in what is missing', async () => {
   await app.store.put('company', { id: 'o1', companyName: 'Acme', companyPhone: '+1 555 0100' });
@@ -75,14 +83,37 @@ test('a card finds its contact by address, then by name and organization, and fi
     { id: 'b', name: 'Ben Orlick', organization: 'Acme', jobTitle: 'Chef', emails: [], phones: [] },
   ];
   const locked = { ...(cards[0] as Card), organization: 'Locked' };
-  const script = `${contactsScript}; run(given)`;
-  const said = runInNewContext(script, { Application: () => contactsApp(held), given: [JSON.stringify([...cards, locked])] }) as string;
-  expect(JSON.parse(said)).toEqual({ ok: true, created: 1, updated: 2, failed: 1, error: 'not allowed' });
+  expect(write(held, [...cards, locked])).toEqual({ ok: true, created: 1, updated: 2, failed: 1, error: 'not allowed' });
   expect(held).toEqual([
     { id: 'a', name: 'A. Lee', organization: 'Old Acme', jobTitle: 'Buyer', emails: ['ANN@acme.io'], phones: ['5550101'] },
     { id: 'b', name: 'Ben Orlick', organization: 'Acme', jobTitle: 'Chef', emails: [], phones: [] },
     expect.objectContaining({ name: 'Acme', phones: ['+1 555 0100'] }),
   ]);
+});
+
+test('people who share an address with their firm or a colleague keep cards of their own, and a number stands there once', async () => {
+  const shared = { email: 'office@orme.example', phone: '+49 (0)30 901820' };
+  await app.store.put('company', { id: 'o9', companyName: 'Orme', companyEmail: shared.email });
+  await app.store.put('contact', { id: 'p1', lastName: 'Müller', companyId: 'o9', ...shared, mobile: shared.phone });
+  await app.store.put('contact', { id: 'p2', name: 'Ida van Dam', companyId: 'o9', ...shared });
+  const cards = await cardsOf(app, 'company', 'o9', true);
+  for (const { id } of await app.store.find('contact', { companyId: 'o9' })) await app.store.remove('contact', id);
+  await app.store.remove('company', 'o9');
+  expect(cards.map(({ firstName, lastName }) => [firstName, lastName])).toEqual([
+    ['', ''],
+    ['', 'Müller'],
+    ['Ida', 'van Dam'],
+  ]);
+  const held: Held[] = [];
+  expect([write(held, cards), write(held, cards)]).toMatchObject([{ created: 3 }, { created: 0, updated: 3 }]);
+  expect(held.map(({ name, phones }) => [name.trim(), phones.length])).toEqual([
+    ['Orme', 0],
+    ['Müller', 1],
+    ['Ida van Dam', 1],
+  ]);
+  held[2]!.phones = ['030 901820'];
+  write(held, cards);
+  expect(held[2]!.phones).toEqual(['030 901820']);
 });
 
 test('an account brings along everybody who is listed with it, and a partner its own people', async () => {
@@ -117,8 +148,12 @@ test('the search finds each record by a file that leads back to it, and none tha
   expect(readdirSync(join(folder, 'Companies'))).toHaveLength(4);
 });
 
-test('what only a Mac has is refused elsewhere; the stubs are off until they are wanted', async () => {
+test('what only a Mac has is refused elsewhere; the stubs are off until they are wanted, and then gone', async () => {
+  const root = stubRoot(app);
+  await writeStubs(app.store, root);
+  writeFileSync(join(root, 'My notes.txt'), '');
   expect(await app.api(rebuildSpotlight, {})).toEqual({ ok: true, disabled: true });
+  expect(readdirSync(root)).toEqual(['My notes.txt']);
   if (process.platform === 'darwin') return;
   expect(await app.api(writeToContacts, { type: 'company', id: 'o1' })).toEqual({
     ok: false,

@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, rmdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { safeFileName } from '#core/server/file-names.ts';
@@ -7,6 +7,7 @@ import type { Store } from '#core/server/store.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 
 const ending = '.webloc';
+const folders = { companies: 'Companies', people: 'People' };
 const atOnce = 32;
 
 /** A place that the Mac's search looks into. */
@@ -33,9 +34,14 @@ function stubsOf(records: Iterable<{ type: string; id: string; words: string }>)
   return stubs;
 }
 
+async function stubsIn(folder: string): Promise<string[]> {
+  const files = await readdir(folder).catch((): string[] => []);
+  return files.filter((name) => name.endsWith(ending));
+}
+
 async function writeAll(folder: string, stubs: Map<string, string>): Promise<number> {
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  for (const old of await readdir(folder)) if (old.endsWith(ending) && !stubs.has(old)) await rm(join(folder, old), { force: true });
+  for (const old of await stubsIn(folder)) if (!stubs.has(old)) await rm(join(folder, old), { force: true });
   const files = [...stubs];
   for (let at = 0; at < files.length; at += atOnce) {
     await Promise.all(files.slice(at, at + atOnce).map(([name, text]) => writeFile(join(folder, name), text)));
@@ -54,7 +60,21 @@ export async function writeStubs(store: Store, root: string): Promise<{ companie
     words: [displayName('contact', contact), contact.company].filter(Boolean).join(' — '),
   }));
   return {
-    companies: await writeAll(join(root, 'Companies'), stubsOf(companies)),
-    contacts: await writeAll(join(root, 'People'), stubsOf(contacts)),
+    companies: await writeAll(join(root, folders.companies), stubsOf(companies)),
+    contacts: await writeAll(join(root, folders.people), stubsOf(contacts)),
   };
+}
+
+/** Takes every stub away, each of which names a customer; gives their number. What somebody else put there stays. */
+export async function removeStubs(root: string): Promise<number> {
+  let removed = 0;
+  for (const folder of Object.values(folders).map((name) => join(root, name))) {
+    for (const stub of await stubsIn(folder)) {
+      await rm(join(folder, stub), { force: true });
+      removed += 1;
+    }
+    await rmdir(folder).catch(() => {});
+  }
+  await rmdir(root).catch(() => {});
+  return removed;
 }
