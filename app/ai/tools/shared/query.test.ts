@@ -16,6 +16,11 @@ test.each([
   [[], 'empty', '', true],
   [[], 'exists', '', false],
   ['x', 'constructor', 'y', true],
+  ['Harlow, Inc.', 'in', 'Marsh, Harlow, Inc., Orr', true],
+  ['Harlow', 'in', 'Marsh, Harlow Foods', false],
+  ['Müller', 'eq', 'Mueller', true],
+  ['O’Brien & Sons', 'contains', 'obrien and', true],
+  [9000, 'gte', '10.000', false],
   // A time belongs to its day: a month's last day counts in the month.
   [evening, 'lte', '2026-12-31', true],
   [evening, 'gt', '12/31/2026', false],
@@ -25,12 +30,24 @@ test.each([
 ])('%j %s %j', (held, op, value, passes) => expect(_queryOne({ Held: held }, { field: 'held', op, value })).toBe(passes));
 
 test.each([
+  [{ tags: ['VIP', 'Fish'] }, 'tags', 'eq', 'vip', true],
+  [{ tags: 'meat, VIP' }, 'tags', 'ne', 'vip', false],
+  [{ tags: ['VIP lounge'] }, 'tags', 'eq', 'vip', false],
+  [{ accountTeam: [{ name: 'Ann Lee' }, { name: 'Bo Orr' }] }, 'accountTeam', 'in', 'Bo Orr, Cy', true],
+  [{ personState: 'OR' }, 'personState', 'eq', 'Oregon', true],
+  [{ personState: 'OR' }, 'personState', 'in', 'NY, Oregon', true],
+  [{ phone: '(503) 555-0148' }, 'phone', 'eq', '+1 503 555 0148', true],
+])('%j: %s %s %s', (record, field, op, value, passes) => expect(_queryOne(record, { field, op, value })).toBe(passes));
+
+test.each([
   [{ personState: 'NY' }, 'state', 'new york', true],
   [{ companyState: 'New York' }, 'state', 'ny', true],
   [{ location: 'Albany, NY' }, 'location', 'new york', true],
   [{ location: 'Germany' }, 'location', 'new york', false],
   [{ location: 'Germany' }, 'location', 'ny', false],
   [{ state: 'Arkansas' }, 'state', 'kansas', false],
+  [{ city: 'Köln' }, 'city', 'koeln', true],
+  [{ phone: '+49 30 901820' }, 'phone', '030 901820', true],
   [{ name: 'Coldstore' }, 'name', 'co', true],
   [{ isCustomer: 'yes, since 2021' }, 'isCustomer', 'yes', false],
   [{}, 'state', '', false],
@@ -51,6 +68,8 @@ test.each([
   [5, '<>5', false],
   [4, '!=5', true],
   [5, '5', true],
+  [9000, '>10.000', false],
+  [1.25, '<1.5', true],
   ['n/a', '>5', undefined],
   [5, 'five', undefined],
 ])('%j against %s', (value, filter, holds) => expect(matchNumber(value, filter)).toBe(holds));

@@ -1,7 +1,9 @@
-import { searched } from '#core/shared/searched.ts';
-import { _rowVal, cellText } from '#book/records/shared/cell-value.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { searched, spelledOut } from '#core/shared/searched.ts';
+import { _rowVal, cellText, namesOf } from '#book/records/shared/cell-value.ts';
+import { amountMeant, readAmount } from '#book/records/shared/field-format.ts';
 import { daysOf, isOrder, isSame, orders } from '#book/records/shared/order.ts';
+import { numberIn } from '#book/records/shared/phone-number.ts';
+import { tagsIn } from '#book/records/shared/tags.ts';
 import { stateCode } from '#insight/maps/shared/us-states.ts';
 
 export interface QueryFilter {
@@ -32,27 +34,56 @@ export function _queryAsNum(value: unknown): number | null {
   return typeof value === 'number' ? value : typeof value === 'string' ? (readAmount(value) ?? null) : null;
 }
 
-const textTests: { readonly [op: string]: (cell: string, wanted: string) => boolean } = {
+/** A list with commas, in one form; a name may hold a comma itself. */
+const inList = (text: string): string =>
+  `,${text
+    .split(',')
+    .map((part) => part.trim())
+    .filter(Boolean)
+    .join(',')},`;
+/** What passes when any form of a value does. */
+const textTests: { readonly [op: string]: (form: string, wanted: string) => boolean } = {
   eq: isSame,
-  ne: (cell, wanted) => !isSame(cell, wanted),
-  contains: (cell, wanted) => cell.includes(wanted),
-  ncontains: (cell, wanted) => !cell.includes(wanted),
-  in: (cell, wanted) => cell !== '' && (cell === wanted || wanted.split(',').some((part) => part.trim() === cell)),
+  contains: (form, wanted) => form.includes(wanted),
+  in: (form, wanted) => form !== '' && inList(wanted).includes(inList(form)),
 };
-export const queryOps: readonly string[] = [...Object.keys(textTests), ...Object.keys(orders), 'exists', 'empty'];
+/** Those that ask for the contrary. */
+const reversed: { readonly [op: string]: string } = { ne: 'eq', ncontains: 'contains' };
+
+/** A name as some write it who lack a letter or leave out an apostrophe: "Mueller", "obrien". */
+const spellings = (text: string): string[] => [searched(text), ...spelledOut(text).split('\n').filter(Boolean)];
+const membersOf = (value: unknown, field: string): string[] =>
+  /^tags$/i.test(field) ? tagsIn(value) : Array.isArray(value) ? namesOf(value) : [];
+const isCalled = (text: string, wanted: string, field: string): boolean =>
+  /(phone|mobile|fax)$/i.test(field) && numberIn(wanted)?.(text) === true;
+
+/** Whether a value passes a test of words; each tag and each member of a team counts by itself, and a state by its name or letters. */
+function passesWords(op: string, value: unknown, wanted: string, field: string): boolean {
+  const text = cellText(value);
+  const test = textTests[op]!;
+  const code = (/state$/i.test(field) && stateCode(text)) || '';
+  const forms = [text, ...membersOf(value, field)].flatMap(spellings);
+  if (forms.some((form) => test(form, wanted)) || isCalled(text, wanted, field)) return true;
+  return code !== '' && wanted.split(',').some((part) => stateCode(part.trim()) === code);
+}
+
+export const queryOps: readonly string[] = [...Object.keys(textTests), ...Object.keys(reversed), ...Object.keys(orders), 'exists', 'empty'];
 
 /** Whether a record passes one filter; an operator that nobody knows lets it pass. */
 export function _queryOne(record: object, { field, op = 'eq', value: wanted = '' }: QueryFilter, read: ValueReader = _rowVal): boolean {
   const value = read(record, field);
   // A team that everybody left is still a list.
   if (op === 'exists' || op === 'empty') return (isEmpty(value) || (Array.isArray(value) && !value.length)) === (op === 'empty');
-  const [cell, target] = [searched(cellText(value)), searched(String(wanted))];
-  if (!isOrder(op)) return !Object.hasOwn(textTests, op) || textTests[op]!(cell, target);
+  const target = searched(String(wanted));
+  if (Object.hasOwn(textTests, op)) return passesWords(op, value, target, field);
+  if (Object.hasOwn(reversed, op)) return !passesWords(reversed[op]!, value, target, field);
+  if (!isOrder(op)) return true;
+  const cell = searched(cellText(value));
   // Who names an hour means it.
   const days = /\d[t ]\d/.test(target) ? undefined : daysOf(cell, target);
   if (days) return orders[op](...days);
-  const [number, bound] = [_queryAsNum(value), _queryAsNum(wanted)];
-  return number !== null && bound !== null ? orders[op](number, bound) : orders[op](cell, target);
+  const [number, bound] = [_queryAsNum(value), typeof wanted === 'string' ? amountMeant(wanted) : wanted];
+  return number !== null && bound !== undefined ? orders[op](number, bound) : orders[op](cell, target);
 }
 
 /** The other names that a field may have, in lower case: `state` is `personState` on a contact and `companyState` on an account. */
@@ -88,27 +119,30 @@ function holds(cell: string, value: string, field: string): boolean {
 
 /** The loose match of a filter without an operator; `value` is in lower case. */
 export function _fieldHit(record: object, { field, value, not = false }: { field: string; value: string; not?: boolean }): boolean {
-  const cell = searched(cellText(_lveVal(record, field)));
+  const text = cellText(_lveVal(record, field));
+  const [cell, wanted] = [searched(text), searched(value)];
   if (!cell) return not;
   if (value === 'yes' || value === 'no' || /^(is|has)[A-Z]/.test(field)) return (cell === value) !== not;
-  return holds(cell, searched(value), field) !== not;
+  return (holds(cell, wanted, field) || spelledOut(text).includes(wanted) || isCalled(text, wanted, field)) !== not;
 }
 
 const figure = String.raw`\$?(-?[\d,]*\.?\d+)`;
 const comparison = new RegExp(`^(>=|<=|!=|<>|>|<|=)?\\s*${figure}$`);
 const range = new RegExp(`^${figure}\\s*(?:\\.\\.|-|to)\\s*${figure}$`, 'i');
 const asNumber = (text: string): number => Number(text.replace(/[$,]/g, ''));
+/** Who asks for more than `10.000` means ten thousand. */
+const boundIn = (text: string): number => (/\.\d\d0$/.test(text) ? amountMeant(text) : undefined) ?? asNumber(text);
 
 /** Whether a value meets a filter such as `>5` or `2..9`; nothing where one of the two is not numeric. */
 export function matchNumber(value: unknown, filter: string): boolean | undefined {
   const isNumeric = typeof value === 'number' || (typeof value === 'string' && /^-?\$?\d[\d,]*(\.\d+)?$/.test(value.trim()));
   if (!isNumeric) return undefined;
   const number = asNumber(String(value));
-  const ends = range.exec(filter.trim())?.slice(1).map(asNumber);
+  const ends = range.exec(filter.trim())?.slice(1).map(boundIn);
   if (ends) return number >= Math.min(...ends) && number <= Math.max(...ends);
   const [, op = '=', written] = comparison.exec(filter.trim()) ?? [];
   if (!written) return undefined;
-  const bound = asNumber(written);
+  const bound = boundIn(written);
   return (
     (op.includes('=') && op !== '!=' && number === bound) || (/[>!]/.test(op) && number > bound) || (/[<!]/.test(op) && number < bound)
   );
