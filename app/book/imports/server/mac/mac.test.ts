@@ -93,7 +93,8 @@ test('a card finds its contact by address, then by name and organization, and fi
 
 test('people who share an address with their firm or a colleague keep cards of their own, and a number stands there once', async () => {
   const shared = { email: 'office@orme.example', phone: '+49 (0)30 901820' };
-  await app.store.put('company', { id: 'o9', companyName: 'Orme', companyEmail: shared.email });
+  const firm = { id: 'o9', companyName: 'Orme', companyEmail: shared.email };
+  await app.store.put('company', firm);
   await app.store.put('contact', { id: 'p1', lastName: 'Müller', companyId: 'o9', ...shared, mobile: shared.phone });
   await app.store.put('contact', { id: 'p2', name: 'Ida van Dam', companyId: 'o9', ...shared });
   const cards = await cardsOf(app, 'company', 'o9', true);
