@@ -3,7 +3,7 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { siteVisits } from '#insight/dashboards/shared/slots.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
-import { makeKey } from '../shared/web-routes.ts';
+import { makeKey, siteSnippets } from '../shared/web-routes.ts';
 import { _iduzezirSweep, _webLeadQuality, _webLeadsImport } from './web-leads.ts';
 
 test.each([
@@ -102,6 +102,10 @@ test('what follows a new lead happens on one of its user’s two computers', asy
     expect.not.objectContaining({ _autoCFired: ['*'] }),
     expect.objectContaining({ _autoCFired: ['*'] }),
   ]);
+
+  const [first, second] = world.installs;
+  const rotated = await first!.api(makeKey.form, { rotate: true });
+  expect(await second!.api(siteSnippets, {})).toMatchObject({ form: expect.stringContaining(rotated.ok ? rotated.key : '?') as string });
 });
 
 test('who is met at a capture point becomes a contact at their company, with what was noted', async () => {

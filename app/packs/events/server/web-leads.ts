@@ -229,8 +229,14 @@ async function mint(app: App, kind: 'form' | 'beacon', rotate: boolean): Promise
   const key = (!rotate && before) || `${kind === 'form' ? 'lf' : 'bc'}_${randomBytes(12).toString('hex')}`;
   const answer = await askLeads(app, 'register', { key, kind, rotate });
   if (!answer.ok) return answer;
-  await app.saveConfig({ [field]: answer.key });
+  if (answer.key !== before) await app.saveConfig({ [field]: answer.key });
   return { ok: true, key: answer.key };
+}
+
+/** A key may have been rotated on the user's other computer, or here without an answer: the service knows which one works. */
+async function readKeys(app: App): Promise<void> {
+  const { leadFormKey, siteBeaconKey } = app.loadConfig();
+  await Promise.all([leadFormKey && mint(app, 'form', false), siteBeaconKey && mint(app, 'beacon', false)]);
 }
 
 /** The website goes on sending to its user, whose new computer must ask for what came. */
@@ -262,7 +268,11 @@ export const answerWebLeads: Answered[] = [
     const { landed, error } = await bringIn(app);
     return error ? refuse(409, error) : { ok: true, landed };
   }),
-  answer(siteSnippets, {}, (_, { loadConfig }) => ({ ok: true, beacon: beaconSnippet(loadConfig()), form: formSnippet(loadConfig()) })),
+  answer(siteSnippets, {}, async (_, app) => {
+    await readKeys(app);
+    const config = app.loadConfig();
+    return { ok: true, beacon: beaconSnippet(config), form: formSnippet(config) };
+  }),
   answer(siteVisits, {}, async (_, app) => {
     if (!app.loadConfig().siteBeaconKey) return { ok: false, error: 'Put the snippet for visits on your website first.' };
     return askLeads(app, 'visits', {});
