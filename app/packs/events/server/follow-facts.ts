@@ -1,10 +1,12 @@
 /** An event's new name, day and place reach the mails, sequences and people that tell of it. */
+import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import { tableName } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import type { EventRecord } from '../shared/event.ts';
+import { lookOf } from './invite-look.ts';
 import { factsIn, mailLookOf, mailOf } from './mail-body.ts';
 import { isOfKind, kinds } from './mail-kinds.ts';
 import { writeAnew } from './queued-mails.ts';
@@ -37,6 +39,12 @@ const toldOf = (event: EventRecord): string =>
     ...factsIn(event),
     ...[['name', 'title'], ['eventUrl', 'registrationUrl'], ['description']].map((fields) => firstText(event, ...fields)),
   ]);
+
+/** An invitation that tells what the page tells follows its texts, agenda and answers too. */
+function isToldAnew(before: EventRecord, event: EventRecord): boolean {
+  const isDesigned = [before, event].every((one) => lookOf(one) === 'invitation');
+  return toldOf(before) !== toldOf(event) || (isDesigned && !isDeepStrictEqual(before.pageBlocks, event.pageBlocks));
+}
 
 /** The old name and the new one, where there are two. */
 type NewName = readonly [old: string, name: string] | undefined;
@@ -90,7 +98,7 @@ async function renameWhereMet({ store }: App, eventId: string, name: string): Pr
 export async function followFacts(app: App, before: EventRecord, given: EventRecord): Promise<void> {
   // The link to a page that is gone is replaced by the next one's.
   const event = { ...given, eventUrl: firstText(given, 'eventUrl', 'registrationUrl') || firstText(before, 'eventUrl', 'registrationUrl') };
-  if (toldOf(before) === toldOf(event)) return;
+  if (!isToldAnew(before, event)) return;
   const [old, name] = [firstText(before, 'name', 'title'), firstText(event, 'name', 'title')];
   const newName: NewName = old && name && old !== name ? [old, name] : undefined;
   await changeMails(app, before, event, newName);
