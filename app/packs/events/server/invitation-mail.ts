@@ -34,7 +34,7 @@ export function invitationOf({ accent, font, footer, logo, picture, event, when,
   );
   const answers = callout?.items.map(({ q, a }) => `<p style="margin:8px 0 4px"><strong>${xmlText(q)}</strong></p>${_evRichText(a)}`) ?? [];
   const press = button.url
-    ? `<p style="margin:22px 0 0"><a href="${xmlText(button.url)}" style="display:inline-block;padding:12px 22px;background:${look.heroText};color:${look.hero};font-weight:bold;text-decoration:none">${xmlText(button.label)}</a></p>`
+    ? `<p style="margin:20px 0"><a href="${xmlText(button.url)}" style="display:inline-block;padding:12px 22px;background:${look.hero};color:${look.heroText};font-weight:bold;text-decoration:none">${xmlText(button.label)}</a></p>`
     : '';
   const tagline = text(event.inviteTagline);
   return `<div style="max-width:600px;margin:0 auto;font-family:${xmlText(font)};font-size:14px;line-height:1.55;color:${look.ink}">
@@ -46,9 +46,9 @@ ${tagline ? `<p style="margin:10px 0 0;font-size:16px;color:${look.heroSoft}">${
 ${[when, place]
   .filter(Boolean)
   .map((fact) => `<div style="margin-top:10px;font-weight:bold;color:${look.heroText}">${xmlText(fact)}</div>`)
-  .join('')}${press}
+  .join('')}
 </td></tr></table>
-<div style="padding:24px 0 0">${words}${about}${intro.join('')}</div>
+<div style="padding:24px 0 0">${words}${press}${about}${intro.join('')}</div>
 ${rows.length ? `${title('Agenda')}<table role="presentation" width="100%" cellpadding="0" cellspacing="0" style="border-top:1px solid ${look.tintLine}">${rows.join('')}</table>` : ''}
 ${callout ? `<div style="margin-top:24px;padding:16px 18px;background:${look.tint};border:1px solid ${look.tintLine}"><strong>${xmlText(callout.title)}</strong>${answers.join('')}</div>` : ''}
 ${people ? `${title('Hosted by')}${people}` : ''}
