@@ -28,6 +28,7 @@ function openZone(app: App, id: string): Zone {
   if (!zone) throw new Refusal('This zone was not found.');
   if (zone.teamZone) throw new Refusal('A teammate shared this zone with you. Only they can write to its readers.');
   if (!isLive(zone)) throw new Refusal('This zone is not published, so its links lead nowhere. Publish it first.');
+  if (zone.content?.work?.demo) throw new Refusal('The demonstration page never mails anybody. Copy its link instead.');
   refuseExpired(app, zone);
   return zone;
 }

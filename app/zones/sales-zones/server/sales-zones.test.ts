@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { openPage } from '../../../../services/cloud/work-page.ts';
 import { features } from '#features.server.ts';
-import { refreshWorkZones, shareWorkZone } from '#zones/work-zones/shared/routes.ts';
+import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
+import { refreshWorkZones, shareWorkZone, unpublishWorkZone } from '#zones/work-zones/shared/routes.ts';
 import { readsStatus } from '../shared/routes.ts';
 import { buildDemo } from './demo/build.ts';
 import { make, plan } from './reads-upkeep.ts';
@@ -95,6 +96,24 @@ test('the demonstration page shows nothing of the user’s own, and is the same 
   });
   expect(blocks.find(({ cid }) => cid === corvid?.cid)?.body).toContain('Close date passed 4 days ago.');
   expect(work.senders?.map(({ record }) => record?.reads?.length)).toEqual([3, 1, 1, 1]);
+});
+
+test('the demonstration page mails nobody, and leaves its address to a real page once it is down', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
+  await app.store.put('opportunity', { id: 'Opp-1', name: 'Sensors', stage: 'Proposal', companyId: 'Comp-1' });
+  const share = { person: { email: boss, name: 'Max', role: 'manager' }, lens: 'manager' } as const;
+  const demo = await app.api(shareWorkZone, { ...share, demo: 'sales' });
+  const id = (demo.ok && demo.roomId) || '';
+  const refs = Object.keys(app.store.get('prospect_room', id)?.content?.viewers ?? {});
+  expect(await app.api(sendInvites, { id, refs })).toMatchObject({ ok: false, error: expect.stringContaining('never mails anybody') });
+  expect(await app.api(shareWorkZone, share)).toMatchObject({ ok: false, error: expect.stringContaining('Unpublish it first') });
+  await app.api(unpublishWorkZone, { id: (demo.ok && demo.id) || '' });
+  const real = await app.api(shareWorkZone, share);
+  expect(real).toMatchObject({ ok: true, accounts: 1 });
+  expect(real.ok && demo.ok && real.url !== demo.url).toBe(true);
+  expect(app.store.count('work_zone')).toBe(1);
 });
 
 test('a view is read once a quarter, and again only after something new', async () => {

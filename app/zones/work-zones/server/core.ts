@@ -8,7 +8,7 @@ import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { workZoneHelpers } from '#zones/hub/server/door.ts';
+import { publishing, workZoneHelpers } from '#zones/hub/server/door.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import {
@@ -68,6 +68,18 @@ export function makeWorkZone(app: App): WorkZones {
     if (zone.demo) return [];
     const teams = await app.use(accountTeams)();
     return byName(app, resolve(zone, teams, zone.lens === 'manager' ? await pipelineIds(app).catch(() => []) : []));
+  }
+
+  /**
+   * Who has an address already. A demonstration that was taken down leaves it free; the page that follows gets a link of its
+   * own, for the old one may have been passed around.
+   */
+  async function holderOf(email: string): Promise<WorkZone | undefined> {
+    const own = find(email);
+    if (!own?.demo || !own.unpublishedAt) return own;
+    await app.store.remove('work_zone', own.id);
+    for (const { id } of await app.store.find('prospect_room', { entityId: own.id })) await app.use(publishing).remove(id);
+    return undefined;
   }
 
   function titleFor({ lens, name, email, partnerId, partnerName }: WorkZone): string {
@@ -141,7 +153,7 @@ export function makeWorkZone(app: App): WorkZones {
     refresh,
 
     async share({ person, accountId, accountName, tell, forYou, by, lens, demo }) {
-      const before = find(person.email);
+      const before = demo === 'sales' ? find(person.email) : await holderOf(person.email);
       if (before && demo === 'sales' && before.demo !== 'sales')
         throw new Refusal('That address already has a zone. Use a different address for the demonstration page.');
       if (before?.demo === 'sales' && demo !== 'sales')
@@ -167,7 +179,7 @@ export function makeWorkZone(app: App): WorkZones {
     },
 
     async setup({ person, accounts, excluded = [], notify: mode, by }) {
-      const own = find(person.email);
+      const own = await holderOf(person.email);
       const isSales = own && !own.partnerId && (own.lens === 'manager' || own.demo) && person.lens !== 'manager';
       const other = isSales ? 'has a Sales Zone' : own?.partnerId && `reads the page of ${own.partnerName || 'a partner'}`;
       // It would take the place of that page.

@@ -70,7 +70,7 @@ function headOf(open: OpenZone): Html {
   const { zone, live, url } = open;
   const ref = readerRef(open);
   const actions = html`${live && url && button({ label: 'Copy link', icon: 'copy', press: call('_wzLink') })}
-    ${live && button({ label: 'Send the invite', icon: 'send', press: call('_wzInvite') })}
+    ${live && !zone.demo && button({ label: 'Send the invite', icon: 'send', press: call('_wzInvite') })}
     ${button({ label: live ? 'Update now' : 'Publish', kind: 'primary', press: call('_wzUpdate') })}`;
   const stands = live
     ? html`${pill('LIVE', 'green')} <span class="muted">for ${zone.name || zone.email}, updated ${nearDay(zone.publishedAt)}</span>`
