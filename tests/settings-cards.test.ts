@@ -49,8 +49,10 @@ test('each card saved alone leaves every other value as it was, and no answer ho
     for (const name of names) await page.evaluate(`${name}()`);
   }
   await openTab(page, 'integrations', 'advanced');
+  await page.getByRole('checkbox', { name: 'Let the AI write its reads of zones' }).uncheck({ force: true });
   await page.locator('.card', { hasText: 'Keys, audits' }).getByRole('button', { name: 'Save' }).click();
   await Promise.all([saved(page), page.getByRole('button', { name: 'Yes, save it' }).click()]);
+  await page.getByText('Not running: switched off.').waitFor();
 
   expect((await Promise.all(answers)).join()).not.toContain('secret-');
   const rules = [{ secrets: [...Object.keys(keys), 'aiApiKey', 'calIcsOutlook'] }];

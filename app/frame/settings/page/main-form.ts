@@ -86,6 +86,7 @@ async function saveConfig(): Promise<void> {
   if (!(await _cfgSave(saved, 'cfgSaveStatus', { ms: 2000 }))) return;
   // A figure out of bounds was saved as another.
   for (const [id, key] of Object.entries(figures)) setValue(id, saved[key] ?? '');
+  await on._zvZoneReadsStatus();
 }
 
 declare module '#core/page/handlers.ts' {
