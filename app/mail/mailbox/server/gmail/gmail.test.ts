@@ -5,7 +5,7 @@ import { startGoogle, type Google } from '../../../../../services/stand-ins/goog
 import { gmailAuthUrl } from '../../shared/sign-ins.ts';
 import { sendEmail } from '../../shared/sending.ts';
 import { syncRoute } from '../../shared/sync.ts';
-import { allMail, googleCalendar, writeBack } from '../door.ts';
+import { allMail, googleCalendar, tokens, writeBack } from '../door.ts';
 import { mailbox } from '../index.ts';
 import { gmailRefusal } from './api.ts';
 
@@ -206,6 +206,16 @@ test('a switched-off API is said in a sentence, and the mailbox is read once it 
   expect(await app.api(syncRoute, {})).toMatchObject({ ok: true, added: 1 });
   expect([401, 403].map((status) => gmailRefusal(status, {}))).toEqual(Array(2).fill(expect.stringMatching(/Connect it again/)));
   expect(gmailRefusal(403, { error: { message: 'Quota exceeded' } })).toBe('Quota exceeded');
+});
+
+test('a refresh that was under way leaves alone the mailbox that the user connected meanwhile', async () => {
+  const connect = (signIn: object): Promise<unknown> => app.saveConfig(({ gmail }) => ({ gmail: { ...gmail, ...signIn } }));
+  await connect({ refreshToken: 'first' });
+  const token = app.use(tokens).gmailToken();
+  const second = { refreshToken: 'second', accessToken: 'of second' };
+  await connect(second);
+  await token;
+  expect(app.loadConfig().gmail).toMatchObject(second);
 });
 
 test('the calendar tells busy times and events', async () => {

@@ -70,6 +70,7 @@ export async function gmailToken({ loadConfig, saveConfig, fetch, now }: App): P
   if (accessToken && now() <= Date.parse(tokenExpiry) - marginMs) return accessToken;
   const { access_token = '', expires_in = 3600 } = await refreshAccessToken(fetch, config);
   const tokens = { accessToken: access_token, tokenExpiry: new Date(now() + expires_in * 1000).toISOString() };
-  await saveConfig(({ gmail }) => ({ gmail: { ...gmail, ...tokens } }));
+  // The user may have connected another mailbox meanwhile, or none.
+  await saveConfig(({ gmail }) => (gmail?.refreshToken === config.gmail?.refreshToken ? { gmail: { ...gmail, ...tokens } } : {}));
   return access_token;
 }
