@@ -6,6 +6,7 @@ import { closesDeal } from '#book/deals/shared/stages.ts';
 import { choicesOf } from '#book/record-page/shared/field-choices.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { isCounted } from '#book/records/shared/columns.ts';
+import { isRefType, ownIdOf } from '#book/records/shared/ref-routes.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
 import { blocksOf, type Block } from '../../shared/custom-card.ts';
 import { _CC_RELATIONS, type Bound } from './bindings.ts';
@@ -56,6 +57,11 @@ function plainField({ key = '', label = '', dataType = '', options = [] }: Block
   if (/[A-Z]/.test(key) && (on.isSystemField(type, key, record) || isCounted(type, key)))
     return html`<div class="cc-fact"><span class="muted cut">${label}</span><span>${readable(key, stored, dataType) || '—'}</span></div>`;
   const value = _ccFlattenValue(stored, dataType);
+  const own = ownIdOf(type, key);
+  const kind = own ? `ref:${own.type}` : on._edtFieldType(key, stored, type);
+  // What names another record is chosen: a name typed over it would leave the deal with the contact from before.
+  if (isRefType(kind))
+    return html`<div class="cc-fact"><span class="muted cut">${label}</span><button type="button" class="cc-bound" onclick="${call('_refPick', type, record.id, key, kind, value)}">${value || 'Choose…'}</button></div>`;
   if (typeof stored === 'boolean') {
     const choices = [
       { value: 'true', label: 'Yes' },

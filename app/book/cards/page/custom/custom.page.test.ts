@@ -166,6 +166,16 @@ test('an answer of the AI stands in its field without Markdown', async () => {
   expect(sent('/api/entity/field-value').at(-1)).toMatchObject({ key: 'wants', value: 'In short\nSensors by March.' });
 });
 
+test('the contact of a deal is chosen on a card, and never typed over', async () => {
+  layout[0]!.ccBlocks = [{ id: 'b9', key: 'contactName', label: 'Buyer', input: 'text', dataType: 'string' }];
+  await on._openEntityPage('opportunity', 'd-3', { id: 'd-3', name: 'Ice', contactId: 'p-1', contactName: 'Ida Holm' });
+  await vi.waitFor(() => expect(card('cc_fields').textContent).toContain('Ida Holm'));
+  expect(card('cc_fields').querySelector('input')).toBeNull();
+  [...card('cc_fields').querySelectorAll('button')].find(({ textContent }) => textContent === 'Ida Holm')!.click();
+  expect(document.querySelector<HTMLDialogElement>('#refPicker')?.open).toBe(true);
+  on._refClose();
+});
+
 test('people on a card are read by their names', () => {
   const team = [{ name: 'Ida Holm', email: 'ida@polar.example', isOwner: true }, { name: 'Jon O’Brien' }];
   expect([readable('accountTeam', team), readable('guests', team)]).toEqual(['★ Ida Holm, Jon O’Brien', 'Ida Holm, Jon O’Brien']);
