@@ -28,6 +28,24 @@ test.each([
     ],
     { people: false, companies: true },
   ],
+  [
+    'a directory of firms',
+    ['Name', 'Phone', 'Website'],
+    [
+      ['Harlow', '1', 'a.example'],
+      ['Orme', '2', ''],
+    ],
+    { people: false, companies: true },
+  ],
+  [
+    'people with their profiles',
+    ['Name', 'Phone', 'URL'],
+    [
+      ['Ann Lee', '1', 'linkedin.com/in/ann'],
+      ['Bo Moe', '2', 'linkedin.com/in/bo'],
+    ],
+    { people: true, companies: false },
+  ],
   ['one company', ['Company'], [['Harlow']], null],
   [
     'names alone',

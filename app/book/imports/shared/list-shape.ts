@@ -14,10 +14,20 @@ export interface ListShape {
   rows: string[][];
 }
 
+const ofPeople = ['email', 'firstName', 'lastName', 'jobTitle', 'company'];
+
+/** Directories list firms by their name, website and phone: the "Name" is then that of a company. */
+function plainHeaders({ headers, rows }: ListTable): string[] {
+  const map = _listMap(headers);
+  const [name, site] = [map.indexOf('name'), map.indexOf('companyUrl')];
+  const isDirectory = name >= 0 && site >= 0 && !ofPeople.some((field) => map.includes(field));
+  return isDirectory && !rows.some((row) => personsPage.test(String(row[site]))) ? headers.with(name, 'Company') : [...headers];
+}
+
 /** Whether a table lists people, companies or both; null for any other table. */
 export function _listShape(table: Partial<ListTable>): ListShape | null {
   if (!Array.isArray(table.headers) || !Array.isArray(table.rows) || !table.rows.length) return null;
-  const headers = [...table.headers] as string[];
+  const headers = plainHeaders(table as ListTable);
   const map = _listMap(headers);
   const has = (...fields: string[]): boolean => fields.some((field) => map.includes(field));
   const people = has('email', 'lastName', 'name') && has('email', 'jobTitle', 'firstName', 'company', 'phone');

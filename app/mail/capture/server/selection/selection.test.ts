@@ -108,6 +108,18 @@ test('figures of a pasted list count as they are written there', async () => {
   ]);
 });
 
+test('firms that a directory lists by name, phone and website keep their names, and are no people', async () => {
+  const text = 'Name\tPhone\tWebsite\nO’Brien & Co.\t503-555-0142\tobrienco.example\nTaube Kälte GmbH\t+49 40 123456\t';
+  const { companyIds, people } = granted(
+    await app.api(routes.importCapturedList, { text, source: '', onlyKnown: false, createCompanies: true }),
+  );
+  expect(people).toBe(0);
+  expect(companyIds.map((id) => app.store.get('company', id))).toMatchObject([
+    { companyName: 'O’Brien & Co.', companyPhone: '(503) 555-0142', companyUrl: 'https://obrienco.example' },
+    { companyName: 'Taube Kälte GmbH' },
+  ]);
+});
+
 test('a partner is known in a text and in a list, and no company is made of it', async () => {
   await app.store.put('partner', { id: 'orr', name: 'Orr Trading', url: 'orr-trading.example' });
   const told = granted(await app.api(routes.suggestCapture, { text: 'Bo Orr\nBuyer\nbo@orr-trading.example' }));
