@@ -73,8 +73,11 @@ test('a clipped page fills what the company lacks', () => {
   const [name, phone] = ['info@moe.example', '208-555-0100'];
   const desk = { text: `Call ${phone} or write to ${name}`, people: [{ name, email: name, phone }] };
   expect(_clipFieldSuggestions(desk, { id: 'a' })).toMatchObject([{ value: phone }]);
+  const abroad = { text: 'Telefon: +49 40 1234567\nTelefax: +49 40 1234568\nUSt-IdNr.: DE123456789' };
+  expect(_clipFieldSuggestions(abroad, { id: 'a' })).toMatchObject([{ value: '+49 40 1234567' }]);
   const fax = { text: 'Fax: 208-555-0177\nT 208-555-0100' };
   expect(_clipFieldSuggestions(fax, { id: 'a' })).toMatchObject([{ value: '208-555-0100' }]);
+  expect(_clipFieldSuggestions({ text: 'Fax: 208-555-0177' }, { id: 'a' })).toEqual([]);
 });
 
 test('what the user chose is filed once, people under their company', async () => {

@@ -1,7 +1,7 @@
 import type { Company } from '#book/companies/shared/company.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
 import type { Clip, ClippedFacts } from './clip.ts';
-import { withoutFax } from './person-in-text.ts';
+import { phonesIn, withoutFax } from './person-in-text.ts';
 
 /** What is read of a web page that was clipped for a company. */
 type Told = Partial<Pick<Clip, 'companyFacts' | 'summary' | 'facts' | 'text'>> & {
@@ -26,9 +26,9 @@ export function _clipFieldSuggestions(clip: Told | null | undefined, company: Co
   const words = [summary, ...facts, text.slice(0, mostText)].filter(Boolean).join('\n');
   // Somebody's own number is not the company's; an address without a name, such as info@, is nobody's.
   const own = new Set(people.filter(({ name, email }) => !email || name !== email).map((one) => numberOf(one.phone)));
-  const shared = withoutFax(words)
-    .match(phone)
-    ?.find((number) => !own.has(numberOf(number)));
+  const isShared = (number: string): boolean => !own.has(numberOf(number));
+  const called = withoutFax(words);
+  const shared = called.match(phone)?.find(isShared) ?? phonesIn(called).find(isShared);
   const place = known.address ? known : { ...placeIn(words), ...filled(known) };
   const found: [field: keyof Company, label: string, value: string | undefined][] = [
     ['companyAddress', 'Address', place.address],
