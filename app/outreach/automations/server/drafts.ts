@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
@@ -13,7 +14,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { waitingDrafts } from '#day/briefs/server/door.ts';
 import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
 import { answeringSubject } from '#mail/inbox/shared/turns/threads.ts';
-import type { Email, EmailSend } from '#mail/mailbox/shared/message.ts';
+import { otherAddress, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { discardDrafts, discardOwnDraft, editDraft, handOffDraft, switchAutoRespond } from '../shared/routes.ts';
 import type { Subject } from './door.ts';
@@ -55,10 +56,12 @@ async function _engDraftText(
 /** Nothing when there was nothing to write; what went wrong is thrown. */
 export async function draftFollowup(app: App, person: Subject, occasion: Occasion): Promise<EmailSend | null> {
   const { type, rec } = person;
-  const to = firstText(rec, 'email');
+  const { received } = occasion;
+  // They may write from another address than the one on their record, and want answers at a third.
+  const theirs = (received && otherAddress(received)) || firstText(rec, 'email');
+  const to = firstAddress(received?.replyTo ?? '') || theirs;
   const text = to && (await _engDraftText(app, person, occasion));
   if (!text) return null;
-  const { received } = occasion;
   const draft = {
     id: newId('AutoDraft-', 5),
     contactId: type === 'contact' ? rec.id : '',
@@ -66,7 +69,7 @@ export async function draftFollowup(app: App, person: Subject, occasion: Occasio
     entityType: type,
     entityId: rec.id,
     to,
-    contactEmail: comparable(to),
+    contactEmail: comparable(theirs),
     subject: text.subject,
     body: text.body,
     draftMode: text.mode,

@@ -616,9 +616,10 @@ test('two mails that come at once from somebody with Auto-Respond get one drafte
   expect(drafted()).toEqual(['Re: Pricing']);
 
   for (const id of ['m1', 'm2']) await app.store.put('email', { id, ...mail, replied: true });
-  await autoRespond({ ...mail, id: 'm3', subject: 'Delivery' }, app);
+  await autoRespond({ ...mail, id: 'm3', subject: 'Delivery', from: 'Dana <dana@home.example>', addr: 'dana@home.example' }, app);
   await expect.poll(() => app.use(answering).size).toBe(0);
   expect(drafted()).toEqual(['Re: Pricing', 'Re: Delivery']);
+  expect(app.store.getAll('email_send').at(-1)).toMatchObject({ to: 'dana@home.example' });
 });
 
 test('a new company that was rated before its rule came to it keeps that rating', async () => {
