@@ -318,7 +318,17 @@ test('a thread shows each message in its own words and the stored summary, with 
   expect(on._ddState.threads.map(({ title }) => title)).toEqual(['Ice']);
   on._ddEmailSearchInput('nothing like it');
   await expect.poll(() => column(4)).toContain('No emails match this search.');
+  expect(column(5)).not.toContain('Reply all');
   on._ddEmailSearchInput('');
+  await expect.poll(() => column(5)).toContain('Reply all');
+
+  // What the list of a tab doesn't hold is not opened beside it.
+  await on._ddThreadTab('sent');
+  on._ddEmailSearchInput('FREEZER');
+  await expect.poll(() => on._ddState.threadSel).toBe(-1);
+  await expect.poll(() => column(4)).toContain('No emails match this search.');
+  on._ddEmailSearchInput('');
+  await on._ddThreadTab('all');
 });
 
 test.each([

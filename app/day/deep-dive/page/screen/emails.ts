@@ -55,8 +55,9 @@ async function search(): Promise<void> {
   if (asked !== _ddEmailQ || _ddState.section !== 'emails') return;
   Object.assign(_ddState, { threads: _ddEmailFilterThreads(_ddState.threadsAll), threadSel: -1 });
   drawList();
-  if (_ddState.threads.length) return _ddPickThread(0);
-  sayInDetails('No emails match this search.');
+  const first = _ddState.threads.findIndex(inTab);
+  if (first >= 0) return _ddPickThread(first);
+  showNoThread('No emails match this search.');
 }
 
 /** Applies the search once the user pauses. */
@@ -162,6 +163,14 @@ function peopleOn({ msgs }: DeepDiveThread): string[] {
   return [...new Set([...written.flatMap(on._inboxAddrsIn), ...Object.keys(on._zvMeSet())])];
 }
 
+/** While no thread is open, what was offered for the last one is gone. */
+function showNoThread(why: string): void {
+  sayInDetails(why);
+  const drafts = draftsHtml();
+  if (drafts.text) fill('ddCol5', drafts);
+  else on._ddWorkspace();
+}
+
 /** Opens a thread: its conversation, and beside it what can be done with it. */
 export const _ddPickThread = (index: number): Promise<void> => showThread(index);
 
@@ -174,13 +183,7 @@ async function showThread(index: number, isReadAgain = false): Promise<void> {
   const isOpen = (): boolean => _ddState.section === 'emails' && _ddState.threads[_ddState.threadSel] === thread;
   if (document.getElementById('ddThreadListBox')) drawList();
   else drawContent('emails', contentHtml());
-  if (!thread) {
-    sayInDetails('No thread selected.');
-    const drafts = draftsHtml();
-    if (drafts.text) fill('ddCol5', drafts);
-    else on._ddWorkspace();
-    return;
-  }
+  if (!thread) return showNoThread('No thread selected.');
   // The people's names and the whole messages make a conversation; until then it shows what the list knows.
   const reading = Promise.all([complete(thread), on._zvEnrichPeople(peopleOn(thread))]).catch(() => {});
   const isShown = isDrawn(thread);
