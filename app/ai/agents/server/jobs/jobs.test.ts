@@ -464,6 +464,25 @@ test('the weak steps of a sequence that nobody is in are swapped, but for one th
   ]);
 });
 
+test('who declined the rewrite of one step is still asked about another, once', async () => {
+  const rates = { n: 50, openRate: 0.1, clickRate: 0 };
+  const sequences = [{ seqId: 's', steps: [{ ...rates, step: 1, matureN: 50 }] }];
+  const app = await startAgentApp({ routes: [answering('GET', '/api/email/analytics', () => ({ ok: true, totals: rates, sequences }))] });
+  await scriptAi(app, { json: { subject: 'Better' } });
+  for (const id of ['t1', 't2', 't3']) await app.store.put('followup', { id, subject: 'Bad' });
+  const steps: Step[] = [1, 2, 3].map((stepNum) => ({ stepNum, followupId: `t${stepNum}` }));
+  await app.store.put('sequence', { id: 's', name: 'Cold', steps });
+  const asked = async (): Promise<unknown[]> => {
+    const proposed = await app.runFor('tune');
+    for (const { id } of proposed) await app.use(proposals).resolve(id, 'skip');
+    return proposed.map(({ title }) => title);
+  };
+  expect(await asked()).toEqual(['Rewrite step 1 of "Cold"']);
+  sequences[0]!.steps.push(...[2, 3].map((step) => ({ ...rates, step, matureN: 50 })));
+  expect(await asked()).toEqual(['Rewrite step 2 of "Cold"']);
+  expect(await asked()).toEqual([]);
+});
+
 test('new companies are found once a week, by the AI where no provider is connected', async () => {
   const companies = [
     { name: 'Harlow Ltd', domain: 'harlow.example' },

@@ -53,6 +53,7 @@ interface Weak {
   stepNum?: number;
   reasons: string[];
 }
+const stampOf = ({ template }: Weak): string => `tune:${template.id}`;
 
 function eventPassed({ use }: App, sequence: Sequence, now: number): boolean {
   const event = use(eventMail).eventOf(sequence);
@@ -89,6 +90,15 @@ function weakOnes({ app, now }: JobContext, { totals, factors = [], sequences = 
     ),
   }));
   return [...ofSequences, ...ofTemplates].filter(({ weak }) => weak.length);
+}
+
+/** Those whose rewrite was never proposed: who declined one step's may want that of the next. */
+async function notAsked({ app, queue }: JobContext, weak: readonly Weak[], entityId: string): Promise<Weak[]> {
+  const earlier = (await app.store.find('automation_pending', { entityId, kind })).map(({ action }) => action as unknown as Tuning | null);
+  const asked = new Set(earlier.flatMap((tuning) => [tuning?.followupId, ...(tuning?.siblings ?? []).map(({ followupId }) => followupId)]));
+  const fresh: Weak[] = [];
+  for (const one of weak) if (!asked.has(one.template.id) && !(await queue.seen(stampOf(one)))) fresh.push(one);
+  return fresh;
 }
 
 const copyOf = ({ subject = '', body = '' }: Followup): Copy => ({ subject, opening: openingOf(body) });
@@ -200,10 +210,11 @@ export const tune: Job = {
     ctx.looked(read.totals.n, counted(read.totals.n, 'tracked send'));
     const window = bestWindow(read.hours ?? [], read.dows ?? []);
     let tried = 0;
-    for (const { sequence, weak } of weakOnes(ctx, read)) {
-      const { template, stepNum, reasons } = weak[0]!;
-      const [stamp, entityId] = [`tune:${template.id}`, (sequence ?? template).id];
-      if ((await queue.seen(stamp)) || (await ctx.waits(kind, entityId))) continue;
+    for (const { sequence, weak: all } of weakOnes(ctx, read)) {
+      const entityId = (sequence ?? all[0]!.template).id;
+      const weak = await notAsked(ctx, all, entityId);
+      if (!weak[0] || (await ctx.waits(kind, entityId))) continue;
+      const { template, stepNum, reasons } = weak[0];
       if (++tried > MAX_PER_RUN) return;
       const [main, ...siblings] =
         (await ctx.attempt(`tune ${template.id}`, () => Promise.all(weak.map((one) => rewrite(ctx, one, read.factors ?? []))))) ?? [];
@@ -218,7 +229,7 @@ export const tune: Job = {
       }));
       yield {
         kind,
-        stamp,
+        stamp: stampOf(weak[0]),
         entityType: sequence ? 'sequence' : 'followup',
         entityId,
         who: (sequence ?? template).name ?? '',
