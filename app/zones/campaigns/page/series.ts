@@ -53,7 +53,7 @@ function actionOf(ref: string, { key, status, skip }: ShownStep): Html | false {
   if (status === 'held') return act('Bring back', 'unhold');
   if (status === 'error') return act('Try again', 'unhold');
   if (status === 'sent') return false;
-  const now = button({ label: 'Send now', small: true, kind: 'quiet', press: call('_zvZoneCampNow', ref, key) });
+  const now = button({ label: 'Send now', small: true, kind: 'quiet', press: call('_zvZoneCampNow', ref, key, element) });
   return html`${status !== 'handed' && now}${act('Hold', 'hold')}`;
 }
 
@@ -117,7 +117,7 @@ export function runActions({ status, tracks }: CampaignView): Html {
   return html`${isOn && button({ label: 'Stop the series', kind: 'danger', press: call('_zvZoneCampDo', 'stop', {}) })}<span class="grow"></span>
     ${isOn && button({ label: 'Write again', press: call('_zvZoneCampDo', 'refresh', {}, element), more: { title: 'Writes every email again that has not gone and that you have not changed, from what is on the zone now' } })}
     ${button({ label: isOn ? 'Change the choices' : 'Start again', kind: isOn ? 'line' : 'primary', press: call('_zvZoneCampChange', true) })}
-    ${isOn && waiting > 0 && button({ label: `Approve all ${waiting}`, kind: 'primary', press: call('_zvZoneCampDo', 'approve', { all: true }) })}`;
+    ${isOn && waiting > 0 && button({ label: waiting > 1 ? `Approve all ${waiting}` : 'Approve 1', kind: 'primary', press: call('_zvZoneCampDo', 'approve', { all: true }) })}`;
 }
 
 export async function _zvZoneCampDo(verb: Verb, body: Selection & { sid?: string } = {}, pressed?: HTMLButtonElement): Promise<void> {
@@ -147,12 +147,14 @@ export async function _zvZoneCampDo(verb: Verb, body: Selection & { sid?: string
   if (verb === 'refresh') on.showToast({ kind: 'success', title: 'The emails were written again' });
 }
 
-export async function _zvZoneCampNow(ref: string, key: string): Promise<void> {
+export async function _zvZoneCampNow(ref: string, key: string, pressed?: HTMLButtonElement): Promise<void> {
   const { id } = state;
   if (state.busy) return;
   state.busy = true;
+  const done = atWork(pressed, 'Sending…');
   const sent = await ask(sendMailNow, { id, ref, key }).catch((error: Error) => ({ ok: false as const, error: error.message }));
   const setup = await ask(campaignSetup, { id });
+  done();
   if (state.id !== id) return;
   state.busy = false;
   if (!sent.ok) failed(sent.error);
