@@ -23,6 +23,7 @@ test('a request for a price counts for who made it, and an act without a name fo
   const [asked, other] = ['r2', 'r1'].map((ref) => behaviour({ activity: [quote] }, ref, ''));
   expect([band(item('pricing'), asked), band(item('pricing'), other)]).toEqual(['studied', 'none']);
   expect(other).toMatchObject({ quoted: false, quotedByOther: true, visits: 0 });
+  expect(behaviour({ activity: [{ ...quote, requested: false }] }, 'r2', '')).toMatchObject({ quoted: false });
   expect(behaviour({ activity: [{ kind: 'view', at: '2026-02-01' }] }, 'r1', '').visits).toBe(0);
   expect(behaviour({ viewLog: { r1: '2026-02-01' } }, 'r1', '').visits).toBe(1);
 });

@@ -47,7 +47,8 @@ export function behaviour({ activity = [], engage, engageTab, viewLog }: Read, r
   const days = new Set<string>();
   for (const act of activity) {
     const theirs = isTheirs(act);
-    if (act.kind === 'quote') reading[theirs ? 'quoted' : 'quotedByOther'] = true;
+    // Numbers that were only saved ask for nothing yet.
+    if (act.kind === 'quote' && act.requested !== false) reading[theirs ? 'quoted' : 'quotedByOther'] = true;
     if (!theirs) continue;
     const [at, label] = [act.at ?? '', plain(act.label)];
     const day = at.slice(0, 10);
