@@ -108,6 +108,11 @@ test('two readers see each other’s acts and a new build, and a half-typed answ
   await shows(elin, 'Quote requested — the team has been emailed.');
   await expect.poll(() => guest.getByLabel('Tonnes a week').inputValue()).toBe('40');
   expect(await zone.acts('question', 'task', 'quote')).toMatchObject([{ ref: 'elin' }, { taskId: 't2', done: true }, { requested: true }]);
+
+  await openTab(guest, 'Pricing');
+  await guest.getByLabel('Tonnes a week').fill('');
+  await press(guest, 'Save values');
+  await expect.poll(() => elin.getByLabel('Tonnes a week').inputValue()).toBe('');
 });
 
 test('a step that its reader opened again by a slip is done once the seller ticks it', async () => {

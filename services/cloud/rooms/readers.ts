@@ -149,8 +149,8 @@ function fieldsOf(sent: Delta & ReaderEnvelope, cloud: Cloud, { room, ref, isOwn
       return { taskId: needed(taskId, 'Say which step this is.'), label: step?.label ?? label, done: sent.done === true };
     }
     case 'quote': {
-      // The numbers are the whole team's: a save adds to them.
-      const merged = merge(quoteStateOf(cloud, room)?.fields, fields, []);
+      // The numbers are the whole team's: a save adds to them, and takes out only what its reader emptied.
+      const merged = merge(quoteStateOf(cloud, room)?.fields, fields, sent.cleared);
       return { fields: merged.fields, requested: sent.request === true, changedKeys: merged.diff };
     }
     case 'star':
@@ -200,6 +200,7 @@ export const readerEndpoints: Endpoint[] = [
       to: z.array(cutTo(254)).max(25).optional(),
       formTitle: cutTo(160),
       fields: fields.optional(),
+      cleared: z.array(z.string()).max(mostFields).optional(),
       taskId: cutTo(80),
       done: z.boolean().optional(),
       request: z.boolean().optional(),

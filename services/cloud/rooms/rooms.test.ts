@@ -174,6 +174,9 @@ test('acts get times of their own and the names that the app reads; a visit coun
     { kind: 'drop', label: 'a.pdf', h },
   ]);
   expect(new Set(zone.activity?.map(({ at }) => at)).size).toBe(6);
+
+  await ask('roomDelta', { viewer: ref, kind: 'quote', fields: { Seats: '6' }, cleared: ['Term'] });
+  expect(await ask('roomGet', { ref, sid: 'one' })).toHaveProperty('quoteState.fields', { Seats: '6', Sites: '1' });
 });
 
 test('a mailed code signs a reader in once, allows few tries and expires', async () => {

@@ -6,7 +6,7 @@ import { mostQuoteFields } from '#zones/hub/shared/quote-fields.ts';
 
 export const MAX_FIELDS: number = mostQuoteFields;
 /** A question that stands twice goes by its heading as well. */
-const longestName = 130;
+export const longestName = 130;
 const longestValue = 500;
 
 export type PricingNumbers = { readonly [name: string]: string };

@@ -1,6 +1,6 @@
 // Makes a change of what the page sent, and applies one to a zone: the same for a change made here and a partner's.
 import { randomBytes } from 'node:crypto';
-import { merge, sent } from '#book/proposals/shared/quote-merge.ts';
+import { longestName, MAX_FIELDS, merge, sent } from '#book/proposals/shared/quote-merge.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { Change, ChangeFields, SharedKind, SignedChange } from '../shared/change.ts';
@@ -65,7 +65,11 @@ const readers: Record<Exclude<SharedKind, 'agree'>, (request: PageRequest) => Re
       : { error: 'empty form' };
   },
   task: ({ taskId, done }) => (taskId ? { taskId: cut(taskId, 80), done: Boolean(done) } : { error: 'unknown task' }),
-  quote: ({ fields, cleared, request }) => ({ fields: sent(fields), cleared: textsOf(cleared, 60, 60), requested: Boolean(request) }),
+  quote: ({ fields, cleared, request }) => ({
+    fields: sent(fields),
+    cleared: textsOf(cleared, longestName, MAX_FIELDS),
+    requested: Boolean(request),
+  }),
 };
 
 export function newChange(kind: SharedKind, { email, name }: Person, now: number): Change {

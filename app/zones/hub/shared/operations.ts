@@ -159,7 +159,8 @@ export type Delta = Pick<
   Act,
   'kind' | 'name' | 'label' | 'secs' | 'text' | 'about' | 'parent' | 'qid' | 'category' | 'to' | 'formTitle' | 'fields' | 'taskId' | 'done'
 > & {
-  /** Of `quote`: the reader asks for one. */
+  /** Of `quote`: the numbers that the reader took out, and whether they ask for one. */
+  cleared?: string[];
   request?: boolean;
 };
 

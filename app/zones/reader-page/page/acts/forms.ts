@@ -61,6 +61,12 @@ function filledIn(control: Element, names: readonly string[]): [name: string, va
   return names.map((name, at): [string, string] => [name, String(values[at] ?? '').trim()]).filter(([, value]) => value);
 }
 
+/** What stood in a box and was taken out of it. */
+function emptiedIn(control: Element, names: readonly string[]): string[] {
+  const inputs = formOf(control).querySelectorAll<HTMLInputElement>('[name="value"]');
+  return names.filter((_, at) => inputs[at]?.defaultValue && !inputs[at].value.trim());
+}
+
 const sentMarker = (title: string): string => `zvform_${zone.TOKEN}_${title}`;
 /** The titles of the forms that were sent from this page. */
 const sentHere = new Set<string>();
@@ -127,8 +133,9 @@ export function quotePanelHtml({ quoteFields, quoteGroups, quoteLocked }: Block)
 
 export async function quoteSave(index: number, request: boolean, control: HTMLElement): Promise<void> {
   if (tellsPreview()) return;
-  const filled = filledIn(control, zone.drawn.quotes[index] ?? []);
-  if (!filled.length) return tell('Enter at least one value first.');
+  const names = zone.drawn.quotes[index] ?? [];
+  const [filled, cleared] = [filledIn(control, names), emptiedIn(control, names)];
+  if (!filled.length && (request || !cleared.length)) return tell('Enter at least one value first.');
   const numbers = filled.map(([name, value]) => `  ${name}: ${value}`).join('\n');
   if (request && !(await agrees(`Request a quote with these numbers?\n\n${numbers}\n\nThis emails the account team right away.`))) return;
   const name = whoAmI() || (await askFor('Your name (so the team knows who to reply to):'));
@@ -138,12 +145,12 @@ export async function quoteSave(index: number, request: boolean, control: HTMLEl
   const answer = await busy(
     pressed,
     request ? 'Sending…' : 'Saving…',
-    sendAct({ kind: 'quote', fields, request, name }, 'Could not save — try again.'),
+    sendAct({ kind: 'quote', fields, cleared, request, name }, 'Could not save — try again.'),
   );
   if (!answer.ok) return tell(answer.error);
   savedHereAt = answer.at || nowText();
   zone.QSTATE = { fields, name, at: savedHereAt, requested: request };
   redraw();
   // Saved values are the team's again: the boxes follow whoever saves next.
-  if (JSON.stringify(filledIn(control, zone.drawn.quotes[index] ?? [])) === JSON.stringify(filled)) formOf(control).reset();
+  if (JSON.stringify(filledIn(control, names)) === JSON.stringify(filled)) formOf(control).reset();
 }
