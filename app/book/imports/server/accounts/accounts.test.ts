@@ -136,3 +136,18 @@ test('a sheet among the documents is read from its heading on, and brings accoun
   await app.store.put(tableName('document'), { id, relPath: '../../etc/passwd' });
   expect(await app.api(accountsPreview, { id })).toMatchObject({ ok: false, error: 'The file of this document is gone.' });
 });
+
+test('of two columns with one heading the first counts, and the second where the first is empty', async () => {
+  const app = await startApp();
+  mkdirSync(join(app.dataDir, 'documents'));
+  const absPath = join(app.dataDir, 'documents', 'list.csv');
+  writeFileSync(absPath, 'Company,Phone,Phone,Company\nHarlow,555 0101,555 0102,Harlow Holding\nTolland,,555 0103,\n');
+  await app.store.put(tableName('document'), { id: 'doc-1', absPath });
+  const mapping = { Company: 'companyName', Phone: 'companyPhone' };
+  expect(await app.api(accountsImport, { id: 'doc-1', mapping, createNew: true })).toMatchObject({ created: 2 });
+  const made = app.store.getAll('company').map((company) => [company.companyName, company.companyPhone]);
+  expect(made.toSorted()).toEqual([
+    ['Harlow', '555 0101'],
+    ['Tolland', '555 0103'],
+  ]);
+});

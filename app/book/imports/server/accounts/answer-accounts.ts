@@ -36,11 +36,11 @@ function fieldsOf({ headers }: Read, mapping: Fields, row: readonly string[]): F
     // A narrow column may cut a name into lines.
     return [key, key === 'companyName' ? value.replace(/\s+/g, ' ') : value];
   });
-  return Object.fromEntries(
-    cells.filter(
-      ([key, value]) => key && value && !saysNothing(value) && !isProtected(key) && !(key === 'companyUrl' && personsPage.test(value)),
-    ),
+  const said = cells.filter(
+    ([key, value]) => key && value && !saysNothing(value) && !isProtected(key) && !(key === 'companyUrl' && personsPage.test(value)),
   );
+  // Of two columns that say the same thing, such as two phones, the first is the main one.
+  return Object.fromEntries(said.toReversed());
 }
 
 /** What each row says of its account, with amounts and days as they are stored, and how many of these can't be read. */
