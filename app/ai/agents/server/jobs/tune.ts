@@ -11,7 +11,7 @@ import { abTests, eventMail } from '#outreach/sequences/server/door.ts';
 import { emailAnalytics } from '#outreach/sequences/shared/ab-test.ts';
 import type { Sequence } from '#outreach/sequences/shared/sequence.ts';
 import { DAY } from '../../shared/days.ts';
-import type { Copy, Outcome, Proposal } from '../../shared/proposal.ts';
+import { isProposal, type Copy, type Outcome, type Proposal } from '../../shared/proposal.ts';
 import type { ActionEnv, Job, JobContext } from '../door.ts';
 import { bestWindow, flag, openingOf, replaceOpening, traitsFrom, type Factor, type Rates } from './tune-rules.ts';
 
@@ -94,8 +94,13 @@ function weakOnes({ app, now }: JobContext, { totals, factors = [], sequences = 
 
 /** Those whose rewrite was never proposed: who declined one step's may want that of the next. */
 async function notAsked({ app, queue }: JobContext, weak: readonly Weak[], entityId: string): Promise<Weak[]> {
-  const earlier = (await app.store.find('automation_pending', { entityId, kind })).map(({ action }) => action as unknown as Tuning | null);
-  const asked = new Set(earlier.flatMap((tuning) => [tuning?.followupId, ...(tuning?.siblings ?? []).map(({ followupId }) => followupId)]));
+  const earlier = (await app.store.find('automation_pending', { entityId, kind })).filter(isProposal);
+  const asked = new Set(
+    earlier.flatMap(({ action }) => {
+      const { followupId, siblings = [] } = (action ?? {}) as Partial<Tuning>;
+      return [followupId, ...siblings.map((one) => one.followupId)];
+    }),
+  );
   const fresh: Weak[] = [];
   for (const one of weak) if (!asked.has(one.template.id) && !(await queue.seen(stampOf(one)))) fresh.push(one);
   return fresh;
