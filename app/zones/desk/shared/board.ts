@@ -36,9 +36,9 @@ const types = new Map<string, ActType>([
 ]);
 const plain = (text = ''): string => text.trim().toLowerCase();
 
-/** What was taken back counts as nothing, nor does what the owner's own side read. */
-export const typeOf = ({ kind, done, byOwnSide }: ZoneEvent): ActType | undefined =>
-  done === false || byOwnSide ? undefined : types.get(kind);
+/** What was taken back counts as nothing, nor do numbers that were only saved, nor what the owner's own side read. */
+export const typeOf = ({ kind, done, requested, byOwnSide }: ZoneEvent): ActType | undefined =>
+  done === false || requested === false || byOwnSide ? undefined : types.get(kind);
 export const sum = (numbers: number[]): number => numbers.reduce((total, one) => total + one, 0);
 
 export function inGroups<Item>(items: Item[], size: number): Item[][] {

@@ -35,10 +35,12 @@ const acts: ZoneEvent[] = [
   { kind: 'question', name: 'Dana', at: on(8) },
   { kind: 'view', name: 'Tom', at: on(1) },
 ];
+/** Asks for nothing yet. */
+const saved: ZoneEvent = { kind: 'quote', name: 'Dana', at: on(8), requested: false };
 
 test('the board counts by local day, and what lies before its window only dates a person', () => {
   const days = windowOf(3, new Date(2026, 5, 10));
-  expect(stat(acts, days)).toEqual({ visits: 2, read: 3, click: 0, ask: 1, days: [0, 1, 1], last: on(10), people: 1 });
+  expect(stat([...acts, saved], days)).toEqual({ visits: 2, read: 3, click: 0, ask: 1, days: [0, 1, 1], last: on(10), people: 1 });
   expect(persons(acts, days)).toMatchObject([{ name: 'Dana' }, { name: 'Tom', stats: { visits: 0, last: on(1) } }]);
   expect(sectionMap(['Plan', 'PRICING'], tally(acts, ['tab'], days))).toEqual([
     { label: 'Plan', n: 0 },

@@ -74,6 +74,8 @@ const verbs: Record<string, string> = {
 };
 
 /** What somebody did, in words. */
-export function verbOf({ kind, did, done }: Pick<ZoneEvent, 'kind' | 'did' | 'done'>): string {
-  return did || (kind === 'task' && done === false ? 'unticked a step' : (verbs[kind] ?? kind));
+export function verbOf({ kind, did, done, requested }: Pick<ZoneEvent, 'kind' | 'did' | 'done' | 'requested'>): string {
+  if (did) return did;
+  if (kind === 'task' && done === false) return 'unticked a step';
+  return kind === 'quote' && requested === false ? 'saved pricing numbers' : (verbs[kind] ?? kind);
 }
