@@ -53,7 +53,9 @@ function factLines(type: string, record: Fields): Html[] {
       !(key === 'name' && isNamedTwice(record)),
   );
   const shown = (key: string, value: unknown): unknown => {
-    if (guessFormat(key) === 'currency') return _fmtApply('currency', value);
+    const format = guessFormat(key);
+    if (format === 'currency') return _fmtApply(format, value);
+    if (format === 'number' && Number.isInteger(Number(value))) return _fmtApply('integer', value);
     return /^\d{4}-\d\d-\d\d$/.test(String(value)) ? shownForm(String(value)) : value;
   };
   const named = new Map(fields.map(([key, value]) => [labelOf(key), shown(key, value)]));

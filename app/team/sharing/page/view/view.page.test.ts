@@ -26,6 +26,7 @@ const room = {
         id: 'theirs',
         industry: 'Fish',
         companyRevenue: 55_500_000,
+        companyEmployees: '1200',
         founded: '1999-05-03',
         buyer: 'Dana',
         buyerRef: 'contact:Contact-7a11',
@@ -95,7 +96,7 @@ test('a shared view draws the cards that it can, its pages one below the other',
     textContent.replace(/\s+/g, ' ').trim(),
   ]);
   expect(cards).toEqual([
-    ['company_details', expect.stringMatching(/Fish.*\$55,500,000.*5\/3\/1999BuyerDanaName/)],
+    ['company_details', expect.stringMatching(/Fish.*\$55,500,000.*1,200.*5\/3\/1999BuyerDanaName/)],
     ['opportunities', expect.stringMatching(/Renewal.*\$9,000.*Proposal/)],
     ['contacts', expect.stringContaining('Dana Castell')],
   ]);
