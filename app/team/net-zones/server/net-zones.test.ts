@@ -6,7 +6,7 @@ import type { TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { enroll, verify } from '#team/sharing/shared/transport-routes.ts';
-import { zoneDesk } from '#zones/hub/server/door.ts';
+import { zoneActivity, zoneDesk } from '#zones/hub/server/door.ts';
 import { answerQuestion, publishZone, replyInZone } from '#zones/hub/shared/zone.ts';
 import { postQuote, pricingRequests } from '#zones/quotes/shared/routes.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
@@ -268,6 +268,24 @@ test('what a partner asks is answered on the connected page, and stands on no ho
   const [asked] = (await askSelf(ann, pricingRequests, {})).list;
   const priced = await ann.api(postQuote, { roomId: hosted.id, at: asked?.at ?? '', oppId: 'Deal-1', email: false });
   expect(priced).toMatchObject({ error: expect.stringContaining('A partner asked this') });
+});
+
+test('what the customer did on the hosted page before its first pull is read also where a partner spoke first', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben] = world.installs;
+  const { id, hosted } = await connected(world);
+  const room = ann.store.get('prospect_room', hosted.id)?.roomToken;
+  const tick = { op: 'roomDelta', room, ref: hosted.ref, kind: 'task', taskId: 't1', done: true, name: 'Elin' };
+  expect(await world.post('/transport', tick)).toMatchObject({ ok: true });
+  await say(ben, id, 'As a partner');
+  await hear(ann);
+  await ann.use(zoneActivity)._roomPullMerge(ann.loadConfig(), { id: hosted.id });
+  expect(
+    ann.store
+      .get('prospect_room', hosted.id)
+      ?.activity?.map(({ kind }) => kind)
+      .sort(),
+  ).toEqual(['comment', 'task']);
 });
 
 test('after a backup is restored, a partner and the owner get back what they lack, and what they write since is taken', async () => {

@@ -77,7 +77,14 @@ export function makeZoneActivity(app: App): ZoneActivity {
     );
     const marks = Object.fromEntries(markFields.flatMap((field) => (pulled[field] ? [[field, pulled[field]]] : [])));
     const hasChanged = added.length > 0 || !isDeepStrictEqual({ ...zone, ...marks, ...cursors }, zone);
-    const change = { ...marks, ...cursors, activity: [...(zone.activity ?? []), ...added], lastPulledAt: isoAt(app.now()) };
+    // What came another way counts as no pull: the first one asks for all that readers did until then.
+    const isPulled = cursors.pulledUntil !== undefined || zone.reread1120;
+    const change = {
+      ...marks,
+      ...cursors,
+      activity: [...(zone.activity ?? []), ...added],
+      ...(isPulled && { lastPulledAt: isoAt(app.now()) }),
+    };
     const me = app.use(zoneDesk).me();
     const news = added.filter((act) => act.at > (pulled.quietBefore ?? '') && !isHousekeeping(act) && !hideOwn(zone, act, me));
     return { zone: (hasChanged && (await store.patch('prospect_room', id, change, { actor: 'zone' }))) || zone, added, news, fileTask };
