@@ -19,7 +19,7 @@ const text = (words: string, more: object = {}): PageBlock => ({
 test('an invitation tells what the page tells', () => {
   const faq = (q: string, on: boolean): PageBlock => ({ id: q, kind: 'faq', on, items: [{ q, a: 'Yes' }] });
   const words =
-    'Come **along**,\nall <of> you\n- cheese\n- wine\n\n**Agenda:**\n- **6:00 PM:** Doors open\n\n- Welcome\nSee you\n## Parking\nBehind';
+    'Come **along**,\nall <of> you\n- cheese\n- wine\n\n**Agenda:**\n- **6:00 PM:** Doors open\n\n- Welcome\nSee you\n## Parking\nBehind\n1. the hall\n2. the pier';
   const { intro, agenda, callout } = inviteContent([
     {
       id: 'a',
@@ -40,7 +40,7 @@ test('an invitation tells what the page tells', () => {
     '<ul><li>cheese</li><li>wine</li></ul>',
     '<p>See you</p>',
     '<p><strong>Parking</strong></p>',
-    '<p>Behind</p>',
+    '<p>Behind<br>1. the hall<br>2. the pier</p>',
   ]);
   expect(agenda).toEqual([
     { title: 'Tour', desc: 'Ann', time: '5 PM' },

@@ -21,6 +21,7 @@ export interface InviteContent {
 
 const heading = /^#+\s+(.+)$|^\*\*([^*]+)\*\*:?$/;
 const agendaWords = /^(?:agenda|what we.ll cover|schedule|program(?:me)?)$/i;
+const numbered = /^\d{1,3}[.)]\s/;
 const bullet = /^[-*•]\s+(.*)$/;
 /** A line of the host's, with its bold and italic parts. */
 export const inline = (words: string): string => marked(xmlText(words));
@@ -37,7 +38,7 @@ function agendaPoint(written: string): InviteContent['agenda'][number] {
 function readText(written: string, into: InviteContent): void {
   let [paragraph, items, inAgenda]: [string[], string[], boolean] = [[], [], false];
   const close = (): void => {
-    if (paragraph.length) into.intro.push(`<p>${inline(paragraph.join(' '))}</p>`);
+    if (paragraph.length) into.intro.push(`<p>${inline(paragraph.join(' ')).replaceAll(' \n', '<br>')}</p>`);
     if (items.length) into.intro.push(`<ul>${items.map((item) => `<li>${inline(item)}</li>`).join('')}</ul>`);
     [paragraph, items] = [[], []];
   };
@@ -58,7 +59,8 @@ function readText(written: string, into: InviteContent): void {
     } else {
       if (items.length) close();
       inAgenda = false;
-      paragraph.push(line);
+      // The points of a numbered list stand below one another.
+      paragraph.push(paragraph.length && numbered.test(line) ? `\n${line}` : line);
     }
   }
   close();
