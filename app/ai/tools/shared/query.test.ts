@@ -21,6 +21,7 @@ test.each([
   ['Müller', 'eq', 'Mueller', true],
   ['O’Brien & Sons', 'contains', 'obrien and', true],
   [9000, 'gte', '10.000', false],
+  ['51-200', 'gte', '50', true],
   // A time belongs to its day: a month's last day counts in the month.
   [evening, 'lte', '2026-12-31', true],
   [evening, 'gt', '12/31/2026', false],
@@ -71,5 +72,7 @@ test.each([
   [9000, '>10.000', false],
   [1.25, '<1.5', true],
   ['n/a', '>5', undefined],
+  ['51-200', '>50', true],
+  ['51-200', '<50', false],
   [5, 'five', undefined],
 ])('%j against %s', (value, filter, holds) => expect(matchNumber(value, filter)).toBe(holds));

@@ -3,6 +3,7 @@ import { _rowVal, cellText, namesOf } from '#book/records/shared/cell-value.ts';
 import { amountMeant, readAmount } from '#book/records/shared/field-format.ts';
 import { daysOf, isOrder, isSame, orders } from '#book/records/shared/order.ts';
 import { numberIn } from '#book/records/shared/phone-number.ts';
+import { leastOf } from '#book/records/shared/typed-field.ts';
 import { tagsIn } from '#book/records/shared/tags.ts';
 import { stateCode } from '#insight/maps/shared/us-states.ts';
 
@@ -82,8 +83,8 @@ export function _queryOne(record: object, { field, op = 'eq', value: wanted = ''
   // Who names an hour means it.
   const days = /\d[t ]\d/.test(target) ? undefined : daysOf(cell, target);
   if (days) return orders[op](...days);
-  const [number, bound] = [_queryAsNum(value), typeof wanted === 'string' ? amountMeant(wanted) : wanted];
-  return number !== null && bound !== undefined ? orders[op](number, bound) : orders[op](cell, target);
+  const [number, bound] = [_queryAsNum(value) ?? leastOf(cell), typeof wanted === 'string' ? amountMeant(wanted) : wanted];
+  return !Number.isNaN(number) && bound !== undefined ? orders[op](number, bound) : orders[op](cell, target);
 }
 
 /** The other names that a field may have, in lower case: `state` is `personState` on a contact and `companyState` on an account. */
@@ -135,10 +136,11 @@ const boundIn = (text: string): number => (/\.\d\d0$/.test(text) ? amountMeant(t
 
 /** Whether a value meets a filter such as `>5` or `2..9`; nothing where one of the two is not numeric. */
 export function matchNumber(value: unknown, filter: string): boolean | undefined {
-  const isNumeric = typeof value === 'number' || (typeof value === 'string' && /^-?\$?\d[\d,]*(\.\d+)?$/.test(value.trim()));
-  if (!isNumeric) return undefined;
-  const number = asNumber(String(value));
   const ends = range.exec(filter.trim())?.slice(1).map(boundIn);
+  const isNumeric = typeof value === 'number' || (typeof value === 'string' && /^-?\$?\d[\d,]*(\.\d+)?$/.test(value.trim()));
+  // A size that is only known roughly, such as `51-200`, counts from where it begins.
+  const number = isNumeric ? asNumber(String(value)) : ends || /^\s*[<>]/.test(filter) ? leastOf(String(value ?? '')) : NaN;
+  if (Number.isNaN(number)) return undefined;
   if (ends) return number >= Math.min(...ends) && number <= Math.max(...ends);
   const [, op = '=', written] = comparison.exec(filter.trim()) ?? [];
   if (!written) return undefined;

@@ -9,11 +9,12 @@ import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { isOrder } from '#book/records/shared/order.ts';
+import { readDay } from '#book/records/shared/read-day.ts';
 import { _cfDayIn, daysMeant } from '#book/records/shared/typed-day.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { readOp } from '#insight/reports/shared/report-values.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { isDone, isOver, type Activity } from '#book/notes/shared/activity.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _fieldHit, _lveVal, _queryOne, alternatesOf, isEmpty, matchNumber, queryOps } from '../../shared/query.ts';
@@ -54,6 +55,8 @@ interface Test {
   field: string;
   words: string;
   passes(record: AnyRecord): boolean;
+  /** Is told a value that some record has in the field, before any is tested. */
+  seen?(held: unknown): void;
   /** What it goes by beside its field. */
   reads?: readonly string[];
   /** It asks for less or earlier than something, which can't be told of a record without a value. */
@@ -104,8 +107,10 @@ function writtenTests(value: string): WrittenTest[] {
   return signs[sign] ? [{ op: signs[sign], value: rest }] : [];
 }
 
-/** The days that "last month", "30 days ago" or "October 1" mean. */
+/** The days that "last month", "30 days ago", "October 1" or "October 2026" mean. */
 function daysIn(words: string, now: Date): { first: string; last: string } | undefined {
+  const begins = /^\p{L}+\.? \d{4}$/u.test(words) ? readDay(`1 ${words}`) : '';
+  if (begins) return { first: begins, last: localDay(new Date(Number(begins.slice(0, 4)), Number(begins.slice(5, 7)), 0)) };
   const span = daysMeant(words.replace(/ ago$/, ''), now);
   if (span) return words.endsWith(' ago') ? { first: span.first, last: span.first } : span;
   const day = /[a-z]/.test(words) && readAmount(words) === undefined && !_cfDayOf(words) ? _cfDayIn(words) : '';
@@ -128,6 +133,11 @@ function opIn(given: ToolInput): string {
   return op;
 }
 
+/** A ticked box, of which a read of single fields gives 1 or 0. */
+const tickIn = (value: unknown): boolean | undefined =>
+  typeof value === 'boolean' ? value : value === 1 || value === 0 ? value === 1 : undefined;
+const wantedTicks: { readonly [word: string]: boolean } = { yes: true, true: true, no: false, false: false };
+
 function filterTest(given: ToolInput, fieldOf: (name: string) => string, now: Date): Test {
   const values = textsOf(Array.isArray(given['value']) ? given['value'] : '');
   if (/^between$/i.test(firstText(given, 'op', 'operator')) && values.length === 2)
@@ -148,22 +158,26 @@ function filterTest(given: ToolInput, fieldOf: (name: string) => string, now: Da
   const tests = (op ? [{ op, value }] : writtenTests(value)).map((test) => onDays(test, now));
   const [only = { op: 'eq', value }, second] = tests;
   const days = /^(eq|ne)$/.test(only.op) && !second ? daysIn(only.value, now) : undefined;
+  const tick = /^(eq|ne)$/.test(only.op) && Object.hasOwn(wantedTicks, value) ? wantedTicks[value] : undefined;
+  let isTickBox = false;
   function holds(record: AnyRecord): boolean {
     const cell = _lveVal(record, field);
+    // A box that nobody touched is not ticked.
+    const isTicked = tick === undefined ? undefined : (tickIn(cell) ?? (isTickBox && isEmpty(cell) ? false : undefined));
+    if (isTicked !== undefined) return (isTicked === tick) === (only.op === 'eq');
     // As text, nothing would be less than every number and before every date.
     const passes = (test: (typeof tests)[number]): boolean =>
       !(/^[gl]t/.test(test.op) && isEmpty(cell)) && _queryOne(record, { field, ...test }, _lveVal);
     const day = days && _cfDayOf(String(cell ?? ''));
     if (day) return (day >= days.first && day <= days.last) === (only.op === 'eq');
     if (tests.length) return tests.every(passes);
-    return typeof cell === 'boolean'
-      ? cell === /^(yes|true)$/.test(value)
-      : (matchNumber(cell, value) ?? _fieldHit(record, { field, value }));
+    return matchNumber(cell, value) ?? _fieldHit(record, { field, value });
   }
   return {
     field,
     words: [not && 'not', name, op, written].filter(Boolean).join(' '),
     passes: (record) => holds(record) !== not,
+    ...(tick !== undefined && { seen: (held) => (isTickBox = tickIn(held) !== undefined) }),
     isBelow: !not && tests.length > 0 && tests.every((test) => test.op.startsWith('lt')),
     isWords: /^[a-z]/.test(value) && !days && !tests.some((test) => /^\d/.test(test.value)),
   };
@@ -204,14 +218,33 @@ function eachFilter(given: unknown): ToolInput[] {
 function asMeant(app: App, type: string, filter: ToolInput, fieldOf: (name: string) => string): ToolInput {
   const value = ownerMeant(app, fieldOf(firstText(filter, 'field')), filter['value']);
   if (value !== filter['value']) return { ...filter, value };
+  // "won" is all that some say of "closed won".
+  const outcome =
+    type === 'opportunity' && fieldOf(firstText(filter, 'field')) === 'status' && /^(won|lost|closed)$/i.test(firstText(filter, 'value'));
+  if (outcome && /^(eq|ne)$/.test(opIn(filter))) return { ...filter, operator: '', op: opIn(filter) === 'eq' ? 'contains' : 'ncontains' };
   const isStanding =
     type === 'opportunity' && /^(deal ?)?stage$/i.test(firstText(filter, 'field')) && /^open$/i.test(firstText(filter, 'value'));
   return isStanding ? { ...filter, field: 'status' } : filter;
 }
 
+const taskWords = (filter: ToolInput): string => firstText(filter, 'value').toLowerCase().replace(/[_-]/g, ' ');
+/** What models call the standing of a task, which is stored as open or done. */
+const taskStandings: readonly (readonly [words: RegExp, holds: (task: Partial<Activity>, today: string) => boolean])[] = [
+  [/^(done|completed?|finished|closed)$/, isDone],
+  [/^(pending|to ?do|incomplete|uncompleted|unfinished|in progress|not (done|started|completed?|finished))$/, (task) => !isOver(task)],
+  [/^(overdue|late|past due)$/, (task, today) => !isOver(task) && Boolean(task.dueDate) && _cfDayOf(task.dueDate!) < today],
+];
+
 /** Who works alone is not named on each of their deals. */
 async function testFor(app: App, type: string, filter: ToolInput, fieldOf: (name: string) => string): Promise<Test> {
-  const test = filterTest(asMeant(app, type, filter, fieldOf), fieldOf, new Date(app.now()));
+  const now = new Date(app.now());
+  const test = filterTest(asMeant(app, type, filter, fieldOf), fieldOf, now);
+  const standing =
+    type === 'activity' && test.field === 'status' ? taskStandings.find(([words]) => words.test(taskWords(filter))) : undefined;
+  if (standing && /^(|eq|ne|n?contains)$/.test(opIn(filter))) {
+    const isReversed = (filter['not'] === true) !== opIn(filter).startsWith('n');
+    return { ...test, reads: ['dueDate'], passes: (record) => standing[1](record as Partial<Activity>, localDay(now)) !== isReversed };
+  }
   if (type !== 'opportunity' || test.field !== 'owner' || !isUser(filter['value'])) return test;
   const isOwn = await app.use(deals).ownDeals();
   const isReversed = (filter['not'] === true) !== opIn(filter).startsWith('n');
@@ -273,6 +306,8 @@ export async function select(
   // The shops and clinics of the user's own life are no accounts, and what is written about them is no work.
   const all = await app.use(wall).ofWork(type, fetched);
   for (const { add } of derivations) await add(app, all);
+
+  for (const { field, seen } of tests) seen?.(await heldIn(all, field));
 
   const [found, without]: [AnyRecord[], Set<string>] = [[], new Set()];
   let unknown = 0;

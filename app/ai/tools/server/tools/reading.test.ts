@@ -62,6 +62,30 @@ test('who asks for tasks gets no meetings', async () => {
   expect((await Promise.all(counts)).map((said) => /: (\d+)\./.exec(said)?.[1])).toEqual(['1', '2', '1']);
 });
 
+test('a ticked box, a late task, a won deal and a month are found in the words that models use for them', async () => {
+  const unsubscribed = { id: 'off', name: 'Off Lee', unsubscribed: true };
+  await app.store.put('contact', unsubscribed);
+  await app.store.put('opportunity', { id: 'won', name: 'won', stage: 'Closed Won', closeDate: '2019-10-31' });
+  await app.store.put('activity', { id: 'late', activityType: 'task', subject: 'Late', status: 'open', dueDate: '2019-03-02' });
+  await app.store.put('activity', { id: 'over', activityType: 'task', subject: 'Over', status: 'done', dueDate: '2019-03-02' });
+  const where = (entity_type: string, field: string, value: unknown, op = ''): Promise<string[]> =>
+    ids({ entity_type, filters: [{ field, value, ...(op && { op }) }] });
+  expect(await where('contact', 'unsubscribed', 'yes')).toEqual(['off']);
+  expect(await where('contact', 'unsubscribed', false, 'eq')).toContain('c0');
+  expect(await where('task', 'status', 'overdue')).toContain('late');
+  expect(await where('task', 'status', 'overdue')).not.toContain('over');
+  expect(await where('task', 'status', 'completed')).toEqual(['over']);
+  expect(await where('deal', 'status', 'won', 'eq')).toEqual(['won']);
+  expect(await where('deal', 'close date', 'Oct 2019')).toEqual(['won']);
+  for (const [type, id] of [
+    ['contact', 'off'],
+    ['opportunity', 'won'],
+    ['activity', 'late'],
+    ['activity', 'over'],
+  ] as const)
+    await app.store.remove(type, id);
+});
+
 test('"mine" are the deals and accounts of the user, who need not be named on each deal', async () => {
   await app.saveConfig({ userName: 'Sam Own' });
   await app.store.patch('company', 'har', { accountOwner: 'Sam Own' });
