@@ -95,7 +95,7 @@ const places: { readonly [name: string]: (open: OpenZone) => Html | '' } = {
   settings: settingsCard,
 };
 
-function frame(id: string): Html {
+function frame({ id, demo }: OpenZone['zone']): Html {
   const part = (name: keyof typeof places): Html => html`<div data-wz="${name}"></div>`;
   const search = field({
     label: 'Add an account',
@@ -104,10 +104,11 @@ function frame(id: string): Html {
     input: call('_wzFind', value),
     more: { id: 'wzFind', placeholder: 'Add an account…' },
   });
+  const accounts = html`<section class="card" aria-label="Accounts"><header><h2>Accounts</h2>${part('count')}</header>${search}<div id="wzFound"></div><div class="wz-rows" data-wz="accounts"></div></section>`;
   return html`<div id="wzPage" data-zone="${id}">${part('head')}
     <div class="wz-panel"><section class="wz-look" data-wz="look"></section>
       <div class="wz-side">${part('reader')}
-        <section class="card" aria-label="Accounts"><header><h2>Accounts</h2>${part('count')}</header>${search}<div id="wzFound"></div><div class="wz-rows" data-wz="accounts"></div></section>
+        ${!demo && accounts}
         ${part('people')}${part('read')}${parts.map(({ card: more }) => more?.(id))}${part('settings')}</div></div></div>`;
 }
 
@@ -161,7 +162,7 @@ function showPage(open: OpenZone): void {
 function draw(open: OpenZone, into: HTMLElement): void {
   state.open = open;
   if (into.querySelector<HTMLElement>('#wzPage')?.dataset['zone'] !== open.zone.id) {
-    into.innerHTML = frame(open.zone.id).text;
+    into.innerHTML = frame(open.zone).text;
     into.scrollTo({ top: 0 });
   }
   for (const place of into.querySelectorAll<HTMLElement>('[data-wz]')) rewrite(place, html`${places[place.dataset['wz']!]?.(open)}`);
