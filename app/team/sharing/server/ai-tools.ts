@@ -2,15 +2,18 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { everyAddress, isFullAddress } from '#core/shared/header-addresses.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { searched } from '#core/shared/searched.ts';
 import { sendToRoom } from '#ai/chat/shared/conversations.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '#ai/tools/server/door.ts';
 import { aFlag, aText, inputOf, type ToolInput } from '#ai/tools/shared/tool.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
+import { meantType } from '#book/companies/server/door.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
+import { _resolveEntityType } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { _roomOwnedByMe, hasDeclined, isStopped } from '../shared/room-rules.ts';
@@ -57,9 +60,12 @@ const _people = (room: SharedRoom | undefined): string =>
 
 /** The record that is meant, and the newest of the user's own shared accounts of it. */
 async function subjectOf(app: App, input: ToolInput): Promise<{ type: string; id: string; name: string; room: SharedRoom | undefined }> {
-  const [type, id] = [firstText(input, 'entity_type'), firstText(input, 'entity_id')];
+  const [named, id] = [firstText(input, 'entity_type'), firstText(input, 'entity_id')];
+  // An account is a company or a partner, and a deal an opportunity.
+  const type =
+    [named, meantType(app.store, _resolveEntityType(named) ?? '', id)].find((one) => isTableName(one) && app.store.get(one, id)) ?? '';
   const record = isTableName(type) ? app.store.get(type, id) : null;
-  if (!record) throw new ToolRefusal(`No ${type || 'record'} with id ${id || '(none)'}. Find it with search_records first.`);
+  if (!record) throw new ToolRefusal(`No ${named || 'record'} with id ${id || '(none)'}. Find it with search_records first.`);
   const isOwn = (room: SharedRoom): boolean => _roomOwnedByMe(room, app.loadConfig()) && !isStopped(room);
   const changedAt = (room: SharedRoom): string => firstText(room, 'updatedAt', 'createdAt');
   const rooms = (await app.store.find('shared_room', { rootOriginId: id, rootType: type })).filter(isOwn);
@@ -75,14 +81,16 @@ interface Recipient {
 
 async function resolveRecipient({ store }: App, to: string): Promise<Recipient> {
   if (!to) throw new ToolRefusal('Who should receive it? An email address, or a contact’s name.');
-  const wanted = to.toLowerCase();
-  if (isFullAddress(to)) return { email: wanted, name: '', id: '' };
+  // "Ann Lee <ann@x.example>" is how the previews write a person.
+  const [address = to, another] = to.match(everyAddress) ?? [];
+  if (isFullAddress(address) && !another) return { email: address.toLowerCase(), name: '', id: '' };
+  const wanted = searched(to);
   const holding: Recipient[] = [];
   await eachInSteps(await store.findLiteSoon('contact', ['name', 'firstName', 'lastName', 'email']), (contact) => {
     const [name, email] = [_label(contact), firstText(contact, 'email').toLowerCase()];
-    if (email && name.toLowerCase().includes(wanted)) holding.push({ email, name, id: contact.id });
+    if (email && searched(name).includes(wanted)) holding.push({ email, name, id: contact.id });
   });
-  const exact = holding.filter(({ name }) => name.toLowerCase() === wanted);
+  const exact = holding.filter(({ name }) => searched(name) === wanted);
   const found = exact.length ? exact : holding;
   if (found.length > 1) throw new ToolRefusal(`Several people match "${to}": ${found.slice(0, 5).map(withAddress).join(', ')}. Which one?`);
   if (!found[0]) throw new ToolRefusal(`No contact named "${to}" with an email on file. Give the email address.`);

@@ -50,6 +50,14 @@ test('one preview allows one share, for half an hour, and outlasts a failure', a
   expect(posted).toMatchObject([{ rootId: 'har', recipientMeta: [{ email: 'ann@x.test', invite: true }] }]);
 });
 
+test('a record and a person are found as people write them', async () => {
+  await app.store.put('contact', { id: 'ben', firstName: 'Benoît', lastName: 'O’Brien', email: 'ben@x.test' });
+  await app.store.put('partner', { id: 'cold', name: 'Coldline' });
+  for (const to of ["benoit o'brien", 'Ben <Ben@x.test>']) expect(await share(to)).toMatch(/^PREVIEW — not sent\. .*ben@x\.test/);
+  expect(await share('ann@x.test, ben@x.test')).toMatch(/^No contact named/);
+  expect(await app.read('share_record', { entity_type: 'account', entity_id: 'cold', to: 'ben@x.test' })).toContain('partner "Coldline"');
+});
+
 test('what goes out is the note that was shown, also when its approval comes late', async () => {
   const note = (id: string, createdAt: string, more = {}): Promise<unknown> =>
     app.store.put('note', { id, entityType: 'company', entityId: 'har', text: id, createdAt, ...more });
