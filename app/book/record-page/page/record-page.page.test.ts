@@ -243,6 +243,10 @@ test('in Arrange mode a card goes where there is room, and nowhere else', async 
   expect(document.querySelector('.ed-page > header')?.textContent).toMatch(/Main\s*3 cards/);
   asked.length = 0;
   await on._edPlaceCard('log', 'pg_main', 8, 2);
+  await on._edPlaceCard('log', 'pg_main', 1, 3);
+  const corner = card('log').querySelector('[aria-label^=Resize]')!;
+  for (const type of ['pointerdown', 'pointerup'])
+    corner.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerId: 1, clientX: 9, clientY: 9 }));
   expect(asked).toEqual([]);
   await on._edPlaceCard('log', 'pg_main', 11, 3);
   expect(saved('log', stored())).toEqual(['pg_main', 7, 3, 6, 1, true]);

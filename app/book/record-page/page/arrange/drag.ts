@@ -127,7 +127,8 @@ export function _edPull(press: PointerEvent, key: string): void {
   const { left, top } = card.getBoundingClientRect();
   const columnPitch = (grid.getBoundingClientRect().width + gap) / LM_COLS;
   const { x: column } = _lmRect(findCard(key) ?? { type: key });
-  const size = { w: Number(card.dataset['edw']), h: Number(card.dataset['edh']) };
+  const before = { w: Number(card.dataset['edw']), h: Number(card.dataset['edh']) };
+  const size = { ...before };
   const putBack = rememberLook(card);
   const figure = card.querySelector('header .num');
   const measured = figure?.textContent ?? '';
@@ -144,7 +145,8 @@ export function _edPull(press: PointerEvent, key: string): void {
     end() {
       putBack();
       if (figure) figure.textContent = measured;
-      void resizeCard(key, size);
+      // What is stored for a shared view ends its following the record's own page.
+      if (size.w !== before.w || size.h !== before.h) void resizeCard(key, size);
     },
   });
 }

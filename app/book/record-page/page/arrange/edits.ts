@@ -40,7 +40,8 @@ export async function _edPlaceCard(key: string, pageId: string | undefined, x: n
   const peers = _edPeersFor(state, moved, gridEl ?? gridOf(page)).filter((other) => other !== entry);
   const column = Math.max(1, Math.min(x, LM_COLS + 1 - widthOf(entry.w)));
   const row = Math.max(1, y);
-  if (!_lmFits(peers, moved, page, column, row, entry.w, entry.h)) return showArranged();
+  const isThere = entry.page === page && entry.x === column && entry.y === row;
+  if (isThere || !_lmFits(peers, moved, page, column, row, entry.w, entry.h)) return showArranged();
   if (page && entry.page !== page) Object.assign(entry, { page, alsoPages: [] });
   _lmSetPos(entry, page, column, row);
   await keepArranged();
