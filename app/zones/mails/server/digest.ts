@@ -10,7 +10,7 @@ import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import { seriesResults, type SeriesAct } from '#zones/campaigns/server/door.ts';
 import { zoneActivity, zoneDesk } from '#zones/hub/server/door.ts';
 import { _roomInternalView, viewerOf } from '#zones/hub/shared/acts.ts';
-import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
+import { verbOf, type ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { authorOf } from '#zones/hub/shared/threads.ts';
 import { closesAt, type Zone } from '#zones/hub/shared/zone.ts';
 import { addressList, hourOf, plainAddress } from '../shared/digest.ts';
@@ -34,13 +34,15 @@ const latest = (times: (string | undefined)[]): string => times.reduce<string>((
 
 function deedsOf(acts: ZoneEvent[]): Deed[] {
   const labelOf = (act: ZoneEvent): string => firstText(act, 'label', 'formTitle', 'text');
+  // Numbers that were only saved were not sent.
+  const didOf = (act: ZoneEvent): string | undefined => act.did || (act.requested === false ? verbOf(act) : undefined);
   const alike = Map.groupBy(
     acts.filter(({ kind }) => kind !== 'view'),
-    (act) => `${act.kind} ${act.did} ${labelOf(act)}`,
+    (act) => `${act.kind} ${didOf(act)} ${labelOf(act)}`,
   );
   return [...alike.values()].flatMap(([first, ...more]) =>
     first
-      ? { kind: first.kind, did: first.did, lbl: labelOf(first), n: more.length + 1, at: latest([first, ...more].map(({ at }) => at)) }
+      ? { kind: first.kind, did: didOf(first), lbl: labelOf(first), n: more.length + 1, at: latest([first, ...more].map(({ at }) => at)) }
       : [],
   );
 }
