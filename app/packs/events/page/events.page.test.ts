@@ -279,6 +279,13 @@ test('a mail is shown with a made-up person, and its log tells rates of what arr
   on._evEmailShow('evEmail_Fu-1', show!);
   expect(show?.textContent).toBe('Hide');
   await expect.poll(() => parseInt(place.querySelector('iframe')!.style.height, 10)).toBe(560);
+  // Another mail was sent meanwhile.
+  place.innerHTML = String(on._evEmailsHtml({ ...emails, look: 'card', tagline: '', ok: true }, {}));
+  expect([place.querySelector('.event-mail button')?.textContent, place.querySelector('iframe')?.checkVisibility()]).toEqual([
+    'Hide',
+    true,
+  ]);
+  await expect.poll(() => parseInt(place.querySelector('iframe')!.style.height, 10)).toBe(560);
 });
 
 test('guests are marked by their ticks, a role is taken back by a second press, and a recap tells what became of it', async () => {

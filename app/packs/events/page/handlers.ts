@@ -55,6 +55,7 @@ export { _zvInvEvState, _zvInviteToEvent, _zvInviteToEventPick } from './invite/
 export {
   _evEmailEdit,
   _evEmailEditFrom,
+  _evEmailFit,
   _evEmailShow,
   _evEmailsHtml,
   _evEmailsMint,

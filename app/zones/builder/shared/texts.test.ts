@@ -45,6 +45,11 @@ test('a jump finds its tab, also one with quotes or brackets in its name', () =>
 
 test('what was said word for word is told from notes', () => {
   expect(['00:01 --> 00:04 Hi', 'Elin - 0:12 Hi', 'Call Transcript: Hi'].every(isTranscript)).toBe(true);
+  const fromTeams = ['0:03', '0:09', '0:31'].map(
+    (at, turn) => `${turn % 2 ? 'Anna Berg' : 'Jörg Maß'}   ${at}\n${'We settle that by Friday. '.repeat(6)}\n\n`,
+  );
+  expect(isTranscript(fromTeams.join(''))).toBe(true);
+  expect(isTranscript(`Pricing: as offered\nTiming: by June\nNext: a pilot\n${'They like what they saw. '.repeat(20)}`)).toBe(false);
   expect(isTranscript('Price agreed.\nElin sends the transcript: later')).toBe(false);
 });
 

@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, checked, element, on, value } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, figure, select, toggle } from '#core/page/kit.ts';
 import { registerSection, type CardContext } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
@@ -162,14 +162,17 @@ export async function _evSendVia(byRelay: boolean): Promise<void> {
 function mailHtml({ id, name, subject, body, sequence, when, sent, queued }: EventEmail): Html {
   const [panel, tail] = [`evEmail_${id}`, name.includes(' — ') ? name.slice(name.indexOf(' — ') + 3) : name];
   const counts = [phrase('', sent > 0 && sent, ' sent'), phrase('', queued > 0 && queued, ' queued')].filter(Boolean).join(' · ');
+  // One that is being read stays open while its card is drawn anew.
+  const isShown = document.getElementById(panel)?.hidden === false;
+  const frame = { title: tail, srcdoc: _evEmailSample(body), ...(isShown && { onload: call('_evEmailFit', element) }) };
   return html`<div class="event-mail">
     <div class="event-line">
       <div class="grow"><b>${tail}</b> <span class="muted">${[sequence, when, counts].filter(Boolean).join(' · ')}</span><br />${subject}</div>
-      ${button({ label: 'Show', small: true, press: call('_evEmailShow', panel, element), more: { 'aria-controls': panel } })}
+      ${button({ label: isShown ? 'Hide' : 'Show', small: true, press: call('_evEmailShow', panel, element), more: { 'aria-controls': panel } })}
       ${button({ label: 'Edit', small: true, press: call('_evEmailEdit', id) })}
       ${button({ label: 'Send me a test', small: true, press: call('_evEmailTest', id, element) })}
     </div>
-    <div id="${panel}" hidden><iframe sandbox="allow-same-origin allow-popups" title="${tail}" srcdoc="${_evEmailSample(body)}"></iframe></div>
+    <div id="${panel}" ${!isShown && 'hidden'}><iframe sandbox="allow-same-origin allow-popups"${attributes(frame)}></iframe></div>
   </div>`;
 }
 
