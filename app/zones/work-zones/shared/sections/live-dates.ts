@@ -15,10 +15,20 @@ const shortestSummary = 30;
 const writtenAfter = /\s+\((?:[A-Z][a-z]{2}\s+\d{1,2}|\d{4}-\d{2}-\d{2})\)\s*$/;
 const writtenBefore = /^(?:on\s+)?\d{4}-\d{2}-\d{2}\s*:/i;
 const isToCome =
-  /\b(?:will|shall|upcoming|scheduled|planned|plans?|planning|expected|expects?|due|next|booked|set (?:for|to)|going to|pending|awaiting|targeting|to be|tentatively|invited)\b/i;
-/** "To be signed by" tells of no signature yet. */
+  /\b(?:will|shall|should|must|upcoming|scheduled|slated|planned|plans?|planning|expected|expects?|expecting|anticipated|anticipates?|due|next|booked|(?:set|confirmed|rescheduled|postponed) (?:for|to)|going to|pending|awaiting|target(?:s|ed|ing)|(?:aim|hope|intend|want)s? to|(?:aiming|hoping|looking) to|to be|starts|begins|tentatively|invited)\b/i;
+/** "To be signed by" and "to have it signed by" tell of no signature yet. */
 const hasHappened =
-  /(?<!\bbe\s+(?:\w+\s+)?)\b(?:held|took place|happened|occurred|completed|finished|concluded|done|met|attended|joined|signed|sent|delivered|received|visited|went (?:well|ahead|live))\b/i;
+  /(?<!\b(?:be\s+(?:\w+\s+)?|to\s+(?:get|have)\s+(?:\w+\s+){1,3}))\b(?:held|took place|happened|occurred|completed|finished|concluded|done|met|attended|joined|signed|sent|delivered|received|visited|went (?:well|ahead|live))\b/i;
+const told = 'said|told|asked|wrote|called|confirmed|agreed|decided|requested|mentioned|replied|approved';
+/** "After the demo on 11/20 …", "On 11/20 Dana said that …", "They asked on 11/20 for …": the day has passed, what follows may still come. */
+const tellsOfPast = new RegExp(
+  [
+    String.raw`^(?:after|since|following)\b[^.,]{0,40}\d`,
+    String.raw`^on\s[^,]{0,12}\d.*\b(?:${told})\b`,
+    String.raw`(?<!\b(?:be|is|are|as)\s+)\b(?:${told})\s+(?:\w+\s+)?on\b`,
+  ].join('|'),
+  'i',
+);
 
 type Brief = Pick<AccountBrief, 'summary' | 'updatedAt' | 'lastRunAt'> | null | undefined;
 /** `changedAt` is when somebody last changed it; `updatedAt` moves with each write of the app's own. */
@@ -39,7 +49,11 @@ function dayTime(year: number | undefined, month: number, date: number, now: num
 
 const monthOf = (name = ''): number => months.findIndex((month) => month.startsWith(name.toLowerCase())) + 1;
 
-function datesIn(text: string, now: number): number[] {
+/** Of "Dec 29–31" the last day counts. */
+const spanOfDays = /\b([a-z]{3,9}\.?\s+)\d{1,2}(?:st|nd|rd|th)?\s*[-–]\s*(?=\d{1,2}(?:st|nd|rd|th)?\b(?![/-]))/gi;
+
+function datesIn(given: string, now: number): number[] {
+  const text = given.replace(spanOfDays, '$1');
   const whole = text.matchAll(/\b(\d{4})-(\d{2})-(\d{2})\b/g);
   const slashed = text.matchAll(/(?<![\d/])(\d{1,2})\/(\d{1,2})(?:\/(\d{2,4}))?(?![\d/])/g);
   const named = text.matchAll(/\b([a-z]{3,9})\.?\s+(\d{1,2})(?:st|nd|rd|th)?\b(?:,?\s+((?:19|20)\d{2})\b)?/gi);
@@ -77,7 +91,7 @@ export function liveSummary(text: string, nowMs: number): { text: string; droppe
   const kept = sentences.filter((sentence, at) => {
     const dates = datesIn(at ? sentence : sentence.replace(writtenBefore, ''), nowMs);
     const hasPassed = dates.length > 0 && Math.max(...dates) < midnight(nowMs);
-    return !hasPassed || !isToCome.test(sentence) || hasHappened.test(sentence);
+    return !hasPassed || !isToCome.test(sentence) || hasHappened.test(sentence) || tellsOfPast.test(sentence);
   });
   const short = kept.join(' ').trim();
   const dropped = sentences.length - kept.length;

@@ -28,9 +28,23 @@ test.each([
   ['Angebot bis 20.11.2026, Punkt 2.1.3', '2026-12-01', '2026-11-20', false],
   ['20 may come, 12 marines too', '2026-12-01', '', true],
   ['Watched 24/7 by Sept. 5', '2026-09-05', '2026-09-05', true],
+  ['On site Dec 29–31', '2026-12-30', '2026-12-31', true],
 ])('the step %j, read on %s, is for %j', (line, now, named, isLive) => {
   expect(stepDates(line, at(now)).map(day)).toEqual(named ? [named] : []);
   expect(liveSteps(line, at(now))).toBe(isLive ? line : '');
+});
+
+test.each([
+  ['They want to have the contract signed by 11/20.', 1],
+  ['Budget approval is anticipated by November 20.', 1],
+  ['The pilot starts on November 20.', 1],
+  ['They asked for a demo, which is scheduled for 11/20.', 1],
+  ['Dana confirmed on 11/20 that they will take twelve.', 0],
+  ['On November 20, Dana agreed to a pilot that will run for a month.', 0],
+  ['After the demo on 11/20 they plan a second site.', 0],
+])('of a day that has passed, %j is dropped %i times', (sentence, dropped) => {
+  const rest = 'They freeze cod at the quay, and the power bill is what hurts.';
+  expect(liveSummary(`${sentence} ${rest}`, at('2026-12-01')).dropped).toBe(dropped);
 });
 
 test('a summary loses what it calls still to come though its day has passed, and is never cut to a stub', () => {
