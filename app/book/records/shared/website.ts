@@ -43,6 +43,11 @@ export function ownDomain(address: unknown): string {
 /** There each firm has a name before the site's own. */
 const namedHosts = /^([\w-]+)\.(?:wixsite|wordpress|blogspot|etsy|github)\.\w+$/;
 
+/** Whether the site as a whole is the firm's own, as `harlow.wordpress.com` is and `facebook.com/harlow` is not. */
+export function hasOwnSite(address: string): boolean {
+  return ownDomain(address) !== '' || namedHosts.test(domOf(address));
+}
+
 /** What a firm is called by its web address alone: `facebook.com/harlow-bakery` is "Harlow Bakery", and not "Facebook". */
 export function nameOfSite(address: string): string {
   if (ownDomain(address)) return _domainBrand(address).brand;

@@ -14,6 +14,9 @@ export const calledOffSubject: RegExp = new RegExp(
 /** One who declines leaves the meeting to the other guests. */
 export const declinedSubject: RegExp = new RegExp(replies + calendarPrefix('declined'), 'i');
 
+/** What Outlook calls a meeting that was called off, in its user's language. */
+export const calledOffName: RegExp = new RegExp(`^\\s*${calendarPrefix('cancelled')}`, 'i');
+
 /** Before the time that a meeting no longer has, where a mail tells that it was moved. */
 export const formerTime: RegExp =
   /^[\s>*]*(?:former|previous|old|original|bisherige\w*|ursprüngliche\w*|alte\w*|ancien\w*|initial\w*|anterior)(?:ly)?\b[^:\n]{0,40}:/i;

@@ -8,11 +8,12 @@ import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { wasDeleted } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
+import { cut } from '#zones/hub/shared/cut.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { UpdateEntry, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { boxed, mailButton, mailPage, muted, serviceLine, type Letter } from '#zones/mails/shared/markup.ts';
 import { personKey, readersOf } from '../shared/rules.ts';
-import { contextOf, dayText, dueMail, fold, tidy, type DueMail } from '../shared/updates.ts';
+import { contextOf, dayText, dueMail, fold, forYou, longestTodo, tidy, type DueMail } from '../shared/updates.ts';
 import type { WorkZones } from './door.ts';
 
 const kind = 'work_zone_update';
@@ -33,7 +34,8 @@ function changedAccounts({ events }: DueMail, { content }: Zone): Changed[] {
     const { line = '', todos = [] } = context.get(cid) ?? {};
     const entries = all.slice(0, mostOfAccount);
     // A new task is among what changed.
-    const isTold = (todo: string): boolean => entries.some(({ kind: what, text }) => what === 'todo' && text.endsWith(todo));
+    const isTold = (todo: string): boolean =>
+      entries.some(({ kind: what, text }) => what === 'todo' && cut(text, forYou.length + longestTodo) === forYou + todo);
     return { account: entries[0]?.account ?? '', line, todos: todos.filter((todo) => !isTold(todo)), entries };
   });
 }

@@ -506,7 +506,8 @@ test('an update mail says on which day a meeting is, and each new task once', as
   const on = { entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1', status: 'open' };
   const meetingStart = new Date(Date.now() + 3 * 86_400_000).toISOString();
   await app.store.put('activity', { id: 'met', activityType: 'meeting', subject: 'Site visit', meetingStart, ...on });
-  await app.store.put('activity', { id: 'theirs', activityType: 'task', subject: 'Draw the cold room', assignee: 'Ben Ash', ...on });
+  const subject = `Draw the cold room ${'with its doors, '.repeat(10)}and send it`;
+  await app.store.put('activity', { id: 'theirs', activityType: 'task', subject, assignee: 'Ben Ash', ...on });
   await app.api(routes.refreshWorkZones, {});
   app.now = () => Date.now() + 5 * 3_600_000;
   expect(await app.api(routes.refreshWorkZones, {})).toMatchObject({ mailed: 1 });

@@ -4,7 +4,7 @@ import { cut } from '#zones/hub/shared/cut.ts';
 import type { UpdateEntry, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { Work, WorkAccount, WorkFact, WorkMeeting, WorkTodo } from '#zones/hub/shared/work.ts';
 import { momentOf } from './meetings.ts';
-import { countedText, dayText, forPage, meetingKey, settleMail, snapOf, tidy, type AccountSnap, type Snapshot } from './updates.ts';
+import { countedText, dayText, forPage, forYou, meetingKey, settleMail, snapOf, tidy, type AccountSnap, type Snapshot } from './updates.ts';
 
 const mostKept = 300;
 const longestText = 260;
@@ -48,19 +48,26 @@ function newIn(
   isWithin: (time: number, known: number[]) => boolean,
 ): WorkMeeting[] {
   const known = before.split('|');
-  const timeOf = (key: string): number => momentOf(key.slice(0, 16));
+  const startOf = (key: string): string => key.slice(0, 16);
+  const timeOf = (key: string): number => momentOf(startOf(key));
+  const keys = new Set(list.map(meetingKey));
+  // Under another name it is the same meeting.
+  const renamed = new Set(known.filter((key) => !keys.has(key)).map(startOf));
   return list.filter((one) => {
     const key = meetingKey(one);
-    return !known.includes(key) && (known.length < most || isWithin(timeOf(key), known.map(timeOf)));
+    return !known.includes(key) && !renamed.has(startOf(key)) && (known.length < most || isWithin(timeOf(key), known.map(timeOf)));
   });
 }
+
+const heldText = ({ label }: WorkMeeting): string => `Meeting held: ${label}`;
+const bookedText = ({ label }: WorkMeeting): string => `Meeting booked: ${label}`;
 
 function meetingChanges({ upcoming = [], held = [] }: WorkAccount, before: AccountSnap): Told[] {
   const past = newIn(held, before.held, mostHeld, (time, known) => time > Math.min(...known));
   const ahead = newIn(upcoming, before.up, mostAhead, (time, known) => time < Math.max(...known));
   return [
-    ...past.map(({ label, at }) => ({ kind: 'meeting_held', text: `Meeting held: ${label}`, on: at })),
-    ...ahead.map(({ label, at }) => ({ kind: 'meeting_new', text: `Meeting booked: ${label}`, on: at })),
+    ...past.map((one) => ({ kind: 'meeting_held', text: heldText(one), on: one.at })),
+    ...ahead.map((one) => ({ kind: 'meeting_new', text: bookedText(one), on: one.at })),
   ];
 }
 
@@ -82,7 +89,7 @@ function countedChanges({ counts = {}, mailTop = [], noteTop = [] }: WorkAccount
   ];
 }
 
-const taskText = ({ text, subject }: WorkTodo): string => cut(`For you: ${text || subject}`, longestText);
+const taskText = ({ text, subject }: WorkTodo): string => cut(forYou + (text || subject), longestText);
 
 function todoChanges({ todos = [] }: WorkAccount, before: AccountSnap): Told[] {
   return (
@@ -108,6 +115,14 @@ function holds({ kind, on, text }: UpdateEntry, { upcoming = [], todos = [] }: W
   if (kind === 'meeting_new') return momentOf(on) < nowMs || upcoming.length >= mostAhead || upcoming.some(({ at }) => at === on);
   const offered = todos.filter(({ own }) => !own);
   return kind !== 'todo' || offered.length >= mostOffered || offered.some((one) => text === taskText(one));
+}
+
+/** The entry with the names that its account and its meeting have now. */
+function named(entry: UpdateEntry, { name, upcoming = [], held = [] }: WorkAccount): UpdateEntry {
+  const { kind, on } = entry;
+  const [meeting, another] = (kind === 'meeting_new' ? upcoming : kind === 'meeting_held' ? held : []).filter(({ at }) => at === on);
+  const text = meeting && !another && (kind === 'meeting_new' ? bookedText : heldText)(meeting);
+  return { ...entry, account: cut(name, 120), ...(text && { text: cut(text, longestText) }) };
 }
 
 /** The fields of the record after this page went up, and what the page itself tells of changes. */
@@ -139,7 +154,8 @@ export function noteChanges(
   });
   const updates = standing.slice(-mostKept).map((entry): UpdateEntry => {
     const { gone: _, ...rest } = entry;
-    return onPage.has(entry.cid) ? rest : { ...rest, gone: true as const };
+    const account = onPage.get(entry.cid);
+    return account ? named(rest, account) : { ...rest, gone: true as const };
   });
   const unread = updates.filter(({ id, gone }) => !gone && !Object.hasOwn(zone.acks ?? {}, id));
   return { fields: { updates, snap: snapOf(work), snapMailV: settled.snapMailV }, shown: forPage(tidy(unread), nowMs) };

@@ -2,6 +2,7 @@
 import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { calledOffName } from '#day/calendar/shared/called-off.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 
 export interface MeetingRow {
@@ -20,16 +21,17 @@ export function momentOf(text: string | undefined = ''): number {
 
 function rowOf(activity: Activity, now: number, runningMs: number): MeetingRow | [] {
   const { meetingStart, date, dueDate, status = '', source } = activity;
-  if (!/meeting|call|demo|appointment/i.test(firstText(activity, 'activityType', 'type')) || /cancel/i.test(status) || isAmongUs(activity))
-    return [];
+  const name = firstText(activity, 'subject', 'title');
+  const isCalledOff = /cancel/i.test(status) || calledOffName.test(name);
+  if (!/meeting|call|demo|appointment/i.test(firstText(activity, 'activityType', 'type')) || isCalledOff || isAmongUs(activity)) return [];
   const isOver = Boolean(Reflect.get(activity, 'completed')) || /done|complete|cancel/i.test(status);
   const time = momentOf(meetingStart) || momentOf(date) || momentOf(dueDate);
   // A to-do to call someone, on a day now past, was no meeting; nor is what a note only promised.
   if (!isOver && !momentOf(meetingStart) && (time < now || source === 'note')) return [];
   const at = firstText(activity, 'meetingStart', 'date', 'dueDate', 'createdAt');
   if (!at) return [];
-  const [label, url] = [firstText(activity, 'subject', 'title') || 'Meeting', firstText(activity, 'joinUrl', 'url')];
-  return { at, label: cut(label, 160), done: isOver || time < now - runningMs, url: cut(url, 500) };
+  const url = firstText(activity, 'joinUrl', 'url');
+  return { at, label: cut(name || 'Meeting', 160), done: isOver || time < now - runningMs, url: cut(url, 500) };
 }
 
 const keyOf = (at: string, label: string): string => `${localDay(new Date(momentOf(at)))} ${label.trim().toLowerCase()}`;

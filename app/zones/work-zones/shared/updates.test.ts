@@ -19,7 +19,7 @@ test('entries of one account, day and kind are one line; a call on a meeting’s
   const held = { kind: 'meeting_held', on: '2026-11-20T09:00' };
   const list = [
     mail('2026-11-20T08:00', 2, 1),
-    entry('2026-11-20T08:30', { ...held, text: 'Meeting held: Re: Layout' }),
+    entry('2026-11-20T08:30', { ...held, text: 'Meeting held: AW: Einladung: Layout' }),
     entry('2026-11-20T08:40', { ...held, text: 'Meeting held: layout' }),
     entry('2026-11-20T09:00', { kind: 'call', n: 1 }),
     entry('2026-11-21T09:00', { kind: 'call', n: 1, text: '1 new call logged' }),
@@ -101,6 +101,12 @@ test('a build tells what differs from the one before it, and no flood after mail
     'Meeting booked: Doors',
     '2026-12-03T09:00',
   ]);
+
+  // Under another name a meeting or an account is the same one.
+  const renamed = { ...booked, name: 'Marsvik Hotels', upcoming: [{ at: '2026-12-02T09:00', label: 'Doors and windows' }] };
+  const again = build([renamed], third);
+  expect(again.fields.updates).toHaveLength(third.updates!.length);
+  expect(again.shown).toContainEqual(expect.objectContaining({ account: 'Marsvik Hotels', text: 'Meeting booked: Doors and windows' }));
 
   // The mail of the night comes in after the morning's build, and is told by its subject.
   const mails = (...times: string[]): WorkAccount => ({

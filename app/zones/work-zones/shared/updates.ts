@@ -1,4 +1,5 @@
 /** What changed on a page's accounts: the entries, their lists for the page and the mail, and when a mail is due. */
+import { cleanName } from '#day/calendar/shared/meeting-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import { NOTIFY, type UpdateEntry, type WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -20,6 +21,10 @@ export const PAGE_DAYS = 21;
 export const PAGE_MAX = 60;
 /** Rises with each change in how mail or calls are counted. */
 export const MAIL_V = 2;
+
+/** Before a task that the reader is offered. */
+export const forYou = 'For you: ';
+export const longestTodo = 140;
 
 const major = new Set(['account_new', 'deal_new', 'deal_stage', 'deal_won', 'deal_lost', 'meeting_new', 'meeting_held', 'call', 'todo']);
 const counted = new Set(['mail', 'call', 'note']);
@@ -45,9 +50,7 @@ function added(kept: UpdateEntry, later: UpdateEntry, detail: Partial<UpdateEntr
 
 function cleanedText(text: string): string {
   const [, what, subject = ''] = ofMeeting.exec(text) ?? [];
-  return what
-    ? `${what}: ${subject.replace(/^(?:\s*(?:re|fwd?|invitation|updated invitation|accepted|declined|canceled event)\s*:)+\s*/i, '')}`
-    : text;
+  return what ? `${what}: ${cleanName(subject)}` : text;
 }
 
 /** One line for each account, day and kind. */
@@ -172,7 +175,7 @@ export function contextOf({ accounts = [] }: Work): Map<string, { line: string; 
               : dotted(cut(stage, 40), money(amount), closeDate && `closes ${dayText(closeDate)}`);
         const offered = todos
           .filter(({ own }) => !own)
-          .map(({ text, subject }) => cut(text || subject, 140))
+          .map(({ text, subject }) => cut(text || subject, longestTodo))
           .filter(Boolean);
         return [cid, { line: cut(dotted(stands, next && `next meeting ${dayText(next)}`), 220), todos: offered.slice(0, 3) }];
       }),

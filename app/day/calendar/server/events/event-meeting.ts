@@ -6,11 +6,11 @@ import { accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { _evDateOf, _evWindowMs } from '../../shared/event-clock.ts';
+import { cleanName } from '../../shared/meeting-name.ts';
 import { endAfter } from '../../shared/written-time.ts';
 import type { EventMeeting, KeptEvent } from '../../shared/events.ts';
 
@@ -22,20 +22,6 @@ export function startOf(value: unknown): number {
     .trim()
     .slice(0, 40);
   return Date.parse(/^\d{4}-\d\d-\d\d$/.test(written) ? `${written}T12:00` : written);
-}
-
-const prefix = new RegExp(
-  `^\\s*(?:(?:invitation|einladung|fwd?|wg|re|aw|updated|confirmed|new event|reminder)\\s*:|${calendarPrefix('accepted', 'declined', 'cancelled', 'changed')})\\s*`,
-  'i',
-);
-
-/** A title without what answers and forwarded copies put before it. */
-export function cleanName(title: string): string {
-  const whole = title.trim().slice(0, 200);
-  // Google Calendar adds when it is, and for whom.
-  let name = whole.replace(/ @ \p{L}{2,4}\.? .*\d.*$/u, '');
-  while (prefix.test(name)) name = name.replace(prefix, '');
-  return name.trim() || whole;
 }
 
 /** When the event begins, on its own clock. Older rows hold day and hour in `startsAt` alone. */

@@ -7,7 +7,7 @@ import { deleteEvent, foundInMail, importCalendar, listEvents, markInserted, par
 import { readWhen } from '../../shared/written-time.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { makeMeetingSweep } from '../reminders.ts';
-import { cleanName } from './event-meeting.ts';
+import { cleanName } from '../../shared/meeting-name.ts';
 import { _meetingFromMail, formerStart } from './meeting-in-mail.ts';
 import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
 

@@ -9,6 +9,7 @@ import { directionOf, type Email } from '#mail/mailbox/shared/message.ts';
 import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import { _evDateOf } from '../../shared/event-clock.ts';
 import { calledOffSubject } from '../../shared/called-off.ts';
+import { cleanName } from '../../shared/meeting-name.ts';
 import { startFields } from '../../shared/event-time.ts';
 import {
   foundInMail,
@@ -20,7 +21,7 @@ import {
   parseEvents,
   saveEvent,
 } from '../../shared/events.ts';
-import { asKept, cleanName, make } from './event-meeting.ts';
+import { asKept, make } from './event-meeting.ts';
 import {
   _eventFromIcsAttachments,
   _icsLogMeeting,

@@ -5,9 +5,9 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { systemPrograms, type SystemPrograms } from '#core/server/platform/system-programs.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { agendaOf, BLOCK_RE, googleCal, isPrivate, keyOf, meetingsOf, parseFeed, type Occurrence } from '#day/calendar/server/door.ts';
+import { calledOffName } from '#day/calendar/shared/called-off.ts';
 import type { CalendarRead, Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 
 const hour = 3_600_000;
 const feedPatienceMs = 15_000;
@@ -31,10 +31,8 @@ export interface ReadOptions {
 
 export type FeedRows = { ok: true; others: number; rows: Meeting[] } | { ok: false; error: string; others: 0; rows: [] };
 
-/** Outlook writes it in its user's language. */
-const cancelled = new RegExp(`^\\s*${calendarPrefix('cancelled')}`, 'i');
 const isMeeting = ({ allDay, status, summary }: Occurrence): boolean =>
-  !allDay && status.toUpperCase() !== 'CANCELLED' && !cancelled.test(summary) && !BLOCK_RE.test(summary);
+  !allDay && status.toUpperCase() !== 'CANCELLED' && !calledOffName.test(summary) && !BLOCK_RE.test(summary);
 
 const isDeclined = ({ attendees }: Occurrence, own: readonly string[]): boolean =>
   attendees.some(({ email, response }) => response === 'declined' && own.includes(email));

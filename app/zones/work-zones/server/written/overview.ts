@@ -5,6 +5,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { companyPages } from '#book/companies/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { hasOwnSite } from '#book/records/shared/website.ts';
 import { workZoneHelpers } from '#zones/hub/server/door.ts';
 import { MAX_TEXT, siteOf, tidy } from '../../shared/overview.ts';
 import { pagesSoon } from '../touched.ts';
@@ -18,7 +19,9 @@ const system =
 export const overviews: Service<Written> = service('the overviews of companies');
 
 export function websiteFor(app: App, companyId: string): string {
-  return siteOf(firstText(app.store.get('company', companyId) ?? {}, 'companyUrl', 'url', 'website'));
+  const address = firstText(app.store.get('company', companyId) ?? {}, 'companyUrl', 'url', 'website');
+  // The front page of a network tells of the network.
+  return hasOwnSite(address) ? siteOf(address) : '';
 }
 
 async function author(app: App, companyId: string): Promise<{ text: string } | NotWritten> {

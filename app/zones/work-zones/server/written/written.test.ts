@@ -16,6 +16,7 @@ test('an overview is written once from the company’s website, and stays as its
   const pages: { [address: string]: string } = {
     'https://marsvik.example': 'Title: Marsvik\nWe freeze fish at the quay in Bergen.',
     'https://app.example': 'Title: Loading…\n',
+    'https://www.facebook.com': 'Title: Facebook\nLog in to see what your friends do.',
   };
   const helpers: Partial<WorkZoneHelpers> = {
     search: async () => ({ ok: true, text: `As found: ${said}`, error: '' }),
@@ -49,7 +50,12 @@ test('an overview is written once from the company’s website, and stays as its
   expect(prompts).toEqual([expect.stringContaining('We freeze fish')]);
   await app.store.put('company', { id: 'c3', companyName: 'Drawn by scripts', companyUrl: 'app.example' });
   expect(await app.api(writeOverview, { companyId: 'c3' })).toMatchObject({ text: `As found: ${said}` });
-  expect(await app.api(writeOverview, { companyId: 'c2' })).toMatchObject({ ok: false, error: expect.stringContaining('no website') });
+  await app.store.put('company', { id: 'c4', companyName: 'Harlow', companyUrl: 'https://www.facebook.com/harlow' });
+  for (const without of ['c2', 'c4'])
+    expect(await app.api(writeOverview, { companyId: without })).toMatchObject({
+      ok: false,
+      error: expect.stringContaining('no website'),
+    });
 
   // Typed while the AI was still writing: that stays, and two presses write once.
   const writing = Promise.withResolvers<string>();

@@ -237,6 +237,7 @@ test('activities are meetings once held or booked; a to-do to call somebody is n
       { id: '2', ...call, date: '2026-12-03' },
       { id: '3', ...call, date: '2026-12-04', source: 'note' },
       { id: '4', activityType: 'demo', status: 'cancelled', meetingStart: '2026-12-05T10:00' },
+      { id: '6', activityType: 'meeting', subject: 'Abgesagt: Layout', meetingStart: '2026-12-05T10:00' },
       { id: '5', activityType: 'meeting', status: 'done', date: '2026-11-05' },
     ],
     now,
