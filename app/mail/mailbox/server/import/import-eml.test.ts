@@ -43,6 +43,19 @@ test('a message file in Latin-1 that is dropped twice is one mail, with its umla
     expect(readsLikeMail(drag)).toBe(true);
     expect(await drop(_outlookDragToEml('', drag).raw, 'utf8')).toMatchObject({ id: 'm9', duplicate: true, dupVia: 'signature' });
   }
+  // As Outlook writes people of a company's directory.
+  await app.saveConfig({ userName: 'Ann Quill' });
+  for (const [people, dir] of [
+    ['From: Smith, Jo <jo@marsvik.example>\nTo: Quill, Ann; Bo Kim <bo@other.example>', 'in'],
+    ['From: Quill, Ann\nTo: Smith, Jo <jo@marsvik.example>; Bo Kim <bo@other.example>', 'out'],
+  ] as const) {
+    const { id: logged, party } = await drop(
+      _outlookDragToEml('', `${people}\nSent: March 3, 2026 9:30 AM\nSubject: Terms\n\nHi`).raw,
+      'utf8',
+    );
+    expect(party).toEqual({ email: 'jo@marsvik.example', name: 'Jo Smith' });
+    expect(app.store.get('email', logged)).toMatchObject({ dir, companyId: 'co-1' });
+  }
   expect(readsLikeMail('De: Boston\nA: Denver')).toBe(false);
 
   const saved = (at: number): string => `From: Jo <jo@marsvik.example>\r\nSubject: Saved ${at}\r\nMessage-ID: <s${at}@m>\r\n\r\nHello`;

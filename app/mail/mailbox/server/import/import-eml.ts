@@ -2,8 +2,10 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { readBody } from '#core/server/http/body.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
-import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, inOrder } from '#core/shared/header-addresses.ts';
 import { tableName } from '#core/shared/records.ts';
+import { ownNames } from '#core/shared/self.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { importEml, type EmlImported } from '../../shared/import.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
@@ -21,9 +23,11 @@ async function importRaw(app: App, raw: Buffer): Promise<EmlImported | Reply> {
   const header = (name: string): string => message.headers.get(name) ?? '';
   const [from, to, subject] = [header('from'), header('to'), header('subject')];
   if (!from && !subject) return refuse(400, 'This file does not read as an email.');
-  const own = _ownMailIdentity(app.loadConfig()).emails;
+  const config = app.loadConfig();
+  const own = _ownMailIdentity(config).emails;
   const [sender] = _emailHeaderAddrs(from);
-  const isOwn = own.includes(sender?.email ?? '');
+  // Outlook writes colleagues, and the user, without an address.
+  const isOwn = sender ? own.includes(sender.email) : ownNames(config).some((name) => comparable(name) === comparable(inOrder(from)));
   const party = (isOwn ? _emailHeaderAddrs(to).find(({ email }) => !own.includes(email)) : sender) ?? { email: '', name: '' };
   const sent = {
     from,
