@@ -346,6 +346,12 @@ test.each([
   ['Can the 5 to 10 of you meet on Tuesday, 2-3 p.m.?', true, { date: '2026-03-10', time: '14:00' }],
   ['Let’s meet at 12 Quay Road.', true, { date: '', time: '' }],
   ['You can also call us.', false, { date: '', time: '' }],
+  ['Thank you for taking the time to meet with me. The quote is attached.', false, { date: '', time: '' }],
+  ['Thanks for the call on Monday. Could we meet on Tuesday at 2.30pm?', true, { date: '2026-03-10', time: '14:30' }],
+  ['Thanks for your reply. When can we meet to discuss the price?', true, { date: '', time: '' }],
+  ['Sorry I missed your call on Friday. We can meet your price.', false, { date: '2026-03-06', time: '' }],
+  ['It would be great to meet on Tuesday at 10 at your office.', true, { date: '2026-03-10', time: '10:00' }],
+  ['Does Tuesday at 14.30 work for a quick call?', true, { date: '2026-03-10', time: '14:30' }],
 ])('%s', (text, isAsked, when) => {
   expect([on._ddMeetingIntent(text), on._ddExtractDateTime(text, '2026-03-05T10:00:00')]).toEqual([isAsked, when]);
 });

@@ -14,13 +14,23 @@ test.each([
 ])('the link %s', (href, fields) => expect(_zvMailtoParse(href)).toMatchObject(fields));
 
 test('a typed address is completed, and can’t run code or leave its attribute', () => {
-  const typed = ['harlow.example/a"b', 'mailto:a@a.example', 'http://a.example', '{{Url}}', 'javascript:alert(1)'];
+  const typed = [
+    'harlow.example/a"b',
+    'mailto:a@a.example',
+    'http://a.example',
+    '{{Url}}',
+    'javascript:alert(1)',
+    'a+b@a.example',
+    'a.example/@b.c',
+  ];
   expect(typed.map(completeAddress)).toEqual([
     'https://harlow.example/a%22b',
     'mailto:a@a.example',
     'http://a.example',
     '{{Url}}',
     'https://javascript:alert(1)',
+    'mailto:a+b@a.example',
+    'https://a.example/@b.c',
   ]);
 });
 

@@ -44,6 +44,7 @@ export function _mdInline(text: string): string {
 
 /** An address as it was typed into a link field, made one that a mail program can follow. */
 export function completeAddress(typed: string): string {
+  if (/^[^\s"/:?@{}]+@[^\s"/:?@{}]+\.[^\s"/:?@{}]+$/.test(typed)) return `mailto:${typed}`;
   const isWhole = typed.includes('://') || /^(mailto:|tel:|\{\{)/i.test(typed);
   return (isWhole ? typed : `https://${typed}`).replaceAll('"', '%22');
 }

@@ -34,17 +34,33 @@ const asks = [
   /\b(?:(?<!\byou (?:also )?)(?:can|could)|shall|should|let['’]?s|would (?:like|love) to|want to|happy to|able to|(?<!\bfeel )free to|time (?:to|for)|schedule|set up|arrange|book|propose|suggest)\b[^.?!\n]{0,60}\b(?:meet|meeting|call|demo|chat|catch up|catch-up|visit|talk)\b/i,
   // "Call me at 360-555-0123" stands below every other mail.
   /\b(?:meet|meeting|call|demo|visit|talk)\b[^.?!\n]{0,40}\b(?:on|at(?! [+(]?\d{3})|next|this|tomorrow|monday|tuesday|wednesday|thursday|friday)\b/i,
+  /\b(?:does|would|will)\b[^?!\n]{0,40}\bwork\b[^.?!\n]{0,20}\bfor (?:a|the|our|your) (?:[\w-]+ )?(?:meeting|call|demo|chat|visit|talk)\b/i,
   /\b(?:are you|i am|i['’]m|we are|we['’]re) (?:free|available)\b(?! (?:if|to (?:help|answer)|for any)\b)/i,
 ];
 
+const meeting = '(?:meet|meeting|call|demo|chat|visit|talk)';
+const some = String.raw`(?:(?!(?:and|but|so|can|could|let)\b)[\w'’]+ )`;
+const met = String.raw`(?:needs?|requirements?|prices?|budget|deadlines?|expectations?|specifications?|specs|standards?|targets?|goals?|demand)`;
+/** "Thanks for the call on Monday", "I missed your call" and "we can meet your deadline" tell of no meeting to come. */
+const noRequest = new RegExp(
+  String.raw`\b(?:thank(?:s| you)(?: again| so much| very much| a lot)? for ${some}{0,6}${meeting}|(?:missed|enjoyed|following|was (?:great|good|nice|lovely|a pleasure)) ${some}{0,3}${meeting}|(?:great|good|nice|lovely) (?:meeting|call|chat|demo|visit)|meet (?:(?:all|any|your|our|their|the|this|that|these|those) ){1,2}(?:\w+ )?${met})\b`,
+  'gi',
+);
+
+/** Where a text asks for a meeting or proposes one; -1 where it does neither. */
+function requestIn(text: string): number {
+  const open = text.replace(noRequest, (found) => '_'.repeat(found.length));
+  return asks.map((form) => open.search(form)).find((index) => index >= 0) ?? -1;
+}
+
 /** Whether a text asks for a meeting or proposes one. */
 export function _ddMeetingIntent(text: string): boolean {
-  return asks.some((form) => form.test(text));
+  return requestIn(text) >= 0;
 }
 
 /** A text from the sentence on that asks for the meeting. */
 function fromRequest(text: string): string {
-  const at = asks.map((form) => text.search(form)).find((index) => index >= 0) ?? 0;
+  const at = Math.max(requestIn(text), 0);
   return text.slice(/[^.?!\n]*$/.exec(text.slice(0, at))?.index ?? 0);
 }
 
@@ -54,11 +70,16 @@ const clock =
 
 /** "At 3" is in the afternoon, where people work. */
 const bareHour =
-  /\b(?:at|around) (\d{1,2})(?= ?(?:[?.,;!)\n]|$|(?:on|or|if|then|works?|sharp|tomorrow|today|this|next|(?:mon|tues|wednes|thurs|fri)day)\b))/i;
+  /\b(?:at|around) (\d{1,2})(?= ?(?:[?.,;!)\n]|$|(?:on|or|if|then|works?|sharp|at|in|for|to|with|tomorrow|today|this|next|(?:mon|tues|wednes|thurs|fri)day)\b))/i;
 
 const afternoonFrom = (hour: number): number => (hour > 0 && hour < 8 ? hour + 12 : hour);
 
-function clockIn(text: string): string {
+/** "2.30pm", "14h30" and "at 14.30", which is no price. */
+const otherColon =
+  /(?<=\b\d{1,2})(?:\.(?=\d\d\s?[ap]\.?m\b)|h(?=\d\d\b))|(?<=\bat \d{1,2})\.(?=(?:00|15|30|45)\b(?! ?(?:[%€$£]|per\b|each\b|an?\b)))/gi;
+
+function clockIn(written: string): string {
+  const text = written.replace(otherColon, ':');
   for (const [found, hour = '', minutes, half, end, endMinutes, endHalf] of text.matchAll(clock)) {
     if (!hour) return '12:00';
     if (!(minutes || half || endMinutes || endHalf)) continue;
