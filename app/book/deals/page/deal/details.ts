@@ -30,7 +30,7 @@ export function _oppDetailsActions(deal: Opportunity, design: Html): Html {
 
 /** How firm the deal is, as far as the seller has said. */
 export function _oppAnalysisCard({ dealGrade, dealScore, dealSummary = {} }: Opportunity): Html | '' {
-  const answered = choiceFields.filter(({ key }) => dealSummary[key]);
+  const answered = choiceFields.filter(({ key, options }) => options.includes(dealSummary[key] ?? ''));
   if (!answered.length) return '';
   const answers = answered.map(({ key, label }) => html`<span class="grade">${label} <b>${dealSummary[key]}</b></span>`);
   return html`<p class="grades">${dealGrade && on._scorePill('Deal', dealGrade, Number(dealScore))}${answers}</p>`;

@@ -11,6 +11,18 @@ export interface OnFile {
 /** What is on file of an account. */
 export const accountFile: Service<(companyId: string) => Promise<OnFile>> = service('what is on file of an account');
 
+interface Filed {
+  entityType?: string;
+  entityId?: string;
+  opportunityId?: string;
+}
+
+/** What is filed on a deal says nothing about the account's others; what is filed on none tells of them all. */
+export function tellsOf(dealId: string, { entityType, entityId, opportunityId }: Filed): boolean {
+  const deals = [opportunityId, entityType === 'opportunity' && entityId].filter(Boolean);
+  return !deals.length || deals.includes(dealId);
+}
+
 const keptMs = 10_000;
 
 /** A page rates all deals of its account: what they have in common is read once, and anew after any of it was written. */

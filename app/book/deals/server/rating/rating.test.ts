@@ -96,6 +96,11 @@ test('a deal’s summary is kept with its rating, filled in by an AI from what i
   await app.store.put('opportunity', { id: 'o1', name: 'Loggers', companyId: 'c1', stage: 'Proposal', dealSummary: { need: 'Clear' } });
   expect(await app.api(extractSummary, { oppId: 'o1' })).toMatchObject({ ok: false });
   await app.store.put('note', { id: 'n1', entityType: 'opportunity', entityId: 'o1', text: 'Dana pushes for it' });
+  // Another deal of the same account has its own story.
+  await app.store.put('opportunity', { id: 'o2', name: 'Alarms', companyId: 'c1', stage: 'Prospecting' });
+  await app.store.put('note', { id: 'n2', entityType: 'opportunity', entityId: 'o2', text: 'No budget. The NDA is signed.' });
+  expect(await app.api(dealRating, { oppId: 'o1' })).toMatchObject({ ms: { nda: false } });
+  expect(await app.api(dealRating, { oppId: 'o2' })).toMatchObject({ ms: { nda: true } });
   expect(await app.api(extractSummary, { oppId: 'o1' })).toMatchObject({
     ok: true,
     extracted: { champion: 'Strong' },

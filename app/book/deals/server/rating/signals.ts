@@ -11,7 +11,7 @@ import { accountOf, type Opportunity } from '../../shared/opportunity.ts';
 import type { Milestones, MeetingEvidence, MeetingSources } from '../../shared/rating-routes.ts';
 import { happenedAt } from '../stall-signals.ts';
 import type { MeetingSignals } from './factors.ts';
-import { accountFile, type OnFile } from './on-file.ts';
+import { accountFile, type OnFile, tellsOf } from './on-file.ts';
 
 const dayMs = 86_400_000;
 const meets = /meet|demo|visit|on-?site/i;
@@ -105,9 +105,8 @@ export async function signalsOf({ store, use, now: clock }: App, deal: Opportuni
   const activities = eachRecord(ofAccount.activity, ownActivities);
   const allNotes = eachRecord(ofAccount.note, ownNotes);
   const documents = eachRecord(ofAccount.document, ownDocuments);
-  const isOurs = ({ opportunityId }: { opportunityId?: string }): boolean => !opportunityId || opportunityId === deal.id;
-  const own = activities.filter(isOurs);
-  const notes = allNotes.filter((note: Note) => isOurs(note) && !note.system);
+  const own = activities.filter((activity) => tellsOf(deal.id, activity));
+  const notes = allNotes.filter((note: Note) => tellsOf(deal.id, note) && !note.system);
 
   const found = meetingsIn({ activity: own, note: notes, document: documents }, now);
 

@@ -8,6 +8,7 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { accountOf, type Opportunity } from '../../shared/opportunity.ts';
 import { extractSummary } from '../../shared/rating-routes.ts';
 import { choiceFields } from '../../shared/summary-fields.ts';
+import { tellsOf } from '../rating/on-file.ts';
 import { parse } from './pull-summary.ts';
 
 const longest = 2000;
@@ -39,7 +40,7 @@ async function sourcesOf({ store }: App, deal: Opportunity): Promise<Sources> {
       store.find(type, { opportunityId: id }),
       companyId ? store.find(type, { companyId }) : [],
     ]);
-    const general = ofAccount.filter(({ opportunityId }) => !opportunityId);
+    const general = (ofAccount as (Note & AnyRecord)[]).filter((one) => tellsOf(id, one));
     return [...new Map([...own, ...named, ...general].map((one) => [one.id, one as unknown as AnyRecord])).values()];
   };
   const [notes, activities, documents] = await Promise.all([
