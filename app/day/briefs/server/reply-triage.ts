@@ -22,7 +22,7 @@ import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { otherAddress, timeOf, wasSettled, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { noAnswerMail, nobodyAnswers } from '#mail/mailbox/shared/no-answer.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { replyPrefix } from '#mail/mailbox/shared/reading/languages.ts';
+import { calendarInvitation, replyPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { answering, makeDraftFor } from '#mail/mailbox/shared/triage-drafts.ts';
 import { rules } from '#outreach/automations/server/door.ts';
@@ -92,7 +92,7 @@ async function openAmong({ store }: App, mails: readonly IndexedMail[], since: s
 
 function asksForAnAnswer(mail: AnyMail, now: string): boolean {
   const { subject = '', isBounce, snoozedUntil = '', asksKind = '' } = mail;
-  const isCalendar = calendarAnswer.test(subject) || /^\s*invitation\s*:/i.test(subject);
+  const isCalendar = calendarAnswer.test(subject) || calendarInvitation.test(subject);
   const isOver = isBounce || wasSettled(mail);
   return !isOver && snoozedUntil <= now && !noAnswerMail(mail) && !isCalendar && !['fyi', 'thanks', 'calendar'].includes(asksKind);
 }

@@ -11,6 +11,7 @@ import { isAccount } from '#book/records/shared/entity-type.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { daysOf } from '#day/calendar/shared/activity-days.ts';
+import { typeLabel } from '#day/calendar/shared/activity-types.ts';
 import { dueDay as dayOfDue } from '#day/calendar/shared/due.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -57,6 +58,9 @@ export const agenda: Service<() => Promise<Agenda>> = service('the agenda');
 
 /** The day on which a task is due. */
 export const dueDay = ({ dueDate }: Pick<Task, 'dueDate'>): string => dayOfDue(dueDate);
+
+/** A task's own words; one that was planned without any goes by what it is, such as "Call". */
+export const titleOf = ({ subject, activityType }: Partial<Task>): string => String(subject ?? '') || typeLabel(String(activityType ?? ''));
 
 /** Whether a row is a meeting, and not a task that was given an hour. */
 export function isHeld({ meetingStart, activityType }: Lite<'meetingStart' | 'activityType'>): boolean {

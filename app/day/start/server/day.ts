@@ -13,7 +13,7 @@ import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import { type CountBox, type DayEntry, type DaySummary, type EmailGroup, type SentRow, startDay } from '../shared/day.ts';
 import { startHome } from '../shared/home.ts';
-import { actWho, agenda, dueDay, dueTasks, refOf, type Task } from './agenda.ts';
+import { actWho, agenda, dueDay, dueTasks, refOf, titleOf, type Task } from './agenda.ts';
 import type { Timed } from './door.ts';
 import { hasListings, packOf } from './pack.ts';
 import { addDays } from './tasks-due.ts';
@@ -33,7 +33,7 @@ function entryOf({ store, now }: App, row: Task, start: number, given: Kind, mem
   const url = String(row.meetingUrl || row.joinUrl || '');
   const entry: DayEntry = {
     ...given,
-    title: String(row.subject || (given.of === 'meetings' ? 'Meeting' : 'Task')),
+    title: given.of === 'tasks' ? titleOf(row) || 'Task' : String(row.subject || 'Meeting'),
     sub: actWho(store, row, memo),
     ...(ref && { ref }),
     ...(url && { url }),

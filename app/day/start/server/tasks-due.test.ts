@@ -32,6 +32,8 @@ test('what is due by today, the oldest first, each with the names that its subje
   expect(await named()).toEqual(['Two cold rooms · Marsvik Seafood', 'Marsvik Seafood']);
   await app.store.patch('company', 'c1', { companyName: 'Marsvik' });
   expect(await named()).toEqual(['Two cold rooms · Marsvik', 'Marsvik']);
+  await app.store.put('activity', { id: 'wordless', activityType: 'call', dueDate: day(-9), contactId: 'p1' });
+  expect(await app.api(tasksDue, {})).toMatchObject({ rows: [{ subject: 'Call', who: 'Dana Castell · Marsvik' }, {}, {}] });
   await app.close();
 });
 

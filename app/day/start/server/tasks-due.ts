@@ -12,7 +12,7 @@ import { moveWithDate } from '#day/calendar/shared/activity-days.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { actOnTask, type DueTask, taskMoves, tasksDue } from '../shared/tasks-due.ts';
-import { actWho, dueDay, dueTasks, refOf } from './agenda.ts';
+import { actWho, dueDay, dueTasks, refOf, titleOf } from './agenda.ts';
 
 /** So many days after a day; empty for what is no day. */
 export function addDays(day: string, days: number): string {
@@ -62,7 +62,7 @@ export const dueService: Provided = provide(dueRows, (app: App) => {
     await eachInSteps(tasks, (task) => {
       const [ref, due] = [refOf(task), dueDay(task)];
       const who = actWho(store, task, memo);
-      rows.push({ id: task.id, subject: String(task.subject ?? ''), who, due, overdue: due < today, ...(ref && { ref }) });
+      rows.push({ id: task.id, subject: titleOf(task), who, due, overdue: due < today, ...(ref && { ref }) });
     });
     named = new Set([...memo.keys()].map((key) => key.slice(0, key.indexOf(':'))).filter(isTableName));
     return { today, rows };

@@ -18,6 +18,11 @@ test.each([
   ['call Anna tomorrow at 3', 4, undefined],
   ['tomorrow 15:30', 30, undefined],
   ['open deals', 4, undefined],
+  ['tasks tomorrow', 1, undefined],
+  ['show tomorrow', 1, undefined],
+  ['open tasks', 4, undefined],
+  ['move all tasks to tomorrow', 2, { action: 'tomorrow', rows: [0, 1] }],
+  ['done 1-3', 4, { action: 'done', rows: [0, 1, 2] }],
   ['please move 2 and 3 to next week', 4, { action: 'nextweek', rows: [1, 2] }],
 ])('“%s” among %d tasks', (text, count, command) => expect(taskCommand(text, count)).toEqual(command));
 

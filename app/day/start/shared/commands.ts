@@ -31,17 +31,33 @@ function isCommand(text: string): boolean {
   return !/\d[:.]\d/.test(text) && words.every((word) => ofCommands.has(word) || /^\d{1,2}$/.test(word));
 }
 
+/** "2-4" names the rows between, too. */
+function spelledOut(text: string): string {
+  return text.replace(/\b(\d{1,2}) ?(?:[-–]|to) ?(\d{1,2})\b/g, (said, first: string, last: string) => {
+    const [from, to] = [Number(first), Number(last)];
+    return from < to ? Array.from({ length: to - from + 1 }, (_, at) => from + at).join(' ') : said;
+  });
+}
+
 /** The rows that a text numbers, from 0. */
 export function numbered(text: string, count: number): number[] {
-  const named = [...text.matchAll(/\b\d{1,2}\b/g)].map(([number]) => Number(number) - 1);
+  const named = [...spelledOut(text).matchAll(/\b\d{1,2}\b/g)].map(([number]) => Number(number) - 1);
   return [...new Set(named)].filter((row) => row >= 0 && row < count);
+}
+
+/** "Tasks tomorrow" and "show next week" ask to see something, and must not move what is due today. */
+function asksToSee(text: string, action: TaskMove | 'open'): boolean {
+  if (/\d/.test(text)) return false;
+  const isOfTasks = /\btasks\b/.test(text);
+  if (action === 'open') return isOfTasks;
+  return /\bshow\b/.test(text) || (isOfTasks && action !== 'done' && !/\b(?:all|everything|move|set)\b/.test(text));
 }
 
 /** Nothing for a text that names no action. */
 export function taskCommand(typed: string, count: number): Command | undefined {
   const text = plain(typed);
   const [action, , name] = actions.find(([, words]) => words.test(text)) ?? [];
-  if (!action || !count || !isCommand(text)) return undefined;
+  if (!action || !count || !isCommand(text) || asksToSee(text, action)) return undefined;
   const rows = numbered(text, count);
   if (action === 'open') return rows[0] === undefined ? { ask: askWhichOpen } : { action, row: rows[0] };
   if (/\b(?:all|everything)\b/.test(text)) return { action, rows: Array.from({ length: count }, (_, at) => at) };

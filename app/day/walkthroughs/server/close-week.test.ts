@@ -20,6 +20,11 @@ test('the week lists what slipped and went quiet; one press changes each as plan
   await store.put('opportunity', { id: 'alone', ...quiet });
   await put('call', { opportunityId: 'alone', dueDate: day(5) });
 
+  // A call that was logged is no next step; a task is one in whatever words its first program put it.
+  for (const id of ['called', 'begun']) await store.put('opportunity', { id, name: id, ...quiet });
+  await store.put('activity', { id: 'log', activityType: 'call', date: `${day(-39)}T09:00:00Z`, opportunityId: 'called' });
+  await put('visit', { opportunityId: 'begun', status: 'In Progress', dueDate: day(5) });
+
   const week = await app.api(readWeek, {});
   expect(week).toMatchObject({ week: { done: 1, slipped: 4, closedAt: '' } });
   if (!week.ok) throw new Error(week.error);
@@ -28,6 +33,8 @@ test('the week lists what slipped and went quiet; one press changes each as plan
   expect(Object.fromEntries(week.stalling.map(({ id, company, hasTask }) => [id, [company, hasTask]]))).toEqual({
     deal: ['Harlow', false],
     alone: ['', true],
+    called: ['', false],
+    begun: ['', true],
   });
 
   const run = async (plan: WeekPlan): Promise<unknown> => {
@@ -74,6 +81,7 @@ test('the week lists what slipped and went quiet; one press changes each as plan
   expect(app.loadConfig().weekClosedAt).toBeTruthy();
 
   // Those that got a next step make room for the rest of a long list.
+  await store.remove('opportunity', 'called');
   await store.put('partner', { id: 'nordic', name: 'Nordic Cooling' });
   for (let at = 0; at < 41; at += 1) {
     await store.put('opportunity', { id: `q${at}`, ...quiet, companyId: undefined, partnerId: 'nordic' });

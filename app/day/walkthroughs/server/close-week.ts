@@ -8,14 +8,14 @@ import { newId } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { isClosed } from '#book/deals/shared/stages.ts';
-import { isOver, type Activity } from '#book/notes/shared/activity.ts';
+import { isOver, isToDo, type Activity } from '#book/notes/shared/activity.ts';
 import { localDay, _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { moveWithDate } from '#day/calendar/shared/activity-days.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
-import { actWho, agenda, dueDay, dueTasks, nextMonday } from '#day/start/server/door.ts';
+import { actWho, agenda, dueDay, dueTasks, nextMonday, titleOf } from '#day/start/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { closeWeek, readWeek, type QuietDeal, type Week, type WeekPlan } from '../shared/close-week.ts';
@@ -24,7 +24,7 @@ const most = { tasks: 200, deals: 40 };
 
 async function hasOpenTask({ store }: App, opportunityId: string): Promise<boolean> {
   const tasks = [...(await store.find('activity', { opportunityId })), ...(await store.find('activity', { oppId: opportunityId }))];
-  return tasks.some((task) => (task.status || 'open') === 'open' && !isMeeting(task));
+  return tasks.some((task) => isToDo(task) && !isMeeting(task));
 }
 
 async function weekOf(app: App): Promise<Week> {
@@ -40,7 +40,7 @@ async function weekOf(app: App): Promise<Week> {
 
   const memo = new Map<string, Fields>();
   const slipped = await mapInSteps(tasks.slice(0, most.tasks), (task) => {
-    return { id: task.id, subject: String(task.subject ?? ''), who: actWho(app.store, task, memo), due: dueDay(task) };
+    return { id: task.id, subject: titleOf(task), who: actWho(app.store, task, memo), due: dueDay(task) };
   });
   const quiet = (await app.use(deals).stalling()).filter(await app.use(deals).dealsOfDay());
   // Those with a next step stand last, so that closing the week again comes to the others.

@@ -1,7 +1,7 @@
 /** What a reply means, told from fixed phrases: the same text always gets the same intent. */
 import { _emailHeaderAddrs, everyAddress } from '#core/shared/header-addresses.ts';
 import { _mailHappened, timeOf, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
-import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
+import { calendarInvitation, calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 import { wantsNoMail } from './opt-out-words.ts';
 import { autoReplySubject } from './replies.ts';
@@ -112,7 +112,7 @@ export function _triageImports(
     const [sender] = _emailHeaderAddrs(row.from || row.fromAddr || row.contactEmail);
     const at = Date.parse(timeOf(row));
     if (!sender || !(at >= since) || ownDomains.has(sender.email.replace(/^.*@/, ''))) return [];
-    if (calendarAnswer.test(subject) || /^\s*invitation\s*:/i.test(subject) || (wroteAt.get(sender.email) ?? 0) > at) return [];
+    if (calendarAnswer.test(subject) || calendarInvitation.test(subject) || (wroteAt.get(sender.email) ?? 0) > at) return [];
     const name =
       /^([^<]*)</
         .exec(row.from ?? '')?.[1]

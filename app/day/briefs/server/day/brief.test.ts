@@ -87,6 +87,25 @@ test('the morning brief holds what the day asks for, each thing once', async () 
   expect(await app.api(eveningWrap, {})).toMatchObject({ tasksDone: 1 });
 });
 
+test('a meeting is joined where its place says, and is with nobody who only made the program for the call', async () => {
+  const app = await startApp();
+  for (const name of ['Microsoft', 'Zoom', 'Harlow']) await app.store.put('company', { id: name, companyName: name });
+  const meetings = {
+    a: { location: 'Zoom (https://zoom.us/j/12?pwd=ab)', notes: 'Join Zoom Meeting\nhttps://zoom.us/j/12' },
+    b: { location: 'https://zoom.us/j/34; Room 4', subject: 'Demo for Zoom' },
+    c: { notes: 'Prices for Harlow\nMicrosoft Teams meeting\nhttps://teams.microsoft.com/l/1' },
+    d: { notes: 'Microsoft Teams-Besprechung' },
+  };
+  for (const [id, fields] of Object.entries(meetings))
+    await app.store.put('activity', { id, meetingStart: new Date().toISOString(), ...fields } as never);
+  expect((await briefOf(app)).meetings.map(({ joinUrl, prospectName }) => [joinUrl, prospectName])).toEqual([
+    ['https://zoom.us/j/12?pwd=ab', ''],
+    ['https://zoom.us/j/34', 'Zoom'],
+    ['https://teams.microsoft.com/l/1', 'Harlow'],
+    ['', ''],
+  ]);
+});
+
 test('errands and deals of the user’s own life are no part of the working day', async () => {
   const app = await startApp();
   await app.store.put('company', { id: 'dentist', companyName: 'Dr. Bones', space: 'life' });

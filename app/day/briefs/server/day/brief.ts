@@ -33,7 +33,11 @@ import { ideasFor } from './suggestions.ts';
 import { _taskRow, _taskWhoCtx, detailOf } from './task-who.ts';
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
-const webAddress = /https?:\/\/[^\s<>"]+/i;
+/** A place such as "Zoom (https://…)" or "https://…; Room 4" goes on after its address. */
+const webAddress = /https?:\/\/[^\s<>"()]*[^\s<>"().,;:!?]/i;
+/** What an invitation says of the service that the call runs on: whoever makes that may be a customer too. */
+const callService =
+  /https?:\/\/\S+|\b(?:microsoft|ms) teams\b|\bgoogle meet\b|\bjoin (?:on |via |with )?zoom\b|\b(?:zoom|webex)(?=[\s-]+(?:meeting|webinar|call|link|id)\b)/gi;
 const longestDetail = 800;
 
 type Link = Pick<MeetingRow, 'linkedType' | 'linkedId' | 'linkedName'>;
@@ -54,7 +58,7 @@ function linkOf({ store }: App, { contactId, opportunityId, oppId, companyId, en
 /** The meeting's own link where that is a prospect, else the first one that its words name. */
 function prospectOf({ store }: App, names: Names, { linkedType, linkedId, linkedName }: Link, words: string): Link {
   if (['contact', 'lead', 'company', 'partner'].includes(linkedType)) return { linkedType, linkedId, linkedName };
-  const [known] = names.mentionedIn(words).flatMap(({ records }) => records);
+  const [known] = names.mentionedIn(words.replace(callService, ' ')).flatMap(({ records }) => records);
   const record = known && store.get(known.type, known.id);
   return record
     ? { linkedType: known.type, linkedId: known.id, linkedName: displayName(known.type, record) }

@@ -381,6 +381,8 @@ test('a reply leaves the list when it is snoozed, done, filed away, deleted, ans
   for (const filed of ['inboxArchived', 'inboxDone'])
     await app.store.put('email', { id: filed, subject: 'Re: Sensors', ...from, [filed]: true });
   await app.store.put('email', { id: 'stranger', subject: 'AW: Hello', ...from, from: 'x@y.example', addr: 'x@y.example' });
+  const invited = 'Einladung: Besuch - Mi 6. Jan. 2027 10:00 - 11:00 (MEZ) (elin@quill.example)';
+  await app.store.put('email', { id: 'invited', subject: invited, ...from });
   const waiting = async (): Promise<string> => {
     const answer = await app.api(replyTriage, {});
     return answer.ok

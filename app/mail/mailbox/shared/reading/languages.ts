@@ -117,6 +117,13 @@ const calendarWords = {
     nueva hora propuesta|invitación actualizada`,
 };
 
+/**
+ * The subject of a calendar's invitation. In other languages people write the same word themselves, so there the day and the
+ * calendar that it is for must follow, as in "Einladung: Besuch - Mi 6. Jan. 2027 10:00 (MEZ) (ana@x.de)".
+ */
+export const calendarInvitation: RegExp =
+  /^\s*(?:invitation\s*:|(?:einladung|invitación|invito|uitnodiging|convite|inbjudan|invitasjon)\s*:.*\b20\d\d\b.*\)\s*$)/i;
+
 /** What calendar programs write before a meeting's name when they answer an invitation, or tell of a change. */
 export function calendarPrefix(...kinds: (keyof typeof calendarWords)[]): string {
   return `(?:${kinds.map((kind) => calendarWords[kind].replace(/\s*\n\s*/g, '')).join('|')})\\s*:`;
