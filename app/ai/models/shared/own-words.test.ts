@@ -10,6 +10,9 @@ test.each([
   ],
   ['Sure!\n\nHi Ann,\n\nThursday works.\n\n---\n\n*(Word count: 4)*', 'Hi Ann,\n\nThursday works.'],
   ['Hier ist ein Entwurf für die E-Mail:\n\nHallo Ann,', 'Hallo Ann,'],
+  ['Hier ist eine Antwort auf die E-Mail:\n\nLieber Jörg,', 'Lieber Jörg,'],
+  ['Voici un brouillon de réponse\u00a0:\n\nBonjour Zoé,', 'Bonjour Zoé,'],
+  ['Gerne!\n\nSehr geehrter Herr Orr,\n\ngern.', 'Sehr geehrter Herr Orr,\n\ngern.'],
 ])('a model’s remarks on %j are left out', (answer, text) => expect(ownWords(answer)).toBe(text));
 
 test.each([
@@ -40,6 +43,20 @@ test('a mail is signed with the sender’s name, and what else a model left open
     ['[First Name]', '[Date]'],
   ]);
   expect(leftBlank('It costs [confirm: the price], says [PERSON_9] in [1].')).toEqual(['[confirm: the price]', '[PERSON_9]']);
+});
+
+test.each([
+  ['**Betreff:** Angebot\n\nBis [Datum].\n\nViele Grüße\n[Ihr Vorname]\n[Ihre Position]\n[Ihr Unternehmen]', ['Sam', 'Lark'], '[Datum]'],
+  [
+    'Objet : Devis\n\nBonjour [Prénom],\n\nCordialement,\n[Votre nom]\n[Vos coordonnées]\n[Votre société]',
+    ['Sam Ortiz', 'Lark'],
+    '[Prénom]',
+  ],
+  ['Asunto: Oferta\n\nHola [Nombre del cliente],\n\nSaludos,\n[Tu nombre]\n[Tu empresa]', ['Sam Ortiz', 'Lark'], '[Nombre del cliente]'],
+])('so is one in another language: %j', (answer, end, open) => {
+  const { subject, body } = mailIn(answer);
+  const text = signed(body, { name: 'Sam Ortiz', company: 'Lark' });
+  expect([subject === '', text.split('\n').slice(-2), leftBlank(text)]).toEqual([false, end, [open]]);
 });
 
 test('what is shown as it stands has no marks', () => {

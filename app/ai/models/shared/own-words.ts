@@ -2,17 +2,20 @@
 
 const kinds =
   'draft|e-?mail|mail|message|paragraph|reply|response|rewrite|version|follow-?up|connection (?:request|note)|note|section|post|entwurf|nachricht|antwort|courriel|réponse|brouillon|correo|mensaje|borrador|respuesta';
-const about = '(?:for|to|that|which|you|based|in|with|under|written|as|about|für|an|pour|para)';
+const about = '(?:for|to|that|which|you|based|in|with|under|written|as|about|für|an|auf|pour|à|para)';
+const subjectLabel = '(?:subject|betreff|objet|asunto)';
 /** "Here is the email address:" and "Here is a summary of our call:" are a mail's own words. */
 const announced = new RegExp(
-  String.raw`^\**(?:[\p{L}’' ]{2,25}[,.!] +)?(?:here(?:['’]s| is| are)|below is|hier (?:ist|kommt)|voici|aquí (?:tienes?|está))\b[^\n:]{0,80}(?<!\p{L})(?:${kinds})(?!\p{L})(?= *[:(]| ${about}(?!\p{L}))[^\n]{0,120}: *\*{0,2}\n+`,
+  String.raw`^\**(?:[\p{L}’' ]{2,25}[,.!] +)?(?:here(?:['’]s| is| are)|below is|hier (?:ist|kommt)|voici|aquí (?:tienes?|está))\b[^\n:]{0,80}(?<!\p{L})(?:${kinds})(?!\p{L})(?=\s*[:(]| ${about}(?!\p{L}))[^\n]{0,120}: *\*{0,2}\n+`,
   'iu',
 );
 /** The text of somebody who never begins with "Here is the summary:" themselves. */
 export const unannounced = (text: string): string =>
   text.replace(/^\s*\**(?:[\p{L}’' ]{2,25}[,.!] +)?(?:here(?:['’]s| is| are)|below is)\b[^.:\n]{0,120}: *\**\s*/iu, '');
-const assent =
-  /^(?:sure|certainly|of course|absolutely|gladly|gerne|natürlich|bien sûr|claro)(?: thing)?[!.,]*\s*\n+(?=[*"“]*(?:subject|hi|hello|dear|hey|hallo|guten|liebe|bonjour|hola)\b)/i;
+const assent = new RegExp(
+  String.raw`^(?:sure|certainly|of course|absolutely|gladly|gerne|natürlich|bien sûr|claro)(?: thing)?[!.,:]*\s*\n+(?=[*"“]*(?:${subjectLabel}|hi|hello|dear|hey|hallo|guten|lieber?|sehr geehrte[rn]?|bonjour|ch(?:er|ère)|madame|monsieur|hola|estimad[oa]|buen[oa]s)\b)`,
+  'i',
+);
 
 const offer = /^[*_(]*(?:let me know|feel free|would you like|want me to|if you(?:['’]d| would) like|i can also|i(?:['’]ve| have) kept)\b/i;
 const ofTheText =
@@ -39,9 +42,11 @@ export function ownWords(answer: string): string {
   return (inFence ?? inQuotes ?? text).trim();
 }
 
+const labelled = new RegExp(String.raw`^[\s*]*${subjectLabel}\s?:\**(.*)\n([^]*)$`, 'i');
+
 /** The subject that a model put above a mail, which may be empty, and the mail. */
 export function mailIn(text: string): { subject: string; body: string } {
-  const [, subject = '', body = text] = /^[\s*]*subject:\**(.*)\n([^]*)$/i.exec(text) ?? [];
+  const [, subject = '', body = text] = labelled.exec(text) ?? [];
   return { subject: subject.replaceAll('**', '').trim(), body: body.trim() };
 }
 
@@ -52,17 +57,24 @@ export const declined: RegExp = new RegExp(
   'i',
 );
 
-const blanks = String.raw`(?:your|insert|add|enter|confirm|specify|recipient)\b[^\]\n<>]{0,60}|(?:(?:the )?(?:first|last|full|company|client|customer|product|contact)[ _-]?)?name|company|date|time|day|link|url|amount|price|phone number|(?:PERSON|EMAIL|PHONE)_\d+`;
+const yours = '(?:ihr|dein|mein)(?:e[nrs]?)?|votre|vos|tu|su|mi';
+const blanks = String.raw`(?:your|insert|add|enter|confirm|specify|recipient|${yours})\b[^\]\n<>]{0,60}|(?:name|nom|nombre) (?:de[rsl]?|du|ihre[rs]|deine[rs])\b[^\]\n<>]{0,40}|(?:vor|nach|firmen)name|datum|uhrzeit|betrag|preis|(?:pr[ée])?nom|montant|nombre|fecha|importe|(?:(?:the )?(?:first|last|full|company|client|customer|product|contact)[ _-]?)?name|company|date|time|day|link|url|amount|price|phone number|(?:PERSON|EMAIL|PHONE)_\d+`;
 const blank = new RegExp(String.raw`\[(?:${blanks})\](?!\()`, 'gi');
 
 /** What a text leaves for its writer to fill in, such as "[Your Name]" and "[confirm: the price]". */
 export const leftBlank = (text: string): string[] => [...new Set(text.match(blank))];
 
-const ofSender = String.raw`\[(?:your|my|(?:the )?sender(?:['’]s)?)`;
-const nameOfSender = new RegExp(String.raw`${ofSender} (first |full )?name\]`, 'gi');
-const firmOfSender = new RegExp(String.raw`${ofSender} (?:company|organi[sz]ation|firm)(?:['’]s)?(?: name)?\]`, 'gi');
+const ofSender = String.raw`\[(?:your|my|(?:the )?sender(?:['’]s)?|${yours})`;
+const nameOfSender = new RegExp(
+  String.raw`${ofSender} (?:(first |vor|pr[ée](?=nom))|full |vollständiger )?(?:name|nom|nombre)(?: complet| completo)?\]`,
+  'gi',
+);
+const firmOfSender = new RegExp(
+  String.raw`${ofSender} (?:company|organi[sz]ation|firm|firma|firmenname|unternehmen|entreprise|société|empresa)(?:['’]s)?(?: name)?\]`,
+  'gi',
+);
 const ofSignature = new RegExp(
-  String.raw`^[ *_]*(?:${ofSender} (?:job )?(?:title|position|role|phone|e-?mail|contact|website|signature|linkedin)[^\]\n]{0,30}\]|\[(?:contact information|phone number|signature)\])[ *_]*(?:\n|$)`,
+  String.raw`^[ *_]*(?:${ofSender} (?:job )?(?:title|position|role|phone|e-?mail|contact|website|signature|linkedin|titel|funktion|telefon|kontakt|webseite|signatur|poste|fonction|titre|téléphone|numéro|coordonnées|cargo|puesto|teléfono|correo)[^\]\n]{0,30}\]|\[(?:contact information|phone number|signature)\])[ *_]*(?:\n|$)`,
   'gim',
 );
 
@@ -70,7 +82,7 @@ const ofSignature = new RegExp(
 export function signed(text: string, { name, company }: { name: string; company: string }): string {
   return text
     .replace(ofSignature, '')
-    .replace(nameOfSender, (left, which?: string) => (/first/i.test(which ?? '') ? name.split(' ')[0] : name) || left)
+    .replace(nameOfSender, (left, first?: string) => (first ? name.split(' ')[0] : name) || left)
     .replace(firmOfSender, (left) => company || left)
     .trimEnd();
 }
