@@ -26,14 +26,6 @@ test.each<[string, [email: string, name: string][]]>([
   [`"'Lee, Ann' via Sales" <sales@example.com>`, [['sales@example.com', 'Ann Lee via Sales']]],
   ['"Lee-Orr, Ann | Tarn Ice" <ann@example.com>', [['ann@example.com', 'Ann Lee-Orr | Tarn Ice']]],
   ['"Ann Lee, Tarn Ice GmbH" <ann@example.com>', [['ann@example.com', 'Ann Lee, Tarn Ice GmbH']]],
-  [
-    'Lee, Ann <ann@example.com>; Bo Kim; García Orr, Eva (DE) <eva@example.com>, Bo Kim, Jo Hale <jo@example.com>',
-    [
-      ['ann@example.com', 'Ann Lee'],
-      ['eva@example.com', 'Eva García Orr (DE)'],
-      ['jo@example.com', 'Jo Hale'],
-    ],
-  ],
   [`'Ann Lee' <ann@example.com>`, [['ann@example.com', 'Ann Lee']]],
   [`"${long}, Ann" <a@example.com>`, [['a@example.com', `${long}, Ann`]]],
   [`${'x'.repeat(61)} <a@example.com>`, [['a@example.com', '']]],

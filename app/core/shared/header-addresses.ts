@@ -85,20 +85,9 @@ export function withoutAddress(line: string): string[] {
   return written.filter((piece, at) => piece && !/[^\s@<]@[^\s@>]/.test(piece) && !isHalfName(piece, at));
 }
 
-const halfName = '[^"<>@,;:]{1,40}';
-const bareName = new RegExp(`(?<=^|[,;])(\\s*)(${halfName}),(${halfName})(?=<[^<>@]+@)`, 'g');
-const isOneWord = (half: string): boolean => /^\s*[^\s([]+\s*(?:[([]|$)/.test(half);
-
-/** Outlook writes out "Lee, Ann <ann@…>" without the quotes that keep its comma from parting two people, as in "Bo Kim, Ann Lee <ann@…>". */
-export function withNamesQuoted(line: string): string {
-  return line.replace(bareName, (all, space: string, last: string, first: string) =>
-    last.trim() && first.trim() && (isOneWord(last) || isOneWord(first)) ? `${space}"${last},${first.trimEnd()}" ` : all,
-  );
-}
-
 /** The people of a header line such as From, To or Cc, in their order. */
 export function _emailHeaderAddrs(line: unknown): HeaderAddress[] {
-  return pieces(withNamesQuoted(String(line ?? ''))).flatMap((piece) => {
+  return pieces(String(line ?? '')).flatMap((piece) => {
     const email = addressIn(piece);
     return email ? [{ email, name: nameIn(piece) }] : [];
   });

@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { _outlookDragToEml, readsLikeMail } from '../../shared/dragged-mail.ts';
 import { importEml, type EmlImported } from '../../shared/import.ts';
+import { withNamesQuoted } from './bare-names.ts';
 
 test('a message file in Latin-1 that is dropped twice is one mail, with its umlauts; a dragged one is built from its text', async () => {
   const app = await startTestApp(features);
@@ -71,3 +72,11 @@ test('a message file in Latin-1 that is dropped twice is one mail, with its umla
   expect(await drop('no mail')).toMatchObject({ ok: false });
   await app.close();
 });
+
+test.each([
+  [
+    'Lee, Ann <a@b.example>; Bo Kim; García Orr, Eva (DE) <e@b.example>',
+    '"Lee, Ann" <a@b.example>; Bo Kim; "García Orr, Eva (DE)" <e@b.example>',
+  ],
+  ['Bo Kim, Jo Hale <jo@b.example>, "Lee, Ann" <a@b.example>, Team: Al <al@b.example>;', ''],
+])('the people of %j stay whole', (line, quoted) => expect(withNamesQuoted(line)).toBe(quoted || line));

@@ -13,6 +13,7 @@ import { writeBack } from '../door.ts';
 import { _imapParseMessage, fromFile } from '../mime/parse-message.ts';
 import { keepLarge } from '../sync/intake.ts';
 import { contentOf } from '../sync/stored-mail.ts';
+import { withNamesQuoted } from './bare-names.ts';
 import { importMail, makeFetched } from './import-mail.ts';
 
 const largest = 50 * 1024 ** 2;
@@ -21,7 +22,8 @@ async function importRaw(app: App, raw: Buffer): Promise<EmlImported | Reply> {
   const { store } = app;
   const message = _imapParseMessage(fromFile(raw));
   const header = (name: string): string => message.headers.get(name) ?? '';
-  const [from, to, subject] = [header('from'), header('to'), header('subject')];
+  const [from, to, cc] = [header('from'), header('to'), header('cc')].map(withNamesQuoted) as [string, string, string];
+  const subject = header('subject');
   if (!from && !subject) return refuse(400, 'This file does not read as an email.');
   const config = app.loadConfig();
   const own = _ownMailIdentity(config).emails;
@@ -33,7 +35,7 @@ async function importRaw(app: App, raw: Buffer): Promise<EmlImported | Reply> {
     from,
     to,
     subject,
-    cc: header('cc'),
+    cc,
     sentAt: header('date'),
     messageId: header('message-id'),
     body: message.body,
