@@ -5,6 +5,8 @@ import type { Lite } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
 import type { Approval } from '#ai/agents/shared/proposal.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { isJoined, joined, type Joined } from '#book/companies/shared/joined.ts';
 import { addressGuesses } from '#book/contacts/server/door.ts';
 import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { isGuessed } from '#book/contacts/shared/guessed-address.ts';
@@ -64,8 +66,9 @@ export async function changeFor(
 }
 
 /** Leaves alone what somebody edited since the change was worked out; gives the number of values written. */
-export async function writeChanges({ store }: App, changes: readonly Change[]): Promise<number> {
+export async function writeChanges({ store, use }: App, changes: readonly Change[]): Promise<number> {
   let written = 0;
+  const moved: Record<Joined, string[]> = { contact: [], opportunity: [] };
   for (const ofRecord of Map.groupBy(changes, ({ et, id }) => `${et}:${id}`).values()) {
     await pause();
     const { et, id } = ofRecord[0]!;
@@ -78,8 +81,11 @@ export async function writeChanges({ store }: App, changes: readonly Change[]): 
       Object.assign(changed, { [_recKey(changed, field) ?? field]: to }, guess && { emailIsGuess: true, emailGuessed: true });
       written += 1;
     }
-    if (written > before) await store.put(et, changed, bySystem);
+    if (written === before) continue;
+    await store.put(et, changed, bySystem);
+    if (isJoined(et) && changed['company'] !== record['company'] && changed['companyId'] === record['companyId']) moved[et].push(id);
   }
+  for (const type of joined) if (moved[type].length) await use(companies).moveToNamed(type, moved[type]);
   return written;
 }
 

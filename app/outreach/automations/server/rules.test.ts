@@ -417,6 +417,14 @@ test('a sweep files one batch, and its approval leaves what was edited since', a
   expect(app.store.getAll('automation_run')).toMatchObject([{ mode: 'approved', summary: { applied: 1, proposed: 3 } }]);
 });
 
+test('people whose company a rule renames move to the account of that name', async () => {
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow & Co.' });
+  const actions = [{ type: 'set_field', field: 'company', value: 'Harlow & Co.' }];
+  const id = await add({ trigger: { type: 'schedule' }, entityTypes: ['contact'], approve: false, actions });
+  await app.api(runRule, { op: 'run', id });
+  expect(app.store.get('contact', 'dana')).toMatchObject({ company: 'Harlow & Co.', companyId: 'harlow' });
+});
+
 test('a daily sweep is due after 24 hours, and one that runs once only by hand', async () => {
   const sweep = { entityTypes: ['company'], approve: false, actions: [{ type: 'set_field', field: 'notes', value: 'seen' }] };
   const [daily, once] = [

@@ -43,7 +43,13 @@ test.each([
   [{ transform: 'strip_suffix', value: '' }, 'Acme', 'Acme'],
   [{ transform: 'fill_if_empty', value: 'x' }, 'kept', 'kept'],
   [{ transform: 'replace', from: '.', to: '$&' }, 'a.b', 'a$&b'],
-  [{ transform: 'template', value: '{name:state} / {missing}' }, 'or', 'Oregon /'],
+  [{ transform: 'ensure_prefix', value: 'https://' }, 'http://a.example', 'https://a.example'],
+  [{ transform: 'strip_suffix', value: 'GmbH' }, 'Acme GmbH', 'Acme'],
+  [{ transform: 'strip_prefix', value: 'Dr.' }, 'Dr. Ann', 'Ann'],
+  [{ transform: 'replace', from: 'GmbH', to: '' }, 'Acme GmbH', 'Acme'],
+  [{ transform: 'template', value: '{name:state} / {missing}' }, 'or', 'Oregon'],
+  [{ transform: 'template', value: '{missing}, {name} ({missing}), {missing}, EU' }, 'Köln', 'Köln, EU'],
+  [{ transform: 'template', value: '{missing}, {none}' }, 'kept', 'kept'],
 ])('%j makes of %j the value %j', (action, name, wanted) => {
   expect(transformed({ type: 'set_field', field: 'name', ...action }, { name })).toBe(wanted);
 });

@@ -28,13 +28,30 @@ export const valueTransforms: readonly string[] = [
 /** A field in a value that is built from others; its name may have any letters and blanks. */
 export const templateField: RegExp = /\{([^{}:]+)(:state)?\}/g;
 
-/** `{firstName}` is that field; `{personState:state}` writes a state's abbreviation out. */
+/** Stands for a field without a value until the text around it is known. */
+const missing = '\0';
+
+/**
+ * `{firstName}` is that field; `{personState:state}` writes a state's abbreviation out. An empty field takes its comma or
+ * brackets with it, and a text whose fields are all empty is none.
+ */
 function fromTemplate(template: string, record: object): string {
+  const found: string[] = [];
   const filled = template.replace(templateField, (_, field: string, asState?: string) => {
-    const value = displayText(_rowVal(record, field));
-    return (asState && stateName(value)) || value;
+    const value = displayText(_rowVal(record, field)).trim();
+    found.push(value);
+    return (asState && stateName(value)) || value || missing;
   });
-  return filled.trim();
+  if (found.length && !found.some(Boolean)) return '';
+  return filled
+    .replaceAll(`(${missing})`, missing)
+    .replace(/^(\0[\s,;/|·–-]*)+|[\s,;/|·–-]*\0/g, '')
+    .trim();
+}
+
+/** An address has one scheme: "https://" takes the place of "http://". */
+function withPrefix(prefix: string, text: string): string {
+  return prefix + (prefix.endsWith('://') ? text.replace(/^[a-z][a-z\d+.-]*:\/\//i, '') : text);
 }
 
 /** What a `set_field` action makes of a record's value. An empty value gets no prefix or suffix. */
@@ -49,15 +66,15 @@ export function transformed({ field = '', transform, value = '', from, to = '' }
     case 'template':
       return fromTemplate(value, record) || now;
     case 'ensure_prefix':
-      return !now || lower.startsWith(affix) ? now : value + now;
+      return !now || lower.startsWith(affix) ? now : withPrefix(value, now);
     case 'ensure_suffix':
       return !now || lower.endsWith(affix) ? now : now + value;
     case 'strip_prefix':
-      return lower.startsWith(affix) ? now.slice(value.length) : now;
+      return lower.startsWith(affix) ? now.slice(value.length).trimStart() : now;
     case 'strip_suffix':
-      return lower.endsWith(affix) ? now.slice(0, now.length - value.length) : now;
+      return lower.endsWith(affix) ? now.slice(0, now.length - value.length).trimEnd() : now;
     case 'replace':
-      return from ? now.split(from).join(to) : now;
+      return from && now.includes(from) ? now.replaceAll(from, () => to).trim() : now;
     default:
       return now;
   }
