@@ -68,7 +68,7 @@ export async function changeFor(
 /** Leaves alone what somebody edited since the change was worked out; gives the number of values written. */
 export async function writeChanges({ store, use }: App, changes: readonly Change[]): Promise<number> {
   let written = 0;
-  const moved: Record<Joined, string[]> = { contact: [], opportunity: [] };
+  const moved = new Map(joined.map((type): [Joined, string[]] => [type, []]));
   for (const ofRecord of Map.groupBy(changes, ({ et, id }) => `${et}:${id}`).values()) {
     await pause();
     const { et, id } = ofRecord[0]!;
@@ -83,9 +83,9 @@ export async function writeChanges({ store, use }: App, changes: readonly Change
     }
     if (written === before) continue;
     await store.put(et, changed, bySystem);
-    if (isJoined(et) && changed['company'] !== record['company'] && changed['companyId'] === record['companyId']) moved[et].push(id);
+    if (isJoined(et) && changed['company'] !== record['company'] && changed['companyId'] === record['companyId']) moved.get(et)?.push(id);
   }
-  for (const type of joined) if (moved[type].length) await use(companies).moveToNamed(type, moved[type]);
+  for (const [type, ids] of moved) if (ids.length) await use(companies).moveToNamed(type, ids);
   return written;
 }
 
