@@ -20,6 +20,8 @@ test('passages end at a paragraph, a sentence or a word, and overlap', () => {
   expect([chunkText(' \r\n'), chunkText(a, 100)]).toEqual([[], [a]]);
   for (const gap of ['\n\n', '. ', ' ']) expect(chunkText(a + gap + b, 200, 10)).toEqual([(a + gap).trim(), (a + gap).slice(-10) + b]);
   expect(chunkText(`Hi. ${a} ${b}`, 200, 10)[0]).toBe(`Hi. ${a}`);
+  // Half an emoji is no text, and some servers refuse it.
+  expect(chunkText(`a${'😀'.repeat(300)}`, 200, 11).every((passage) => passage.isWellFormed())).toBe(true);
 });
 
 test('a record’s words are labelled, and its bookkeeping is left out', () => {

@@ -22,7 +22,14 @@ export function chunkText(given: string, chunkChars = 0, overlap = 0): string[] 
   const passages: string[] = [];
   for (let start = 0, end = 0; end < text.length; start = Math.max(start + 1, end - shared)) {
     end = start + length >= text.length ? text.length : start + cutOf(text.slice(start, start + length));
-    passages.push(text.slice(start, end).trim());
+    // A cut may fall within an emoji, and some servers refuse a half of one.
+    passages.push(
+      text
+        .slice(start, end)
+        .replace(/^[\uDC00-\uDFFF]|[\uD800-\uDBFF]$/g, '')
+        .toWellFormed()
+        .trim(),
+    );
   }
   return passages.filter(Boolean);
 }

@@ -45,7 +45,7 @@ function fromTemplate(template: string, record: object): string {
   if (found.length && !found.some(Boolean)) return '';
   return filled
     .replaceAll(`(${missing})`, missing)
-    .replace(/^(\0[\s,;/|·–-]*)+|[\s,;/|·–-]*\0/g, '')
+    .replace(/^(\0[\s,;/|&·–-]*)+|[\s,;/|&·–-]*\0/g, '')
     .trim();
 }
 
