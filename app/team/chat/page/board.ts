@@ -2,6 +2,8 @@
 import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, card, empty, figure, pill } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
+import { firstNameOf, splitName } from '#book/contacts/shared/person-name.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import type { Scorecard } from '#team/dashboard/shared/scorecard.ts';
 import type { SharedRoom } from '#team/sharing/shared/share-routes.ts';
@@ -34,13 +36,23 @@ export function _wrAvatarHtml(of: Partial<Scorecard>, size: 20 | 28 | 44 = 28, c
   return html`<button${attributes(own)}>${picture}</button>`;
 }
 
+/** What stands below a bar: little room, and yet two Annas are told apart. */
+function shortNames(members: readonly Scorecard[]): string[] {
+  const first = members.map((member) => firstNameOf(member.name) || nameOf(member).split('@')[0]!);
+  return first.map((name, at) => {
+    const [initial] = first.indexOf(name) === first.lastIndexOf(name) ? '' : splitName(members[at]!.name).last;
+    return initial ? `${name} ${initial}.` : name;
+  });
+}
+
 export function _wrPointsChart(cards: readonly Scorecard[]): Html | '' {
   if (!cards.length) return '';
   const shown = cards.slice(0, mostBars);
+  const names = shortNames(shown);
   const most = Math.max(1, ...shown.map(({ points }) => points));
   const one = (member: Scorecard, at: number): Html => {
     const height = Math.max(2, Math.round((member.points / most) * 100));
-    return html`<div class="wr-col ${at === 0 && 'leads'}" title="${nameOf(member)} — ${figures.format(member.points)} pts"><span class="num">${figures.format(member.points)}</span><i style="--share:${height}"></i><span>${nameOf(member).split(' ')[0]}</span></div>`;
+    return html`<div class="wr-col ${at === 0 && 'leads'}" title="${nameOf(member)} — ${figures.format(member.points)} pts"><span class="num">${figures.format(member.points)}</span><i style="--share:${height}"></i><span class="cut">${names[at]}</span></div>`;
   };
   return card({ title: 'Points by member', body: html`<div class="wr-chart">${shown.map(one)}</div>` });
 }
@@ -104,7 +116,7 @@ function ranking({ room, leaderboard, me }: Board): Html {
     const { dealsWon = 0, meetingsHeld = 0, callsMade = 0 } = member.metrics;
     return html`<div class="li"><span class="num wr-place">${at + 1}</span>${_wrAvatarHtml(member, 28, member.email === me)}<span class="two">
       <span><span class="cut">${nameOf(member)}</span>${title && pill(title, at === 0 ? 'amber' : 'muted')}${figure(`${figures.format(member.points)} pts`)}</span>
-      <span>${dealsWon} won · ${meetingsHeld} meetings · ${callsMade} calls</span></span></div>`;
+      <span>${dealsWon} won · ${counted(meetingsHeld, 'meeting')} · ${counted(callsMade, 'call')}</span></span></div>`;
   };
   const none = empty({ text: 'Nobody’s numbers are here yet. They come as each member’s zovira reports them.' });
   return card({

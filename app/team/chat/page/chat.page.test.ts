@@ -191,6 +191,7 @@ test('a Sales Room’s goals, quotas and rewards are worked out from the latest 
     String((await html) ?? '')
       .replace(/<[^>]+>/g, ' ')
       .replace(/\s+/g, ' ');
+  const place = document.createElement('div');
   const room = {
     id: 't',
     goals: { dealsWon: 50 },
@@ -208,13 +209,18 @@ test('a Sales Room’s goals, quotas and rewards are worked out from the latest 
   expect(await text(on._wrRewardsSection(room, card('ben', 600)))).toContain('You’re 400 pts from “Trip”');
   const chart = String(await on._wrPointsChart(Array.from({ length: 12 }, (_, at) => card(`m${at}`, 0))));
   expect([chart.match(/class="wr-col/g)?.length, chart.match(/--share:2"/g)?.length]).toEqual([10, 10]);
+  const named = ['Dr. Ana Ruiz', 'Eva Berg', 'Eva Lund', ''].map((name) => ({ ...card('kim', 1), name }));
+  place.innerHTML = String(await on._wrPointsChart(named));
+  expect(Array.from(place.querySelectorAll('.wr-col > .cut'), (name) => name.textContent)).toEqual(['Ana', 'Eva B.', 'Eva L.', 'kim']);
   expect(rewardsIn('500 Lunch\n\n1,000 pts: A day off')).toEqual([
     { threshold: 500, reward: 'Lunch' },
     { threshold: 1000, reward: 'A day off' },
   ]);
   expect(rewardsIn('1.000 Ein freier Tag')).toEqual([{ threshold: 1000, reward: 'Ein freier Tag' }]);
+  expect(rewardsIn("1 000 Un jour de congé\n2'500 Ein Essen\n500 100 € voucher")?.map(({ threshold }) => threshold)).toEqual([
+    1000, 2500, 500,
+  ]);
   for (const unclear of ['Lunch', '500', '500 pts']) expect(rewardsIn(unclear), unclear).toBeUndefined();
-  const place = document.createElement('div');
   place.innerHTML = '<input data-k="calls" value="-3"><input data-k="deals" value="2.7">';
   expect(goalsIn(place.querySelectorAll('input'))).toEqual({ deals: 2 });
 });

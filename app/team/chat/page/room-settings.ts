@@ -51,13 +51,16 @@ export function _wrSettingsOpen(wanted: string): void {
 /** `250.000` is a quarter of a million here: no quota and no points have three decimals. */
 const wholeAmount = (text: string): number | undefined => readAmount(text) ?? readAmount(text, ',');
 
+/** `1 000` and `1'000` are a thousand; in `500 100 € voucher` the reward begins with a figure of its own. */
+const points = String.raw`\d{1,3}(?:\s000|['’\u00a0\u202f]\d{3})+|[\d.,]+`;
+const rewardLine = new RegExp(String.raw`^\s*(${points})(?![\d.,])\s*(?:pts|points)?\s*[:–-]?\s*(?!(?:pts|points)\s*$)(\S.*)$`, 'i');
+
 /** Each line is a number of points and what it earns; nothing when a line says neither. */
 export function rewardsIn(text: string): Reward[] | undefined {
   const lines = text.split('\n').filter((line) => line.trim());
   const rewards = lines.flatMap((line) => {
-    const [, points = '', reward = ''] =
-      /^\s*([\d.,]+)(?![\d.,])\s*(?:pts|points)?\s*[:–-]?\s*(?!(?:pts|points)\s*$)(\S.*)$/i.exec(line) ?? [];
-    const threshold = wholeAmount(points);
+    const [, written = '', reward = ''] = rewardLine.exec(line) ?? [];
+    const threshold = wholeAmount(written);
     return threshold === undefined ? [] : [{ threshold, reward: reward.trim() }];
   });
   return rewards.length === lines.length ? rewards : undefined;
