@@ -53,7 +53,7 @@ export async function teamOn(app: App, type: TableName, id: string): Promise<{ t
   const record = app.store.get(type, id) as AnyRecord | null;
   const members = view.paired ? await _rsMembers(app) : [];
   const teammates = members
-    .filter(({ me }) => !me)
+    .filter(({ installId }) => !own.has(installId))
     .map((member) => ({
       ...member,
       label: _rsMemberLabel(members, member.installId),

@@ -12,7 +12,7 @@ import { _rsMemberLabel, _rsMembers } from './members.ts';
 import { adopt, teamOn } from './on-account.ts';
 import { _tsCallOrgOp, OrgRefusal } from './org-function.ts';
 import { _rsFollowSet, _rsOfferAct, _rsOffers } from './records/offers.ts';
-import { _rsAudOf, isChosen, noteNarrowed } from './records/outgoing.ts';
+import { hadBy, _rsAudOf, isChosen, noteNarrowed } from './records/outgoing.ts';
 import { recordCycles } from './records/services.ts';
 import { _rsSnapshot, beginSharing } from './records/snapshot.ts';
 import { isSyncable } from './records/types.ts';
@@ -58,12 +58,16 @@ async function nameOf(app: App, members: readonly routes.Member[], installId: st
 
 async function reachOf(app: App, type: string, record: AnyRecord): Promise<routes.Reach> {
   const view = app.use(_rsCfg)();
-  const { paired, installId } = view;
+  const { paired } = view;
   if (!paired) return { ok: true, paired, keptOff: false, audience: null, isForCircle: false, labels: [], sharedBy: null };
   const members = await _rsMembers(app);
   const root = _rsRootOf(app, type, record);
-  const audience = (_rsSideOk(app, type, record) && _rsAudOf(app, type, record, view)) || null;
   const { shareWith, syncedFromInstall } = root.rec;
+  const own = app.use(teammates).ownInstalls();
+  // What the user made on their other computer goes to those whom it reaches from there.
+  const reaches = syncedFromInstall && own.has(syncedFromInstall) ? hadBy : _rsAudOf;
+  const audience = (_rsSideOk(app, type, record) && reaches(app, type, record, view)) || null;
+  const others = Array.isArray(audience) ? audience.filter((id) => !own.has(id)) : [];
   const choice = isChosen(shareWith) ? shareWith : !syncedFromInstall && view.enabled && view.defaultAud;
   // Its account may be a colleague's all the same.
   const from = record.syncedFromInstall;
@@ -71,10 +75,10 @@ async function reachOf(app: App, type: string, record: AnyRecord): Promise<route
     ok: true,
     paired,
     keptOff: isKept(app, type, record, root),
-    audience,
+    audience: audience === 'org' || others.length ? audience : null,
     isForCircle: String(choice) === 'circle',
-    labels: Array.isArray(audience) ? audience.map((id) => _rsMemberLabel(members, id)) : [],
-    sharedBy: from && from !== installId ? { label: await nameOf(app, members, from) } : null,
+    labels: [...new Set(others.map((id) => _rsMemberLabel(members, id)))],
+    sharedBy: from && !own.has(from) ? { label: await nameOf(app, members, from) } : null,
   };
 }
 

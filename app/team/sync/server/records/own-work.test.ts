@@ -30,7 +30,7 @@ import { installPack } from '#packs/registry/shared/pack.ts';
 import { joinTeam, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
 import { features } from '#features.server.ts';
 import { unpublishZone } from '#zones/hub/shared/zone.ts';
-import { flagRecords, saveSyncSettings, teamOnAccount } from '../../shared/routes.ts';
+import { flagRecords, recordReach, saveSyncSettings, teamOnAccount } from '../../shared/routes.ts';
 import { computeScorecard } from '#team/dashboard/server/door.ts';
 import { managerNumbers } from '#team/dashboard/shared/routes.ts';
 import { transport } from '#team/sharing/server/door.ts';
@@ -96,6 +96,21 @@ test('what is about no record is on all computers of its writer and on no manage
     await file('');
     expect([laptop, desk, boss].map(textsOf)).toEqual([both, both, []]);
   }
+});
+
+test('on one’s other computer one’s accounts are one’s own, and oneself is no colleague', async () => {
+  await using team = await startTeam([people[0], people[0], people[1], people[1]]);
+  const [desk, laptop, ben] = team.installs;
+  const place = { type: 'company', id: 'Comp-1' };
+  await desk.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
+  await exchange(desk, laptop, ben);
+  expect(await laptop.api(recordReach, place)).toMatchObject({ audience: 'org', sharedBy: null });
+  expect(await ben.api(recordReach, place)).toMatchObject({ sharedBy: { label: 'Ann' } });
+  const account = await laptop.api(teamOnAccount, place);
+  expect(new Set(account.ok && account.teammates.map(({ label }) => label))).toEqual(new Set(['Ben']));
+  const installs = [laptop, ben, team.installs[3]].map(({ loadConfig }) => loadConfig().installId!);
+  await desk.store.patch('company', 'Comp-1', { shareWith: installs });
+  expect(await desk.api(recordReach, place)).toMatchObject({ audience: installs, labels: ['Ben'] });
 });
 
 test('a computer that its user adds later has what they wrote about no record', async () => {
