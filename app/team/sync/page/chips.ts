@@ -5,6 +5,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button, checkbox, openFloat, radio } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { peopleOf } from '../shared/people.ts';
 import { recordReach, setReach, syncStatus, type Member, type Reach } from '../shared/routes.ts';
 
 /** True once this install is known to be paired, false once it is known not to be: then there are no chips. */
@@ -188,10 +189,11 @@ export async function _rsSharePop(chip: HTMLElement): Promise<void> {
   const { audience, keptOff, isForCircle, paired } = reach;
   if (!paired) return removeChips();
   const now = keptOff ? 'me' : isForCircle ? 'circle' : !audience ? 'me' : audience === 'org' ? 'org' : 'some';
-  const person = ({ installId, name, email }: Member): Html =>
-    checkbox({ label: name || email, name: 'who', value: installId, checked: Array.isArray(audience) && audience.includes(installId) });
+  const reached = new Set(Array.isArray(audience) ? audience : []);
+  const person = ({ label, installs }: ReturnType<typeof peopleOf>[number]): Html =>
+    checkbox({ label, name: 'who', value: installs.join(' '), checked: installs.some((id) => reached.has(id)) });
   const line = ([value, label]: (typeof choices)[number]): Html => html`${radio({ label, name: 'reach', value, checked: value === now })}
-    ${value === 'some' && html`<div class="rs-who">${members.length ? members.map(person) : html`<p class="hint">Nobody else is in your organization yet.</p>`}</div>`}`;
+    ${value === 'some' && html`<div class="rs-who">${members.length ? peopleOf(members).map(person) : html`<p class="hint">Nobody else is in your organization yet.</p>`}</div>`}`;
   const save = button({ label: 'Save', kind: 'primary', press: call('_rsShareSave', element, type, id) });
   const pop = openFloat(chip, {
     label: 'Who gets this record',
@@ -205,13 +207,13 @@ export async function _rsSharePop(chip: HTMLElement): Promise<void> {
   });
   const shown = new Set(members.map(({ installId }) => installId));
   await renewed;
-  const joined = members.filter(({ installId }) => !shown.has(installId));
+  const joined = peopleOf(members).filter(({ installs }) => !installs.some((id) => shown.has(id)));
   pop.querySelector('.rs-who')?.insertAdjacentHTML('beforeend', html`${joined.map(person)}`.text);
 }
 
 export async function _rsShareSave(pressed: HTMLElement, type: string, id: string): Promise<void> {
   const form = new FormData(pressed.closest('form')!);
-  const [choice, who] = [form.get('reach'), form.getAll('who').map(String)];
+  const [choice, who] = [form.get('reach'), form.getAll('who').flatMap((installs) => String(installs).split(' '))];
   if (choice === 'some' && !who.length) return say('info', 'Tick a teammate first');
   const shareWith = choice === 'some' ? who : String(choice === 'me' ? '' : choice);
   const answer = await ask(setReach, { type, id, shareWith, keep: choice === 'me' });

@@ -46,6 +46,28 @@ test('who may get a record is asked at once, also while the network hangs; who h
   served.answers['/api/recsync/status'] = status;
 });
 
+test('a colleague with two computers is one person, and two of one name bear their addresses', async () => {
+  const people = ['ben@quill.example', 'ben@quill.example', 'ben@nib.example'].map((email, at) => ({
+    ...members[0]!,
+    installId: `inst_${at}`,
+    name: 'Ben',
+    email,
+  }));
+  served.answers['/api/recsync/status'] = { ...status, members: people };
+  served.answers['/api/teamsync/share'] = { ok: true, paired: true, keptOff: false, audience: 'org', labels: [], sharedBy: null };
+  await on._rsBootStatus();
+  await chipFor({ audience: 'org' });
+  await on._rsSharePop(document.querySelector('button')!);
+  const ticks = [...document.querySelectorAll<HTMLInputElement>('[name=who]')];
+  expect(ticks.map(({ labels }) => labels?.[0]?.textContent.trim())).toEqual(['Ben (ben@quill.example)', 'Ben (ben@nib.example)']);
+  ticks[0]!.click();
+  await on._rsShareSave(document.querySelector('.rs-pop .btn')!, 'company', 'c');
+  expect(served.asked.findLast(({ path, body }) => path === '/api/teamsync/share' && body)?.body).toMatchObject({
+    shareWith: ['inst_0', 'inst_1'],
+  });
+  served.answers['/api/recsync/status'] = status;
+});
+
 test('an account that goes to the user’s circle says so, and not who is in that for now', async () => {
   await on._rsBootStatus();
   await chipFor({ audience: ['inst_b'], isForCircle: true, labels: ['Ben'] });

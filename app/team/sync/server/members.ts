@@ -18,17 +18,6 @@ export async function _rsMembers(app: App, fresh = false): Promise<Member[]> {
   });
 }
 
-/** Two people of one name are told apart by their addresses. */
-export function _rsMemberLabel(members: readonly Member[], installId: string): string {
-  const member = members.find((each) => each.installId === installId);
-  if (!member) return `${installId.slice(0, 13)}…`;
-  const { name, email } = member;
-  const label = name || email || installId;
-  // Another computer of theirs is no namesake.
-  const hasNamesake = members.some((other) => other.email !== email && other.name.toLowerCase() === name.toLowerCase());
-  return hasNamesake && email && email !== label ? `${label} (${email})` : label;
-}
-
 const written = new WeakMap<App['store'], number>();
 
 /** Notes something worth telling, and keeps the newest of it. Never fails. */

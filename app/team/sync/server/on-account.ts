@@ -9,12 +9,13 @@ import { notes } from '#book/notes/server/door.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { standing, type TeamEntry } from '../shared/journal.ts';
+import { _rsMemberLabel } from '../shared/people.ts';
 import type { Teammate, TeamNews } from '../shared/routes.ts';
 import { _rsRootOf, isAccount, nameOfAccount } from './accounts.ts';
 import { teammates as directory } from './door.ts';
 import { accountKey } from './journal/cycles.ts';
 import { longestBody } from './journal/journal.ts';
-import { _rsMemberLabel, _rsMembers } from './members.ts';
+import { _rsMembers } from './members.ts';
 import { _rsCfg, isFollowed } from './view.ts';
 
 const mostNews = 200;

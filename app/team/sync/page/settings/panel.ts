@@ -25,13 +25,13 @@ import {
   type SyncSettings,
   type SyncStatus,
 } from '../../shared/routes.ts';
+import { _rsMemberLabel, peopleOf } from '../../shared/people.ts';
 import { _rsBootStatus } from '../chips.ts';
 
 /** The organization's teams as last read, by manager. */
 export let _rsTeams: Record<string, Team> = {};
 
 const tell = (kind: 'success' | 'error' | 'info', title: string, msg?: string): void => void on.showToast({ kind, title, msg });
-const nameOf = ({ name, email }: { name: string; email: string }): string => name || email;
 const when = (at: string): string =>
   at ? `${nearDay(at)}, ${new Date(at).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' })}` : 'never';
 
@@ -50,16 +50,16 @@ function audience({ defaultAud, circle, members }: SyncStatus): Html {
     { value: 'circle', label: 'My circle' },
     { value: 'none', label: 'Nobody, until I share it' },
   ];
-  const person = (member: SyncStatus['members'][number]): Html =>
+  const person = ({ label, installs }: ReturnType<typeof peopleOf>[number]): Html =>
     checkbox({
-      label: nameOf(member),
-      checked: circle.includes(member.installId),
-      value: member.installId,
+      label,
+      checked: installs.some((id) => circle.includes(id)),
+      value: installs.join(' '),
       change: call('_rsCircleSave'),
       more: { class: 'chk rsCircleCb' },
     });
   return html`${select({ label: 'Reach', value: defaultAud, choices, change: call('_rsSetAudience', value) })}
-    ${members.length > 0 && html`<details><summary>My circle</summary><div class="rs-ticks">${members.map(person)}</div></details>`}`;
+    ${members.length > 0 && html`<details><summary>My circle</summary><div class="rs-ticks">${peopleOf(members).map(person)}</div></details>`}`;
 }
 
 /** Rules that hold for every install; the service refuses them from anyone else. */
@@ -67,7 +67,7 @@ function rules({ isAdmin, hub, members, hubFields, backupPolicy, me }: SyncStatu
   if (!isAdmin && !hub) return '';
   const people = [{ installId: me, name: 'You', email: '' }, ...members];
   const member = (each: (typeof people)[number]): Html =>
-    checkbox({ label: nameOf(each), value: each.installId, more: { class: 'chk rsTeamCb' } });
+    checkbox({ label: _rsMemberLabel(people, each.installId), value: each.installId, more: { class: 'chk rsTeamCb' } });
   return html`${sectionHead({ title: 'For the whole organization' })}
     ${select({
       label: 'New records',
@@ -97,7 +97,10 @@ function rules({ isAdmin, hub, members, hubFields, backupPolicy, me }: SyncStatu
     <details><summary>Teams: a manager sees all that their team shares</summary>
       ${select({
         label: 'Manager',
-        choices: [{ value: '', label: 'Pick a manager' }, ...people.map((each) => ({ value: each.installId, label: nameOf(each) }))],
+        choices: [
+          { value: '', label: 'Pick a manager' },
+          ...people.map((each) => ({ value: each.installId, label: _rsMemberLabel(people, each.installId) })),
+        ],
         change: call('_rsTeamEdit', value),
         more: { id: 'rsTeamMgr' },
       })}
@@ -200,7 +203,7 @@ export const _rsSetEnabled = (enabled: boolean): Promise<void> => _rsSet({ enabl
 export const _rsSetAudience = (defaultAud: string): Promise<void> => _rsSet({ defaultAud } as SyncSettings);
 export const _rsSetType = (way: 'send' | 'recv', type: string, isOn: boolean): Promise<void> => _rsSet({ [way]: { [type]: isOn } });
 const ticked = (name: string): string[] => [...document.querySelectorAll<HTMLInputElement>(`.${name}:checked`)].map((tick) => tick.value);
-export const _rsCircleSave = (): Promise<void> => _rsSet({ circle: ticked('rsCircleCb') });
+export const _rsCircleSave = (): Promise<void> => _rsSet({ circle: ticked('rsCircleCb').flatMap((installs) => installs.split(' ')) });
 
 export async function _rsNow(pressed: HTMLButtonElement): Promise<void> {
   pressed.disabled = true;
