@@ -86,13 +86,18 @@ function newsRow(news: TeamNews): Html {
   });
 }
 
+/** A colleague with two computers is one person. */
+const oneEach = (teammates: readonly Teammate[]): Teammate[] =>
+  Array.from(Map.groupBy(teammates, ({ email, installId }) => email || installId).values(), ([first]) => first!);
+
 /** Fills the page that the record page keeps for it. */
 export async function _tsCorpHubFill(mount: HTMLElement): Promise<void> {
   const { etype: type = '', eid: id = '' } = mount.dataset;
   const answer = await ask(teamOnAccount, { type, id });
   if (!answer.ok)
     return void (mount.innerHTML = empty({ text: answer.error, action: tryAgain(call('_tsCorpHubFill', element)), alert: true }).text);
-  const { paired, teammates, news } = answer;
+  const { paired, news } = answer;
+  const teammates = oneEach(answer.teammates);
   if (!paired)
     return void (mount.innerHTML = empty({
       text: 'Your team’s work on this account shows here once you have joined your organization in the settings.',
@@ -110,10 +115,13 @@ export async function _tsCorpHubFill(mount: HTMLElement): Promise<void> {
 export async function _rsFollowToggle(installId: string, isWanted: boolean, pill: HTMLButtonElement): Promise<void> {
   pill.disabled = true;
   const status = await ask(syncStatus, {});
-  const all = status.ok ? status.members.map((member) => member.installId) : [];
+  const members = status.ok ? status.members : [];
+  const all = members.map((member) => member.installId);
   const before = status.ok ? status.follows : null;
-  const others = (before ?? all).filter((id) => id !== installId);
-  const list = isWanted ? before && [...others, installId] : others;
+  const person = members.find((member) => member.installId === installId)?.email;
+  const theirs = new Set([installId, ...members.flatMap(({ email, installId: id }) => (email && email === person ? id : []))]);
+  const others = (before ?? all).filter((id) => !theirs.has(id));
+  const list = isWanted ? before && [...others, ...theirs] : others;
   const isEveryone = !list || (all.length > 0 && all.every((id) => list.includes(id)));
   const saved = status.ok
     ? await ask(saveSyncSettings, { follows: isEveryone ? 'all' : list })

@@ -65,6 +65,9 @@ test('a colleague with two computers is one person, and two of one name bear the
   expect(served.asked.findLast(({ path, body }) => path === '/api/teamsync/share' && body)?.body).toMatchObject({
     shareWith: ['inst_0', 'inst_1'],
   });
+  served.answers['/api/recsync/config'] = { ok: true };
+  await on._rsFollowToggle('inst_0', false, document.body.appendChild(document.createElement('button')));
+  expect(served.asked.findLast(({ path }) => path === '/api/recsync/config')?.body).toEqual({ follows: ['inst_2'] });
   served.answers['/api/recsync/status'] = status;
 });
 

@@ -155,9 +155,11 @@ export const answerSync: Answered[] = [
     ...(await teamOn(app, tableName(type), id)),
   })),
   answer(routes.adoptContact, { eid: z.string() }, ({ eid }, app) => adopt(app, eid)),
-  answer(routes.subscribe, { installId: z.string(), email: z.string(), on: z.boolean() }, async ({ installId, on }, app) => {
+  answer(routes.subscribe, { installId: z.string(), email: z.string(), on: z.boolean() }, async ({ installId, email, on }, app) => {
     if (!isInstallId(installId)) return { ok: false, error: 'That is not a teammate’s computer.' };
-    await app.saveConfig(({ tsSubs }) => ({ tsSubs: { ...tsSubs, [installId]: on } }));
+    const theirs = (await _rsMembers(app)).filter((member) => email && member.email === email);
+    const chosen = Object.fromEntries([installId, ...theirs.map((member) => member.installId)].map((id) => [id, on]));
+    await app.saveConfig(({ tsSubs }) => ({ tsSubs: { ...tsSubs, ...chosen } }));
     return { ok: true };
   }),
   answer(routes.pullFeed, { force: z.boolean().optional() }, (_, { use }) => use(teamJournal)._tsCorpCycle()),
