@@ -1,5 +1,6 @@
 // The zone's open conversation: anyone asks, anyone answers.
 import { html, type Html } from '#core/page/html.ts';
+import { asTyped } from '#core/shared/searched.ts';
 import { hasAudience } from '#zones/hub/shared/blocks.ts';
 import type { QaEntry, ZonePayload } from '#zones/hub/shared/payload.ts';
 import { act, element, value } from '../base/act.ts';
@@ -36,6 +37,9 @@ const normalised = (text: string = ''): string =>
     .replace(/[?!. ]{1,9}$/, '')
     .trim();
 
+/** What tells one question from another. A phone writes "What’s", a computer "What's". */
+const keyOf = (text?: string): string => asTyped(normalised(text));
+
 /** The seller's own questions as this reader is shown them, and the answers to what readers asked. */
 function published(): QaEntry[] {
   const { qa = [], ...payload }: ZonePayload = zone.PAYLOAD ?? {};
@@ -50,11 +54,11 @@ export function threadsShown(): Thread[] {
   const byAnyId = new Map<string, Thread>();
 
   function ensureQ(text: string = '', name: string = '', at: string = '', id: string = ''): Thread | undefined {
-    const key = normalised(text);
+    const key = keyOf(text);
     if (!key) return undefined;
-    const seed = `seed:${key.slice(0, 200)}`;
+    const seed = `seed:${normalised(text).slice(0, 200)}`;
     const thread = byText.get(key) ?? { id: seed, q: text, name, at, answers: [] };
-    if (id && thread.id === seed) Object.assign(thread, { id, name: thread.name || name, at: thread.at || at });
+    if (id && thread.id.startsWith('seed:')) Object.assign(thread, { id, name: thread.name || name, at: thread.at || at });
     byText.set(key, thread);
     byAnyId.set(seed, thread).set(id, thread);
     return thread;
@@ -90,7 +94,7 @@ function threadHtml({ id, q, name, answers }: Thread): Html {
     inRow(signature('Answering'), submit('Answer', { class: 'zp-button' })),
     errorLine(),
   ];
-  return html`<article class="zp-thread" data-key="${normalised(q)}">
+  return html`<article class="zp-thread" data-key="${keyOf(q)}">
     <p><b class="zp-lines">${q}</b>${byline(name)}</p>
     <div class="zp-stack">${said.length ? said : noteLine('No answer yet — be the first to answer.')}</div>
     ${form(act('answerQuestion', element), box, { 'data-qid': id })}
@@ -99,8 +103,8 @@ function threadHtml({ id, q, name, answers }: Thread): Html {
 
 /** The readers' questions that are neither published nor answered on the page. */
 export function renderPendingQs(threads: Thread[] = threadsShown()): Markup {
-  const known = new Set(published().map(({ q }) => normalised(q)));
-  const pending = threads.filter(({ q, answers }) => !answers.length && !known.has(normalised(q)));
+  const known = new Set(published().map(({ q }) => keyOf(q)));
+  const pending = threads.filter(({ q, answers }) => !answers.length && !known.has(keyOf(q)));
   const lines = pending.map(({ q, name }) => line([q, byline(name)], '', 'Awaiting answer — it will appear here.'));
   return lines.length ? fold(html`Still open <span class="zp-count">${lines.length}</span>`, lines) : '';
 }
