@@ -45,7 +45,7 @@ async function addTask(app: App, { type, id }: ItemRef): Promise<boolean> {
   const record = isTableName(type) ? app.store.get(type, id) : null;
   if (!record) return false;
   const now = new Date(app.now());
-  const subject = `Follow up with ${displayName(type, record) || 'them'}`;
+  const subject = `Follow up ${type === 'opportunity' ? 'on' : 'with'} ${displayName(type, record) || 'them'}`;
   const task = { activityType: 'follow_up', subject, status: 'open', date: now.toISOString(), dueDate: localDay(now), source: 'brief' };
   return (await app.api(createActivity, { action: 'create', activity: { ...task, ...placeOn(type, record as { id: string }) } })).ok;
 }
