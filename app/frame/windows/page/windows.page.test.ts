@@ -100,7 +100,8 @@ function compose(subject: string, to: string): void {
 }
 
 test('a composer waits on the shelf as it was left, under its subject or its first recipient', async () => {
-  compose('', 'ann@example.com, ben@example.com');
+  // As mail programs copy recipients.
+  compose('', 'Weber, Ann <ann@example.com>; ben@example.com');
   on._composeMinimize();
   const drawer = document.getElementById('inbComposeOverlay');
   expect([labels(), drawer?.hidden]).toEqual([['ann@example.com'], true]);

@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { ask } from '#core/page/ask.ts';
 import { showToast } from '#core/page/toast.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { _zvDockAdd, _zvDockRemove } from '../shelf/shelf.ts';
 
@@ -11,7 +12,8 @@ function typed(id: string): string {
 }
 
 function composerLabel(): string {
-  return typed('inbCmpSubj2').trim() || typed('inbCmpTo2').split(',', 1)[0]?.trim() || 'Draft';
+  const to = typed('inbCmpTo2');
+  return typed('inbCmpSubj2').trim() || firstAddress(to) || to.split(',', 1)[0]?.trim() || 'Draft';
 }
 
 /** Hides the composer's drawer as it stands: every field, file and the caret wait in it. */
