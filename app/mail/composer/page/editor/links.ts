@@ -36,11 +36,13 @@ export function _rteLinkClose(): void {
   closePopover(popover);
 }
 
-/** What was typed into the popover, which closes; nothing without an address. */
+/** What was typed into the popover, which closes; nothing without an address. A link without words of its own shows where it leads. */
 function takeLink(): { address: string; text: string } | undefined {
-  const [address, text] = [typed('zvLinkUrl'), typed('zvLinkText')];
+  const [written, text] = [typed('zvLinkUrl'), typed('zvLinkText')];
   _rteLinkClose();
-  return address && address !== 'https://' ? { address: completeAddress(address), text } : undefined;
+  if (!written || written === 'https://') return undefined;
+  const address = completeAddress(written);
+  return { address, text: text || address.replace(/^mailto:/, '') };
 }
 
 export function _rteInsertLink(editorId: string): void {
@@ -59,7 +61,7 @@ export function _rteLinkCommit(): void {
   const editor = _rteLinkCtx && byId(_rteLinkCtx.rteId);
   if (!link || !editor) return;
   focusAt(editor, _rteLinkCtx?.range ?? null);
-  run('insertHTML', html`<a href="${link.address}" target="_blank" rel="noopener">${link.text || link.address}</a>`.text);
+  run('insertHTML', html`<a href="${link.address}" target="_blank" rel="noopener">${link.text}</a>`.text);
   announceInput(editor);
 }
 
@@ -81,5 +83,5 @@ export function _inbRteLinkGo(): void {
   if (!link || !editor) return;
   focusAt(editor, range);
   if (String(range ?? '').trim()) run('createLink', link.address);
-  else run('insertHTML', html`<a href="${link.address}">${link.text || link.address}</a>`.text);
+  else run('insertHTML', html`<a href="${link.address}">${link.text}</a>`.text);
 }
