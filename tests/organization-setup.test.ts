@@ -54,6 +54,7 @@ test('an administrator sets backups, rules and people up in one walk, and no fil
   expect(await walk.getByLabel('Client ID').inputValue()).toBe('zovira-at-quill');
   await press('Leave this for later ›');
   await press('Make the recovery key');
+  await walk.locator('.vault-key span').first().waitFor();
   const groups = await walk.locator('.vault-key span').allTextContents();
   expect(groups).toHaveLength(13);
   await walk.getByLabel('Last group').fill('wrong');

@@ -15,7 +15,6 @@ export { _zvChatPopOut, _zvDockOnlyBoot } from './dock/own-window.ts';
 export { _zvChatBadgeRender, _zvChatGlowCss, _zvChatNotify } from './launcher/badge.ts';
 export { _footerLogoSignal, _zvNotifyColor, _zvNotifyTop } from './launcher/kinds.ts';
 export { _zvChatLauncherSync, _zvChatStackSync, _zvChipDragWire } from './launcher/stack.ts';
-export { _QA_ACTION_ICONS, _qaEdit, _qaIcon, _qaKind } from './quick-actions/edit.ts';
 export { renderQuickActions } from './quick-actions/pills.ts';
 export { _qaRun } from './quick-actions/run.ts';
 export { _qaLoad, _qaMenu, _qaSave } from './quick-actions/saved.ts';
