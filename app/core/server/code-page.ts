@@ -1,11 +1,17 @@
 import iconv from 'iconv-lite';
+import { rawLines } from '../shared/raw-lines.ts';
 
 /** Enough to tell a language by. */
 const bytesLookedAt = 100_000;
 
 /** What no word has when it is read in its own code page: signs and capitals within, or a quote that opens at its end. */
-const misread =
-  /[\x80-\x9f\ufffd]|(?<=\p{Ll})(?![A-Z])\p{Lu}|(?<=\p{Lu})(?![A-Z])\p{Lu}(?=\p{Ll})|(?<=\p{Lu})(?![a-z])\p{Ll}(?=\p{Lu})|(?<=\p{L})(?:[‚„†‡§]|[^\p{L}\p{M}\0-\x7f’‘–—…·\xa0®™©°ºª€²³¹¿¾](?=\p{L}))|[îƒ]/gu;
+const misread = new RegExp(
+  rawLines`
+    [\x80-\x9f\ufffd]|(?<=\p{Ll})(?![A-Z])\p{Lu}|(?<=\p{Lu})(?![A-Z])\p{Lu}(?=\p{Ll})|(?<=\p{Lu})(?![a-z])\p{Ll}(?=\p{Lu})|
+    (?<=\p{L})(?:[‚„†‡§]|[^\p{L}\p{M}\0-\x7f’‘–—…·\xa0®™©°ºª€²³¹¿¾](?=\p{L}))|[îƒ]
+  `,
+  'gu',
+);
 
 /** Spreadsheets save for Windows, for a Mac, and as “MS-DOS”, which some accounting programs still write. */
 const western = ['windows-1252', 'macintosh', 'cp850'] as const;

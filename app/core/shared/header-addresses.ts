@@ -1,3 +1,5 @@
+import { rawLines } from './raw-lines.ts';
+
 export interface HeaderAddress {
   email: string;
   name: string;
@@ -36,8 +38,15 @@ export function pieces(line: string): string[] {
 }
 
 /** What stands behind the whole name of a person or a firm, and is no first name. */
-const behindName =
-  /^(?:jr|sr|ii|iii|iv|ph\.? ?d|md|rn|jd|dds|dvm|cpa|cfa|cfp|esq|mba|ll\.? ?m|msc|bsc|pe|pmp|dr|ceo|cfo|coo|cto|realtor|broker|(?:.* )?(?:inc|llc|llp|ltd|corp|gmbh))[.®™]*$/i;
+const behindName = new RegExp(
+  rawLines`
+    ^(?:
+      jr|sr|ii|iii|iv|ph\.? ?d|md|rn|jd|dds|dvm|cpa|cfa|cfp|esq|mba|ll\.? ?m|msc|bsc|pe|pmp|dr|ceo|cfo|coo|cto|realtor|broker|
+      (?:.* )?(?:inc|llc|llp|ltd|corp|gmbh)
+    )[.®™]*$
+  `,
+  'i',
+);
 /** What directories and mailing lists put behind a name: "(Berlin)", "[External]", "- Berlin", "| Acme", "/DE", "via Sales". */
 const whereabouts = /^(.*?\S)(\s*[([].*|\s+(?:via\s|[-–—|/]).*)$/s;
 

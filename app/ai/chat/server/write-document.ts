@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '#ai/tools/server/door.ts';
 import { aText, inputOf, type ToolInput } from '#ai/tools/shared/tool.ts';
@@ -22,8 +23,15 @@ const sections = {
 } as const;
 type Brief = { [List in keyof typeof sections | 'people']?: Fact[] } & { summary?: string; timeline?: Partial<Milestone>[] };
 
-const sourceMarks =
-  /(\s*\[(note|email|mail|clip|transcript|call|doc|document|file|zone|activity|deal|record|web|meeting|brief|crm|notes)[^\]]{0,40}\])+\s*$/i;
+const sourceMarks = new RegExp(
+  rawLines`
+    (
+      \s*\[(note|email|mail|clip|transcript|call|doc|document|file|zone|activity|deal|record|web|meeting|brief|crm|notes)
+      [^\]]{0,40}\]
+    )+\s*$
+  `,
+  'i',
+);
 
 function factText(fact: Fact): string {
   return (typeof fact === 'string' ? fact : firstText(fact, 'text', 'what', 'name')).replace(sourceMarks, '').trim();

@@ -1,15 +1,31 @@
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { smallInPlace, unaccented } from '#core/shared/searched.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { _resolveEntityType } from '#book/records/shared/entity-type.ts';
 
 /** Another wish behind a name: "Harlow and mark all as customers". */
-const alsoAsks =
-  /\s(?:and|then) (?:add|book|call|change|create|delete|draft|e-?mail|enrol+|export|invite|link|log|make|mark|move|note|put|remind|remove|schedule|send|set|share|tag|tell|text|update|write)\b/i;
+const alsoAsks = new RegExp(
+  rawLines`
+    \s(?:and|then) (?:
+      add|book|call|change|create|delete|draft|e-?mail|enrol+|export|invite|link|log|make|mark|move|note|put|remind|remove|
+      schedule|send|set|share|tag|tell|text|update|write
+    )\b
+  `,
+  'i',
+);
 
 /** What only the assistant can do: it changes something, reasons, counts, or goes on from what was said. */
 export const _NL_AI_PATTERNS: readonly RegExp[] = [
-  /^(please\s+)?(add|create|make|new|update|change|set|delete|remove|write|draft|send|email|enrol|link|log|research|summari[sz]e|compare|explain|tell|give|help|pin)\b/i,
+  new RegExp(
+    rawLines`
+      ^(please\s+)?(
+        add|create|make|new|update|change|set|delete|remove|write|draft|send|email|enrol|link|log|research|summari[sz]e|compare|
+        explain|tell|give|help|pin
+      )\b
+    `,
+    'i',
+  ),
   /\b(how|why|what|when|where|which|should|could|would)\b/i,
   /\b(it|this|that|them|their|those|these|more|again|yes|no|ok|okay|thanks|thank|please|hello|hi)\b/i,
   /\b(with|without|who have|per|most|top|best|last|next|since)\b/i,
@@ -113,8 +129,18 @@ export function _dashNameInText(name: string, text: string): boolean {
   return candidates.some((words) => counts(words) && _dashWordIn(words, plain(text)));
 }
 
-const sentenceStart =
-  /^(?:(?:what|who|when|where|why|how|which|is|are|was|do|does|did|can|could|should|would|will|tell|show|give|find|write|draft|add|make|please|summari[sz]e|research|the|this|that|they|their|there|here|it|i|we|you|and|but|yes|no|pdf|ask|book|call|email|invite|log|mail|meet|move|remind|schedule|send|text|thank|update)(?:['’]\w+)?(?:\s+|$))+/i;
+const sentenceStart = new RegExp(
+  rawLines`
+    ^(?:
+      (?:
+        what|who|when|where|why|how|which|is|are|was|do|does|did|can|could|should|would|will|tell|show|give|find|write|draft|add|
+        make|please|summari[sz]e|research|the|this|that|they|their|there|here|it|i|we|you|and|but|yes|no|pdf|ask|book|call|email|
+        invite|log|mail|meet|move|remind|schedule|send|text|thank|update
+      )(?:['’]\w+)?(?:\s+|$)
+    )+
+  `,
+  'i',
+);
 
 /** The runs of capitalised words in a text, which may be names. */
 export function phrasesIn(text: string): string[] {

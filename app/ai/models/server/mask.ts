@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { monthsByName } from '#book/records/shared/read-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -22,7 +23,10 @@ const word = String.raw`[\p{L}\p{M}]+`;
 const capitalized = String.raw`\p{Lu}[\p{L}\p{M}'’-]{1,30}`;
 const fullName = String.raw`(?<![\p{L}\p{M}])${capitalized}(?: ${capitalized}){1,2}`;
 /** Companies' mail programs write "Whitfield, Dana" and "de Vries, Jan"; in "Ann Lee, Bo Kim" stand two people. */
-const familyFirst = String.raw`(?:\p{Ll}{1,3} ){0,2}${capitalized}(?:, ${capitalized} ${capitalized}| ${capitalized}, ${capitalized}|, ${capitalized})(?! ${capitalized})`;
+const familyFirst = rawLines`
+  (?:\p{Ll}{1,3} ){0,2}${capitalized}(?:, ${capitalized} ${capitalized}| ${capitalized}, ${capitalized}|, ${capitalized})
+  (?! ${capitalized})
+`;
 const header = '(?:From|To|Cc|CC|Von|An|De|À): ';
 const beforeAddress = String.raw`(?="? ?<[^\s<>@]{1,64}@)`;
 /** Strangers are not in the book: they are known by where they stand, before an address or in the list after a label. */

@@ -1,3 +1,5 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 /** What a model thinks aloud before it answers; some servers leave out the mark that opens it. */
 const thoughts = /^\s*(?:<(think|thinking|reasoning)>[^]*?(?:<\/\1>|$)|(?:(?!<think)[^])*?<\/think>)\s*/i;
 
@@ -21,8 +23,16 @@ function mended(json: string): string {
 }
 
 /** What models write into a field for which they found nothing. */
-const nothing =
-  /^(?:n\/a|unknown|null|undefined|[-–—]+|(?:(?:(?:this |the )?(?:information|data|details?) (?:is |are |was )?)?not|none|no (?:public )?(?:information|data|details)) (?:publicly |currently |explicitly )?(?:available|specified|provided|mentioned|stated|given|found|known|listed|disclosed)(?: (?:in|on|by) .{1,60})?)\.?$/i;
+const nothing = new RegExp(
+  rawLines`
+    ^(?:
+      n/a|unknown|null|undefined|[-–—]+|
+      (?:(?:(?:this |the )?(?:information|data|details?) (?:is |are |was )?)?not|none|no (?:public )?(?:information|data|details)) (?:publicly |currently |explicitly )?
+      (?:available|specified|provided|mentioned|stated|given|found|known|listed|disclosed)(?: (?:in|on|by) .{1,60})?
+    )\.?$
+  `,
+  'i',
+);
 
 /** Elsewhere "none" may be an answer, such as which competitors there are. */
 const noDetail = /^(?:none|nil|tbd|not applicable)\.?$/i;

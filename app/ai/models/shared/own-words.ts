@@ -1,25 +1,47 @@
 /** What a model writes for people outside, without what it says about it: "Here is the email:" and the like is for the user. */
 
-const kinds =
-  'draft|e-?mail|mail|message|paragraph|reply|response|rewrite|version|follow-?up|connection (?:request|note)|note|section|post|entwurf|nachricht|antwort|courriel|réponse|brouillon|correo|mensaje|borrador|respuesta';
+import { rawLines } from '#core/shared/raw-lines.ts';
+
+const kinds = rawLines`
+  draft|e-?mail|mail|message|paragraph|reply|response|rewrite|version|follow-?up|connection (?:request|note)|note|section|post|
+  entwurf|nachricht|antwort|courriel|réponse|brouillon|correo|mensaje|borrador|respuesta
+`;
 const about = '(?:for|to|that|which|you|based|in|with|under|written|as|about|für|an|auf|pour|à|para)';
 const subjectLabel = '(?:subject|betreff|objet|asunto)';
 /** "Here is the email address:" and "Here is a summary of our call:" are a mail's own words. */
 const announced = new RegExp(
-  String.raw`^\**(?:[\p{L}’' ]{2,25}[,.!] +)?(?:here(?:['’]s| is| are)|below is|hier (?:ist|kommt)|voici|aquí (?:tienes?|está))\b[^\n:]{0,80}(?<!\p{L})(?:${kinds})(?!\p{L})(?=\s*[:(]| ${about}(?!\p{L}))[^\n]{0,120}: *\*{0,2}\n+`,
+  rawLines`
+    ^\**(?:[\p{L}’' ]{2,25}[,.!] +)?(?:here(?:['’]s| is| are)|below is|hier (?:ist|kommt)|voici|aquí (?:tienes?|está))\b[^\n:]{0,80}
+    (?<!\p{L})(?:${kinds})(?!\p{L})(?=\s*[:(]| ${about}(?!\p{L}))[^\n]{0,120}: *\*{0,2}\n+
+  `,
   'iu',
 );
 /** The text of somebody who never begins with "Here is the summary:" themselves. */
 export const unannounced = (text: string): string =>
   text.replace(/^\s*\**(?:[\p{L}’' ]{2,25}[,.!] +)?(?:here(?:['’]s| is| are)|below is)\b[^.:\n]{0,120}: *\**\s*/iu, '');
 const assent = new RegExp(
-  String.raw`^(?:sure|certainly|of course|absolutely|gladly|gerne|natürlich|bien sûr|claro)(?: thing)?[!.,:]*\s*\n+(?=[*"“]*(?:${subjectLabel}|hi|hello|dear|hey|hallo|guten|lieber?|sehr geehrte[rn]?|bonjour|ch(?:er|ère)|madame|monsieur|hola|estimad[oa]|buen[oa]s)\b)`,
+  rawLines`
+    ^(?:sure|certainly|of course|absolutely|gladly|gerne|natürlich|bien sûr|claro)(?: thing)?[!.,:]*\s*\n+
+    (?=
+      [*"“]*(?:
+        ${subjectLabel}|hi|hello|dear|hey|hallo|guten|lieber?|sehr geehrte[rn]?|bonjour|ch(?:er|ère)|madame|monsieur|hola|
+        estimad[oa]|buen[oa]s
+      )\b
+    )
+  `,
   'i',
 );
 
 const offer = /^[*_(]*(?:let me know|feel free|would you like|want me to|if you(?:['’]d| would) like|i can also|i(?:['’]ve| have) kept)\b/i;
-const ofTheText =
-  /\b(?:tone|wording|phrasing|placeholders?|(?:short|long)er version|more (?:formal|casual|concise)|(?:adjust|tweak|revise|edit|rewrite|refine|customi[sz]e|personali[sz]e) (?:the|this) (?:draft|e-?mail|message|text))\b/i;
+const ofTheText = new RegExp(
+  rawLines`
+    \b(?:
+      tone|wording|phrasing|placeholders?|(?:short|long)er version|more (?:formal|casual|concise)|
+      (?:adjust|tweak|revise|edit|rewrite|refine|customi[sz]e|personali[sz]e) (?:the|this) (?:draft|e-?mail|message|text)
+    )\b
+  `,
+  'i',
+);
 const count = /^[[(*_ ]*(?:(?:word|character)s?(?: count)?: *~?\d+|~?\d+ (?:words|characters))[^\n]{0,12}$/i;
 const rules = /^(?:-{3,}|\*{3,})\s*\n|\n\s*(?:-{3,}|\*{3,})$/g;
 
@@ -53,12 +75,21 @@ export function mailIn(text: string): { subject: string; body: string } {
 const refused = '(?:(?:assist|help)(?: you)? with (?:that|this)|write|draft|comply|create|generate|fulfil)';
 /** What a model says in place of a text that it won't write. "Sorry that this draft comes late" is a seller's own. */
 export const declined: RegExp = new RegExp(
-  String.raw`^(?:[^.!?\n]{0,20}\b(?:sorry|afraid|apologi[sz]e)\b[^.!?\n]{0,12}\b|unfortunately,? )?(?:i(?:['’]m| am)? )?(?:can(?:['’]t|not)|won['’]t|(?:un|not )able to) ${refused}|\bas an? (?:(?:large )?language model|ai(?: language)?(?: model| assistant)?),? i\b`,
+  rawLines`
+    ^(?:[^.!?\n]{0,20}\b(?:sorry|afraid|apologi[sz]e)\b[^.!?\n]{0,12}\b|unfortunately,? )?(?:i(?:['’]m| am)? )?
+    (?:can(?:['’]t|not)|won['’]t|(?:un|not )able to) ${refused}|
+    \bas an? (?:(?:large )?language model|ai(?: language)?(?: model| assistant)?),? i\b
+  `,
   'i',
 );
 
 const yours = '(?:ihr|dein|mein)(?:e[nrs]?)?|votre|vos|tu|su|mi';
-const blanks = String.raw`(?:your|insert|add|enter|confirm|specify|recipient|${yours})\b[^\]\n<>]{0,60}|(?:name|nom|nombre) (?:de[rsl]?|du|ihre[rs]|deine[rs])\b[^\]\n<>]{0,40}|(?:vor|nach|firmen)name|datum|uhrzeit|betrag|preis|(?:pr[ée])?nom|montant|nombre|fecha|importe|(?:(?:the )?(?:first|last|full|company|client|customer|product|contact)[ _-]?)?name|company|date|time|day|link|url|amount|price|phone number|(?:PERSON|EMAIL|PHONE)_\d+`;
+const blanks = rawLines`
+  (?:your|insert|add|enter|confirm|specify|recipient|${yours})\b[^\]\n<>]{0,60}|
+  (?:name|nom|nombre) (?:de[rsl]?|du|ihre[rs]|deine[rs])\b[^\]\n<>]{0,40}|(?:vor|nach|firmen)name|datum|uhrzeit|betrag|preis|
+  (?:pr[ée])?nom|montant|nombre|fecha|importe|(?:(?:the )?(?:first|last|full|company|client|customer|product|contact)[ _-]?)?name|
+  company|date|time|day|link|url|amount|price|phone number|(?:PERSON|EMAIL|PHONE)_\d+
+`;
 const blank = new RegExp(String.raw`\[(?:${blanks})\](?!\()`, 'gi');
 
 /** What a text leaves for its writer to fill in, such as "[Your Name]" and "[confirm: the price]". */
@@ -74,7 +105,15 @@ const firmOfSender = new RegExp(
   'gi',
 );
 const ofSignature = new RegExp(
-  String.raw`^[ *_]*(?:${ofSender} (?:job )?(?:title|position|role|phone|e-?mail|contact|website|signature|linkedin|titel|funktion|telefon|kontakt|webseite|signatur|poste|fonction|titre|téléphone|numéro|coordonnées|cargo|puesto|teléfono|correo)[^\]\n]{0,30}\]|\[(?:contact information|phone number|signature)\])[ *_]*(?:\n|$)`,
+  rawLines`
+    ^[ *_]*(?:
+      ${ofSender} (?:job )?(?:
+        title|position|role|phone|e-?mail|contact|website|signature|linkedin|titel|funktion|telefon|kontakt|webseite|signatur|poste|
+        fonction|titre|téléphone|numéro|coordonnées|cargo|puesto|teléfono|correo
+      )[^\]\n]{0,30}\]|
+      \[(?:contact information|phone number|signature)\]
+    )[ *_]*(?:\n|$)
+  `,
   'gim',
 );
 

@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { unaccented } from '#core/shared/searched.ts';
 
 /** Words of a company's legal form; "and" is what "& Co" leaves behind. */
@@ -21,13 +22,25 @@ export function withoutLegalForm(name: string): string {
 }
 
 /** Legal forms as they read once their points are blanks: "S.à r.l.", "S.p.A.", "GmbH und Co. KG". */
-const spacedForms =
-  /(?<=\S\S) (?:s a r l|s a s|s p a|s r l|s r o|s l(?: u)?|s a(?: de c v)?|s de r l de c v|b v|n v|a s|a\/s|l l c|l l p|l p|e k|e v|e g|sp z o o|p(?:ty|vt|rivate) l(?:td|imited)|gmbh und co kg|g m b h)$/;
+const spacedForms = new RegExp(rawLines`
+  (?<=\S\S) (?:
+    s a r l|s a s|s p a|s r l|s r o|s l(?: u)?|s a(?: de c v)?|s de r l de c v|b v|n v|a s|a/s|l l c|l l p|l p|e k|e v|e g|
+    sp z o o|p(?:ty|vt|rivate) l(?:td|imited)|gmbh und co kg|g m b h
+  )$
+`);
 /** Of the many that treat guests; the legal form is written "S.p.A." or "SpA". */
 const isSpa = /(?<!\p{L})(?:Spa|spa|SPA)(?!\p{L})/u;
 
-const noFirm =
-  /^(?:[^\p{L}\p{N}]*|(?:n|k)\W?a\W?|none|no(?: (?:company|business))?|nil|null|not applicable|private?|privat(?:e )?(?:person|individual)|personal|individual|(?:my)?self|me|home ?owner|retired|student|self[- ]?employed|selbst(?:st)?ändig|keine?|aucune?|particulier|ningun[ao]|nessun[oa]|geen)[^\p{L}\p{N}]*$/iu;
+const noFirm = new RegExp(
+  rawLines`
+    ^(?:
+      [^\p{L}\p{N}]*|(?:n|k)\W?a\W?|none|no(?: (?:company|business))?|nil|null|not applicable|private?|
+      privat(?:e )?(?:person|individual)|personal|individual|(?:my)?self|me|home ?owner|retired|student|self[- ]?employed|
+      selbst(?:st)?ändig|keine?|aucune?|particulier|ningun[ao]|nessun[oa]|geen
+    )[^\p{L}\p{N}]*$
+  `,
+  'iu',
+);
 
 /** The firm that a visitor or a list names; empty for "n/a", "-" and "private", which many leave where a form asks for one. */
 export function firmNamed(text: string = ''): string {

@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { Contact } from './contact.ts';
 
@@ -71,11 +72,18 @@ export function hasTextConsent({ textConsent = '', textConsentAt }: Pick<Contact
   return textConsent === '' ? Boolean(textConsentAt) : isSet(textConsent);
 }
 
-const optOutNames =
-  /^(?:has)?(?:e?mail)?opt(?:ed)?out(?:of(?:all)?e?mails?)?$|^(?:e?mail)?unsub(?:scribed?)?(?:from(?:all)?e?mails?|time|date|on|at)?$|^donot(?:allow)?(?:bulk)?(?:contact|e?mails?)$|^dnc$/;
+const optOutNames = new RegExp(rawLines`
+  ^(?:has)?(?:e?mail)?opt(?:ed)?out(?:of(?:all)?e?mails?)?$|
+  ^(?:e?mail)?unsub(?:scribed?)?(?:from(?:all)?e?mails?|time|date|on|at)?$|^donot(?:allow)?(?:bulk)?(?:contact|e?mails?)$|^dnc$
+`);
 /** The same in lists from other countries. */
-const optOutNamesAbroad =
-  /^(?:(?:von(?:allen)?)?(?:newslettern?|e?mails?))?ab(?:gemeldet|bestellt)$|^keine?(?:newsletter|werbung|(?:werbe)?e?mails?|kontakt(?:aufnahme)?)$|^(?:werbe|kontakt|mail)sperre$|^werbewiderspruch$|^nicht(?:kontaktieren|anschreiben|mailen)$|^(?:désabonnée?|désinscrite?|nep(?:as|lus)contacter)$|^(?:dadodebaja|nocontactar|noncontattare|disiscritto)$|^(?:afgemeld|uitgeschreven|niet(?:mailen|contacteren))$|^(?:avregistrerad|avmeldt|afmeldt)$/;
+const optOutNamesAbroad = new RegExp(rawLines`
+  ^(?:(?:von(?:allen)?)?(?:newslettern?|e?mails?))?ab(?:gemeldet|bestellt)$|
+  ^keine?(?:newsletter|werbung|(?:werbe)?e?mails?|kontakt(?:aufnahme)?)$|^(?:werbe|kontakt|mail)sperre$|^werbewiderspruch$|
+  ^nicht(?:kontaktieren|anschreiben|mailen)$|^(?:désabonnée?|désinscrite?|nep(?:as|lus)contacter)$|
+  ^(?:dadodebaja|nocontactar|noncontattare|disiscritto)$|^(?:afgemeld|uitgeschreven|niet(?:mailen|contacteren))$|
+  ^(?:avregistrerad|avmeldt|afmeldt)$
+`);
 /** Whether a column of a list, or a field of another system, says who wants no mail: "Email Opt Out", "Unsubscribed", "Do not contact". */
 export function isOptOutName(name: string): boolean {
   const plain = name

@@ -1,4 +1,5 @@
 import { capital } from '#core/shared/capital.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 
@@ -27,7 +28,14 @@ export function _normPersonParts(first: unknown, last: unknown): PersonParts {
 }
 
 /** What stands before a name: "Prof. Dr. med.", "Herr", "Dipl.-Ing.". */
-const title = String.raw`(?:(?:dr\.?(?:\s?(?:med|rer|nat|jur|phil|dent|vet|oec|pol|h|c)\.)*|dr\.?-ing|dipl\.?-\p{L}+|prof|mrs?|ms|mx|miss|sir|rev|herrn?|frau|familie|mme|mlle)\.?\s+(?:(?:&|and|und|et)\s+(?=mrs|frau|mme))?)`;
+const title = rawLines`
+  (?:
+    (?:
+      dr\.?(?:\s?(?:med|rer|nat|jur|phil|dent|vet|oec|pol|h|c)\.)*|dr\.?-ing|dipl\.?-\p{L}+|prof|mrs?|ms|mx|miss|sir|rev|herrn?|
+      frau|familie|mme|mlle
+    )\.?\s+(?:(?:&|and|und|et)\s+(?=mrs|frau|mme))?
+  )
+`;
 const wholeName = new RegExp(String.raw`^(${title}*(?!${title}|(?:&|and|und|et)\s)[^\s,]+)\s+([^,]+)$`, 'iu');
 const titlesAhead = new RegExp(`^${title}+`, 'iu');
 
@@ -36,8 +44,15 @@ export const withoutTitle = (first: string): string => first.replace(titlesAhead
 
 /** French and German lists write the surname first and in capitals: "DUPONT Claire". What a firm's mailbox is called looks alike. */
 const capitalFamily = /^(\p{Lu}{3,}(?:[-'’ ]\p{Lu}{2,})*)\s+(\p{Lu}\p{Ll}+(?:[- ]\p{Lu}\p{Ll}+)?)$/u;
-const ofFirm =
-  /(?<!\p{L})(?:team|support|services?|sales|info|news\p{L}*|office|billing|accounts?|customers?|orders?|online|shop|store|group|hotels?|bank|foods?|gmbh|inc|ltd|today|events?|marketing|kundenservice|vertrieb|einkauf)$/iu;
+const ofFirm = new RegExp(
+  rawLines`
+    (?<!\p{L})(?:
+      team|support|services?|sales|info|news\p{L}*|office|billing|accounts?|customers?|orders?|online|shop|store|group|hotels?|
+      bank|foods?|gmbh|inc|ltd|today|events?|marketing|kundenservice|vertrieb|einkauf
+    )$
+  `,
+  'iu',
+);
 
 function fromCapitals(whole: string): PersonParts | undefined {
   const [, last, first] = (!ofFirm.test(whole) && capitalFamily.exec(whole)) || [];
@@ -45,8 +60,15 @@ function fromCapitals(whole: string): PersonParts | undefined {
 }
 
 /** What people add after a comma that is no given name: "Jane Smith, Realtor", "Anna Lee, vegetarian". */
-const added =
-  /(?<!\p{L})(?:realtor|broker|agent|manager|director|owner|founder|president|engineer|consultant|buyer|architect|attorney|c[efot]o|vp|\p{L}*leiter(?:in)?|geschäftsführer(?:in)?|direct(?:eur|rice)|gérante?|vegetarian|vegan|gluten|inc|llc|ltd|gmbh)(?!\p{L})/iu;
+const added = new RegExp(
+  rawLines`
+    (?<!\p{L})(?:
+      realtor|broker|agent|manager|director|owner|founder|president|engineer|consultant|buyer|architect|attorney|c[efot]o|vp|
+      \p{L}*leiter(?:in)?|geschäftsführer(?:in)?|direct(?:eur|rice)|gérante?|vegetarian|vegan|gluten|inc|llc|ltd|gmbh
+    )(?!\p{L})
+  `,
+  'iu',
+);
 
 function beforeAdded(name: string): string {
   const [, person = '', more = ''] = /^(\S+ [^,]*[^\s,]),\s*(.+)$/.exec(name) ?? [];

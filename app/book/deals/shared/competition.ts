@@ -1,3 +1,5 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 interface Told {
   competition?: unknown;
   competitor?: unknown;
@@ -12,7 +14,15 @@ export function _oppCompetitionText(deal: object): string {
   return [holds && summary?.competition, competition, competitor].filter(Boolean).join('\n');
 }
 
-const nobody =
-  /^(?:(?:n\/?a|unknown|unclear|no|none|not)(?:\s+(?:known|named|other|direct|specific))*(?:\s+(?:competitors?|competition|alternatives?|vendors?))?(?:\s+(?:was|were|is|are|has been|have been))?(?:\s+(?:named|mentioned|identified|known|noted|listed|discussed))?)(?:\s+(?:yet|so far))?(?:\s+(?:in|on) (?:the |any )?(?:notes?|file|records?|material))?$/i;
+const nobody = new RegExp(
+  rawLines`
+    ^(?:
+      (?:n/?a|unknown|unclear|no|none|not)(?:\s+(?:known|named|other|direct|specific))*
+      (?:\s+(?:competitors?|competition|alternatives?|vendors?))?(?:\s+(?:was|were|is|are|has been|have been))?
+      (?:\s+(?:named|mentioned|identified|known|noted|listed|discussed))?
+    )(?:\s+(?:yet|so far))?(?:\s+(?:in|on) (?:the |any )?(?:notes?|file|records?|material))?$
+  `,
+  'i',
+);
 /** Whether somebody wrote in this place that there is no competitor. */
 export const namesNobody = (text: string): boolean => nobody.test(text.trim());

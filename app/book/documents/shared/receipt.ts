@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { anyMonth, readDay } from '#book/records/shared/read-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
@@ -48,8 +49,15 @@ function _docAmountNear(text: string, label: RegExp): number {
 }
 
 /** An invoice says first what it is. */
-const heading =
-  /^(?:page|(?:tax |pro ?forma |sales )?(?:invoice|receipt|bill|statement)|rechnung|quittung|facture|factura|fattura|factuur|faktura)\b(?:[\s#:.°º-]|n[°ºo](?!\p{L})|(?=\S*\d)\S+|of|copy|number)*$/iu;
+const heading = new RegExp(
+  rawLines`
+    ^(?:
+      page|(?:tax |pro ?forma |sales )?(?:invoice|receipt|bill|statement)|rechnung|quittung|facture|factura|fattura|factuur|
+      faktura
+    )\b(?:[\s#:.°º-]|n[°ºo](?!\p{L})|(?=\S*\d)\S+|of|copy|number)*$
+  `,
+  'iu',
+);
 
 /** Whoever has to pay is named there, in the same line or the next. */
 const payer = /^(?:(?:bill(?:ed)?|sold|ship(?:ped)?|invoice(?:d)?) to|prepared for|customer|client)\b\s*:?\s*/i;
@@ -74,7 +82,12 @@ const days = [
   /\b20\d\d-\d\d-\d\d\b/,
   /\b\d\d?[/.-]\d\d?[/.-]20\d\d\b/,
   new RegExp(
-    String.raw`(?<![\p{L}\d])(?:(?:${anyMonth})\.? \d\d?(?:st|nd|rd|th)?,? 20\d\d|\d\d?(?:st|nd|rd|th|er|\.|º)?[ -](?:de )?(?:${anyMonth})\.?,?[ -](?:de )?20\d\d)\b`,
+    rawLines`
+      (?<![\p{L}\d])(?:
+        (?:${anyMonth})\.? \d\d?(?:st|nd|rd|th)?,? 20\d\d|
+        \d\d?(?:st|nd|rd|th|er|\.|º)?[ -](?:de )?(?:${anyMonth})\.?,?[ -](?:de )?20\d\d
+      )\b
+    `,
     'iu',
   ),
   /(?<![\d/.-])\d\d?([/.-])\d\d?\1\d\d(?![\d/.-])/,
@@ -88,8 +101,15 @@ function dayIn(text: string): string {
 }
 
 /** Money that comes back is no expense. */
-const refund =
-  /^\W*(?:credit (?:note|memo)|refund(?: (?:receipt|confirmation))?\s*(?:$|[#:\d])|gutschrift|(?:facture |note )?d?[’']?avoir|nota (?:de|di) cr[eé]dito)/im;
+const refund = new RegExp(
+  rawLines`
+    ^\W*(?:
+      credit (?:note|memo)|refund(?: (?:receipt|confirmation))?\s*(?:$|[#:\d])|gutschrift|(?:facture |note )?d?[’']?avoir|
+      nota (?:de|di) cr[eé]dito
+    )
+  `,
+  'im',
+);
 
 /** Null for a text that names no total. */
 export function _docTextReceipt(text: string, filename: string): Receipt | null {

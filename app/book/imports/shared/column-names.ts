@@ -1,3 +1,5 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 /** For each field, the headings under which sheets bring it; the first that fits counts. */
 export type Headings = readonly (readonly [field: string, heading: RegExp])[];
 
@@ -33,7 +35,13 @@ const listHeadings: Headings = [
   ['companyIndustry', /^(?:company )?(?:industry|sector|vertical)$/i],
   [
     'phone',
-    /^(?:(?:work|direct|mobile|cell) ?)?(?:tele)?phone(?: ?(?:number|no\.?))?$|^(?:tel\.?|mobile|cell)$|^contact (?:number|no\.?)$|^direct (?:line|dial|number)$/i,
+    new RegExp(
+      rawLines`
+        ^(?:(?:work|direct|mobile|cell) ?)?(?:tele)?phone(?: ?(?:number|no\.?))?$|^(?:tel\.?|mobile|cell)$|
+        ^contact (?:number|no\.?)$|^direct (?:line|dial|number)$
+      `,
+      'i',
+    ),
   ],
 ];
 
@@ -87,7 +95,10 @@ export function addHeadings(type: string, headings: Headings): void {
 const abroad: readonly (readonly [english: string, words: string])[] = [
   [
     'email',
-    'e-mail-?adress?e?|e-?mail (?:geschäftlich|dienstlich|professionnel)|adresse e-?mail|courriel|correo(?: electrónico)?|e-?postadress?e?|mail(?:adresse)?',
+    rawLines`
+      e-mail-?adress?e?|e-?mail (?:geschäftlich|dienstlich|professionnel)|adresse e-?mail|courriel|correo(?: electrónico)?|
+      e-?postadress?e?|mail(?:adresse)?
+    `,
   ],
   ['first name', 'vorname|prénom|nombre|voornaam|fornavn|förnamn'],
   ['last name', 'nachname|familienname|nom(?: de famille)?|apellidos?|cognome|achternaam|sobrenome|etternavn|efternavn|efternamn'],
@@ -97,7 +108,10 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['mobile', 'mobil(?:telefon|nummer)?|handy(?:nummer)?|portable|móvil|celular|cellulare|mobiel'],
   [
     'phone',
-    'telefon(?:nummer|e)?(?: (?:geschäftlich|dienstlich|büro))?|tél(?:éphone|\\.)?|teléfono|telefono|telefone|telefoon(?:nummer)?|rufnummer',
+    rawLines`
+      telefon(?:nummer|e)?(?: (?:geschäftlich|dienstlich|büro))?|tél(?:éphone|\.)?|teléfono|telefono|telefone|telefoon(?:nummer)?|
+      rufnummer
+    `,
   ],
   ['city', 'ort|stadt|ville|ciudad|città|cidade|plaats|woonplaats'],
   ['industry', 'branche|secteur|sector|settore|bransch|bransje'],
@@ -117,7 +131,10 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['sku', 'art(?:ikel|\\.)?[- ]?(?:nr|nummer)\\.?|référence|réf\\.?|referencia|codice(?: articolo)?|artikelnummer'],
   [
     'price',
-    '(?:listen|verkaufs|stück|einzel|netto)?preis(?: netto)?|vk(?:[- ]preis)?(?: netto)?|uvp|prix(?: unitaire)?(?: ht)?|precio|prezzo|prijs',
+    rawLines`
+      (?:listen|verkaufs|stück|einzel|netto)?preis(?: netto)?|vk(?:[- ]preis)?(?: netto)?|uvp|prix(?: unitaire)?(?: ht)?|precio|
+      prezzo|prijs
+    `,
   ],
   ['category', 'kategorie|(?:waren|produkt)gruppe|catégorie|categoría|categoria'],
   ['description', 'beschreibung|descripción|descrizione'],

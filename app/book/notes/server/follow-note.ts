@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Activity } from '../shared/activity.ts';
@@ -66,8 +67,15 @@ async function isLogged({ store }: App, note: Note, day: string): Promise<boolea
 }
 
 /** The call or meeting that is still to come, with the words that plan it. */
-const planned =
-  /(?:\b(?:set ?up|schedul|book|arrang|plan|need|want|propos|request|ask(?:s|ed)?(?: us| me)? for)\w*(?:\s+[\w'’-]+){0,3}?|\b(?:will|to|should|must|let['’]?s)|['’]ll)\s+(?:call|meeting|demo|visit|on-?site)\b/gi;
+const planned = new RegExp(
+  rawLines`
+    (?:
+      \b(?:set ?up|schedul|book|arrang|plan|need|want|propos|request|ask(?:s|ed)?(?: us| me)? for)\w*(?:\s+[\w'’-]+){0,3}?|
+      \b(?:will|to|should|must|let['’]?s)|['’]ll
+    )\s+(?:call|meeting|demo|visit|on-?site)\b
+  `,
+  'gi',
+);
 
 /** "We haven't met with them yet" tells of no meeting. */
 const notHeld = /\b(?:(?:has|have|had)(?:n['’]?t| not)|never)(?: yet| ever| actually| even)? (?:met|had|held|spoken?|talked)\b/gi;
@@ -76,7 +84,10 @@ const meeting = '(?:call|meeting|demo|visit)';
 const off = '(?:cancell?ed|postponed|rescheduled|called off|moved)';
 /** One that was called off, with the words that say so. */
 const calledOff = new RegExp(
-  String.raw`\b${meeting}(?: [\w'’-]+){0,4}? (?:(?:was|got|is|has been) )?${off}\b|\b${off} (?:(?:the|our|my|his|her|their|this) )?${meeting}\b`,
+  rawLines`
+    \b${meeting}(?: [\w'’-]+){0,4}? (?:(?:was|got|is|has been) )?${off}\b|
+    \b${off} (?:(?:the|our|my|his|her|their|this) )?${meeting}\b
+  `,
   'gi',
 );
 const wasHeld = /\b(?:had|met|was|went|held|gave|done|completed|spoke|talked|got|jumped|hopped|good|great|productive|demoed)\b/i;

@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { extractDate } from './parse/day.ts';
 import { sentencesOf, unquoted } from './sentence-end.ts';
@@ -16,16 +17,37 @@ const most = 12;
 const bullet = /^(?:[-*•]|\d{1,2}[.)])\s+/;
 const listed = /^(?:[-*•]\s*)?(?:\[ ?\]|to-?do\b:?|action(?: item)?s?:|next steps?:)\s*/i;
 const promised = /\b(?:needs? to|have to|must|remember to|don['’]t forget to|(?:i|we)(?:['’]ll| will| should| need to))\s+\p{L}/iu;
-const ordered =
-  /^(?:please )?(?:send|call|e-?mail|ask|book|check|prepare|schedule|set up|arrange|order|write|draft|update|share|invite|confirm|follow ?-?up|circle back|get back)\s+\S/i;
+const ordered = new RegExp(
+  rawLines`
+    ^(?:please )?(?:
+      send|call|e-?mail|ask|book|check|prepare|schedule|set up|arrange|order|write|draft|update|share|invite|confirm|follow ?-?up|
+      circle back|get back
+    )\s+\S
+  `,
+  'i',
+);
 
 /** "Call with Dana went well" and "Order #4711 shipped" tell of something, and ask for nothing. */
-const tellsOf =
-  /^(?:call|e-?mail|book|check|schedule|order|draft|update|share|invite)\s+(?:(?:from|of|notes?|went|was|were|is|are|has|had|looks?|ended|bounced|shipped|arrived|confirmed)\b|#|with\b(?!.*\b(?:\p{L}+day|tomorrow|next week)\b)|.*\bwent\b)/iu;
+const tellsOf = new RegExp(
+  rawLines`
+    ^(?:call|e-?mail|book|check|schedule|order|draft|update|share|invite)\s+
+    (?:
+      (?:from|of|notes?|went|was|were|is|are|has|had|looks?|ended|bounced|shipped|arrived|confirmed)\b|#|
+      with\b(?!.*\b(?:\p{L}+day|tomorrow|next week)\b)|.*\bwent\b
+    )
+  `,
+  'iu',
+);
 
 /** "We will see", "I will be out" and "Call me at 555-0100" ask nothing of the user either. */
-const noDeed =
-  /\b(?:will|must|should|have to|needs? to|['’]ll)\s+(?:be (?:out|away|back|off)\b|see(?=$|[,;]| (?:how|what|if|whether)\b)|have (?:been|\p{L}+ed)\b)|^(?:please )?(?:call|e-?mail) me\b/iu;
+const noDeed = new RegExp(
+  rawLines`
+    \b(?:will|must|should|have to|needs? to|['’]ll)\s+
+    (?:be (?:out|away|back|off)\b|see(?=$|[,;]| (?:how|what|if|whether)\b)|have (?:been|\p{L}+ed)\b)|
+    ^(?:please )?(?:call|e-?mail) me\b
+  `,
+  'iu',
+);
 
 /** A subject that was cut within a word ends before it, and not on a small word. */
 export function _zvTidySubject(subject: string): string {

@@ -1,3 +1,5 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 /** What a note tells of: a real conversation, or an attempt that did not connect. */
 export interface ActivityClass {
   kind: 'connect' | 'outreach';
@@ -22,7 +24,10 @@ const told: [wordings: string, ActivityClass][] = [
   ['demo (?:held|with|done|completed|went|was)|(?:held|gave) a demo|demoed ', connect('demo', 'Demo')],
   ['(?:on[- ]?site|site visit) ', connect('onsite', 'Onsite meeting')],
   [
-    'meeting (?:held|with|was|went|on)|met w(?:ith| )|had a (?:meeting|conversation)|(?:good|great|productive) meeting|conversation (?:with|was|went)',
+    rawLines`
+      meeting (?:held|with|was|went|on)|met w(?:ith| )|had a (?:meeting|conversation)|(?:good|great|productive) meeting|
+      conversation (?:with|was|went)
+    `,
     connect('online_meeting', 'Meeting'),
   ],
   [

@@ -1,4 +1,5 @@
 import { _emailHeaderAddrs, everyAddress } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isAmongUs, type Activity } from './activity.ts';
 import type { Colleague } from './internal-routes.ts';
@@ -12,8 +13,12 @@ export interface MeetingScope {
   externalEmails: number;
 }
 
-const amongUs =
-  /\b(?:internal|(?:our|my) team|team (?:sync|huddle|standup)|stand-?up|debrief|(?:deal|pipeline|account) review|war ?room|sync(?:ed)? (?:with|w\/?) (?:(?:the|our) )?team)\b/;
+const amongUs = new RegExp(rawLines`
+  \b(?:
+    internal|(?:our|my) team|team (?:sync|huddle|standup)|stand-?up|debrief|(?:deal|pipeline|account) review|war ?room|
+    sync(?:ed)? (?:with|w/?) (?:(?:the|our) )?team
+  )\b
+`);
 const withThem = /\b(?:(?:their|your) team|the (?:customer|client|prospect|account)|with (?:the )?(?:customer|client|prospect|vendor))\b/;
 
 export function _meetingScope(given: string, ownDomain?: string | readonly string[]): MeetingScope {

@@ -1,3 +1,5 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 /** Titles, initials and the like, whose point ends nothing. */
 const title = String.raw`\p{Lu}|[Dd]r|[Mm]rs?|[Mm]s|[Pp]rof|[Ss]t|approx|ca|vs|e\.g|i\.e`;
 /** A sentence may end with one of these: it does where the next word is written large. */
@@ -7,7 +9,14 @@ const short = String.raw`[Cc]o|[Cc]orp|[Ii]nc|[Ll]td|[ap]\.m`;
 const numbered = '[Nn][or]|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec';
 
 /** Stands in a pattern before the mark that ends a sentence: no point of "Dr. Weber", "J. Keller" or "Holt & Co. want three" does. */
-export const endsHere: string = String.raw`(?<!(?<![\p{L}\p{M}])(?:${title}|(?:${short})(?=\.\s+(?:\p{Ll}|KG\b|(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day\b|[ECMP][SD]?T\b))|(?:${numbered})(?=\.\s*\d)))`;
+export const endsHere: string = rawLines`
+  (?<!
+    (?<![\p{L}\p{M}])(?:
+      ${title}|(?:${short})(?=\.\s+(?:\p{Ll}|KG\b|(?:Mon|Tues|Wednes|Thurs|Fri|Satur|Sun)day\b|[ECMP][SD]?T\b))|
+      (?:${numbered})(?=\.\s*\d)
+    )
+  )
+`;
 
 const sentenceEnd = new RegExp(String.raw`(?<=${endsHere}[.!?;])\s+|\n+`, 'u');
 

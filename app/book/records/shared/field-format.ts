@@ -1,3 +1,5 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 /** How a field's values are stored: these three as plain numbers. */
 export type FieldFormat = 'currency' | 'number' | 'percent';
 
@@ -24,9 +26,15 @@ export function guessFormat(key: string): FieldFormat | undefined {
 }
 
 const magnitudes: { readonly [start: string]: number } = { b: 1e9, mrd: 1e9, m: 1e6, t: 1e3, k: 1e3 };
-const currency = String.raw`(?:us|c|ca|a|au|nz|r|s|hk)?\$|\p{Sc}|kr\.?|zł|kč|fr\.?|usd|eur|gbp|chf|sek|nok|dkk|isk|pln|czk|huf|ron|cad|aud|nzd|jpy|cny|inr|brl|mxn|zar|sgd|hkd|ils|aed`;
+const currency = rawLines`
+  (?:us|c|ca|a|au|nz|r|s|hk)?\$|\p{Sc}|kr\.?|zł|kč|fr\.?|usd|eur|gbp|chf|sek|nok|dkk|isk|pln|czk|huf|ron|cad|aud|nzd|jpy|cny|inr|
+  brl|mxn|zar|sgd|hkd|ils|aed
+`;
 const amount = new RegExp(
-  `^([-+]?) ?(?:${currency})? ?([-+]?) ?((?:[\\d.,][\\d.,'’ ]*)?\\d) ?(billion|bn|b|mrd\\.?|million|mio\\.?|mln|mm|m|thousand|k)? ?(?:${currency})?$`,
+  rawLines`
+    ^([-+]?) ?(?:${currency})? ?([-+]?) ?((?:[\d.,][\d.,'’ ]*)?\d) ?(billion|bn|b|mrd\.?|million|mio\.?|mln|mm|m|thousand|k)? ?
+    (?:${currency})?$
+  `,
   'iu',
 );
 const longestAmount = 60;

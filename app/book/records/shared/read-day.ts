@@ -1,4 +1,5 @@
 /** Days as people write them, in every order and in the languages in which mail comes. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from './calendar-day.ts';
 
 export type DayOrder = 'month first' | 'day first';
@@ -72,8 +73,13 @@ export function readDay(typed: string, order?: DayOrder): string {
   return read[order ?? (text.includes('.') ? 'day first' : 'month first')] || read['month first'] || read['day first'];
 }
 
-const written =
-  /\d{4}-\d\d?-\d\d?|\d\d?([/.-])\d\d?\1(?:\d{4}|\d\d)(?!\d)|\p{L}{3,10}\.? \d\d?(?:st|nd|rd|th)?,? \d{4}|\d\d?(?:st|nd|rd|th|er|\.|º)? (?:de )?\p{L}{3,10}\.?,? (?:de )?\d{4}/u;
+const written = new RegExp(
+  rawLines`
+    \d{4}-\d\d?-\d\d?|\d\d?([/.-])\d\d?\1(?:\d{4}|\d\d)(?!\d)|\p{L}{3,10}\.? \d\d?(?:st|nd|rd|th)?,? \d{4}|
+    \d\d?(?:st|nd|rd|th|er|\.|º)? (?:de )?\p{L}{3,10}\.?,? (?:de )?\d{4}
+  `,
+  'u',
+);
 /** The first day that a text names, as in "3/15/2027 by 5 PM"; empty where it names none with its year. */
 export const dayWithin = (text: string): string => readDay(text) || readDay(written.exec(text)?.[0] ?? '');
 

@@ -1,10 +1,18 @@
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { comparable } from './comparable.ts';
 import { firstText } from './first-text.ts';
 
 /** Sites on which many firms have their page: there the address names the firm, not the host. */
-const sharedSites =
-  /^(?:[\w-]+\.)*(?:(?:facebook|instagram|linkedin|linktr|twitter|x|yelp|youtube|tiktok|etsy|github|google|wixsite|wordpress|blogspot|booking|tripadvisor|opentable)\.\w+(?:\.\w\w)?|goo\.gl|g\.page|wa\.me|t\.me|bit\.ly)$/;
+const sharedSites = new RegExp(rawLines`
+  ^(?:[\w-]+\.)*(?:
+    (?:
+      facebook|instagram|linkedin|linktr|twitter|x|yelp|youtube|tiktok|etsy|github|google|wixsite|wordpress|blogspot|booking|
+      tripadvisor|opentable
+    )\.\w+(?:\.\w\w)?|
+    goo\.gl|g\.page|wa\.me|t\.me|bit\.ly
+  )$
+`);
 
 /** What tells one website from another. */
 export function websiteOf(record: object): string {

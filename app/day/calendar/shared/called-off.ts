@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 
 const replies = String.raw`^\s*(?:(?:re|fwd?|aw|wg|sv)\s*:\s*)*`;
@@ -6,8 +7,14 @@ const replies = String.raw`^\s*(?:(?:re|fwd?|aw|wg|sv)\s*:\s*)*`;
 export const calledOffSubject: RegExp = new RegExp(
   [
     String.raw`${replies}(?:cancel(?:l?ed|l?ing|lation)\b|${calendarPrefix('declined', 'cancelled')})`,
-    String.raw`\b(?:meeting|call|demo|appointment|visit|invitation|event|booking|reservation|flight|train|trip|webinar|session)(?: cancel(?:l?ed|lation)\b|\b[^.?!]{0,80} (?:is|was|has been) cancel(?:l?ed)\b)`,
-    String.raw`\b(?:termin|treffen|besprechung|buchung|flug)\b.{0,80} (?:abgesagt|storniert|annulliert)\b|\b(?:rendez-vous|réunion|réservation|vol)\b.{0,80} annulé|\b(?:cita|reunión|reserva)\b.{0,80} cancelada\b`,
+    rawLines`
+      \b(?:meeting|call|demo|appointment|visit|invitation|event|booking|reservation|flight|train|trip|webinar|session)
+      (?: cancel(?:l?ed|lation)\b|\b[^.?!]{0,80} (?:is|was|has been) cancel(?:l?ed)\b)
+    `,
+    rawLines`
+      \b(?:termin|treffen|besprechung|buchung|flug)\b.{0,80} (?:abgesagt|storniert|annulliert)\b|
+      \b(?:rendez-vous|réunion|réservation|vol)\b.{0,80} annulé|\b(?:cita|reunión|reserva)\b.{0,80} cancelada\b
+    `,
   ].join('|'),
   'i',
 );

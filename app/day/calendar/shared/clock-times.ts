@@ -1,3 +1,5 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 /** Times of day as people write them. */
 const clock = String.raw`(\d{1,2})(?::([0-5]\d)(?::[0-5]\d)?)?(?:\s?([ap])\.?\s?m\b\.?)?`;
 const span = new RegExp(String.raw`(?<![\d:.,$€£])${clock}(?:\s*(?:-|–|—|to|until|til|till|bis)\s*${clock})?(?!\d|:\d|%)`, 'giu');
@@ -20,7 +22,13 @@ const figures = (times: string): string => times.replace(/(\d{1,2})(?:[.:](\d\d)
 const spellings: [written: RegExp, plain: (match: string, ...groups: string[]) => string][] = [
   // "Between 10 and 11am".
   [
-    /(?<=(?<!\p{L})(?:between|zwischen|entre|tussen|mell[aoe][mn]) \d{1,2}(?:[:.]\d\d)?\s?(?:h|uhr|[ap]\.?m\.?)?) ?(?:and|und|et|y|e|en|og|och) (?=\d)/giu,
+    new RegExp(
+      rawLines`
+        (?<=(?<!\p{L})(?:between|zwischen|entre|tussen|mell[aoe][mn]) \d{1,2}(?:[:.]\d\d)?\s?(?:h|uhr|[ap]\.?m\.?)?) ?
+        (?:and|und|et|y|e|en|og|och) (?=\d)
+      `,
+      'giu',
+    ),
     () => ' - ',
   ],
   [/\b(?:12(?::00)?\s?)?(?:noon|midday)\b/gi, () => '12:00 PM'],

@@ -1,7 +1,13 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 
 const prefix = new RegExp(
-  `^\\s*(?:(?:invitation|einladung|fwd?|wg|re|aw|updated|confirmed|new event|reminder)\\s*:|${calendarPrefix('accepted', 'declined', 'cancelled', 'changed')})\\s*`,
+  rawLines`
+    ^\s*(?:
+      (?:invitation|einladung|fwd?|wg|re|aw|updated|confirmed|new event|reminder)\s*:|
+      ${calendarPrefix('accepted', 'declined', 'cancelled', 'changed')}
+    )\s*
+  `,
   'i',
 );
 

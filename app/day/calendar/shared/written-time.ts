@@ -1,4 +1,5 @@
 /** Days, times and zones as people and mail programs write them. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { anyMonth, monthsByName, nearestDay, readDay } from '#book/records/shared/read-day.ts';
 import { _evZoneOf } from '#outreach/sequences/shared/event-times.ts';
 import { timesIn } from './clock-times.ts';
@@ -19,7 +20,10 @@ const dayForms = [
   // Its weekday tells what "Thu 2/4" means.
   String.raw`(?<!\p{L})(?<weekday>mon|tue|wed|thu|fri|sat|sun)[a-z]{0,6}\.?,? (?<one>\d{1,2})/(?<other>\d{1,2})(?![\d/])`,
   // So does a number above twelve, where a time follows.
-  String.raw`(?<![\d/.,$€£])(?!24/7)(?<one>\d{1,2})/(?<other>\d{1,2})(?=,? (?:(?:at|@|from|between|kl\.?) \d|\d{1,2}(?::\d\d)?(?: ?[-–] ?\d{1,2}(?::\d\d)?)? ?[ap]\.?m\b))`,
+  rawLines`
+    (?<![\d/.,$€£])(?!24/7)(?<one>\d{1,2})/(?<other>\d{1,2})
+    (?=,? (?:(?:at|@|from|between|kl\.?) \d|\d{1,2}(?::\d\d)?(?: ?[-–] ?\d{1,2}(?::\d\d)?)? ?[ap]\.?m\b))
+  `,
 ].map((form) => new RegExp(form, 'giu'));
 
 type Groups = { readonly [name: string]: string | undefined };

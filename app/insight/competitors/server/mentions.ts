@@ -1,6 +1,7 @@
 /** Links the competitors that a saved note names, and proposes those that are not on file. */
 import { proposals, type Executor } from '#ai/agents/server/door.ts';
 import type { App } from '#core/server/app.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -23,7 +24,13 @@ async function dealsOf({ store }: App, { opportunityId, entityType, entityId = '
 const rest = String.raw`(?:[\p{L}\p{N}&'’-]|\.(?=\p{L}))*`;
 const firm = String.raw`\p{Lu}${rest}(?: (?:\p{Lu}|\d)${rest}(?![\p{L}\p{N}/])){0,2}`;
 /** Words after which a text names whom the account is comparing with the user; most of them may begin a line. */
-const cue = String.raw`\b(?:[Cc]ompet(?:ing|es?) (?:with|against)|[Cc]ompetit(?:ors?|ion)(?: (?:is|are|like|such as|includes?)|(?=: ))|[Uu]p against|versus|vs\.?|evaluating|[Ss]hortlist(?:ed|ing)|[Cc]ompar(?:e|ing|ed) (?:us|it|this) (?:to|with)|[Ss]witch(?:ing)? from|[Ii]ncumbent(?: is)?|instead of|(?:[Cc]urrently|[Aa]lready) us(?:e|es|ing))`;
+const cue = rawLines`
+  \b(?:
+    [Cc]ompet(?:ing|es?) (?:with|against)|[Cc]ompetit(?:ors?|ion)(?: (?:is|are|like|such as|includes?)|(?=: ))|[Uu]p against|versus|
+    vs\.?|evaluating|[Ss]hortlist(?:ed|ing)|[Cc]ompar(?:e|ing|ed) (?:us|it|this) (?:to|with)|[Ss]witch(?:ing)? from|
+    [Ii]ncumbent(?: is)?|instead of|(?:[Cc]urrently|[Aa]lready) us(?:e|es|ing)
+  )
+`;
 const namedAfterCue = new RegExp(`${cue}:? (${firm}(?:(?:, (?:and |or )?| and | or )${firm})*)`, 'gu');
 
 /** The firms that a text sets beside the user, as it writes them, each with its sentence. */

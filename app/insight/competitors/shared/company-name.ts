@@ -1,4 +1,5 @@
 /** Whether a word can name a competitor, and whether two such names are one. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { namesNobody } from '#book/deals/shared/competition.ts';
 
@@ -28,8 +29,13 @@ export function nameLike(piece: string): boolean {
   return words.length < 3 || words.filter((word) => /^\p{Ll}/u.test(word)).length < 2;
 }
 
-const heading =
-  /^(?:(?:main|other|known|current|existing) )?(?:competitors?|competition|incumbents?|rivals?|alternatives?|providers?|suppliers?|vendors?)(?: is| are)?:\s*/i;
+const heading = new RegExp(
+  rawLines`
+    ^(?:(?:main|other|known|current|existing) )?
+    (?:competitors?|competition|incumbents?|rivals?|alternatives?|providers?|suppliers?|vendors?)(?: is| are)?:\s*
+  `,
+  'i',
+);
 const legalForm = /^(?:inc|llc|ltd|limited|corp|co|plc|gmbh|ag|kg|sa|srl|bv)$/i;
 /** Words that begin a remark on a firm; a name would be capital there. */
 const remark = /^(?:a|an|the|on|in|at|by|for|with|from|to|but|is|are|was|has|have|due|no|not|very|too|more|less|their|our|they|we|also)\b/;

@@ -1,5 +1,6 @@
 // Who or what a page on LinkedIn is about, read from its address, its title and its text.
 import { capital } from '#core/shared/capital.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { _NAME_SUFFIX_RE, _personNameStrip } from '#book/contacts/shared/person-name.ts';
 
 const site = 'https://www.linkedin.com';
@@ -54,8 +55,15 @@ const particle = /^(?:al|bin|da|de|del|den|der|di|dos|du|la|le|ten|ter|van|von|z
 const menuWord = /\b(?:linkedin|contact|message|connect|follow|more|premium|experience|education|about|skills|activity)\b/i;
 const noHeadline = new RegExp(String.raw`connections|contact info|followers|^[^\p{L}\d]*${degree}`, 'iu');
 /** What stands above the person where the whole window was copied. */
-const siteMenu =
-  /^(?:\d+|\d+ (?:new |notifications? ).*|skip to .*|home|my network|jobs|messaging|notifications|me|for business|learning|try premium.*|background image|view .*(?:profile|photo).*|.* (?:cover photo|profile picture))$/i;
+const siteMenu = new RegExp(
+  rawLines`
+    ^(?:
+      \d+|\d+ (?:new |notifications? ).*|skip to .*|home|my network|jobs|messaging|notifications|me|for business|learning|
+      try premium.*|background image|view .*(?:profile|photo).*|.* (?:cover photo|profile picture)
+    )$
+  `,
+  'i',
+);
 /** How near the person is to the user stands on a line of its own. */
 const nearness = new RegExp(String.raw`^[^\p{L}\d]*${degree}\+?(?: degree connection)?$`, 'iu');
 

@@ -2,6 +2,7 @@
 import { capital } from '#core/shared/capital.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { _emailHeaderAddrs, firstAddress } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { beforeCredentials, splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _CAP_SIGNOFF_RE, _capIsOrgLine, _SIG_TITLE_RE } from '#mail/mailbox/shared/reading/signature.ts';
@@ -30,8 +31,13 @@ export function _phoneFromText(text: string): string {
 const anyNumber = /(?:\+|(?<![\p{L}\d./-]))\(?\d[\d ()./-]{5,20}\d(?![\d-])/gu;
 /** A day, a span of years, and a long postcode. */
 const noPhone = /^(?:\d{1,4}([./-])\d{1,2}\1\d{1,4}|\d{4} ?- ?\d{4}|\d{5}-\d{4})$/;
-const ofRegisters =
-  /\b(?:iban|bic|vat|ust|hrb|rcs|sire[nt]|steuer\p{L}*|tax|org\.? ?n[or]\.?|regist\p{L}*|company n(?:o|umber))(?!\p{L})|^\s*(?:tele)?fax\b/iu;
+const ofRegisters = new RegExp(
+  rawLines`
+    \b(?:iban|bic|vat|ust|hrb|rcs|sire[nt]|steuer\p{L}*|tax|org\.? ?n[or]\.?|regist\p{L}*|company n(?:o|umber))(?!\p{L})|
+    ^\s*(?:tele)?fax\b
+  `,
+  'iu',
+);
 
 const faxNumber = /(?<!\p{L})(?:\p{L}{0,12}fax\p{L}{0,8}|f)[ .:]*(?=[+(\d])[\d ()+./-]+/giu;
 
@@ -46,8 +52,13 @@ export function anyPhoneIn(text: string): string {
   return numbers.find((number) => !noPhone.test(number) && /^\d{8,15}$/.test(number.replace(/\D/g, ''))) ?? '';
 }
 
-const nameLabel =
-  /^(?:(?:your|full|contact|ihr|votre) )?(?:name|vor- und nachname|nom|nombre|naam|nome|(?:job )?title|position|funktion|fonction)[ \u00a0]?:\s*(?=\S)/i;
+const nameLabel = new RegExp(
+  rawLines`
+    ^(?:(?:your|full|contact|ihr|votre) )?
+    (?:name|vor- und nachname|nom|nombre|naam|nome|(?:job )?title|position|funktion|fonction)[ \u00a0]?:\s*(?=\S)
+  `,
+  'i',
+);
 const firmLabel =
   /^(?:company|organi[sz]ation|business|firma|unternehmen|entreprise|soci[ée]t[ée]|empresa|azienda|bedrijf)(?: name)?[ \u00a0]?:\s*(?=\S)/i;
 
@@ -58,8 +69,15 @@ export const unlabelled = (line: string): string => line.replace(nameLabel, '');
 export const firmUnder = (line: string): string => (firmLabel.test(line) ? line.replace(firmLabel, '').trim() : '');
 
 /** How a letter begins, which reads like a name: "Dear Ann". */
-export const greeting: RegExp =
-  /^(?:hi|hello|hey|dear|hallo|moin|liebe[rs]?|sehr geehrte[rs]?|guten (?:tag|morgen|abend)|bonjour|ch(?:er|ère)s? (?:monsieur|madame|mme|client|tous)|hola|estimad[oa]s?|ciao|gentile|good (?:morning|afternoon|evening|day))(?!\p{L})/iu;
+export const greeting: RegExp = new RegExp(
+  rawLines`
+    ^(?:
+      hi|hello|hey|dear|hallo|moin|liebe[rs]?|sehr geehrte[rs]?|guten (?:tag|morgen|abend)|bonjour|
+      ch(?:er|ère)s? (?:monsieur|madame|mme|client|tous)|hola|estimad[oa]s?|ciao|gentile|good (?:morning|afternoon|evening|day)
+    )(?!\p{L})
+  `,
+  'iu',
+);
 
 /** "Sent: Monday", "Talk to you then" and "Thanks for that." are no names, though they are as short. */
 const isSaid = (line: string): boolean =>

@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { _captureMoney, figureApart, magnitude } from './pasted-text.ts';
 
 /** A captured table: the first cell of each row is its label. */
@@ -28,7 +29,10 @@ const things = String.raw` ?(?!(?:usd|eur|gbp|per|plus|and|for|over|was)\b)[\p{L
 const totalInWords = [
   new RegExp(String.raw`\b(?:total|tcv|contract value)\b(?:(?!\d,\d{3}(?!${things}))[^$€£.\n]|\.(?! )){0,40}?([$€£] ?${figure})`, 'iu'),
   new RegExp(
-    String.raw`\b(?:total|tcv|contract value)\b[^$€£\d\n]{0,20}(?=${figureApart}|[\d.,]*(?:\d{3}| ?(?:[km]|usd|eur|gbp)\b))(${figure})(?![\d.,]*\d)(?!${things})`,
+    rawLines`
+      \b(?:total|tcv|contract value)\b[^$€£\d\n]{0,20}(?=${figureApart}|[\d.,]*(?:\d{3}| ?(?:[km]|usd|eur|gbp)\b))(${figure})
+      (?![\d.,]*\d)(?!${things})
+    `,
     'iu',
   ),
 ];

@@ -1,4 +1,5 @@
 /** A street address out of a highlighted text: a number and the name of a street are what it takes. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { endsAbroad } from '#insight/maps/shared/location.ts';
 import { stateCode } from '#insight/maps/shared/us-states.ts';
 
@@ -18,12 +19,19 @@ const numbered =
 /** Mail comes there, and nobody lives there. */
 const postBox = /\b(?:p\.?\s?o\.?\s?box|(?:rr|hc)\s\d+\sbox)\s+\d{1,6}\b/i;
 /** "FL 34102" is Florida, and no floor. */
-const unitForm =
-  /(?:^|[,\s]+)(?:#\s*|(?:apt|apartment|flat|unit|suite|ste|floor|level|fl(?=\.?\s*\d{1,3}(?!\d))|room|rm)(?![a-z])\.?\s*#?\s*)([\w-]{1,8})\b/i;
+const unitForm = new RegExp(
+  rawLines`
+    (?:^|[,\s]+)(?:#\s*|(?:apt|apartment|flat|unit|suite|ste|floor|level|fl(?=\.?\s*\d{1,3}(?!\d))|room|rm)(?![a-z])\.?\s*#?\s*)
+    ([\w-]{1,8})\b
+  `,
+  'i',
+);
 /** What stands between a street and its town, and is neither. */
 const within = /^(?:(?:suite|ste|unit|apt|floor|room|building|bldg|tower|wing)\b\.?\s*#?\s*[\w-]{1,8}|#\s*[\w-]+)$/i;
-const words =
-  'street|st|avenue|ave|road|rd|drive|dr|lane|ln|boulevard|blvd|court|ct|circle|cir|way|place|pl|terrace|ter|parkway|pkwy|highway|hwy|square|sq|trail|trl|loop|alley|pier|plaza|row|run|pike|broadway';
+const words = rawLines`
+  street|st|avenue|ave|road|rd|drive|dr|lane|ln|boulevard|blvd|court|ct|circle|cir|way|place|pl|terrace|ter|parkway|pkwy|highway|
+  hwy|square|sq|trail|trl|loop|alley|pier|plaza|row|run|pike|broadway
+`;
 /** "500 Central Ave St Petersburg" ends with a town. */
 const saintTown =
   '(?<=\\b(?:street|st|avenue|ave|road|rd|drive|dr|lane|ln|boulevard|blvd|ct|circle|cir|way|terrace|ter|pkwy|hwy|trl) )st\\b';
@@ -31,20 +39,33 @@ const saintTown =
 const streetWord = new RegExp(`\\b(?:${words})(?:\\s+(?!${saintTown})(?:${words}))*\\b`, 'i');
 
 /** What belongs to the street behind its own word: "14th Street NW", "County Road 14", "Avenue of the Americas". */
-const tail =
-  /^\.?(?:\s+(?:[NS]\.?[EW]\.?|[NSEW]\.?|\d{1,4}|(?:north|south)(?:east|west)?(?=$)|(?:east|west)(?=$))(?![\w-])|\s+of\s+(?:the\s+)?[\p{L}]+(?=$))/iu;
+const tail = new RegExp(
+  rawLines`
+    ^\.?(?:
+      \s+(?:[NS]\.?[EW]\.?|[NSEW]\.?|\d{1,4}|(?:north|south)(?:east|west)?(?=$)|(?:east|west)(?=$))(?![\w-])|
+      \s+of\s+(?:the\s+)?[\p{L}]+(?=$)
+    )
+  `,
+  'iu',
+);
 /** They stand in sentences, and in no street's name. */
 const ofSentence = /\s(?:on|in|at|to|from|by|is|are|minutes?|hours?|days?|miles?)\s/;
 
 /** How addresses end in Canada, Australia and the United Kingdom. */
 const regions: readonly RegExp[] = [
-  /[\s,]+(?<state>AB|BC|MB|NB|NL|NS|NT|NU|ON|PE|QC|SK|YT|Alberta|British Columbia|Manitoba|Nova Scotia|Ontario|Qu[eé]bec)[\s,]+(?<zip>[A-Z]\d[A-Z] ?\d[A-Z]\d)$/,
+  new RegExp(rawLines`
+    [\s,]+(?<state>AB|BC|MB|NB|NL|NS|NT|NU|ON|PE|QC|SK|YT|Alberta|British Columbia|Manitoba|Nova Scotia|Ontario|Qu[eé]bec)[\s,]+
+    (?<zip>[A-Z]\d[A-Z] ?\d[A-Z]\d)$
+  `),
   /[\s,]+(?<state>NSW|VIC|QLD|SA|WA|TAS|ACT|NT)[\s,]+(?<zip>\d{4})$/,
   /[\s,]+(?<state>)(?<zip>[A-Z]{1,2}\d[A-Z\d]? \d[A-Z]{2})$/,
 ];
 
 /** On the continent the postcode stands before its town, and most have the house's number behind the street. */
-const town = String.raw`(?:,[^,]{1,12})?,\s*(?:[A-Z]{1,2}-)?(?<zip>\d{4} [A-Z]{2}(?=\s)|\d{3} \d{2}|\d{4,5})\s+(?<city>\p{Lu}[\p{L} .'’-]{1,40})(?:\s\([A-Z]{2}\))?$`;
+const town = rawLines`
+  (?:,[^,]{1,12})?,\s*(?:[A-Z]{1,2}-)?(?<zip>\d{4} [A-Z]{2}(?=\s)|\d{3} \d{2}|\d{4,5})\s+(?<city>\p{Lu}[\p{L} .'’-]{1,40})
+  (?:\s\([A-Z]{2}\))?$
+`;
 const ofStreet =
   'straße strasse str\\. weg platz allee gasse ring damm ufer markt straat gracht laan plein kade gatan vägen gade vej gata veien katu'
     .split(' ')
@@ -52,7 +73,12 @@ const ofStreet =
     .join('|');
 const onContinent: readonly RegExp[] = [
   new RegExp(
-    String.raw`(?<![\p{L}])(?<street>(?=\p{Lu})(?:(?:\p{Lu}[\p{L}.-]*|alten?|am|an|de[mnr]?|im|unter|van|zu[mr])\s){0,4}[\p{L}.-]{0,30}(?<=${ofStreet})\s*\d{1,4}\s?[a-z]?(?:\s?[-/]\s?\d{1,4})?)${town}`,
+    rawLines`
+      (?<![\p{L}])(?<street>
+        (?=\p{Lu})(?:(?:\p{Lu}[\p{L}.-]*|alten?|am|an|de[mnr]?|im|unter|van|zu[mr])\s){0,4}[\p{L}.-]{0,30}(?<=${ofStreet})\s*\d{1,4}
+        \s?[a-z]?(?:\s?[-/]\s?\d{1,4})?
+      )${town}
+    `,
     'u',
   ),
   new RegExp(
@@ -60,7 +86,12 @@ const onContinent: readonly RegExp[] = [
     'u',
   ),
   new RegExp(
-    String.raw`(?<street>\d{1,4}(?:\s(?:bis|ter))?,?\s(?:rue|avenue|av\.|boulevard|bd|place|chemin|route|quai|allée|impasse|cours)\s[\p{L} .'’-]{2,50})${town}`,
+    rawLines`
+      (?<street>
+        \d{1,4}(?:\s(?:bis|ter))?,?\s(?:rue|avenue|av\.|boulevard|bd|place|chemin|route|quai|allée|impasse|cours)\s
+        [\p{L} .'’-]{2,50}
+      )${town}
+    `,
     'iu',
   ),
 ];

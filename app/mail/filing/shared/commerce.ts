@@ -1,5 +1,6 @@
 import { address, type OutsideService } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nearestDay } from '#book/records/shared/read-day.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
@@ -8,12 +9,40 @@ import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 
 type Mail = Pick<AnyMail, 'subject' | 'body' | 'bodyText' | 'plainAll' | 'html' | 'snippet'>;
 
-export const _CM_ORDER_RE: RegExp =
-  /\b(?:your (?:[\w'’.&-]+ ){0,3}(?:order|package|parcel|shipment|purchase)|order(?:ed| confirm\w*| received| placed| update| number| no| status)|shipped|shipping confirmation|(?:out|scheduled) for delivery|delivered|on (?:its|the) way|arriving)\b|\border ?[#:]/i;
-export const _CM_BILL_RE: RegExp =
-  /\b(?:your (?:[\w'’.&-]+ ){0,3}(?:e-?)?(?:bill|statement)|(?:bill|invoice|statement)(?: (?!for |of )\S+){0,6} is (?:now )?(?:ready|available|(?:past |over)?due)|(?:new|your|you have an?) (?:bill|invoice) from|sent you an? (?:new )?(?:bill|invoice)|payment request from|invoice #?(?=[\w-]*\d)[\w-]+ from|(?:amount|balance|payment|past|rent|bill)(?: of \$[\d,.]+)? (?:is )?due)\b|^(?:reminder: ?)?(?:invoice from|payment reminder(?! (?:was )?sent| to))\b/i;
-export const _RCPT_RE: RegExp =
-  /(?<!\b(?:read|return|confirm|acknowledge|of|(?:send|need|want|missing|lost|upload|submit|attach)(?: (?:me|us|the|an?|your|my|in))*) )\be?receipt\b(?! of (?!(?:your )?payment))|\byour (?:[a-z]{3,6}day (?:[a-z]+ )?(?:trip|ride) with|ride with .+ on)\b|\b(?:order|purchase) confirm|\bthanks?(?: you)? for your (?:order|purchase)\b/i;
+export const _CM_ORDER_RE: RegExp = new RegExp(
+  rawLines`
+    \b(?:
+      your (?:[\w'’.&-]+ ){0,3}(?:order|package|parcel|shipment|purchase)|
+      order(?:ed| confirm\w*| received| placed| update| number| no| status)|shipped|shipping confirmation|
+      (?:out|scheduled) for delivery|delivered|on (?:its|the) way|arriving
+    )\b|
+    \border ?[#:]
+  `,
+  'i',
+);
+export const _CM_BILL_RE: RegExp = new RegExp(
+  rawLines`
+    \b(?:
+      your (?:[\w'’.&-]+ ){0,3}(?:e-?)?(?:bill|statement)|
+      (?:bill|invoice|statement)(?: (?!for |of )\S+){0,6} is (?:now )?(?:ready|available|(?:past |over)?due)|
+      (?:new|your|you have an?) (?:bill|invoice) from|sent you an? (?:new )?(?:bill|invoice)|payment request from|
+      invoice #?(?=[\w-]*\d)[\w-]+ from|(?:amount|balance|payment|past|rent|bill)(?: of \$[\d,.]+)? (?:is )?due
+    )\b|
+    ^(?:reminder: ?)?(?:invoice from|payment reminder(?! (?:was )?sent| to))\b
+  `,
+  'i',
+);
+export const _RCPT_RE: RegExp = new RegExp(
+  rawLines`
+    (?<!
+      \b
+      (?:read|return|confirm|acknowledge|of|(?:send|need|want|missing|lost|upload|submit|attach)(?: (?:me|us|the|an?|your|my|in))*) )
+    \be?receipt\b(?! of (?!(?:your )?payment))|
+    \byour (?:[a-z]{3,6}day (?:[a-z]+ )?(?:trip|ride) with|ride with .+ on)\b|\b(?:order|purchase) confirm|
+    \bthanks?(?: you)? for your (?:order|purchase)\b
+  `,
+  'i',
+);
 export const _CM_PAID_RE: RegExp =
   /\bpayment (?:was |has been )?(?:received|confirm|processed|success|sent)|\byou paid\b|\bfor your payment\b/i;
 
@@ -112,7 +141,10 @@ const paidSum = new RegExp(
   String.raw`\b(?:(?:total|amount) (?:paid|charged)|you paid|(?:payment|gift|donation|your deposit) of)[:\s|]*(?:usd ?)?\$\s*(${figure})`,
   'gi',
 );
-const total = String.raw`(?<!\bsub[- ]?)\b(?:total(?: (?:paid|charged?|amount|price|cost))?|amount(?: (?:paid|charged))?|you paid|(?:payment|gift|donation) of)[:\s|]*`;
+const total = rawLines`
+  (?<!\bsub[- ]?)\b
+  (?:total(?: (?:paid|charged?|amount|price|cost))?|amount(?: (?:paid|charged))?|you paid|(?:payment|gift|donation) of)[:\s|]*
+`;
 const totalInDollars = new RegExp(String.raw`${total}(?:usd ?)?\$\s*(${figure})`, 'gi');
 const totalElsewhere = new RegExp(String.raw`${total}(?:\d[\d.,'’ ]*)?(?:${otherMoney})`, 'i');
 
@@ -124,8 +156,14 @@ export interface Receipt {
 }
 
 /** Money that a customer paid to the user. */
-const income =
-  /\byou(?:['’]ve| have)?(?: just)? received (?:an? )?(?:new )?(?:payment|money|\$)|\bpayment received from (?!you\b)|\bsent you \$|\byou(?:['’]ve)? (?:got|been) paid\b|\bpaid you\b|(?<!\b(?:you|have|we|i)|['’]ve) (?:just )?paid (?:your )?invoice\b/i;
+const income = new RegExp(
+  rawLines`
+    \byou(?:['’]ve| have)?(?: just)? received (?:an? )?(?:new )?(?:payment|money|\$)|\bpayment received from (?!you\b)|
+    \bsent you \$|\byou(?:['’]ve)? (?:got|been) paid\b|\bpaid you\b|
+    (?<!\b(?:you|have|we|i)|['’]ve) (?:just )?paid (?:your )?invoice\b
+  `,
+  'i',
+);
 
 /**
  * The sum of a receipt is what it says was paid, else the largest figure that is called a total, else its largest: beside it stand the change, a credit
@@ -187,22 +225,36 @@ function trackingIn(text: string, config: Config): Tracking[] {
 }
 
 /** An order's number holds a digit: "order confirmation" names none. Small shops count from #1001. */
-const orderNumber =
-  /order ?(?:confirmation )?(?:number|no\.?|#|:)? ?[:#]? ?(?=[a-z-]*\d)((?:(?<=#)\d{3}|[a-z0-9][a-z0-9-]{3})[a-z0-9-]{1,21})\b(?=[\s.,)]|$)/i;
+const orderNumber = new RegExp(
+  rawLines`
+    order ?(?:confirmation )?(?:number|no\.?|#|:)? ?[:#]? ?(?=[a-z-]*\d)((?:(?<=#)\d{3}|[a-z0-9][a-z0-9-]{3})[a-z0-9-]{1,21})\b
+    (?=[\s.,)]|$)
+  `,
+  'i',
+);
+
+const delivering = new RegExp(
+  rawLines`
+    delivered|shipped|scheduled for delivery|on (?:the|its) way|shipping\s+confirmation|\barriv|
+    \b(?:attempted|missed|tried) (?:to )?(?:your )?deliver|delivery attempt
+  `,
+  'i',
+);
 
 function statusOf(subject: string): Order['status'] {
   if (/(?<!\b(?:be|being|not|never|not yet) |n['’]t )\bdelivered\b/i.test(subject)) return 'delivered';
   if (/out for delivery/i.test(subject)) return 'out for delivery';
-  return /delivered|shipped|scheduled for delivery|on (?:the|its) way|shipping\s+confirmation|\barriv|\b(?:attempted|missed|tried) (?:to )?(?:your )?deliver|delivery attempt/i.test(
-    subject,
-  )
-    ? 'shipped'
-    : 'ordered';
+  return delivering.test(subject) ? 'shipped' : 'ordered';
 }
 
 /** What somebody ordered from the user. */
-const ofCustomer =
-  /\byou(?:['’]ve| have)? (?:just )?(?:received|got) an? (?:new )?order\b(?! (?:confirm|update|number))|(?<!\byour )\bnew (?:customer )?order\b.{0,20} from\b|\byou made a sale\b/i;
+const ofCustomer = new RegExp(
+  rawLines`
+    \byou(?:['’]ve| have)? (?:just )?(?:received|got) an? (?:new )?order\b(?! (?:confirm|update|number))|
+    (?<!\byour )\bnew (?:customer )?order\b.{0,20} from\b|\byou made a sale\b
+  `,
+  'i',
+);
 const cameToNothing = /(?:\bnot|n['’]t)(?: be)? (?:placed|completed|processed|confirmed)\b/i;
 /** Advertisements have things delivered as well. */
 const tellsOfParcel = (subject: string): boolean =>

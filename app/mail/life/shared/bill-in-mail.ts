@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { _CM_BILL_RE, _CM_PAID_RE, _cmAmountNear, _cmParseDate, _cmPlainText, otherMoney } from '#mail/filing/shared/commerce.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
@@ -10,12 +11,24 @@ export interface BillInMail {
 }
 
 const month = String.raw`(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}`;
-const day = String.raw`(?:\d{1,2}(?:st|nd|rd|th)?[ -]${month}(?:(?:,? |-)\d{4})?|${month}\.? \d{1,2}(?!\d)(?:st|nd|rd|th)?(?:,? \d{4})?|\d{1,2}\/\d{1,2}(?:\/\d{2,4})?|\d{1,2}([.-])\d{1,2}\2\d{4}|\d{4}([/-])\d{2}\3\d{2})`;
-const asksFor = String.raw`due(?: date)?|pay(?:ment|able)?(?: \$[\d,.]*\d| (?:this|the) (?:amount|bill|balance|invoice))?(?= (?:by|(?:on or )?before)\b)|auto[- ]?pay(?: date)?|will be (?:drafted|charged|debited|withdrawn|deducted|collected|made|processed|paid|taken)(?= on\b)|will (?:charge|debit|draft) your [a-z ]{4,30}?(?=(?: \$[\d,.]*\d)? on\b)`;
+const day = rawLines`
+  (?:
+    \d{1,2}(?:st|nd|rd|th)?[ -]${month}(?:(?:,? |-)\d{4})?|${month}\.? \d{1,2}(?!\d)(?:st|nd|rd|th)?(?:,? \d{4})?|
+    \d{1,2}\/\d{1,2}(?:\/\d{2,4})?|\d{1,2}([.-])\d{1,2}\2\d{4}|\d{4}([/-])\d{2}\3\d{2}
+  )
+`;
+const asksFor = rawLines`
+  due(?: date)?|pay(?:ment|able)?(?: \$[\d,.]*\d| (?:this|the) (?:amount|bill|balance|invoice))?(?= (?:by|(?:on or )?before)\b)|
+  auto[- ]?pay(?: date)?|will be (?:drafted|charged|debited|withdrawn|deducted|collected|made|processed|paid|taken)(?= on\b)|
+  will (?:charge|debit|draft) your [a-z ]{4,30}?(?=(?: \$[\d,.]*\d)? on\b)
+`;
 /** Headings that stand between a table's "Due date" and the day below it. */
 const headings = String.raw`(?:(?:account|amount|balance|due|invoice|minimum|number|payment|status|total)\b[ |:]*)*`;
 const dueDay = new RegExp(
-  String.raw`\b(?:${asksFor})\b[: |]*${headings}(?:\$[\d.,]+[ |]*)?(?:(?:is|scheduled|on|or|by|for|before|no later than|\d\d?(?::\d\d)? ?[ap]m)\b[: ]*)*(?:[a-z]{3,6}day,? )?(${day})`,
+  rawLines`
+    \b(?:${asksFor})\b[: |]*${headings}(?:\$[\d.,]+[ |]*)?
+    (?:(?:is|scheduled|on|or|by|for|before|no later than|\d\d?(?::\d\d)? ?[ap]m)\b[: ]*)*(?:[a-z]{3,6}day,? )?(${day})
+  `,
   'i',
 );
 const nextDay = new RegExp(String.raw`^[ |]*(${day})`, 'i');
@@ -60,12 +73,20 @@ function dueIn(text: string, date: string | undefined, isAbroad: boolean): strin
 
 /** The sum that is asked for, as it stands after its label: of another currency, nothing, or owed to the reader. */
 const asked = new RegExp(
-  String.raw`\b(?:(?:amount|total|balance|payment) due|(?:account|current|new|statement) balance)\b[^$€£¥₹]{0,40}?(?:(?<other>${otherMoney})|(?<owed>[-−]\$|\$[-−(]\d|\$\s?0(?:\.00)?(?![\d.,]*\d)))`,
+  rawLines`
+    \b(?:(?:amount|total|balance|payment) due|(?:account|current|new|statement) balance)\b[^$€£¥₹]{0,40}?
+    (?:(?<other>${otherMoney})|(?<owed>[-−]\$|\$[-−(]\d|\$\s?0(?:\.00)?(?![\d.,]*\d)))
+  `,
   'i',
 );
 /** What the user's own customers owe: bookkeeping programs write of that, too. */
-const ofCustomer =
-  /\bowes? you\b|\binvoice (?:that )?you(?:['’]ve)? sent\b|\b(?:has|have) not (?:yet )?paid (?:your )?invoice\b|\b[Yy]our (?:customer|client)['’]s payment\b|^Invoice #?[\w-]*\d[\w-]* to \p{Lu}/u;
+const ofCustomer = new RegExp(
+  rawLines`
+    \bowes? you\b|\binvoice (?:that )?you(?:['’]ve)? sent\b|\b(?:has|have) not (?:yet )?paid (?:your )?invoice\b|
+    \b[Yy]our (?:customer|client)['’]s payment\b|^Invoice #?[\w-]*\d[\w-]* to \p{Lu}
+  `,
+  'u',
+);
 /** A bank's statement tells what somebody has, and an invoice what a card was charged, until they ask for money. */
 const mayAskNothing = /^(?!.*\b(?:bill|due)\b).*\b(?:statement|invoice)\b/i;
 const asksForMoney =

@@ -1,4 +1,5 @@
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { AnyMail } from './message.ts';
 import { calendarPrefix } from './reading/languages.ts';
 
@@ -23,21 +24,47 @@ export function noAnswerMail({ mailClass, from, addr, fromAddr, replyTo }: Sent)
 }
 
 /** What calendars, mail servers and absent people send by themselves; an invitation's own words are a letter of their own. */
-const NOREPLY_SUBJ =
-  /^\s*(?:(?:accepted|declined|tentative|canceled|cancelled|updated invitation|invitation|automatic reply|auto(?:matic)?[ -]?response|autoreply|out of (?:the )?office)\s*(?::|$)|undeliver|delivery (?:status notification|has failed|failure)|mail delivery (?:failed|subsystem)|returned mail)/i;
+const NOREPLY_SUBJ = new RegExp(
+  rawLines`
+    ^\s*(?:
+      (?:
+        accepted|declined|tentative|canceled|cancelled|updated invitation|invitation|automatic reply|auto(?:matic)?[ -]?response|
+        autoreply|out of (?:the )?office
+      )\s*(?::|$)|
+      undeliver|delivery (?:status notification|has failed|failure)|mail delivery (?:failed|subsystem)|returned mail
+    )
+  `,
+  'i',
+);
 
 const foreignAnswer = new RegExp(`^\\s*${calendarPrefix('accepted', 'declined', 'cancelled', 'changed')}`, 'i');
 
 /** People answer at billing@ and orders@ too, so there only a subject that programs write makes a mail a receipt. */
 const RECEIPT_FROM = /^(?:receipts?|billing|invoices?|invoicing|orders?)(?:$|[._+-])/;
-const RECEIPT_SUBJ =
-  /^\s*(?:(?:your|payment) .{0,60}\breceipt\b|receipt (?:for|from|#)|(?:your )?order (?:confirm|.{0,40}\b(?:confirmed|shipped|delivered|on its way))|payment (?:received|confirm|successful)|thank(?:s| you) for your (?:order|payment|purchase)|your .{0,40}\binvoice (?:from|is (?:ready|available)))/i;
+const RECEIPT_SUBJ = new RegExp(
+  rawLines`
+    ^\s*(?:
+      (?:your|payment) .{0,60}\breceipt\b|receipt (?:for|from|#)|
+      (?:your )?order (?:confirm|.{0,40}\b(?:confirmed|shipped|delivered|on its way))|payment (?:received|confirm|successful)|
+      thank(?:s| you) for your (?:order|payment|purchase)|your .{0,40}\binvoice (?:from|is (?:ready|available))
+    )
+  `,
+  'i',
+);
 
 /** The same of what was booked: at reservations@ a hotel asks when one arrives. */
 const BOOKING_FROM =
   /^(?:bookings?|reservations?|appointments?|scheduling|calendar|notifications?|reminders?|check-?in|confirmations?)(?:$|[._+-])/;
-const BOOKING_SUBJ =
-  /^\s*(?:(?:confirmed|updated|reminder|new event|booked|(?:booking|reservation|appointment) (?:confirmed|confirmation|reminder))\s*(?::|$)|your .{0,60}\b(?:confirmed|confirmation|booked|scheduled|rescheduled|itinerary|e-?ticket|boarding pass)\b|(?:it['’]s time to )?check[- ]in\b)/i;
+const BOOKING_SUBJ = new RegExp(
+  rawLines`
+    ^\s*(?:
+      (?:confirmed|updated|reminder|new event|booked|(?:booking|reservation|appointment) (?:confirmed|confirmation|reminder))\s*(?::|$)|
+      your .{0,60}\b(?:confirmed|confirmation|booked|scheduled|rescheduled|itinerary|e-?ticket|boarding pass)\b|
+      (?:it['’]s time to )?check[- ]in\b
+    )
+  `,
+  'i',
+);
 
 function isReceipt({ from, addr, subject = '' }: Pick<AnyMail, 'from' | 'addr' | 'subject'>): boolean {
   const local = firstAddress(from || addr || '').replace(/@.*/, '');

@@ -2,6 +2,7 @@
 import { randomInt } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { hasTextConsent } from '#book/contacts/shared/contact-status.ts';
@@ -28,8 +29,14 @@ export const QUIET_END = 9;
 const QUIET_START = 20;
 const bySystem = { actor: 'system' } as const;
 
-const stopWord =
-  /^\W*(?:please\s+|reply\s+)?(?:(?:stop\W+)*stop(?:p|\s*(?:all|it|promotions))?|unsubscribe|cancel|end|quit|opt[\s-]?out|revoke|arr[eê]t(?:ez)?|alto|parar)(?:\s+(?:please|bitte|texting(?:\s+me)?))?\W*$/i;
+const stopWord = new RegExp(
+  rawLines`
+    ^\W*(?:please\s+|reply\s+)?
+    (?:(?:stop\W+)*stop(?:p|\s*(?:all|it|promotions))?|unsubscribe|cancel|end|quit|opt[\s-]?out|revoke|arr[eê]t(?:ez)?|alto|parar)
+    (?:\s+(?:please|bitte|texting(?:\s+me)?))?\W*$
+  `,
+  'i',
+);
 const [me, texts] = [
   '(?:me|us|this number|here)',
   '(?:any |all |more |the |these |this |your )*(?:texts?|text messages|messages|sms|promotions)',
@@ -41,7 +48,10 @@ const stopSentence = new RegExp(
     `(?:stop|quit) (?:texting|messaging|contacting|bothering|spamming)(?: ${me})?|stop (?:this|${texts})`,
     `stop sending (?:${me} (?:these|this|${texts})|${texts}(?: to ${me})?)|i (?:said|told you to|asked you to) stop`,
     `(?:do not|don.?t|never) (?:text|message|contact)(?: ${me})?|(?:do not|don.?t) send ${me} ${texts}|no more (?:texts?|messages|sms)`,
-    `(?:remove|delete|lose) my (?:phone )?number(?: ${yourList})?|take my (?:phone )?number ${yourList}|leave me alone|go away|f(?:uck|\\*+(?:ck|k)?) off`,
+    rawLines`
+      (?:remove|delete|lose) my (?:phone )?number(?: ${yourList})?|take my (?:phone )?number ${yourList}|leave me alone|go away|
+      f(?:uck|\*+(?:ck|k)?) off
+    `,
     '(?:(?:you(?: have|.ve got)|this is) )?(?:(?:the|a) )?wrong (?:number|person)',
     'keine (?:sms|nachrichten) mehr(?: (?:schicken|senden|schreiben))?|(?:mir )?nicht mehr (?:schreiben|kontaktieren)',
     'no más (?:mensajes|textos|sms)|no me (?:escriban?|escribas|manden?|envíen?)(?: (?:mensajes|nada))? más|ne (?:me|nous) contactez plus',

@@ -1,5 +1,6 @@
 /** Tells a delivery report from other mail, and reads it. */
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
 
 type Report = Pick<Email, 'from' | 'subject' | 'body' | 'dsnText' | 'plainAll'>;
@@ -7,7 +8,10 @@ type Report = Pick<Email, 'from' | 'subject' | 'body' | 'dsnText' | 'plainAll'>;
 const robot = /mailer[- ]daemon|postmaster|mail ?delivery/i;
 const notDelivered = 'could ?n.?t be delivered';
 const bounceSubject = new RegExp(
-  `undeliverable|delivery (?:status notification|has failed|failure|incomplete)|returned mail|mail delivery (?:failed|subsystem)|failure notice|message not delivered|address not found|${notDelivered}|delivery_status`,
+  rawLines`
+    undeliverable|delivery (?:status notification|has failed|failure|incomplete)|returned mail|mail delivery (?:failed|subsystem)|
+    failure notice|message not delivered|address not found|${notDelivered}|delivery_status
+  `,
   'i',
 );
 const failurePhrases = [

@@ -1,5 +1,6 @@
 /** What a reply means, told from fixed phrases: the same text always gets the same intent. */
 import { _emailHeaderAddrs, everyAddress } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { _mailHappened, timeOf, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { calendarInvitation, calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
@@ -17,7 +18,10 @@ export interface Intent {
 const intents: readonly [intent: Intent, phrases: string][] = [
   [
     { cat: 'ooo', label: 'Out of office', color: '#94a3b8', suggestion: 'Auto-reply — snooze until they are back.' },
-    'out of office|out of the office|on vacation|on holiday|annual leave|away from my desk|maternity leave|paternity leave|currently away|i am away|will be back|auto-reply|automatic reply|autoreply|ooo',
+    rawLines`
+      out of office|out of the office|on vacation|on holiday|annual leave|away from my desk|maternity leave|paternity leave|
+      currently away|i am away|will be back|auto-reply|automatic reply|autoreply|ooo
+    `,
   ],
   [
     { cat: 'unsubscribe', label: 'Unsubscribe', color: '#ef4444', suggestion: 'Opt-out request — suppress this contact.' },
@@ -25,15 +29,24 @@ const intents: readonly [intent: Intent, phrases: string][] = [
   ],
   [
     { cat: 'objection', label: 'Objection', color: '#f97316', suggestion: 'Address the objection or close out gracefully.' },
-    'not interested|no thanks|no thank you|not a fit|not a good fit|already have|already use|we use|too expensive|no budget|please stop|not for us|no need',
+    rawLines`
+      not interested|no thanks|no thank you|not a fit|not a good fit|already have|already use|we use|too expensive|no budget|
+      please stop|not for us|no need
+    `,
   ],
   [
     { cat: 'interested', label: 'Interested', color: '#22c55e', suggestion: 'Strike now — propose a specific time.' },
-    "interested|sounds good|sounds great|let's talk|lets talk|happy to chat|set up a call|schedule a call|book a|book time|set up a demo|a demo|send more|tell me more|love to|keen|count me in|yes please|looks good|works for me|let us connect",
+    rawLines`
+      interested|sounds good|sounds great|let's talk|lets talk|happy to chat|set up a call|schedule a call|book a|book time|
+      set up a demo|a demo|send more|tell me more|love to|keen|count me in|yes please|looks good|works for me|let us connect
+    `,
   ],
   [
     { cat: 'not_now', label: 'Not now', color: '#eab308', suggestion: 'Set a reminder to re-engage on their timeline.' },
-    'next quarter|next month|circle back|reach back out|follow up in|check back|not right now|busy right now|reconnect in|later this|early next|in a few months',
+    rawLines`
+      next quarter|next month|circle back|reach back out|follow up in|check back|not right now|busy right now|reconnect in|
+      later this|early next|in a few months
+    `,
   ],
   [
     { cat: 'question', label: 'Question', color: '#06b6d4', suggestion: 'Answer directly to keep momentum.' },

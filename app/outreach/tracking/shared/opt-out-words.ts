@@ -3,6 +3,8 @@
  * and the one word "Unsubscribe" may stand in a footer.
  */
 
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 const adjectives =
   '(?:mailing|e-?mail(?:ing)?|distribution|contact|marketing|newsletter|subscriber|sales|spam|call(?:ing)?|future|further)';
 const lists = `(?:lists?|e-?mails?|mailings?|newsletters?|database|system|records|sequence)`;
@@ -18,19 +20,38 @@ const mich = '(?:mich|uns|meine (?:e-?mail-?)?adresse|meine daten)';
 const werbung = '(?:(?:weiteren?|solchen?|ihrer) )*(?:e-?mails?|mails?|nachrichten|werbung|newsletter|werbemails)';
 
 const sentences = [
-  `unsubscribe ${us}(?: from ${yours})?|i(?: want| wish| would like|.d like) to (?:unsubscribe|opt[ -]?out|be removed)(?: (?:from|of) ${yours})?`,
+  rawLines`
+    unsubscribe ${us}(?: from ${yours})?|
+    i(?: want| wish| would like|.d like) to (?:unsubscribe|opt[ -]?out|be removed)(?: (?:from|of) ${yours})?
+  `,
   `(?:remove|take|opt|delete) ${us} (?:off|out|from)(?: of| from)? ${yours}`,
   `stop (?:e-?mailing|contacting|spamming|messaging|writing(?: to)?) ${us}${noMore}?`,
   `stop sending (?:${us} ${mails}|${mails}(?: to ${us})?)${noMore}?`,
   `(?:do not|don.?t|never) (?:e-?mail|contact|write(?: to)?|message|spam) ${us}${noMore}`,
   `(?:do not|don.?t|never) send ${us} ${mails}${noMore}?`,
-  `(?:nehmen|streichen|löschen|entfernen|tragen) sie (?:bitte )?${mich}(?: bitte)? (?:aus|von) ${deinen} ${verteiler}(?: heraus| raus| aus)?`,
+  rawLines`
+    (?:nehmen|streichen|löschen|entfernen|tragen) sie (?:bitte )?${mich}(?: bitte)? (?:aus|von) ${deinen} ${verteiler}
+    (?: heraus| raus| aus)?
+  `,
   `${mich} (?:aus|von) ${deinen} ${verteiler} (?:zu )?(?:nehmen|streichen|löschen|entfernen|austragen)`,
-  `(?:senden|schicken|schreiben) sie (?:mir|uns) (?:bitte )?keine ${werbung}(?: mehr)?|keine (?:weiteren ${werbung}|${werbung} mehr)(?: an mich)?(?: senden| schicken)?`,
-  `(?:kontaktieren|schreiben) sie (?:mich|mir|uns) (?:bitte )?nicht (?:mehr|wieder)|ich möchte keine ${werbung} (?:mehr )?(?:von ihnen )?(?:erhalten|bekommen)`,
-  '(?:de )?(?:me|nous) (?:retirer|supprimer|enlever|désinscrire|désabonner|radier) (?:de|des) (?:votre|vos|cette) (?:listes?|mailings?|fichiers?|newsletter|base)(?: de (?:diffusion|contacts?|données))?',
+  rawLines`
+    (?:senden|schicken|schreiben) sie (?:mir|uns) (?:bitte )?keine ${werbung}(?: mehr)?|
+    keine (?:weiteren ${werbung}|${werbung} mehr)(?: an mich)?(?: senden| schicken)?
+  `,
+  rawLines`
+    (?:kontaktieren|schreiben) sie (?:mich|mir|uns) (?:bitte )?nicht (?:mehr|wieder)|
+    ich möchte keine ${werbung} (?:mehr )?(?:von ihnen )?(?:erhalten|bekommen)
+  `,
+  rawLines`
+    (?:de )?
+    (?:me|nous) (?:retirer|supprimer|enlever|désinscrire|désabonner|radier) (?:de|des) (?:votre|vos|cette) (?:listes?|mailings?|fichiers?|newsletter|base)
+    (?: de (?:diffusion|contacts?|données))?
+  `,
   '(?:de )?ne plus (?:me|nous) (?:contacter|écrire|solliciter|envoyer d.?e-?mails?)|arrêtez de m.envoyer des e-?mails',
-  '(?:elimín|bórr|quít|sáqu|elimin|borr|quit|saqu)[ea]n?me de (?:su|la|esta) lista(?: de (?:correos?|distribución))?|no (?:me )?(?:envíen?|manden?)(?:me)? más (?:correos?|e-?mails?|mensajes)',
+  rawLines`
+    (?:elimín|bórr|quít|sáqu|elimin|borr|quit|saqu)[ea]n?me de (?:su|la|esta) lista(?: de (?:correos?|distribución))?|
+    no (?:me )?(?:envíen?|manden?)(?:me)? más (?:correos?|e-?mails?|mensajes)
+  `,
   '(?:cancellate|rimuovete|togliete)(?:mi|ci) dalla (?:vostra|tua|sua) (?:mailing )?lista?|non (?:scriv|contatt)[ae]te(?:mi|ci) più',
   '(?:haal|verwijder) (?:mij|me) (?:van|uit) (?:de|uw|jullie|deze) (?:mailing)?lijst|stuur (?:mij|me) geen (?:e-?)?mails? meer',
 ];
@@ -47,7 +68,10 @@ const sentence = whole(sentences);
 
 /** What says it where nothing else is written, as the footer asks for it. */
 const inSubject = [
-  'unsubscribe(?: from .{3,40})?|remove me|take me off(?: the list)?|opt[ -]?(?:me )?out|remove from (?:(?:the|your|mailing|e-?mail) )*list',
+  rawLines`
+    unsubscribe(?: from .{3,40})?|remove me|take me off(?: the list)?|opt[ -]?(?:me )?out|
+    remove from (?:(?:the|your|mailing|e-?mail) )*list
+  `,
   '(?:mich )?(?:abmelden|abbestellen|austragen)|aus dem verteiler (?:nehmen|streichen|löschen)|newsletter abbestellen',
   '(?:de )?(?:me )?d[ée]s(?:inscrire|abonner|inscription|abonnement)|d[ée]s(?:inscrivez|abonnez)[- ]moi',
   '(?:darme de |dar de )?baja|cancellami|disiscrivimi|(?:mij )?(?:uitschrijven|afmelden)',
@@ -57,8 +81,14 @@ const noContact = `(?:do not|don.?t) (?:e-?mail|contact|write(?: to)?|message|sp
 const textAlone = whole([...inSubject, ...sentences, noContact, 'stop|remove|no more (?:e-?)?mails?']);
 
 /** What may stand before it: "Hi Elin," and "No thanks,". */
-const opening =
-  /^\s*(?:(?:hi|hello|hey|dear|hallo|guten (?:tag|morgen)|bonjour|hola|ciao)(?!\p{L})[^\n,.!:]{0,40}[\n,.!:]\s*)?(?:(?:no|nope|nein|non|(?:(?:no|nein|non),? )?(?:thanks|thank you|danke|merci)|sorry|not interested|kein interesse)\s*[\n,.!;]\s*)*/iu;
+const opening = new RegExp(
+  rawLines`
+    ^\s*(?:(?:hi|hello|hey|dear|hallo|guten (?:tag|morgen)|bonjour|hola|ciao)(?!\p{L})[^\n,.!:]{0,40}[\n,.!:]\s*)?
+    
+    (?:(?:no|nope|nein|non|(?:(?:no|nein|non),? )?(?:thanks|thank you|danke|merci)|sorry|not interested|kein interesse)\s*[\n,.!;]\s*)*
+  `,
+  'iu',
+);
 
 const shortest = 80;
 /** Who writes more than this before it writes of something else. */

@@ -1,6 +1,7 @@
 /** Readers of what comes back: an absence, a departure, a signature. */
 import { domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { anyPhoneIn } from '#mail/capture/shared/person-in-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
@@ -11,15 +12,27 @@ import { returnDay } from './return-day.ts';
 
 const machineSubjects = [
   'auto(?:matic|mated)?[ -]?(?:reply|response)|out[ -]of[ -](?:the )?office|ooo\\b|vacation (?:reply|response|message)',
-  'abwesen|au(?:ß|ss)er haus|auto(?:matische)?[ -]?antwort|réponse automatique|absence du bureau|message d.absence|respuesta automática|fuera de (?:la )?oficina',
+  rawLines`
+    abwesen|au(?:ß|ss)er haus|auto(?:matische)?[ -]?antwort|réponse automatique|absence du bureau|message d.absence|
+    respuesta automática|fuera de (?:la )?oficina
+  `,
   'resposta automática|risposta automatica|fuori ufficio|automatisch antwoord|auto(?:matisk)?[ -]?svar|frånvaro:|automaattinen vastaus',
-  'automatyczna odpowiedź|autoodpowiedź|automatická odpov[eě]ď|automatikus válasz|răspuns automat|otomatik yanıt|авто(?:матический |матична )?(?:ответ|відповідь)',
+  rawLines`
+    automatyczna odpowiedź|autoodpowiedź|automatická odpov[eě]ď|automatikus válasz|răspuns automat|otomatik yanıt|
+    авто(?:матический |матична )?(?:ответ|відповідь)
+  `,
   '自動応答|自動返信|自动答复|自动回复|자동 회신',
 ];
 /** A subject that only a machine writes. */
 export const autoReplySubject: RegExp = new RegExp(`^[^\\p{L}]*(?:${machineSubjects.join('|')})`, 'iu');
-const away =
-  /out of (?:the )?office|on (?:vacation|holiday|(?:\w+ )?leave|pto)|(?:currently|i am|i'm|i’m|will be) (?:away|travell?ing)|away from (?:my desk|the office)|limited access to e-?mail|abwesend|nicht im (?:büro|haus)|im urlaub|en congés?\b|absente? d|fuera de la oficina|de vacaciones|fuori ufficio|in ferie|afwezig|op vakantie/i;
+const away = new RegExp(
+  rawLines`
+    out of (?:the )?office|on (?:vacation|holiday|(?:\w+ )?leave|pto)|(?:currently|i am|i'm|i’m|will be) (?:away|travell?ing)|
+    away from (?:my desk|the office)|limited access to e-?mail|abwesend|nicht im (?:büro|haus)|im urlaub|en congés?\b|absente? d|
+    fuera de la oficina|de vacaciones|fuori ufficio|in ferie|afwezig|op vakantie
+  `,
+  'i',
+);
 const firm = '(?:the|our|this) (?:company|firm|organi[sz]ation|business|group|team|agency|practice|school|university|bank)';
 const departures = [
   `no longer (?:with\\b|employed|(?:a )?part of|at (?!(?:my|the|this|home|work)\\b)|at ${firm}|work(?:s|ing)? (?:at|for|here))`,
@@ -27,7 +40,10 @@ const departures = [
   `left ${firm}(?= (?:on|in|at the end|as of|effective)\\b|[.,;])`,
   'my last day (?:at (?!work|the office)|with\\b|was)|was my last day',
   'nicht mehr (?:im unternehmen|(?:bei|für) .{1,40}(?:tätig|beschäftigt))|arbeitet nicht mehr (?:bei|für|hier)',
-  '(?:unternehmen|firma|gmbh|ag) (?:bereits |leider )?(?:(?:zum|am|per|ende) \\S+(?: \\p{L}+| \\d{4})* )?verlassen|aus dem unternehmen ausgeschieden',
+  rawLines`
+    (?:unternehmen|firma|gmbh|ag) (?:bereits |leider )?(?:(?:zum|am|per|ende) \S+(?: \p{L}+| \d{4})* )?verlassen|
+    aus dem unternehmen ausgeschieden
+  `,
   'ne travaille plus|ne fai[ts] plus partie|(?:a|ai) quitté (?:la société|l.entreprise|notre)',
   'ya no (?:trabaj|form[ao] parte)|(?:ha|he) dejado la empresa|non (?:lavor[ao] più|fa(?:ccio)? più parte)|ha lasciato l.azienda',
   'niet (?:meer|langer) (?:werkzaam|in dienst)|não (?:trabalh[ao]|faz|faço) mais',
@@ -36,8 +52,13 @@ const departed = new RegExp(departures.map((words) => `(?<!\\p{L})(?:${words})`)
 /** "Tom has left Harlow." */
 const leftByName = /(?:\b(?:has|have|a|ai)|['’]ve) (?:left|quitté) \p{Lu}/u;
 /** Who is only away says when they are there again. */
-const comesBack =
-  /\b(?:back|return(?:ing)?) (?:on|in|at|to (?:work|the office))\b|\bback (?:\d|\w+day\b)|while i.{1,4} away|\bwhen i return|zurück\b|de retour/i;
+const comesBack = new RegExp(
+  rawLines`
+    \b(?:back|return(?:ing)?) (?:on|in|at|to (?:work|the office))\b|\bback (?:\d|\w+day\b)|while i.{1,4} away|\bwhen i return|
+    zurück\b|de retour
+  `,
+  'i',
+);
 
 type Kind = Partial<Pick<Email, 'subject' | 'mailClass' | 'isBounce' | 'inReplyTo'>>;
 /** Whether a received mail is somebody's own words, and so an answer: no absence note, failure report or newsletter is. */
@@ -107,8 +128,16 @@ function signatureLines(body: string, name: string): string[] {
 }
 
 /** Numbers that are no telephone's. */
-const otherNumber =
-  /fax|^f\b|https?:|\b(?:id|pin|vat|ust\S*|iban|hrb|siret|reg\S*|company n\S+|licen[sc]e|lic|order|invoice|customer|account|case|ticket|ref\S*|kunden\S*|auftrag\S*)\b/i;
+const otherNumber = new RegExp(
+  rawLines`
+    fax|^f\b|https?:|
+    \b(?:
+      id|pin|vat|ust\S*|iban|hrb|siret|reg\S*|company n\S+|licen[sc]e|lic|order|invoice|customer|account|case|ticket|ref\S*|
+      kunden\S*|auftrag\S*
+    )\b
+  `,
+  'i',
+);
 /** A firm's or department's name, and its slogan, hold the words of titles too. */
 const noTitle = /^[^,|]*\b(?:inc|llc|ltd|gmbh|corp|plc|department|dept)\b|^(?:we|our|your|i|the|call|book|meet|visit|ask)\b|:|[.!?]$/i;
 

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _acsRead } from '#insight/maps/server/door.ts';
 import { US_STATES } from '#insight/maps/shared/us-states.ts';
@@ -103,8 +104,16 @@ export async function _areaWiki(app: App, area: Area, place: AreaPlace | undefin
 }
 
 const dullStart = /^(?:List of|Template:|Category:)|^K[A-Z]{3}(?:[- ]|$)/;
-const dull =
-  /\b(?:Unified School District|School District|census-designated|Census County Division|Assembly District|Senate District|Township|Zip Code|Fault|Oil Field|Gas Field|Sheriff|Police|Jail|Prison|Landfill|Substation|Cemetery|Superfund|Air Force|Naval|Shooting)\b/i;
+const dull = new RegExp(
+  rawLines`
+    \b(?:
+      Unified School District|School District|census-designated|Census County Division|Assembly District|Senate District|Township|
+      Zip Code|Fault|Oil Field|Gas Field|Sheriff|Police|Jail|Prison|Landfill|Substation|Cemetery|Superfund|Air Force|Naval|
+      Shooting
+    )\b
+  `,
+  'i',
+);
 
 /** What around a place has an article of its own, without what says nothing of living there. */
 export async function _areaWikiNear(app: App, { lat, lon }: Point, skipTitle = ''): Promise<Near[]> {

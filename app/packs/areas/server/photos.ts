@@ -5,6 +5,7 @@ import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import type { Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { address, type OutsideService } from '#core/shared/addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
@@ -20,8 +21,16 @@ const mostPicks = 8;
 const fetchMs = 30_000;
 const thumbSeconds = 86_400;
 const [fewestBytes, mostBytes] = [8000, 6 * 1024 * 1024];
-const AREA_PHOTO_SKIP =
-  /(?:^|[^a-z])(?:maps?|locator|logo|flag|seal|coat of arms|icon|diagram|chart|graph|signature|portrait|mugshot|headshot|plaque|sign|scan|stamp|newspaper|poster)(?:[^a-z]|$)|\.svg$/i;
+const AREA_PHOTO_SKIP = new RegExp(
+  rawLines`
+    (?:^|[^a-z])(?:
+      maps?|locator|logo|flag|seal|coat of arms|icon|diagram|chart|graph|signature|portrait|mugshot|headshot|plaque|sign|scan|
+      stamp|newspaper|poster
+    )(?:[^a-z]|$)|
+    \.svg$
+  `,
+  'i',
+);
 
 type Wiki = Extract<OutsideService, 'wikipediaUrl' | 'wikimediaUrl'>;
 type Metadata = { [field: string]: { value?: unknown } | undefined };

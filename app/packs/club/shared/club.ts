@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
@@ -336,8 +337,13 @@ export interface VenmoPayment {
   paidDate: string;
   sourceId: string;
 }
-const notThePayersWords =
-  /paid you|venmo|transaction|\$ ?\d|privacy|help center|unsubscribe|payment id|download|app store|google play|completed|pending|money credited|copyright|inc\.|©|view in browser|^@|^\d{1,2}\/\d{1,2}/i;
+const notThePayersWords = new RegExp(
+  rawLines`
+    paid you|venmo|transaction|\$ ?\d|privacy|help center|unsubscribe|payment id|download|app store|google play|completed|pending|
+    money credited|copyright|inc\.|©|view in browser|^@|^\d{1,2}/\d{1,2}
+  `,
+  'i',
+);
 
 /** Reads a mail that tells of a payment to the user; undefined for any other mail. */
 export function venmoParse(mail: AnyRecord & { [field: string]: unknown }): VenmoPayment | undefined {

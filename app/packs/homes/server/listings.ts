@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import type { Config } from '#core/shared/config.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { isTableName, tableName, type TableName } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -47,11 +48,23 @@ const _RE_ROLE_RX: readonly [ContactRole, RegExp][] = [
   // Whoever buys for a company looks for no home, nor does a buyer's agent.
   [
     'buyer',
-    /(?<!\b(?:assistant|chief|head|junior|lead|media|principal|purchasing|retail|senior|sr\.?|strategic|technical) )\b(?:home)?buyers?\b(?!['’]?s?['’]? (?:agent|broker|rep\b|representative|specialist))/i,
+    new RegExp(
+      rawLines`
+        (?<!\b(?:assistant|chief|head|junior|lead|media|principal|purchasing|retail|senior|sr\.?|strategic|technical) )\b(?:home)?
+        buyers?\b(?!['’]?s?['’]? (?:agent|broker|rep\b|representative|specialist))
+      `,
+      'i',
+    ),
   ],
   [
     'seller',
-    /\b(?:home)?sellers?\b(?!['’]?s?['’]? (?:agent|broker|rep\b|representative|specialist))|\bhome ?owners?\b(?!['’]? (?:association|insurance))/i,
+    new RegExp(
+      rawLines`
+        \b(?:home)?sellers?\b(?!['’]?s?['’]? (?:agent|broker|rep\b|representative|specialist))|
+        \bhome ?owners?\b(?!['’]? (?:association|insurance))
+      `,
+      'i',
+    ),
   ],
   ['lender', /\b(?:loan officer|lender|mortgage)\b/i],
   ['inspector', /\binspector\b/i],

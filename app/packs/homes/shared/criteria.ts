@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { _toNumber, amountInWords } from '#book/records/shared/typed-number.ts';
@@ -16,8 +17,15 @@ export interface Criteria
 /** Also of "450K or best offer". */
 export const BN_NUM = (value: unknown): number => readAmount(value) ?? amountInWords(String(value ?? '')) ?? _toNumber(value) ?? 0;
 /** What people answer who have no wish. */
-const noWish =
-  /^(?:(?:i[’']m|we[’']re|i am|we are)\s+)?(?:n\/?a|no|none|nothing|any(?:thing|where)?|wherever|whatever|flexible|unsure|not sure|no preference|open(?: to (?:any\w*|all|ideas|suggestions))?|(?:it )?does(?:n[’']t| not) matter|do(?:n[’']t| not) (?:care|know|mind))(?: (?:yet|really|special|is fine))?\W*$/i;
+const noWish = new RegExp(
+  rawLines`
+    ^(?:(?:i[’']m|we[’']re|i am|we are)\s+)?(?:
+      n/?a|no|none|nothing|any(?:thing|where)?|wherever|whatever|flexible|unsure|not sure|no preference|
+      open(?: to (?:any\w*|all|ideas|suggestions))?|(?:it )?does(?:n[’']t| not) matter|do(?:n[’']t| not) (?:care|know|mind)
+    )(?: (?:yet|really|special|is fine))?\W*$
+  `,
+  'i',
+);
 export const BN_LIST = (value: unknown): string[] =>
   (Array.isArray(value) ? value : text(value).split(/[,;\n]/)).map(text).filter((item) => item && !noWish.test(item));
 
@@ -34,12 +42,37 @@ function kindsIn(item: string): string[] {
   return unwanted ? eachOf(unwanted).map((kind) => `no ${kind}`) : eachOf(item);
 }
 
-const beforePlace =
-  /^(?!lake in the\b).*\b(?:in|near|around|close to|next to|(?:minutes?|mins?|miles?|mi|hours?|drive|side|part|outskirts|city|town|(?:north|south|east|west)\w*) (?:of|from)|within|inside|commut\w+(?: distance)? (?:to|of|from))\s+(?=\S)/i;
-const aboutPlace =
-  /^(?:(?:anywhere|somewhere|downtown|greater|the|also|even|either|ideally|mainly|maybe|mostly|perhaps|possibly|preferably|probably|rural|then|i|we|would|love|like|prefer|want)\s+)+(?=\S)/i;
-const behindPlace =
-  /(?<=\S)\s+(?:areas?|neighbou?rhoods?|schools?(?: districts?)?|or nearby|nearby|metro|preferred|ideally|please|too|only|proper|city limits|for sure|(?:(?:our|my) )?(?:first|second|top) choice|as possible|\+ ?\d+ ?mi(?:les?)?|as well|if possible|(?:is|are|would be|works?)\b.*)\W*$/i;
+const beforePlace = new RegExp(
+  rawLines`
+    ^(?!lake in the\b).*\b(?:
+      in|near|around|close to|next to|
+      (?:minutes?|mins?|miles?|mi|hours?|drive|side|part|outskirts|city|town|(?:north|south|east|west)\w*) (?:of|from)|within|
+      inside|commut\w+(?: distance)? (?:to|of|from)
+    )\s+(?=\S)
+  `,
+  'i',
+);
+const aboutPlace = new RegExp(
+  rawLines`
+    ^(?:
+      (?:
+        anywhere|somewhere|downtown|greater|the|also|even|either|ideally|mainly|maybe|mostly|perhaps|possibly|preferably|probably|
+        rural|then|i|we|would|love|like|prefer|want
+      )\s+
+    )+(?=\S)
+  `,
+  'i',
+);
+const behindPlace = new RegExp(
+  rawLines`
+    (?<=\S)\s+(?:
+      areas?|neighbou?rhoods?|schools?(?: districts?)?|or nearby|nearby|metro|preferred|ideally|please|too|only|proper|
+      city limits|for sure|(?:(?:our|my) )?(?:first|second|top) choice|as possible|\+ ?\d+ ?mi(?:les?)?|as well|if possible|
+      (?:is|are|would be|works?)\b.*
+    )\W*$
+  `,
+  'i',
+);
 const noPlace =
   /^(?:surrounding|nearby|neighbou?ring|close by|suburbs|outskirts|(?:good |great )?schools?$|(?:quiet|safe)$|town$|work$)\b/i;
 
@@ -57,12 +90,30 @@ function placeName(area: string): string {
 }
 
 /** A home is ruled out by "no garage" where it has none, and by "no HOA" where there is one. */
-const lacked =
-  /^(?:no|without|lack of|lacking|not enough)\s+(?:an?\s+)?(.*\b(?:garage|carport|parking|driveway|(?:back)?yard|garden|basement|storage|closets?|laundry|dishwasher|air conditioning|a\/c|ac|deck|patio|office|privacy|fence|fireplace|pets?|(?:natural )?light|space)\b.*)$/i;
+const lacked = new RegExp(
+  rawLines`
+    ^(?:no|without|lack of|lacking|not enough)\s+(?:an?\s+)?
+    (
+      .*\b(?:
+        garage|carport|parking|driveway|(?:back)?yard|garden|basement|storage|closets?|laundry|dishwasher|air conditioning|a/c|ac|
+        deck|patio|office|privacy|fence|fireplace|pets?|(?:natural )?light|space
+      )\b.*
+    )$
+  `,
+  'i',
+);
 
 /** "We don't want stairs (bad knees)" is against stairs. */
-const against =
-  /^(?:(?:i|we)(?:[’']d)?\s+)?(?:really\s+|absolutely\s+)?(?:(?:do(?:n[’']t| not)|would(?:n[’']t| not)|ca(?:n[’']t|nnot)|wo(?:n[’']t))\s+(?:want|like|need|do|have|live|buy)|hate|dislike|avoid|anything|nothing)\s+(?:(?:with|on|near|an?|any|to|that|has|have|is|in|needs?(?= an?\b))\s+)*(?=\S)/i;
+const against = new RegExp(
+  rawLines`
+    ^(?:(?:i|we)(?:[’']d)?\s+)?(?:really\s+|absolutely\s+)?
+    (?:
+      (?:do(?:n[’']t| not)|would(?:n[’']t| not)|ca(?:n[’']t|nnot)|wo(?:n[’']t))\s+(?:want|like|need|do|have|live|buy)|hate|
+      dislike|avoid|anything|nothing
+    )\s+(?:(?:with|on|near|an?|any|to|that|has|have|is|in|needs?(?= an?\b))\s+)*(?=\S)
+  `,
+  'i',
+);
 /** What rules a home out by itself, so that one of "an HOA or stairs" is enough. */
 const sureBreaker = /\b(?:hoas?|stairs|pools?|highways?|freeways?|busy|fixer|carpet|septic|basements?|shared walls?|flood|two[- ]story)\b/i;
 function breakersIn(item: string): string[] {

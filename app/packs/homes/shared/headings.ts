@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { Headings } from '#book/imports/shared/column-names.ts';
 
 const place: Headings = [
@@ -16,7 +17,13 @@ export const homeHeadings: { readonly [type: string]: Headings } = {
     ['baths', /^(?:(?:total|#|no\.?|number) ?(?:of )?)?(?:bath(?:room)?s?|ba)(?: total(?: (?:decimal|integer))?)?$/i],
     [
       'sqft',
-      /^(?:(?:total|living|building|bldg|finished|approx\.?|heated) )?(?:sq\.? ?\/?f(?:ee)?t\.?|square f(?:ee|oo)t(?:age)?|sf)$|^living area$/i,
+      new RegExp(
+        rawLines`
+          ^(?:(?:total|living|building|bldg|finished|approx\.?|heated) )?(?:sq\.? ?/?f(?:ee)?t\.?|square f(?:ee|oo)t(?:age)?|sf)$|
+          ^living area$
+        `,
+        'i',
+      ),
     ],
     ['lotSize', /^lot(?: size)?(?: (?:area|acres|sq\.? ?ft))?$|^acre(?:s|age)$/i],
     ['yearBuilt', /^(?:year|yr)\.? ?(?:built|blt)$/i],

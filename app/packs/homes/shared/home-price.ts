@@ -1,5 +1,7 @@
 // The prices of homes, as people say them.
 
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 /** A text whose amounts have no marks between their thousands; a single point may as well stand before cents. */
 const unparted = (value: unknown): string =>
   String(value ?? '')
@@ -22,8 +24,17 @@ const figure = String.raw`(\d+(?:\.\d+)?)\s*(k\b|mm?\b|thousand|mil\w*)?`;
 const range = new RegExp(String.raw`${figure}\s*(?:-|–|to|and|or)\s*\$?\s*${figure}`);
 
 /** What stands beside a price and is none: "20% down", "80k down", "3 beds", "$3,000 a month". */
-const noPrice =
-  /\$?\s*\d[\d.]*\s*k?\s*(?:(?:in\s+)?cash\s+)?(?:to put\s+|for\s+(?:an?|the|my|our)\s+)?down\b(?:\s*payment)?|\bdown\s*payment\s+(?:of|is)\s+\$?\s*\d[\d.]*\s*k?|\$?\s*\d[\d.]*\s*k?\s*(?:(?:(?:an?|per|each|every)\s+|\/\s*)(?:month|mo\b|week|year|yr)|monthly|%|percent|\+?[\s-]*(?:beds?|bedrooms?|br|bd|baths?|bathrooms?|ba|acres?|months?|years?)\b)/g;
+const noPrice = new RegExp(
+  rawLines`
+    \$?\s*\d[\d.]*\s*k?\s*(?:(?:in\s+)?cash\s+)?(?:to put\s+|for\s+(?:an?|the|my|our)\s+)?down\b(?:\s*payment)?|
+    \bdown\s*payment\s+(?:of|is)\s+\$?\s*\d[\d.]*\s*k?|
+    \$?\s*\d[\d.]*\s*k?\s*(?:
+      (?:(?:an?|per|each|every)\s+|/\s*)(?:month|mo\b|week|year|yr)|monthly|%|percent|
+      \+?[\s-]*(?:beds?|bedrooms?|br|bd|baths?|bathrooms?|ba|acres?|months?|years?)\b
+    )
+  `,
+  'g',
+);
 
 const wish = /\b(?:hop(?:e|ing) for|want(?:ing)?|asking|looking for|would like)\s+(?:to (?:get|pay|spend)\s+)?(?=\$?\s*\d)/;
 /** "2 offers of 380k" begins with a number of something else. */

@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { PooledFeedback } from './home-records.ts';
@@ -8,8 +9,13 @@ export const SD_OPT_MAX = 8;
 export const listingStatus = (listing: object): string => firstText(listing, 'listingStatus', 'status');
 
 /** Words of a status that take a home off the market, and the short forms that listing services export. */
-export const BP_ACTIVE_RE: RegExp =
-  /sold|expired|withdrawn|cancel|closed|leased|terminated|off[ -]?(?:the )?market|\bhold\b|\bdeleted?\b|^\W*(?:rented|sld|cls|exp|wdn|wth|can|tom|rnt)\W*$/i;
+export const BP_ACTIVE_RE: RegExp = new RegExp(
+  rawLines`
+    sold|expired|withdrawn|cancel|closed|leased|terminated|off[ -]?(?:the )?market|\bhold\b|\bdeleted?\b|
+    ^\W*(?:rented|sld|cls|exp|wdn|wth|can|tom|rnt)\W*$
+  `,
+  'i',
+);
 /** One that an AI put up for review is offered once the user has said yes. */
 export const isOnMarket = (listing: object): boolean => !BP_ACTIVE_RE.test(listingStatus(listing)) && !isUnderReview(listing);
 

@@ -2,6 +2,7 @@
 import { SITE_SUFFIX } from '#packs/homes/shared/address-key.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { _lsAt } from './clock.ts';
 
 /** A mail as it is looked at; of a stored one the HTML may be fetched only when it is asked for. */
@@ -50,7 +51,10 @@ function dateIn(text: string): { day: string; after: string } {
 export const _stDate = (text: string): string => dateIn(text).day;
 
 const anyDay = new RegExp(
-  String.raw`\b(?<name>${ST_MONTHS})\.?\s+(?<day>\d\d?)(?:st|nd|rd|th)?\b(?!:)(?:,?\s+(?<year>\d{4})\b)?|\b(?<month>\d\d?)\/(?<date>\d\d?)\/(?<short>\d{4}|\d\d)\b`,
+  rawLines`
+    \b(?<name>${ST_MONTHS})\.?\s+(?<day>\d\d?)(?:st|nd|rd|th)?\b(?!:)(?:,?\s+(?<year>\d{4})\b)?|
+    \b(?<month>\d\d?)\/(?<date>\d\d?)\/(?<short>\d{4}|\d\d)\b
+  `,
   'gi',
 );
 const nearlyAMonth = 28 * 86_400_000;
@@ -126,8 +130,10 @@ function agentUnder(lines: readonly string[], named: RegExp): NoticeAgent {
   return { name: name.includes('@') ? '' : name, email, phone: phone.exec(all)?.[0] ?? '' };
 }
 
-const noStreet =
-  'minutes?|hours?|days?|weeks?|months?|years?|am|pm|more|of|on|or|to|in|showings?|appointments?|requests?|buyers?|people|agents?|listings?|properties|beds?|bedrooms?|bd|baths?|bathrooms?|ba|sq';
+const noStreet = rawLines`
+  minutes?|hours?|days?|weeks?|months?|years?|am|pm|more|of|on|or|to|in|showings?|appointments?|requests?|buyers?|people|agents?|
+  listings?|properties|beds?|bedrooms?|bd|baths?|bathrooms?|ba|sq
+`;
 /** These begin the names of streets too: "1 new request", but "1200 New York Ave". */
 const seldomStreet = String.raw`(?:new|star|homes?)\b(?!(?:[^\S\n]+[\p{L}’'-]+)?[^\S\n]+(?:${[...SITE_SUFFIX].join('|')})\b)`;
 /** In some towns the number of the cross street stands before that of the house: 42-15. */
@@ -135,7 +141,10 @@ const number = String.raw`(?:\d{1,3}-\d\d|\d\d-\d{3,4}|\d+(?:-?[a-z])?|(?:[nsew]
 const street = new RegExp(String.raw`^${number}[\p{L}\d][^:@]*\p{L}{2}`, 'iu');
 /** The home within a sentence or a subject: "your showing at 12 Fern Street on Saturday". */
 const inSentence = new RegExp(
-  String.raw`(?:\b(?:at|for|of)|[-–—:|])\s+(${number}[\p{L}\d][^\n:@]*?)(?=\s+(?:on|from|has|have|is|was|at|by|will|scheduled)\b|\s+[-–—|(]|[.!?;](?:\s|$)|\n|$)`,
+  rawLines`
+    (?:\b(?:at|for|of)|[-–—:|])\s+(${number}[\p{L}\d][^\n:@]*?)
+    (?=\s+(?:on|from|has|have|is|was|at|by|will|scheduled)\b|\s+[-–—|(]|[.!?;](?:\s|$)|\n|$)
+  `,
   'iu',
 );
 const townLine = /^\p{L}[\p{L} .'’-]*,\s*[A-Z]{2}\b/u;
@@ -188,7 +197,10 @@ const stateOf: readonly (readonly [start: string, state: string])[] = [
 
 /** What leads to the new day of an appointment that was moved. */
 const movedTo = new RegExp(
-  String.raw`\bnew (?:date|time|appointment)\b|\n\s*(?:now|new)\s*:|\b(?:rescheduled|moved|changed)\b[^\n]*? to\b|\bfrom\b[^\n]*?(?:\b(?:${ST_MONTHS})\b|\d\/\d)[^\n]*? to\b`,
+  rawLines`
+    \bnew (?:date|time|appointment)\b|\n\s*(?:now|new)\s*:|\b(?:rescheduled|moved|changed)\b[^\n]*? to\b|
+    \bfrom\b[^\n]*?(?:\b(?:${ST_MONTHS})\b|\d\/\d)[^\n]*? to\b
+  `,
   'i',
 );
 

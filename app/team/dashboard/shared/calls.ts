@@ -1,4 +1,5 @@
 // The team's calls and meetings as one list without doubles, whether they were recorded, noted or only logged as done.
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { outcomeOf } from '#book/notes/shared/activity.ts';
 import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 import type { TeamEntry } from '#team/sync/shared/journal.ts';
@@ -59,8 +60,15 @@ function textOf(item: unknown): string {
 }
 const list = (value: unknown, most: number): string[] => (Array.isArray(value) ? value.map(textOf).filter(Boolean).slice(0, most) : []);
 
-const nothingOpen =
-  /^(?:none|n\/a|no\b|nothing)|(?:did not|didn['’]t|does not|was not|were not|wasn['’]t|not) (?:address|discuss|cover|mention|raise)(?:ed)?[^.]{0,40}(?:pricing|price|quote|commercial)|\bno (?:open )?(?:pricing|quote)/i;
+const nothingOpen = new RegExp(
+  rawLines`
+    ^(?:none|n/a|no\b|nothing)|
+    (?:did not|didn['’]t|does not|was not|were not|wasn['’]t|not) (?:address|discuss|cover|mention|raise)(?:ed)?[^.]{0,40}
+    (?:pricing|price|quote|commercial)|
+    \bno (?:open )?(?:pricing|quote)
+  `,
+  'i',
+);
 
 /** What is open of the price; a note often says only that it was not talked about. */
 export function pricing(value: unknown): string {

@@ -1,4 +1,5 @@
 // What explains a rep's numbers: the AI reads, why deals closed as they did, and the conversations.
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { REASONS, reasonWords, type CloseReview } from '#book/deals/shared/close-reason.ts';
 import * as fiscal from '#book/deals/shared/fiscal-quarters.ts';
@@ -177,13 +178,20 @@ export interface TalkInput {
   meetings: readonly { at: string; done: boolean; label: string }[];
 }
 
+const pastedWords = new RegExp(
+  rawLines`
+    _{8}|-::~|
+    \b(?:
+      unsubscribe|join (?:(?:zoom|the) meeting|with google meet|on your computer)|(?:meeting |besprechungs-)id:|
+      id de (?:la )?réunion
+    )
+  `,
+  'i',
+);
+
 /** A pasted mail or invitation is no summary of a call. */
 const isPasted = (text: string): boolean =>
-  readsLikeMail(text) ||
-  /^(?:to|sent|when|where|organizer):/im.test(text) ||
-  /_{8}|-::~|\b(?:unsubscribe|join (?:(?:zoom|the) meeting|with google meet|on your computer)|(?:meeting |besprechungs-)id:|id de (?:la )?réunion)/i.test(
-    text,
-  );
+  readsLikeMail(text) || /^(?:to|sent|when|where|organizer):/im.test(text) || pastedWords.test(text);
 
 export function talksOf(accounts: readonly TalkInput[], now: number = 0): Talk[] {
   const until = now || Date.now();

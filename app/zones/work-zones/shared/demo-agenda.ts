@@ -1,12 +1,20 @@
 /** The agenda of a demonstration: the bullets that are about it, in what a model or a person wrote. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { AgendaEntry } from '#zones/hub/shared/payload.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { MAX_BODY } from './demo-plan.ts';
 
 const mostItems = 20;
-const isAboutDemo =
-  /\b(?:show|demo\w*|walk|screen|live|click|open|present|play|compare|highlight|start|begin|end|close|ask|question|introduc\w*|let them|have them|prove|example|data|dashboard|report|feature|set ?up|workflow|integration|price|next step)\b/i;
+const isAboutDemo = new RegExp(
+  rawLines`
+    \b(?:
+      show|demo\w*|walk|screen|live|click|open|present|play|compare|highlight|start|begin|end|close|ask|question|introduc\w*|
+      let them|have them|prove|example|data|dashboard|report|feature|set ?up|workflow|integration|price|next step
+    )\b
+  `,
+  'i',
+);
 
 /** Whatever stands under the steps of a demonstration is about it. */
 const isStep = /^(?:open with|show|ask|close with)\b/i;

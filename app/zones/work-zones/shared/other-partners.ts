@@ -1,5 +1,6 @@
 /** Two partners on one account learn nothing of each other from their pages. */
 import { domOf } from '#core/shared/domain.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -16,7 +17,12 @@ const inAnyCase = (text: string): string =>
 
 const articles = ['the', 'a', 'an', 'this', 'that', 'each', 'every', 'no', 'their', 'our', 'your', 'its'];
 const article = String.raw`(?<![\p{L}\p{N}])(?:${articles.map(inAnyCase).join('|')})`;
-const goesOn = String.raw`(?:[.,;:!?)"\\]|\s+(?:and|or|is|was|are|has|had|will|must|may|can|needs?|to|for|from|of|in|on|at|by|with|that|which)(?![\p{L}\p{N}]))`;
+const goesOn = rawLines`
+  (?:
+    [.,;:!?)"\\]|
+    \s+(?:and|or|is|was|are|has|had|will|must|may|can|needs?|to|for|from|of|in|on|at|by|with|that|which)(?![\p{L}\p{N}])
+  )
+`;
 
 /**
  * Whether a text has a name as an ordinary word: `the bridge must hold 20 t`. A name of one word stands without an article; one of

@@ -1,5 +1,6 @@
 /** Reads what people wrote in the last days for a field that it changes. It never writes on its own. */
 import { counted } from '#core/shared/counted.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { tableName } from '#core/shared/records.ts';
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -47,8 +48,15 @@ export function bodyOnly({ bodyText, body, html }: Pick<AnyMail, 'bodyText' | 'b
 
 const street = 'st|street|ave|avenue|blvd|boulevard|rd|road|dr|drive|way|pkwy|parkway|ln|lane|suite|ste|floor|fl|campus|building|bldg';
 const anAddress = new RegExp(String.raw`\b\d{2,}\s+\S+.*\b(?:${street})\b|\b[a-z]{2},?\s+\d{5}(?:-\d{4})?\b|\bp\.?\s?o\.?\s*box\b`, 'i');
-const newEmployer =
-  /\b(?:join|joined|joining|moved|move to|now at|now with|new role|new job|new company|new employer|left|leaving|started at|start at|starting at|no longer at|no longer with|acquired|rebrand|renamed|now called)\b/i;
+const newEmployer = new RegExp(
+  rawLines`
+    \b(?:
+      join|joined|joining|moved|move to|now at|now with|new role|new job|new company|new employer|left|leaving|started at|
+      start at|starting at|no longer at|no longer with|acquired|rebrand|renamed|now called
+    )\b
+  `,
+  'i',
+);
 const digitsOf = (text: string): string => text.replace(/\D/g, '');
 
 /** Whether a value that the model read can be believed, given the words that it points at. */

@@ -5,6 +5,7 @@ import type { Store } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { asTyped } from '#core/shared/searched.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -89,8 +90,15 @@ function material(store: Store, companyId: string, { notes, transcripts }: Writt
   return [...pieces, { source: 'the account brief', at, words: [brief.summary, ...facts].join('\n').slice(0, 2500) }];
 }
 
-const roleWords =
-  /\b(?:owner|founder|president|chief|officer|ceo|cfo|coo|cio|cto|cmo|vp|vice president|director|manager|head|lead|buyer|controller|partner|principal|engineer|developer|architect|admin|administrator|analyst|specialist|coordinator|supervisor|consultant)\b/i;
+const roleWords = new RegExp(
+  rawLines`
+    \b(?:
+      owner|founder|president|chief|officer|ceo|cfo|coo|cio|cto|cmo|vp|vice president|director|manager|head|lead|buyer|controller|
+      partner|principal|engineer|developer|architect|admin|administrator|analyst|specialist|coordinator|supervisor|consultant
+    )\b
+  `,
+  'i',
+);
 const aClause = /\b(?:is|was|and|who|has|have|will|said|says)\b/i;
 
 /** The role that stands next to a name. */

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { isOptOutName, isSet } from '#book/contacts/shared/contact-status.ts';
 import { textOf } from '#book/notes/shared/note.ts';
@@ -14,8 +15,15 @@ import { listRow } from '../../shared/list-shape.ts';
 import { importLog, listAccounts, recordImports, type Row } from '../door.ts';
 
 const source = 'list-import';
-const noteHeading =
-  /^(?:notes?|comments?|remarks?|history|message|details|summary|what happened|activity|notiz(?:en)?|bemerkung(?:en)?|kommentare?|remarques?|commentaires?|notas?|comentarios?|notities?|opmerking(?:en)?)$/i;
+const noteHeading = new RegExp(
+  rawLines`
+    ^(?:
+      notes?|comments?|remarks?|history|message|details|summary|what happened|activity|notiz(?:en)?|bemerkung(?:en)?|kommentare?|
+      remarques?|commentaires?|notas?|comentarios?|notities?|opmerking(?:en)?
+    )$
+  `,
+  'i',
+);
 const dayHeading = /^(?:(?:note|call|meeting|contact|activity) )?(?:date|day|when)$|^(?:datum|fecha|data|dato)$/i;
 
 interface Line {

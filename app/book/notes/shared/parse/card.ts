@@ -1,4 +1,5 @@
 // A business card or a profile's head, pasted on top of a note: who it is of, in which job and at which firm.
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { _capIsOrgLine, _SIG_TITLE_RE, _sigTitleLine } from '#mail/mailbox/shared/reading/signature.ts';
 
 /** A name as it is compared: in lower case, its words one blank apart, without marks. */
@@ -35,8 +36,15 @@ const NOT_A_TITLE_START: ReadonlySet<string> = new Set(firstWords.split(/\s+/));
 const CO_CONNECTORS: ReadonlySet<string> = new Set('& + and of the for in on de del la le du des et und van von der y e'.split(' '));
 
 /** Words that two or three capitals in a row may be, and that are nobody's name. */
-const noName =
-  /\b(?:regards|thanks|thank|hello|dear|meeting|notes?|follow|next|steps?|call|contact|info|about|team|street|avenue|road|new|united|the|and|inc|llc|ltd|gmbh|corp|group|company|foods|bank|university)\b/i;
+const noName = new RegExp(
+  rawLines`
+    \b(?:
+      regards|thanks|thank|hello|dear|meeting|notes?|follow|next|steps?|call|contact|info|about|team|street|avenue|road|new|
+      united|the|and|inc|llc|ltd|gmbh|corp|group|company|foods|bank|university
+    )\b
+  `,
+  'i',
+);
 /** "Met José Garcia" and "Called Mom" are sentences; "Will Smith" is none. */
 const saysWhatWasDone = (line: string): boolean => !/^will\s/i.test(line) && NOT_A_TITLE_START.has(line.toLowerCase().split(/\s+/)[0]!);
 const looksLikeName = (line: string): boolean => !noName.test(line) && !_SIG_TITLE_RE.test(line) && !saysWhatWasDone(line);

@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
 
@@ -75,8 +76,12 @@ function edgeOfNext(isEnd: boolean, period: string, now: Date): string {
   return isEnd ? endOf(period, first) : localDay(first);
 }
 
-const fullMonth =
-  '(?:jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)';
+const fullMonth = rawLines`
+  (?:
+    jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|
+    dec(?:ember)?
+  )
+`;
 
 /** "End of March" is its last day, and "mid March" the 15th. */
 function dayInMonth(isEnd: boolean, month: string, year: number | string): string {
@@ -141,7 +146,10 @@ const forms: [pattern: string, read: Read][] = [
     ({ day }, now) => dayOfMonth(Number(day), now),
   ],
   [
-    String.raw`(?:the )?(?<which>first|1st|second|2nd|third|3rd|fourth|4th|last) (?<name>${dayName}) (?:in|of) (?<month>${fullMonth})\b(?:,? (?<year>20\d\d)\b)?`,
+    rawLines`
+      (?:the )?(?<which>first|1st|second|2nd|third|3rd|fourth|4th|last) (?<name>${dayName}) (?:in|of) (?<month>${fullMonth})\b
+      (?:,? (?<year>20\d\d)\b)?
+    `,
     ({ which = '', name = '', month = '', year }, now) => {
       const dayIn = (one: number | string): string => nthWeekday(which, name, readDay(`${month} 1 ${one}`));
       return year ? dayIn(year) : coming(dayIn, now);
@@ -162,7 +170,10 @@ const forms: [pattern: string, read: Read][] = [
   [String.raw`(?:tomorrow|tmrw)\b`, (_, now) => daysOn(now, 1)],
   [
     // Of "in 2 to 3 weeks" the earlier counts.
-    String.raw`(?:with)?in (?:about |the next )?(?<count>${several}|${number})(?:(?: to | or | ?[-–] ?)${number})? (?<unit>day|week|wk|fortnight|month|mo)s?\b`,
+    rawLines`
+      (?:with)?in (?:about |the next )?(?<count>${several}|${number})
+      (?:(?: to | or | ?[-–] ?)${number})? (?<unit>day|week|wk|fortnight|month|mo)s?\b
+    `,
     ({ count = '', unit = '' }, now) => later(now, count, unit),
   ],
   [
@@ -171,7 +182,10 @@ const forms: [pattern: string, read: Read][] = [
   ],
   [String.raw`(?:with)?in (?:the next )?(?<hours>24|48|72|96) ?(?:hours|hrs|h)\b`, ({ hours }, now) => daysOn(now, Number(hours) / 24)],
   [
-    String.raw`(?<count>${several}|${number}) (?<unit>day|week|wk|fortnight|month)s? from (?:(?<name>${dayName})|(?<tomorrow>tomorrow)|now|today)\b`,
+    rawLines`
+      (?<count>${several}|${number}) (?<unit>day|week|wk|fortnight|month)
+      s? from (?:(?<name>${dayName})|(?<tomorrow>tomorrow)|now|today)\b
+    `,
     ({ count = '', unit = '', name, tomorrow }, now) => {
       const start = name ? weekdayDate(now, weekdays.indexOf(name.slice(0, 3).toLowerCase())) : daysOn(now, tomorrow ? 1 : 0);
       return later(new Date(`${start}T12:00`), count, unit);
@@ -185,7 +199,10 @@ const forms: [pattern: string, read: Read][] = [
   [String.raw`next month\b`, (_, now) => monthsOn(now, 1)],
   [
     // "Friday week" and "the Friday after next" mean different days to different people.
-    String.raw`(?<next>next )?(?<!\b(?:last|since|every) )(?<name>${dayName})(?! (?:last week|week|fortnight|after next|(?:in|of) (?:the|each|every) month)\b)(?: (?<week>next week)\b)?`,
+    rawLines`
+      (?<next>next )?(?<!\b(?:last|since|every) )(?<name>${dayName})
+      (?! (?:last week|week|fortnight|after next|(?:in|of) (?:the|each|every) month)\b)(?: (?<week>next week)\b)?
+    `,
     ({ next, week, name = '' }, now) => weekdayDate(now, weekdays.indexOf(name.slice(0, 3).toLowerCase()), Boolean(next ?? week)),
   ],
   [

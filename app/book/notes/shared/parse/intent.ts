@@ -1,4 +1,5 @@
 // What a note asks for: an action, and the deal that is to be made of it.
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { extractDate, monthNamed } from './day.ts';
 
@@ -31,7 +32,14 @@ const moneyAfter = new RegExp(
   'iu',
 );
 /** Thousands of people, or of anything else that is counted, are no sum. */
-const counted = String.raw`(?!\s(?:users|people|employees|customers|visitors|followers|members|units|miles|km|run|race|brochures|flyers|copies|leads|records|contacts|e?mails)\b)`;
+const counted = rawLines`
+  (?!
+    \s(?:
+      users|people|employees|customers|visitors|followers|members|units|miles|km|run|race|brochures|flyers|copies|leads|records|
+      contacts|e?mails
+    )\b
+  )
+`;
 const bare = new RegExp(String.raw`(?<![\p{L}\d]|\d[.,])${figure}\s?${scaled}\b${counted}${ofOne}`, 'iu');
 
 /** "Raised from 40k to 55k" names a sum that no longer holds. */
@@ -98,7 +106,10 @@ const dealName = String.raw`\s+["“]?([^"”.,\n]{3,60}?)["”]?(?=\s+(?:for|at
 const called = [
   new RegExp(String.raw`\b(?:deal|opportunity|opp|entry|it|one)\s+(?:(?:is|was)\s+)?(?:called|named)${dealName}`, 'i'),
   new RegExp(
-    String.raw`(?:(?<!\b(?:[Ii]|[Ww]e|[Hh]e|[Ss]he|[Tt]hey|[Jj]ust|have|has|had|and|then|also)\s)called|named)(?=\s+["“\p{Lu}\d])(?!\s+\p{L}*day\b)${dealName}`,
+    rawLines`
+      (?:(?<!\b(?:[Ii]|[Ww]e|[Hh]e|[Ss]he|[Tt]hey|[Jj]ust|have|has|had|and|then|also)\s)called|named)(?=\s+["“\p{Lu}\d])
+      (?!\s+\p{L}*day\b)${dealName}
+    `,
     'u',
   ),
 ];

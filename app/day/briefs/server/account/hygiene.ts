@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import { domainName } from '#core/shared/domain.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { ownNames } from '#core/shared/self.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
@@ -86,12 +87,23 @@ export function dealOf({ kind, rec }: BriefItem, { actDeal, open }: Pick<Account
   return String(own || actDeal.get(String(activityId ?? '')) || (open.length === 1 && open[0]!.id) || '');
 }
 
-const eventWords =
-  /\b(?:attend\w*|conference|congress|demo|event|expo|fair|forum|kick-?off|meet(?:ing|up)?|open house|seminar|session|showcase|show|summit|symposium|tour|trade ?show|visit|webinar|workshop)\b/i;
+const eventWords = new RegExp(
+  rawLines`
+    \b(?:
+      attend\w*|conference|congress|demo|event|expo|fair|forum|kick-?off|meet(?:ing|up)?|open house|seminar|session|showcase|show|
+      summit|symposium|tour|trade ?show|visit|webinar|workshop
+    )\b
+  `,
+  'i',
+);
 const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
 /** Whole names and short forms alone: "decision 3" names no day. */
-const month =
-  '(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)\\b\\.?';
+const month = rawLines`
+  (
+    jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?|oct(?:ober)?|nov(?:ember)?|
+    dec(?:ember)?
+  )\b\.?
+`;
 const dayNumber = '(\\d{1,2})(?:st|nd|rd|th)?\\b';
 const yearAfter = '(?:,?\\s+(20\\d\\d)\\b)?';
 const forms: readonly (readonly [form: RegExp, parts: readonly ('y' | 'm' | 'd')[]])[] = [
@@ -201,8 +213,15 @@ export function quietDiff(added: readonly string[], removed: readonly string[]):
   return { added: [...added], removed: gone, reworded: removed.length - gone.length };
 }
 
-const troubled =
-  /\b(?:at risk|delay\w*|hold|jeopard\w*|pending|phased|postpon\w*|push(?:ed|ing)?|risk\w*|slip\w*|stall\w*|uncertain|waiting (?:for|on))\b/i;
+const troubled = new RegExp(
+  rawLines`
+    \b(?:
+      at risk|delay\w*|hold|jeopard\w*|pending|phased|postpon\w*|push(?:ed|ing)?|risk\w*|slip\w*|stall\w*|uncertain|
+      waiting (?:for|on)
+    )\b
+  `,
+  'i',
+);
 
 /** Without the sentences that call a won deal troubled: they were true before it closed. */
 export function withoutOldWorries(summary: string, won: readonly ContextDeal[]): string {

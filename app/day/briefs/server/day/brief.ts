@@ -5,6 +5,7 @@ import { eachInSteps, mapInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { isOver, type Activity } from '#book/notes/shared/activity.ts';
 import { deals as dealBook } from '#book/deals/server/door.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -36,8 +37,13 @@ const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-d
 /** A place such as "Zoom (https://…)" or "https://…; Room 4" goes on after its address. */
 const webAddress = /https?:\/\/[^\s<>"()]*[^\s<>"().,;:!?]/i;
 /** What an invitation says of the service that the call runs on: whoever makes that may be a customer too. */
-const callService =
-  /https?:\/\/\S+|\b(?:microsoft|ms) teams\b|\bgoogle meet\b|\bjoin (?:on |via |with )?zoom\b|\b(?:zoom|webex)(?=[\s-]+(?:meeting|webinar|call|link|id)\b)/gi;
+const callService = new RegExp(
+  rawLines`
+    https?://\S+|\b(?:microsoft|ms) teams\b|\bgoogle meet\b|\bjoin (?:on |via |with )?zoom\b|
+    \b(?:zoom|webex)(?=[\s-]+(?:meeting|webinar|call|link|id)\b)
+  `,
+  'gi',
+);
 const longestDetail = 800;
 
 type Link = Pick<MeetingRow, 'linkedType' | 'linkedId' | 'linkedName'>;

@@ -1,11 +1,17 @@
 /** On which clock a journey begins: tickets give the time of the place that it leaves from, and name no zone. */
 
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 /** Where business travellers leave from, by name and by the codes of airports. Names that several towns share are left out. */
 const places: { readonly [zone: string]: string } = {
-  'America/New_York':
-    'New York|JFK|LGA|Newark|EWR|Boston|BOS|Washington|IAD|DCA|Baltimore|BWI|Philadelphia|PHL|Atlanta|ATL|Charlotte|CLT|Miami|MIA|Orlando|MCO|Tampa|TPA|Pittsburgh|PIT|RDU|Detroit|DTW',
-  'America/Chicago':
-    'Chicago|ORD|MDW|Dallas|DFW|Houston|IAH|Austin|San Antonio|Minneapolis|MSP|St. Louis|St Louis|STL|Kansas City|MCI|Nashville|BNA|New Orleans|MSY',
+  'America/New_York': rawLines`
+    New York|JFK|LGA|Newark|EWR|Boston|BOS|Washington|IAD|DCA|Baltimore|BWI|Philadelphia|PHL|Atlanta|ATL|Charlotte|CLT|Miami|MIA|
+    Orlando|MCO|Tampa|TPA|Pittsburgh|PIT|RDU|Detroit|DTW
+  `,
+  'America/Chicago': rawLines`
+    Chicago|ORD|MDW|Dallas|DFW|Houston|IAH|Austin|San Antonio|Minneapolis|MSP|St. Louis|St Louis|STL|Kansas City|MCI|Nashville|
+    BNA|New Orleans|MSY
+  `,
   'America/Denver': 'Denver|Salt Lake City|SLC',
   'America/Phoenix': 'Phoenix|PHX',
   'America/Los_Angeles': 'Los Angeles|LAX|San Francisco|SFO|SJC|Oakland|OAK|Sacramento|SMF|San Diego|Seattle|SEA|PDX|Las Vegas',
@@ -57,7 +63,12 @@ const place = new RegExp(
 /** Streets by a station, codes of access and the shuttle to a party make no journey of a meeting. */
 const journey = new RegExp(
   [
-    String.raw`\b(?:flights?|train (?:tickets?|journey|to|\d+)|boarding|itinerary|e-?tickets?|départ|(?:votre|numéro de) vol|vol (?:aller|retour|pour|[a-z]{2} ?\d))\b`,
+    rawLines`
+      \b(?:
+        flights?|train (?:tickets?|journey|to|\d+)|boarding|itinerary|e-?tickets?|départ|(?:votre|numéro de) vol|
+        vol (?:aller|retour|pour|[a-z]{2} ?\d)
+      )\b
+    `,
     String.raw`(?<!\b(?:shuttle|bus|coach|van)(?:e?s)? )\bdepart(?:s|ure|ing)?\b`,
     String.raw`(?<!\p{L})(?:(?:hin|rück|ab)?flug(?!hafen|platz)|abfahrt|(?:zug|bahn)(?:ticket|fahrt|karte|nummer|reise|verbindung)?(?!\p{L}))`,
   ].join('|'),

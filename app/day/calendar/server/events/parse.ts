@@ -1,4 +1,5 @@
 /** Reads events out of prose, laid out as announcements are: the title, the date, the place. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { anyMonth } from '#book/records/shared/read-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
@@ -21,13 +22,36 @@ const [label, placeLabel, nameLabel] = [`${timeWords}|${placeWords}|${nameWords}
   (words) => new RegExp(`^(?:${words})\\s*:\\s*`, 'i'),
 ) as [RegExp, RegExp, RegExp];
 /** "Speaker: Dana Lee" names no place, nor does what the reader is to do. */
-const noPlace =
-  /^(?:\p{L}[\p{L} ]{1,20}:\s|\d+ (?:people|persons|guests|adults)\b|(?:party of|table for) \d|(?:reply|call|text|click|add|hosted|please|register|sign up|book(?:ing)?|bring|order|dossier|inbound|return|flight|train|depart(?:ure)?|arriv(?:e|al)|check-?(?:in|out))\b)/iu;
+const noPlace = new RegExp(
+  rawLines`
+    ^(?:
+      \p{L}[\p{L} ]{1,20}:\s|\d+ (?:people|persons|guests|adults)\b|(?:party of|table for) \d|
+      (?:
+        reply|call|text|click|add|hosted|please|register|sign up|book(?:ing)?|bring|order|dossier|inbound|return|flight|train|
+        depart(?:ure)?|arriv(?:e|al)|check-?(?:in|out)
+      )\b
+    )
+  `,
+  'iu',
+);
 /** What leads to the day until which one may answer, or on which something was booked; the event is on another. */
-const deadline =
-  /\b(?:rsvp|regist\w+|repl(?:y|ies)|respond|confirm|sign up|book|order|tickets?|deadline)\b[^.!?]{0,40}\b(?:by|before|until)\s+(?:\p{L}+,?\s+)?$/iu;
-const noEvent =
-  /\b(?:by|before|until|no later than|due(?: on)?|(?:booked|ordered|issued|purchased|paid|printed|created|updated|sent|renews|expires|ends) on|(?:booking|order|invoice|issue) date:?|date of issue:?)\s+(?:\p{L}+,?\s+)?$/iu;
+const deadline = new RegExp(
+  rawLines`
+    \b(?:rsvp|regist\w+|repl(?:y|ies)|respond|confirm|sign up|book|order|tickets?|deadline)\b[^.!?]{0,40}\b(?:by|before|until)\s+
+    (?:\p{L}+,?\s+)?$
+  `,
+  'iu',
+);
+const noEvent = new RegExp(
+  rawLines`
+    \b(?:
+      by|before|until|no later than|due(?: on)?|
+      (?:booked|ordered|issued|purchased|paid|printed|created|updated|sent|renews|expires|ends) on|
+      (?:booking|order|invoice|issue) date:?|date of issue:?
+    )\s+(?:\p{L}+,?\s+)?$
+  `,
+  'iu',
+);
 const link = /https?:\/\/[^\s<>"')\]]+/i;
 
 function labelled(lines: readonly string[], names: RegExp): string {
@@ -47,9 +71,18 @@ const isTitle = (line: string): boolean =>
   /\p{L}{3}/u.test(line) && !/:$|\S@\S/.test(line) && !label.test(line) && !link.test(line) && line.length <= 140;
 
 const weekdays = [
-  '(?:mon|tues?|wed(?:nes)?|thu(?:rs?)?|fri|sat(?:ur)?|sun)(?:day)?|montag|dienstag|mittwoch|donnerstag|freitag|samstag|sonntag|mo|di|mi|do|fr|sa|so',
-  'lundi|mardi|mercredi|jeudi|vendredi|samedi|dimanche|lunes|martes|miércoles|jueves|viernes|sábado|domingo|lunedì|martedì|mercoledì|giovedì|venerdì|sabato',
-  'maandag|dinsdag|woensdag|donderdag|vrijdag|zaterdag|zondag|mandag|tirsdag|onsdag|torsdag|fredag|lørdag|søndag|måndag|tisdag|lördag|söndag',
+  rawLines`
+    (?:mon|tues?|wed(?:nes)?|thu(?:rs?)?|fri|sat(?:ur)?|sun)(?:day)?|montag|dienstag|mittwoch|donnerstag|freitag|samstag|sonntag|mo|
+    di|mi|do|fr|sa|so
+  `,
+  rawLines`
+    lundi|mardi|mercredi|jeudi|vendredi|samedi|dimanche|lunes|martes|miércoles|jueves|viernes|sábado|domingo|lunedì|martedì|
+    mercoledì|giovedì|venerdì|sabato
+  `,
+  rawLines`
+    maandag|dinsdag|woensdag|donderdag|vrijdag|zaterdag|zondag|mandag|tirsdag|onsdag|torsdag|fredag|lørdag|søndag|måndag|tisdag|
+    lördag|söndag
+  `,
 ].join('|');
 const leads = 'on|for|at|the|by|until|from|am|den|dem|der|vom|ab|bis|für|le|du|dès|el|il|op|på';
 /** What leads from a title or a sentence to its day. */
@@ -58,7 +91,10 @@ const leadsToDay = new RegExp(`(?<!\\p{L})(?:${leads})(?!\\p{L})`, 'iu');
 
 /** "12. bis 14. Januar" begins on the 12th, as "12.–14. Januar" does. */
 const fromDay = new RegExp(
-  String.raw`(?<![\d.:/])(\d{1,2}(?:st|nd|rd|th|\.)?) (?:to|and|&|bis|und|au|et|al|y|e|tot|en|til|till|och|og) (?=\d{1,2}(?:st|nd|rd|th|\.)? (?:of |de )?(?:${anyMonth})(?!\p{L}))`,
+  rawLines`
+    (?<![\d.:/])
+    (\d{1,2}(?:st|nd|rd|th|\.)?) (?:to|and|&|bis|und|au|et|al|y|e|tot|en|til|till|och|og) (?=\d{1,2}(?:st|nd|rd|th|\.)? (?:of |de )?(?:${anyMonth})(?!\p{L}))
+  `,
   'giu',
 );
 
@@ -165,18 +201,44 @@ const invites = new RegExp(
     'itinerary|\\be-?tickets?\\b|(?:flight|trip|travel|train) confirmation',
     "regist|rsvp|you(?:['’]re| are) invited|invit(?:e|ation)|join us|save the date|attend|appointment|reschedul",
     'book(?:ing|ed)|reserv(?:ation|ed)|consultation|scheduled (?:for|on|at)|see you on',
-    'invitasjon|inbjud|indbyd|invitación|(?<!\\p{L})invito|uitnodig|termin|einlad|buchung|gebucht|reservier|anmeld|rendez-vous|réserv|reserva|(?<!\\p{L})cita(?!\\p{L})|prenotazione|appuntamento|afspraak',
+    rawLines`
+      invitasjon|inbjud|indbyd|invitación|(?<!\p{L})invito|uitnodig|termin|einlad|buchung|gebucht|reservier|anmeld|rendez-vous|
+      réserv|reserva|(?<!\p{L})cita(?!\p{L})|prenotazione|appuntamento|afspraak
+    `,
   ].join('|'),
   'iu',
 );
 /** What mail programs and footers say, and how letters begin and end. */
-const chrome =
-  /email not displaying|view (?:it |this )?in your browser|having trouble viewing|unsubscribe|(?:update(?: your)?|manage) preferences|privacy policy|access my account|click here|refer a friend|write a review/i;
-const greets =
-  /^(?:(?:hello|hi|hey|dear|sincerely|regards|thanks|thank you)\b|(?:hallo|guten tag|sehr geehrte|liebe|bonjour|madame|monsieur|chère?|hola|estimad|buongiorno|gentile|beste|geachte|hej)(?!\p{L}{3}))/iu;
+const chrome = new RegExp(
+  rawLines`
+    email not displaying|view (?:it |this )?in your browser|having trouble viewing|unsubscribe|
+    (?:update(?: your)?|manage) preferences|privacy policy|access my account|click here|refer a friend|write a review
+  `,
+  'i',
+);
+const greets = new RegExp(
+  rawLines`
+    ^(?:
+      (?:hello|hi|hey|dear|sincerely|regards|thanks|thank you)\b|
+      (?:hallo|guten tag|sehr geehrte|liebe|bonjour|madame|monsieur|chère?|hola|estimad|buongiorno|gentile|beste|geachte|hej)
+      (?!\p{L}{3})
+    )
+  `,
+  'iu',
+);
 /** One leg of a journey, what a line is about, an address, or the beginning of a sentence: the mail's subject says more. */
-const noTitle =
-  /^(?:(?:your|please|we|our|ihre?|wir|hiermit|votre|nous|vous|su|outbound|inbound|return|hinfahrt|hinflug|aller|departure|arrival|pick-?up|drop-?off|check-?(?:in|out)|scheduled|(?:new|updated) (?:date|time|departure))(?!\p{L})|\p{L}[\p{L} ]{1,20}:\s|.*\b\d{4,5} \p{Lu})/iu;
+const noTitle = new RegExp(
+  rawLines`
+    ^(?:
+      (?:
+        your|please|we|our|ihre?|wir|hiermit|votre|nous|vous|su|outbound|inbound|return|hinfahrt|hinflug|aller|departure|arrival|
+        pick-?up|drop-?off|check-?(?:in|out)|scheduled|(?:new|updated) (?:date|time|departure)
+      )(?!\p{L})|
+      \p{L}[\p{L} ]{1,20}:\s|.*\b\d{4,5} \p{Lu}
+    )
+  `,
+  'iu',
+);
 
 /** What somebody booked is called as their mail is: its lines name a leg or a room. */
 const ownBooking = /\b(?:appointment|reservation|itinerary|e-?tickets?|train tickets?|trip|flight|check[- ]in)\b/i;
@@ -198,7 +260,10 @@ export function _eventDetect(given: string, subject: string, now: Date = new Dat
 }
 
 const dated = new RegExp(
-  String.raw`(?<!\p{L})(?:${[..._EVT_MONTHS.keys()].join('|')})\.? \d{1,2}(?!\d)|(?<!\d)\d{1,2}\.? (?:${[..._EVT_MONTHS.keys()].join('|')})(?!\p{L})|\b\d{1,2}[/.]\d{1,2}[/.]\d{2,4}\b`,
+  rawLines`
+    (?<!\p{L})(?:${[..._EVT_MONTHS.keys()].join('|')})\.? \d{1,2}(?!\d)|
+    (?<!\d)\d{1,2}\.? (?:${[..._EVT_MONTHS.keys()].join('|')})(?!\p{L})|\b\d{1,2}[/.]\d{1,2}[/.]\d{2,4}\b
+  `,
   'iu',
 );
 

@@ -1,4 +1,5 @@
 /** When a mail says that its meeting is, where it brings no calendar file. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { asItStands, formerTime } from '../../shared/called-off.ts';
@@ -6,16 +7,40 @@ import { joinUrlOf } from '../../shared/join-link.ts';
 import { daysIn, momentOf, readWhen, type WrittenTime, zoneIn } from '../../shared/written-time.ts';
 import { dayMs } from '../ics/date-time.ts';
 
-const timeLabel =
-  /^(?:when|date|time|(?:new |updated )?(?:event )?date(?:\/| and | & | )time|wann|termin|datum|uhrzeit|zeit|når|när|tid|hvornår|quand|heure|cu[aá]ndo|hora|quando|wanneer|tijd)\s*(?::\s*|$|\s(?=\p{L}+,? \p{L}+\.? \d|\p{L}*,? ?\d))/iu;
+const timeLabel = new RegExp(
+  rawLines`
+    ^(?:
+      when|date|time|(?:new |updated )?(?:event )?date(?:/| and | & | )time|wann|termin|datum|uhrzeit|zeit|når|när|tid|hvornår|
+      quand|heure|cu[aá]ndo|hora|quando|wanneer|tijd
+    )\s*(?::\s*|$|\s(?=\p{L}+,? \p{L}+\.? \d|\p{L}*,? ?\d))
+  `,
+  'iu',
+);
 /** Until when something is to be done. */
-const until =
-  /\b(?:due|deadline|expires?)\b|\b(?:by|before|until|till) (?:\p{L}+day\b|to(?:day|morrow)\b|(?:\p{L}{3,9}\.? )?\d)|^(?:bis|vor|avant|antes|entro)\s/iu;
+const until = new RegExp(
+  rawLines`
+    \b(?:due|deadline|expires?)\b|\b(?:by|before|until|till) (?:\p{L}+day\b|to(?:day|morrow)\b|(?:\p{L}{3,9}\.? )?\d)|
+    ^(?:bis|vor|avant|antes|entro)\s
+  `,
+  'iu',
+);
 /** Somebody says that a meeting stands. */
-const meeting =
-  /(?<!\p{L})(?:call|meeting|demo|webinar|session|appointment|chat|interview|consultation|event|termin|gespräch|besprechung|appel|réunion|rendez-vous|reunión|llamada|cita)(?!\p{L})/iu;
-const stands =
-  /\b(?:scheduled|confirm(?:ed|ing)|booked|looking forward|our|bestätigt|gebucht|unser\w*|freue|notre)\b|\b(?:confirmée?|réservée?|confirmad[oa])(?!\p{L})/iu;
+const meeting = new RegExp(
+  rawLines`
+    (?<!\p{L})(?:
+      call|meeting|demo|webinar|session|appointment|chat|interview|consultation|event|termin|gespräch|besprechung|appel|réunion|
+      rendez-vous|reunión|llamada|cita
+    )(?!\p{L})
+  `,
+  'iu',
+);
+const stands = new RegExp(
+  rawLines`
+    \b(?:scheduled|confirm(?:ed|ing)|booked|looking forward|our|bestätigt|gebucht|unser\w*|freue|notre)\b|
+    \b(?:confirmée?|réservée?|confirmad[oa])(?!\p{L})
+  `,
+  'iu',
+);
 const mostLines = 200;
 const mostOfLine = 200;
 

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { Attendee, Meeting } from '../../shared/meeting.ts';
 import { agendaOf } from '../ics/agenda.ts';
 import { joinUrlOf } from '../../shared/join-link.ts';
@@ -47,8 +48,17 @@ export interface Guest extends Required<Attendee> {
 }
 
 /** Titles of time that somebody keeps free of meetings. */
-export const BLOCK_RE: RegExp =
-  /^\W*(?:(?:focus|deep work|no meetings?|do not (?:book|schedule)|dnb|blocked?|busy|hold|private|personal|lunch|break|gym|commut(?:e|ing)|travel|pick ?up|out of office|ooo|pto|vacation|holiday)(?: (?:time|block|day|out))?)\W*$/i;
+export const BLOCK_RE: RegExp = new RegExp(
+  rawLines`
+    ^\W*(?:
+      (?:
+        focus|deep work|no meetings?|do not (?:book|schedule)|dnb|blocked?|busy|hold|private|personal|lunch|break|gym|
+        commut(?:e|ing)|travel|pick ?up|out of office|ooo|pto|vacation|holiday
+      )(?: (?:time|block|day|out))?
+    )\W*$
+  `,
+  'i',
+);
 
 export const isPrivate = (word = ''): boolean => /^(?:private|confidential)$/i.test(word);
 

@@ -1,5 +1,12 @@
-const howToJoin =
-  /_{8}|Microsoft Teams (?:meeting|Need help\?)|Join on your computer|Join Zoom Meeting|Join from (?:a|the) |Click here to join|Meeting ID:|Join with Google Meet|-::~:~::~:/i;
+import { rawLines } from '#core/shared/raw-lines.ts';
+
+const howToJoin = new RegExp(
+  rawLines`
+    _{8}|Microsoft Teams (?:meeting|Need help\?)|Join on your computer|Join Zoom Meeting|Join from (?:a|the) |Click here to join|
+    Meeting ID:|Join with Google Meet|-::~:~::~:
+  `,
+  'i',
+);
 
 /** What an invitation says before it tells how to join. */
 export function agendaOf(description: string | null | undefined): string {

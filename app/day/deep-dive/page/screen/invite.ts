@@ -5,6 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
@@ -31,9 +32,23 @@ export interface InviteSuggestion {
 export let _ddInviteSuggestion: InviteSuggestion | null = null;
 
 const asks = [
-  /\b(?:(?<!\byou (?:also )?)(?:can|could)|shall|should|let['’]?s|would (?:like|love) to|want to|happy to|able to|(?<!\bfeel )free to|time (?:to|for)|schedule|set up|arrange|book|propose|suggest)\b[^.?!\n]{0,60}\b(?:meet|meeting|call|demo|chat|catch up|catch-up|visit|talk)\b/i,
+  new RegExp(
+    rawLines`
+      \b(?:
+        (?<!\byou (?:also )?)(?:can|could)|shall|should|let['’]?s|would (?:like|love) to|want to|happy to|able to|
+        (?<!\bfeel )free to|time (?:to|for)|schedule|set up|arrange|book|propose|suggest
+      )\b[^.?!\n]{0,60}\b(?:meet|meeting|call|demo|chat|catch up|catch-up|visit|talk)\b
+    `,
+    'i',
+  ),
   // "Call me at 360-555-0123" stands below every other mail.
-  /\b(?:meet|meeting|call|demo|visit|talk)\b[^.?!\n]{0,40}\b(?:on|at(?! [+(]?\d{3})|next|this|tomorrow|monday|tuesday|wednesday|thursday|friday)\b/i,
+  new RegExp(
+    rawLines`
+      \b(?:meet|meeting|call|demo|visit|talk)\b[^.?!\n]{0,40}\b
+      (?:on|at(?! [+(]?\d{3})|next|this|tomorrow|monday|tuesday|wednesday|thursday|friday)\b
+    `,
+    'i',
+  ),
   /\b(?:does|would|will)\b[^?!\n]{0,40}\bwork\b[^.?!\n]{0,20}\bfor (?:a|the|our|your) (?:[\w-]+ )?(?:meeting|call|demo|chat|visit|talk)\b/i,
   /\b(?:are you|i am|i['’]m|we are|we['’]re) (?:free|available)\b(?! (?:if|to (?:help|answer)|for any)\b)/i,
 ];
@@ -43,7 +58,14 @@ const some = String.raw`(?:(?!(?:and|but|so|can|could|let)\b)[\w'’]+ )`;
 const met = String.raw`(?:needs?|requirements?|prices?|budget|deadlines?|expectations?|specifications?|specs|standards?|targets?|goals?|demand)`;
 /** "Thanks for the call on Monday", "I missed your call" and "we can meet your deadline" tell of no meeting to come. */
 const noRequest = new RegExp(
-  String.raw`\b(?:thank(?:s| you)(?: again| so much| very much| a lot)? for ${some}{0,6}${meeting}|(?:missed|enjoyed|following|was (?:great|good|nice|lovely|a pleasure)) ${some}{0,3}${meeting}|(?:great|good|nice|lovely) (?:meeting|call|chat|demo|visit)|meet (?:(?:all|any|your|our|their|the|this|that|these|those) ){1,2}(?:\w+ )?${met})\b`,
+  rawLines`
+    \b(?:
+      thank(?:s| you)(?: again| so much| very much| a lot)? for ${some}{0,6}${meeting}|
+      (?:missed|enjoyed|following|was (?:great|good|nice|lovely|a pleasure)) ${some}{0,3}${meeting}|
+      (?:great|good|nice|lovely) (?:meeting|call|chat|demo|visit)|
+      meet (?:(?:all|any|your|our|their|the|this|that|these|those) ){1,2}(?:\w+ )?${met}
+    )\b
+  `,
   'gi',
 );
 
@@ -65,12 +87,23 @@ function fromRequest(text: string): string {
 }
 
 /** A time of day, and where it is a span, how that ends: "2:30", "2-3 pm", "11:00 to 1:00 PM". */
-const clock =
-  /\b(\d{1,2})(?!\d)(?::(\d\d))?(?:\s?([ap])\.?m\b)?\.?(?:\s?(?:[-–]|to|and)\s?(\d{1,2})(?!\d)(?::(\d\d))?(?:\s?([ap])\.?m\b)?)?|\bnoon\b/gi;
+const clock = new RegExp(
+  rawLines`
+    \b(\d{1,2})(?!\d)(?::(\d\d))?(?:\s?([ap])\.?m\b)?\.?(?:\s?(?:[-–]|to|and)\s?(\d{1,2})(?!\d)(?::(\d\d))?(?:\s?([ap])\.?m\b)?)?|
+    \bnoon\b
+  `,
+  'gi',
+);
 
 /** "At 3" is in the afternoon, where people work. */
-const bareHour =
-  /\b(?:at|around) (\d{1,2})(?= ?(?:[?.,;!)\n]|$|(?:on|or|if|then|works?|sharp|at|in|for|to|with|tomorrow|today|this|next|(?:mon|tues|wednes|thurs|fri)day)\b))/i;
+const bareHour = new RegExp(
+  rawLines`
+    \b(?:at|around) (\d{1,2})(?= ?
+      (?:[?.,;!)\n]|$|(?:on|or|if|then|works?|sharp|at|in|for|to|with|tomorrow|today|this|next|(?:mon|tues|wednes|thurs|fri)day)\b)
+    )
+  `,
+  'i',
+);
 
 const afternoonFrom = (hour: number): number => (hour > 0 && hour < 8 ? hour + 12 : hour);
 

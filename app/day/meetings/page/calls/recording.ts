@@ -2,14 +2,20 @@ import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { kept } from '#core/page/kept.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { claim, keepPiece, type KeptCall } from './kept-recordings.ts';
 import type { MeetingContext } from './sending.ts';
 
 /** The audio input that the user chose to carry the far side; it wins over any guess. */
 export const chosenInput = 'zovira_tx_sysdevice';
 /** Devices that feed the system's own output back as an input. */
-export const _TX_VIRTUAL_RE: RegExp =
-  /blackhole|loopback|soundflower|vb-?(?:audio|cable)|virtual|aggregate|stereo mix|what u hear|voicemeeter|monitor of|zoomaudio|teams audio/i;
+export const _TX_VIRTUAL_RE: RegExp = new RegExp(
+  rawLines`
+    blackhole|loopback|soundflower|vb-?(?:audio|cable)|virtual|aggregate|stereo mix|what u hear|voicemeeter|monitor of|zoomaudio|
+    teams audio
+  `,
+  'i',
+);
 const format = 'audio/webm;codecs=opus';
 /** Speech needs no more, and an hour takes 30 MB. */
 const bitsPerSecond = 64_000;

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { domOf } from '#core/shared/domain.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { tableName } from '#core/shared/records.ts';
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import type { Activity, RescheduleMail } from '#book/notes/shared/activity.ts';
@@ -59,42 +60,128 @@ export async function whoFor({ store }: App, accountId: string, meeting: Activit
 }
 
 const occasion = 'meeting|call|demo|chat|appointment|visit|session|conversation|catch-?up|time|slot|invite';
-const theMeeting = String.raw`(?:(?:our|the|this|today['’]s|tomorrow['’]s|\w+day['’]s) (?:[\w-]+ ){0,2}?(?:(?:${occasion})\b|\d{1,2}(?::\d\d| ?[ap]m\b| o['’]clock|(?=\s*(?:[.,!?]|$)))))`;
+const theMeeting = rawLines`
+  (?:
+    (?:our|the|this|today['’]s|tomorrow['’]s|\w+day['’]s) (?:[\w-]+ ){0,2}?
+    (?:(?:${occasion})\b|\d{1,2}(?::\d\d| ?[ap]m\b| o['’]clock|(?=\s*(?:[.,!?]|$))))
+  )
+`;
 const someDay = String.raw`(?:on )?(?:today|tomorrow|\w+day)\b`;
 const noMore = String.raw`(?=\s*(?:[.,!?–-]|$))`;
 /** "To 50 seats" is none, nor "to next steps", and "by Friday" is when something is to be done. */
-const toAnotherTime = String.raw`(?:(?:to|until|till) (?:an? (?:few|couple|hour|day|week|later|different)|(?:another|some other|next) (?:time|day|date|slot|week|month|mon|tue|wed|thu|fri|sat|sun)|later|(?:the )?(?:following|end|afternoon|morning)|tomorrow|mon|tues?|wed|thu|fri|sat|sun|\d(?!\d* [a-z]{4,}s\b(?<!minutes|hours|days|weeks)))|by (?:an? (?:few|couple|hour|day|week)|half an|(?:\d+|one|two|three) ?(?:min|h\b|hour|day|week)))`;
-const wishes = String.raw`(?:(?:can|could|may|might|shall|should) (?:we|you|i)|(?:need|have|had|want|like|love|hop(?:e|ing)|prefer|going) to|(?:possible|okay|ok|mind if we|best|able) to|chance (?:we|you|i) (?:can|could)|let['’]s|please|(?:do|would) you mind|must)`;
+const toAnotherTime = rawLines`
+  (?:
+    (?:to|until|till) (?:
+      an? (?:few|couple|hour|day|week|later|different)|
+      (?:another|some other|next) (?:time|day|date|slot|week|month|mon|tue|wed|thu|fri|sat|sun)|later|
+      (?:the )?(?:following|end|afternoon|morning)|tomorrow|mon|tues?|wed|thu|fri|sat|sun|
+      \d(?!\d* [a-z]{4,}s\b(?<!minutes|hours|days|weeks))
+    )|
+    by (?:an? (?:few|couple|hour|day|week)|half an|(?:\d+|one|two|three) ?(?:min|h\b|hour|day|week))
+  )
+`;
+const wishes = rawLines`
+  (?:
+    (?:can|could|may|might|shall|should) (?:we|you|i)|(?:need|have|had|want|like|love|hop(?:e|ing)|prefer|going) to|
+    (?:possible|okay|ok|mind if we|best|able) to|chance (?:we|you|i) (?:can|could)|let['’]s|please|(?:do|would) you mind|must
+  )
+`;
 const verbs = String.raw`(?:mov(?:e|ing)|push(?:ing)?|shift(?:ing)?|bump(?:ing)?|delay(?:ing)?|chang(?:e|ing)|cancel(?:l?ing)?|skip(?:ping)?)`;
 const clock = String.raw`\d{1,2}(?::\d\d| ?[ap]m\b)`;
 /** "Could we do 20 seats instead" is about something else. */
-const anotherTime = String.raw`(?:(?:it|this|that|say|maybe|perhaps|on|at|around|sometime|the|${theMeeting}) ){0,3}(?:(?:today|tomorrow|tonight|noon|later|earlier|\w+day|mon|tues?|wed|thurs?|fri|\d{1,2}(?:st|nd|rd|th)|\d{1,2}(?= (?:instead|rather))|(?:another|different|next|following) (?:time|day|date|week|month)|morning|afternoon)\b|${clock})`;
-const notAble = String.raw`(?:can(?:['’]t|not| not| no longer)|(?:won['’]t|not) be able to|(?:i|we) (?:probably )?won['’]t|(?:not able|unable) to|not going to(?: be able to)?)`;
+const anotherTime = rawLines`
+  (?:(?:it|this|that|say|maybe|perhaps|on|at|around|sometime|the|${theMeeting}) ){0,3}
+  (?:
+    (?:
+      today|tomorrow|tonight|noon|later|earlier|\w+day|mon|tues?|wed|thurs?|fri|\d{1,2}(?:st|nd|rd|th)|
+      \d{1,2}(?= (?:instead|rather))|(?:another|different|next|following) (?:time|day|date|week|month)|morning|afternoon
+    )\b|
+    ${clock}
+  )
+`;
+const notAble = rawLines`
+  (?:
+    can(?:['’]t|not| not| no longer)|(?:won['’]t|not) be able to|(?:i|we) (?:probably )?won['’]t|(?:not able|unable) to|
+    not going to(?: be able to)?
+  )
+`;
 /** Booking pages and careful people offer it: "If you need to reschedule", "Need to reschedule?". */
-const offered = String.raw`(?<!\b(?:no|not|n['’]t) (?:need|have|want) to |\b(?:if you|you ever) (?:need|want|have|wish|would like|ever need) to |\b(?:happy|glad|feel free|for having) to |(?:^|[.!?\n]\s*)need to (?=[\w-]+\?)|\bcancel (?:or|[\/|]) |\b(?:thanks|thank you) for |\bflexib(?:le|ility) (?:in|with|about|on) )`;
+const offered = rawLines`
+  (?<!
+    \b(?:no|not|n['’]t) (?:need|have|want) to |\b(?:if you|you ever) (?:need|want|have|wish|would like|ever need) to |
+    \b(?:happy|glad|feel free|for having) to |(?:^|[.!?\n]\s*)need to (?=[\w-]+\?)|\bcancel (?:or|[\/|]) |
+    \b(?:thanks|thank you) for |\bflexib(?:le|ility) (?:in|with|about|on) )
+`;
 
 /** Phrases that ask to move or cancel a meeting; "can we move forward" asks for the opposite. */
 const RESCHED = new RegExp(
   [
-    String.raw`\b${wishes} (?:please |possibly |maybe |perhaps |just |pls )?${verbs}(?: back| out)? (?:${theMeeting}(?! (?:forward|ahead|along|on)\b)|(?:(?:it|this|that|us)(?: back| out)? )?${toAnotherTime}|(?:it|this|that)${noMore})`,
-    String.raw`\b${offered}(?:re-?schedul(?:e|ing)|postpon(?:e|ing))\b(?! ?[\/|] ?cancel| (?:payments?|deliver(?:y|ies)|shipments?|orders?)\b| (?:our|the|my|your) (?!(?:[\w-]+ ){0,2}?(?:${occasion})))`,
+    rawLines`
+      \b${wishes} (?:please |possibly |maybe |perhaps |just |pls )?${verbs}(?: back| out)? (?:
+        ${theMeeting}(?! (?:forward|ahead|along|on)\b)|(?:(?:it|this|that|us)(?: back| out)? )?${toAnotherTime}|
+        (?:it|this|that)${noMore}
+      )
+    `,
+    rawLines`
+      \b${offered}(?:re-?schedul(?:e|ing)|postpon(?:e|ing))\b
+      
+      (?! ?[\/|] ?cancel| (?:payments?|deliver(?:y|ies)|shipments?|orders?)\b| (?:our|the|my|your) (?!(?:[\w-]+ ){0,2}?(?:${occasion})))
+    `,
     String.raw`\bif we (?:re-?scheduled|postponed|moved|pushed)\b`,
     String.raw`\b(?:find|pick|try|suggest|propose|do|look for) (?:an?other|a new|a different|some other) (?:time|day|date|slot)\b`,
-    String.raw`\b(?:(?:can|could|may|shall) (?:we|you) (?:do|start|meet|talk|speak|make it)|we could (?:do|meet|talk|speak|make it)|would|does|are you (?:free|available)|(?:how|what) about) ${anotherTime}(?: [^.?!\n]{1,30})? (?:instead|rather)\b`,
+    rawLines`
+      \b(?:
+        (?:can|could|may|shall) (?:we|you) (?:do|start|meet|talk|speak|make it)|we could (?:do|meet|talk|speak|make it)|would|does|
+        are you (?:free|available)|(?:how|what) about
+      ) ${anotherTime}(?: [^.?!\n]{1,30})? (?:instead|rather)\b
+    `,
     String.raw`\b(?:can|could|may|shall) we make it ${anotherTime}`,
     String.raw`\b${wishes} cancel (?:today|tomorrow|\w+day)\b|\b(?:(?:have|need|going) to|must) cancel${noMore}`,
-    String.raw`\b${notAble} (?:make (?:it(?! (?:work|happen|any|cheaper|better|faster)\b)|${someDay}|${theMeeting}|${clock})|(?:do|meet(?: with)?(?: you)?) ${someDay}|attend(?: ${theMeeting}| ${someDay}|${noMore})|join(?: us| you| ${theMeeting}| ${someDay}|${noMore}))`,
+    rawLines`
+      \b${notAble} (?:
+        make (?:it(?! (?:work|happen|any|cheaper|better|faster)\b)|${someDay}|${theMeeting}|${clock})|
+        (?:do|meet(?: with)?(?: you)?) ${someDay}|attend(?: ${theMeeting}| ${someDay}|${noMore})|
+        join(?: us| you| ${theMeeting}| ${someDay}|${noMore})
+      )
+    `,
     String.raw`\b(?:to|will|['’]ll) miss ${theMeeting}|\b(?:sorry|apologi[sz]e|apologies)[^.?!\n]{0,20} miss(?:ed|ing) ${theMeeting}`,
-    String.raw`${theMeeting}[^.?!\n]{0,40} (?:(?:won['’]t|will not|can['’]t|cannot) (?:take place|happen|go ahead)|(?:has been|have been|is|was|has to be|must be) (?:called off|cancell?ed|postponed))\b`,
+    rawLines`
+      ${theMeeting}[^.?!\n]{0,40} (?:
+        (?:won['’]t|will not|can['’]t|cannot) (?:take place|happen|go ahead)|
+        (?:has been|have been|is|was|has to be|must be) (?:called off|cancell?ed|postponed)
+      )\b
+    `,
     String.raw`\brain ?check on (?:it|this|${someDay}|${theMeeting})`,
     String.raw`\b(?:today|tomorrow|\w+day) (?:(?:doesn['’]t|does not|won['’]t) work (?:for me |for us )?any ?more|no longer (?:works|suits))\b`,
     // In other languages the verb may stand at the end.
-    String.raw`(?:termin|treffen|meeting|gespräch|telefonat|call|besprechung|besuch)\b(?![^.,!?\n]{0,60}\bnicht )[^.,!?\n]{0,60} (?:verschieben|verlegen|absagen|vertagen|ausfallen)\b`,
-    String.raw`\bkönnen wir (?:das|es) [^.,!?\n]{0,40}(?:ver)?schieben\b|\b(?:muss|müssen) (?:[^.,!?\n]{1,40} )?absagen\b|(?:termin|treffen|meeting|gespräch|call|besprechung) fällt (?:[^.,!?\n]{1,30} )?aus\b|\bkann (?:ich )?(?:heute|morgen|am \w+tag) (?:leider |doch )*nicht(?: kommen| teilnehmen)?${noMore}|\bschaff(?:e|en) (?:(?:ich|wir) )?es (?:[^.,!?\n]{0,30} )?nicht\b`,
-    String.raw`\b(?<!pas )(?:reporter|décaler|annuler|déplacer|repousser) (?:notre|le|la|ce|cette|l['’]) ?(?:rendez-vous|rdv|réunion|appel|entretien|visio)`,
-    String.raw`\b(?:peut-on|pouvons-nous|pourrions-nous|pourrait-on) (?:décaler|reporter|repousser)(?! (?:la|le|les|l['’]) ?(?:livraison|commande|paiement))|\b(?:dois|devons) (?:[^.,!?\n]{1,20} )?annuler${noMore}|\bne (?:pourr(?:ai|ons)|peux|pouvons) pas (?:être présent|participer|assister|venir)`,
-    String.raw`\b(?:aplazar|cambiar|mover|cancelar|posponer|reprogramar) (?:nuestr[oa]|la|el|esta) (?:reunión|llamada|cita|visita)|\bno podr(?:é|emos) (?:asistir|acudir|estar)(?!\p{L})`,
-    String.raw`\b(?:spostare|rimandare|annullare|rinviare) (?:il nostro |la nostra |il |la |l['’])(?:appuntamento|riunione|incontro|chiamata|call)`,
+    rawLines`
+      (?:termin|treffen|meeting|gespräch|telefonat|call|besprechung|besuch)\b(?![^.,!?\n]{0,60}\bnicht )
+      [^.,!?\n]{0,60} (?:verschieben|verlegen|absagen|vertagen|ausfallen)\b
+    `,
+    rawLines`
+      \bkönnen wir (?:das|es) [^.,!?\n]{0,40}(?:ver)?schieben\b|\b(?:muss|müssen) (?:[^.,!?\n]{1,40} )?absagen\b|
+      (?:termin|treffen|meeting|gespräch|call|besprechung) fällt (?:[^.,!?\n]{1,30} )?aus\b|
+      \bkann (?:ich )?(?:heute|morgen|am \w+tag) (?:leider |doch )*nicht(?: kommen| teilnehmen)?${noMore}|
+      \bschaff(?:e|en) (?:(?:ich|wir) )?es (?:[^.,!?\n]{0,30} )?nicht\b
+    `,
+    rawLines`
+      \b(?<!pas )(?:reporter|décaler|annuler|déplacer|repousser) (?:notre|le|la|ce|cette|l['’]) ?
+      (?:rendez-vous|rdv|réunion|appel|entretien|visio)
+    `,
+    rawLines`
+      \b(?:peut-on|pouvons-nous|pourrions-nous|pourrait-on) (?:décaler|reporter|repousser)
+      (?! (?:la|le|les|l['’]) ?(?:livraison|commande|paiement))|
+      \b(?:dois|devons) (?:[^.,!?\n]{1,20} )?annuler${noMore}|
+      \bne (?:pourr(?:ai|ons)|peux|pouvons) pas (?:être présent|participer|assister|venir)
+    `,
+    rawLines`
+      \b(?:aplazar|cambiar|mover|cancelar|posponer|reprogramar) (?:nuestr[oa]|la|el|esta) (?:reunión|llamada|cita|visita)|
+      \bno podr(?:é|emos) (?:asistir|acudir|estar)(?!\p{L})
+    `,
+    rawLines`
+      \b(?:spostare|rimandare|annullare|rinviare) (?:il nostro |la nostra |il |la |l['’])
+      (?:appuntamento|riunione|incontro|chiamata|call)
+    `,
     String.raw`(?:afspraak|vergadering|gesprek)\b(?![^.,!?\n]{0,40}\bniet )[^.,!?\n]{0,40} (?:verzetten|verplaatsen|afzeggen)\b`,
     String.raw`\bnew time proposed\b`,
   ].join('|'),

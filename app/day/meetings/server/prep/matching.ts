@@ -3,6 +3,7 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { line as partnerLine, type AccountPartner } from '#book/companies/shared/account-partners.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
@@ -30,8 +31,15 @@ export const contactFields: readonly string[] = [
 ];
 
 /** Words of legal forms, which people leave out of titles. */
-const SUFFIX =
-  /\b(?:inc|incorporated|llc|llp|ltd|limited|corp|corporation|company|co|gmbh|kgaa|kg|ag|se|sa|sas|sarl|srl|spa|bv|nv|ab|as|oy|plc|pty|pte|group|holdings?)\b/g;
+const SUFFIX = new RegExp(
+  rawLines`
+    \b(?:
+      inc|incorporated|llc|llp|ltd|limited|corp|corporation|company|co|gmbh|kgaa|kg|ag|se|sa|sas|sarl|srl|spa|bv|nv|ab|as|oy|plc|
+      pty|pte|group|holdings?
+    )\b
+  `,
+  'g',
+);
 /** Company names of one word that titles hold for other reasons. */
 const STOP = new Set(
   'account action agenda annual budget business calendar center check client contact contract customer daily delta design digital direct demo event events family final first focus forward future general global group health house impact insight international launch logic market marketing matrix media meeting metro model monthly network office online orange partner partners people pilot planning platform power price prime product program progress project quality quarterly query review sales security service services share solution solutions source space spring square staff stage standard start status store strategy studio summit support switch system systems target team tech technology training travel union unity update value vision weekly works world'.split(

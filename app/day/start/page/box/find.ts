@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
 import { startFuzzy } from '../../shared/ask.ts';
 import { openFound, openRec } from '../stage/records.ts';
@@ -32,8 +33,15 @@ function isForColleague(): boolean {
 }
 
 /** What people send to this page all day: Enter sends it, also where a "Home Depot" is on file. */
-const isRequest =
-  /^(?:(?:my )?day|home|start|today|tomorrow|yesterday|calendar|meetings|calls|events|tasks|deals|leads|contacts|companies|people|listings|matches|stop|cancel|close)$/i;
+const isRequest = new RegExp(
+  rawLines`
+    ^(?:
+      (?:my )?day|home|start|today|tomorrow|yesterday|calendar|meetings|calls|events|tasks|deals|leads|contacts|companies|people|
+      listings|matches|stop|cancel|close
+    )$
+  `,
+  'i',
+);
 
 /** Whether Enter may take the text for the record: it is its name, or the whole first words of it. */
 function isMeant(text: string, { name }: Item): boolean {
@@ -68,8 +76,16 @@ function paint(): void {
 }
 
 /** Reads as a question or a request, and as no name. */
-const isAsked =
-  /\?|^(?:what|who|how|why|when|where|which|can|could|should|is|are|do|does|show|open|find|write|tell|give|create|make|add|update|my|all)\b/i;
+const isAsked = new RegExp(
+  rawLines`
+    \?|
+    ^(?:
+      what|who|how|why|when|where|which|can|could|should|is|are|do|does|show|open|find|write|tell|give|create|make|add|update|my|
+      all
+    )\b
+  `,
+  'i',
+);
 
 /** Whether a text may be the name that the box waits for. */
 export const mayBeName = (text: string): boolean => wanted(text) && !isAsked.test(text);

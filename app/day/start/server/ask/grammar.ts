@@ -1,4 +1,5 @@
 /** What a typed request asks for, by its words alone. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { ListFilter, Understood, UpdateHint } from '../../shared/ask.ts';
 import type { HowTo } from '../../shared/home.ts';
 import { _oppStageOf } from '#book/deals/shared/stages.ts';
@@ -87,7 +88,11 @@ const orders = things.map(([name, noun]) => {
 const sayings: readonly (readonly [act: string, words: RegExp])[] = [
   [
     'tasks_due',
-    /^(?:(?:show|see|open|what are) )?(?:me )?(?:my |the )?(?:open |overdue |due )?(?:tasks?|to[- ]?dos?)(?: list)?(?: (?:that are )?due)?(?: today)?$|^what(?:'s| is) (?:due|overdue)(?: today)?$/,
+    new RegExp(rawLines`
+      ^(?:(?:show|see|open|what are) )?(?:me )?(?:my |the )?(?:open |overdue |due )?(?:tasks?|to[- ]?dos?)(?: list)?
+      (?: (?:that are )?due)?(?: today)?$|
+      ^what(?:'s| is) (?:due|overdue)(?: today)?$
+    `),
   ],
   ['seller_pages', /^(?:(?:show|see|open) )?(?:me )?(?:my |the |all )*seller pages$/],
   ['backup', /^back ?up(?: (?:my|the) (?:data|book|records))?(?: now)?$/],
@@ -138,8 +143,11 @@ const lead = /^(?:(?:bring up|pull up|show|list|see|find|give|get|all|me|my|our|
 const stateAfter = /^(?:(?:(?:that|which) )?(?:are|were|is) )?(\w+)$/;
 const clause = /^(?:(?:in|at|near|from|with|named|called|about|for|by|matching|like) +)(?:(?:the|an?) +)?(.+?)(?: +stage)?$/;
 /** What speaks of a time, of what is missing or of the user stands in no record as it was typed. */
-const noWords =
-  /^(?:early |mid |late )?(?:january|february|march|april|may|june|july|august|september|october|november|december|q[1-4])(?: +\d+)?$|^\d{4}$|\b(?:no|any|me|us|this|last|next|past|today|tomorrow|yesterday|days?|weeks?|months?|quarters?|years?|risk)\b/;
+const noWords = new RegExp(rawLines`
+  ^(?:early |mid |late )?(?:january|february|march|april|may|june|july|august|september|october|november|december|q[1-4])
+  (?: +\d+)?$|
+  ^\d{4}$|\b(?:no|any|me|us|this|last|next|past|today|tomorrow|yesterday|days?|weeks?|months?|quarters?|years?|risk)\b
+`);
 
 interface Noun {
   type: string;
@@ -218,8 +226,14 @@ export function listOfName(typed: string, speech: Speech): { type: string; name:
 
 const homes = /\b(?:listings?|homes?|houses?|townhouses?|townhomes?|condos?|apartments?)\b/;
 /** All that a search for homes is made of: a text with other words asks for something else. */
-const ofHomes =
-  /^(?:[\d$.,+]+(?:k|m|mil|br|bd)?|beds?|br|bd|bdrm|bedrooms?|k|m|mil|million|listings?|homes?|houses?|townhouses?|townhomes?|condos?|apartments?|properties|sold|pending|active|expired|withdrawn|coming|soon|escrow|my|mine|all|the|show|me|see|find|any|on|market|that|are|is|with|and|or|a|for|sale|under|below|over|above|less|more|than|no|max|min|up|to|at|least|starting|between)$/;
+const ofHomes = new RegExp(rawLines`
+  ^(?:
+    [\d$.,+]+(?:k|m|mil|br|bd)?|beds?|br|bd|bdrm|bedrooms?|k|m|mil|million|listings?|homes?|houses?|townhouses?|townhomes?|
+    condos?|apartments?|properties|sold|pending|active|expired|withdrawn|coming|soon|escrow|my|mine|all|the|show|me|see|find|
+    any|on|market|that|are|is|with|and|or|a|for|sale|under|below|over|above|less|more|than|no|max|min|up|to|at|least|starting|
+    between
+  )$
+`);
 
 const listings: Reader = (text, speech) => {
   if (/^(?:(?:show|see|open) )?(?:me )?(?:my |the |all )*listings?$/.test(text)) return { view: 'listings' };

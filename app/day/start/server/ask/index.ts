@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { _oppStageOf } from '#book/deals/shared/stages.ts';
 import { isOnePhone } from '#book/records/shared/phone-number.ts';
@@ -20,8 +21,15 @@ import { listOfName, type Speech, typeOf, understand } from './grammar.ts';
 import { types } from './types.ts';
 
 /** Words that begin what is told or asked, and no name. */
-const talk =
-  /^(?:thanks?|hello|hi|hey|yes|no|ok|okay|sure|great|help|why|how|what|when|where|who|which|can|could|should|is|are|do|does|did|write|tell|give|explain|summari[sz]e|draft|remind|call|send|email)\b/i;
+const talk = new RegExp(
+  rawLines`
+    ^(?:
+      thanks?|hello|hi|hey|yes|no|ok|okay|sure|great|help|why|how|what|when|where|who|which|can|could|should|is|are|do|does|did|
+      write|tell|give|explain|summari[sz]e|draft|remind|call|send|email
+    )\b
+  `,
+  'i',
+);
 const mostWords = 5;
 
 /** "Ann Moss <ann@harlow.example>", the address of a firm's page, or a phone number that somebody has. */

@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import type { ListingFilter } from '../../shared/records.ts';
@@ -17,8 +18,10 @@ const least = new RegExp(
 const beds = /(\d+)(?: *(?:[-–]|to|or) *\d+)? *\+? *(?:beds?|br|bd|bdrm|bedrooms?)\b/;
 const states = /\b(?:sold|pending|active|expired|withdrawn|coming soon|in escrow)\b/;
 /** "In escrow" is a state and no town. */
-const town =
-  /\b(?:in|near|around) +(?!escrow\b)([a-z][a-z '’-]*?)(?= +(?:(?:under|below|over|above|with|for|between|less|more|max|min|up|no|at least|that|which)\b|\d)| *[,?.!]| *$)/;
+const town = new RegExp(rawLines`
+  \b(?:in|near|around) +(?!escrow\b)([a-z][a-z '’-]*?)
+  (?= +(?:(?:under|below|over|above|with|for|between|less|more|max|min|up|no|at least|that|which)\b|\d)| *[,?.!]| *$)
+`);
 
 function read(figure = '', unit = ''): number | undefined {
   const typed = figure.replace(/[.,]+$/, '');

@@ -6,6 +6,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { recordType } from '#core/server/record-type.ts';
 import { refuse } from '#core/server/reply.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { contactStatuses } from '#book/contacts/shared/contact-status.ts';
 import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
@@ -200,8 +201,14 @@ async function fieldsOf(app: App, type: Table, record: AnyRecord): Promise<Recor
 }
 
 /** What may stand beside a day without making it another. */
-const besideDay =
-  /\d{1,2}(?::\d\d)?(?: *[ap]\.?m\b)?|\b(?:on|by|at|around|the|this|morning|afternoon|evening|noon|(?:mon|tue|tues|wed|wednes|thu|thurs|fri|sat|satur|sun)(?:day)?)\b|[\s,.]/g;
+const besideDay = new RegExp(
+  rawLines`
+    \d{1,2}(?::\d\d)?(?: *[ap]\.?m\b)?|
+    \b(?:on|by|at|around|the|this|morning|afternoon|evening|noon|(?:mon|tue|tues|wed|wednes|thu|thurs|fri|sat|satur|sun)(?:day)?)\b|
+    [\s,.]
+  `,
+  'g',
+);
 
 /** Whether a day has the figures by which it was named: the reader of requests runs on from February 30 into March. */
 function isReal({ day, words }: NamedDay): boolean {

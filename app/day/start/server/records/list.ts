@@ -7,6 +7,7 @@ import { recordType } from '#core/server/record-type.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { type AnyRecord, isTableName, type Table } from '#core/shared/records.ts';
 import { contactStatusOf, isOutOfReach } from '#book/contacts/shared/contact-status.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
@@ -66,8 +67,15 @@ function columnsOf({ use }: App, type: Table): Columns {
 }
 
 /** In whole words: what is unpaid or incomplete is not over. */
-const over =
-  /(?<![a-z])(?:closed|done|completed?|cancell?ed|won|lost|settled|sold|paid|resolved|accepted|awarded|declined|rejected|withdrawn|expired|archived|funded|converted|unqualified|disqualified)(?![a-z])/i;
+const over = new RegExp(
+  rawLines`
+    (?<![a-z])(?:
+      closed|done|completed?|cancell?ed|won|lost|settled|sold|paid|resolved|accepted|awarded|declined|rejected|withdrawn|expired|
+      archived|funded|converted|unqualified|disqualified
+    )(?![a-z])
+  `,
+  'i',
+);
 
 const isTrue = (value: unknown): boolean => value === 1 || value === 'true';
 

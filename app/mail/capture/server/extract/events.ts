@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '#day/calendar/shared/activity-days.ts';
@@ -8,8 +9,16 @@ import { _captureEmail } from '../../shared/pasted-text.ts';
 
 const occasions = new RegExp(
   [
-    '\\b(?:meeting|meet|call|demo|webinar|conference|summit|expo|fair|show|visit|lunch|dinner|workshop|deadline|kick-?off|appointment|interview|launch)\\b',
-    '(?:termin|treffen|besprechung|messe|besuch|réunion|rendez-vous|reunión|cita|feria|riunione|appuntamento|fiera|afspraak|beurs)(?!\\p{L})',
+    rawLines`
+      \b(?:
+        meeting|meet|call|demo|webinar|conference|summit|expo|fair|show|visit|lunch|dinner|workshop|deadline|kick-?off|appointment|
+        interview|launch
+      )\b
+    `,
+    rawLines`
+      (?:termin|treffen|besprechung|messe|besuch|réunion|rendez-vous|reunión|cita|feria|riunione|appuntamento|fiera|afspraak|beurs)
+      (?!\p{L})
+    `,
   ].join('|'),
   'iu',
 );

@@ -6,6 +6,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { refuse } from '#core/server/reply.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { accountWith, partnerIndex } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -95,8 +96,15 @@ async function personOf(
   return found ? { id: found.id, name: displayName('contact', found), same: false } : undefined;
 }
 
-const ofMeetings =
-  /(?<!\p{L})(?:meeting|invit(?:e|ation)|agenda|transcript|attendees|google meet|minutes of|besprechung|einladung|réunion|rendez-vous|reunión|riunione|afspraak)(?!\p{L})/iu;
+const ofMeetings = new RegExp(
+  rawLines`
+    (?<!\p{L})(?:
+      meeting|invit(?:e|ation)|agenda|transcript|attendees|google meet|minutes of|besprechung|einladung|réunion|rendez-vous|
+      reunión|riunione|afspraak
+    )(?!\p{L})
+  `,
+  'iu',
+);
 /** How invitations head their time, on a line of its own or before it; in a sentence the word tells nothing. */
 const whenHead = /^[^\p{L}\n]*(?:when|wann|quand|cuándo|quando|wanneer)[ \t*]*(?::|$)/imu;
 

@@ -1,4 +1,5 @@
 /** Which of a message's files are worth showing: signature logos and inline pictures are not. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { InboxMessage } from '../message.ts';
 
 interface File {
@@ -29,11 +30,17 @@ export function _inboxIsImgName(name: string): boolean {
   return /\.(?:png|jpe?g|gif|bmp|webp|svg|ico|tiff?|heic|avif)$/i.test(name);
 }
 
+const artworkNames = new RegExp(
+  rawLines`
+    image0(?!\.)|(?<!cata)logo|(?<!sil)icon|signature|banner|facebook|twitter|linkedin|instagram|social|badge|spacer|avatar|
+    emailsig|outlook-
+  `,
+  'i',
+);
+
 /** Whether a name looks like the artwork of a signature. A phone calls the first photo that it sends `image0.jpeg`. */
 export function _inboxIsSigName(name: string): boolean {
-  return /image0(?!\.)|(?<!cata)logo|(?<!sil)icon|signature|banner|facebook|twitter|linkedin|instagram|social|badge|spacer|avatar|emailsig|outlook-/i.test(
-    name,
-  );
+  return artworkNames.test(name);
 }
 
 function isArtwork({ name = '', mime = '', size = 0, inline }: File): boolean {

@@ -1,6 +1,7 @@
 /** People out of header tokens, in every shape that mail programs write them. Bad input gives an empty text, never an error. */
 import { capital } from '#core/shared/capital.ts';
 import { _emailHeaderAddrs, firstAddress, inOrder } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { northAmerican } from '#book/records/shared/phone-number.ts';
 
 const asText = (value: unknown): string => String(value ?? '').trim();
@@ -105,10 +106,18 @@ export function _zvPhoneFmt(typed: unknown): string {
   return extension ? `${number} ext. ${extension}` : number;
 }
 
-const services =
-  /^(?:docusign\.(?:com|net)|(?:adobesign|echosign|hellosign|calendly|(?:app\.)?smartsheet)\.com|zoom\.us|(?:email\.)?teams\.microsoft\.com)$/;
-const machines =
-  /^(?:no[-_.]?reply|do[-_.]?not[-_.]?reply|automations?|notifications?|notify|alerts?|mailer-daemon|postmaster|bounces?|bounce-.*|system|robot|bot|calendar-notification|document\.signatures|signatures?|docusign|esign|support|noreply-.*|.*[.-]noreply)$/;
+const services = new RegExp(rawLines`
+  ^(?:
+    docusign\.(?:com|net)|(?:adobesign|echosign|hellosign|calendly|(?:app\.)?smartsheet)\.com|zoom\.us|
+    (?:email\.)?teams\.microsoft\.com
+  )$
+`);
+const machines = new RegExp(rawLines`
+  ^(?:
+    no[-_.]?reply|do[-_.]?not[-_.]?reply|automations?|notifications?|notify|alerts?|mailer-daemon|postmaster|bounces?|bounce-.*|
+    system|robot|bot|calendar-notification|document\.signatures|signatures?|docusign|esign|support|noreply-.*|.*[.-]noreply
+  )$
+`);
 
 /** Whether an address belongs to a machine, which no reply starts with. */
 export function _msgvIsRobot(address: string): boolean {

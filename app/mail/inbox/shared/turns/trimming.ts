@@ -2,17 +2,25 @@
  * Where a person's own words end: before the quoted chain, a gateway's banner, the letterhead under a signature, and the
  * history that the app adds to its replies, which would else be quoted again with every exchange.
  */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { quoteStart } from '#mail/mailbox/shared/reading/quoted-lines.ts';
 import { _ebStripSignature } from '#mail/mailbox/shared/reading/segments.ts';
 import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 
-const ownBlocks =
-  /Conversation history|CONVERSATION HISTORY|People on this email|PEOPLE ON THIS EMAIL|Threading provided by zovira|Threaded by zovira|Messages by zovira/;
+const ownBlocks = new RegExp(rawLines`
+  Conversation history|CONVERSATION HISTORY|People on this email|PEOPLE ON THIS EMAIL|Threading provided by zovira|
+  Threaded by zovira|Messages by zovira
+`);
 const leadingBanner = /^(?:EXTERNAL:|You don.*often get email from|\s*$)/;
 /** A journey goes "From: Boston", too. */
 const isMailHeader = String.raw`(?=[^\n]*@|(?:[^\n]*\n){1,4}[ \t>]*(?:Sent|Subject):)`;
 const quotedChain = new RegExp(
-  String.raw`\n(?:From: ${isMailHeader}|-----Original Message-----|_{32}|Sent from my iPhone\s*(?:$|\n[>_]|\nOn )|On(?= )(?=.*(?:[\d@]|day\b)).* wrote:\s*(?:$|\n|>))`,
+  rawLines`
+    \n(?:
+      From: ${isMailHeader}|-----Original Message-----|_{32}|Sent from my iPhone\s*(?:$|\n[>_]|\nOn )|
+      On(?= )(?=.*(?:[\d@]|day\b)).* wrote:\s*(?:$|\n|>)
+    )
+  `,
 );
 
 const before = (text: string, at: number): string => (at < 0 ? text : text.slice(0, at));
@@ -38,8 +46,13 @@ export function _zvHistoryCutIndex(text: string): number {
   return found.length ? Math.min(...found) : -1;
 }
 
-const banner =
-  /^[ \t]*(?:EXTERNAL:|\[EXTERNAL\]|CAUTION:)|This (?:e-?mail|message) (?:originated|came) from outside|Do not click links or open attachments unless/i;
+const banner = new RegExp(
+  rawLines`
+    ^[ \t]*(?:EXTERNAL:|\[EXTERNAL\]|CAUTION:)|This (?:e-?mail|message) (?:originated|came) from outside|
+    Do not click links or open attachments unless
+  `,
+  'i',
+);
 
 /** Without the lines by which a gateway warns of mail from outside. */
 export function _zvDropBanners(text: string): string {
@@ -61,7 +74,15 @@ const furniture = [
 const titles = [
   /\b(?:director|manager|president|specialist|engineer|officer|consultant|analyst|architect|founder|partner|controller|administrator)\b/i,
   /^(?:vp|svp|evp|avp|cto|ceo|cfo|coo|cio|cmo|chief|head of|global head|lead|sr|senior|jr|junior|principal|associate)\b/i,
-  /\b(?:designer|developer|scientist|strategist|coordinator|executive|representative|advisor|evangelist|marketer|recruiter|counsel|accountant|supervisor|technologist)\b/i,
+  new RegExp(
+    rawLines`
+      \b(?:
+        designer|developer|scientist|strategist|coordinator|executive|representative|advisor|evangelist|marketer|recruiter|counsel|
+        accountant|supervisor|technologist
+      )\b
+    `,
+    'i',
+  ),
 ];
 const isFurniture = (line: string): boolean => [...furniture, ...(line.length < 70 ? titles : [])].some((kind) => kind.test(line));
 

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { tableName } from '#core/shared/records.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
@@ -125,8 +126,13 @@ function subscriptionIn(charges: readonly Charge[], fewest: number, now: number)
   return { id: `${domain}:${amount}`, payee, companyId, emailId, amount, lastAt: at.slice(0, 10), every: cycle.every, usageBilled };
 }
 
-const endOfPlan =
-  /\b(?:subscription|membership|plan|auto-?renew\w*)\b.*(?<!\b(?:be|being|not|avoid|before) )\bcancell?(?:ed|ation)\b|\bcancell?(?:ed|ation)\b.*\b(?:subscription|membership|plan)\b/i;
+const endOfPlan = new RegExp(
+  rawLines`
+    \b(?:subscription|membership|plan|auto-?renew\w*)\b.*(?<!\b(?:be|being|not|avoid|before) )\bcancell?(?:ed|ation)\b|
+    \bcancell?(?:ed|ation)\b.*\b(?:subscription|membership|plan)\b
+  `,
+  'i',
+);
 
 /** When each sender last wrote that a subscription was cancelled. */
 async function readEnds(app: App): Promise<Map<string, string>> {

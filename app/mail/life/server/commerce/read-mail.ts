@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import { receipts } from '#book/records/server/door.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
@@ -158,8 +159,13 @@ function sellerIn(subject: string, domain: string): string {
 }
 
 /** Whom an invoice is from, where a bookkeeping service sends it; one "from December 2026" is of that month. */
-const biller =
-  /\b(?:invoice|payment request)\b.*? from (?!\d|(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}\.?(?: \d| is\b|$))(.+?)(?= ?[#([|]| [-–—] | (?:is|for)\b|$)/i;
+const biller = new RegExp(
+  rawLines`
+    \b(?:invoice|payment request)\b.*? from (?!\d|(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}\.?(?: \d| is\b|$))
+    (.+?)(?= ?[#([|]| [-–—] | (?:is|for)\b|$)
+  `,
+  'i',
+);
 /** The same, where the subject begins with the biller. */
 const whoBills = /^(?:reminder: ?)?(.+?) sent you an? (?:new )?(?:bill|invoice)\b/i;
 

@@ -1,7 +1,16 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { quoteStart } from '../../shared/reading/quoted-lines.ts';
 
-const banner =
-  /^(?:\[?external\b.*|caution\b.*|warning\b.*(?:sender|outside|external|email).*|this (?:e-?mail|message) (?:originated|came|was sent) from outside.*|you don['’]t often get (?:e-?mail|mail) from.*|.*learn why this is important.*|do not click (?:any )?links.*)$/i;
+const banner = new RegExp(
+  rawLines`
+    ^(?:
+      \[?external\b.*|caution\b.*|warning\b.*(?:sender|outside|external|email).*|
+      this (?:e-?mail|message) (?:originated|came|was sent) from outside.*|you don['’]t often get (?:e-?mail|mail) from.*|
+      .*learn why this is important.*|do not click (?:any )?links.*
+    )$
+  `,
+  'i',
+);
 const longestBanner = 200;
 const mostBanners = 3;
 

@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { _emailHeaderAddrs, isFullAddress } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { newId } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
@@ -87,8 +88,12 @@ export function pickTo(email: string, name: string, contacts: readonly Person[])
 const holdsHtml = /<(?:p|br|div|table|ul|ol|a)(?:\s[^<>]*)?\/?>/i;
 const placeholders = /\[(?:your|my|sender's|senders?|insert)\b[^\]\n]{0,50}\]|\{\{\s*(?:your|sender)[^}\n]{0,40}\}\}/gi;
 const greeting = /^((?:hi|hello|hey|dear|good (?:morning|afternoon|evening))\b[^\n,:!?]{0,60}[,:!])\s*(?=\S)/i;
-const signOffs =
-  '(?:(?:best|kind|warm|warmest) (?:regards|wishes)|all the best|many thanks|thank you|thanks again|thanks|sincerely|regards|cheers|talk soon|warmly|best)';
+const signOffs = rawLines`
+  (?:
+    (?:best|kind|warm|warmest) (?:regards|wishes)|all the best|many thanks|thank you|thanks again|thanks|sincerely|regards|cheers|
+    talk soon|warmly|best
+  )
+`;
 /** What follows the sign-off is a name or nothing: "Thanks for your time" is a sentence. */
 const runInSignOff = new RegExp(String.raw`([.!?]) +((?:${signOffs}|${foreignEndings})(?:[,!]|$)) *([^\n.!?]{0,60})$`, 'iu');
 const signOffLine = new RegExp(`^(?:${signOffs}|${foreignEndings})[,!]?$`, 'iu');

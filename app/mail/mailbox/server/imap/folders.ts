@@ -1,6 +1,7 @@
 import type { ImapFlow, ListResponse } from 'imapflow';
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { _EMAIL_PROVIDERS, _emailProviderEff } from '../../shared/providers.ts';
 import type { ImapAccount } from './accounts.ts';
 import { reasonOf } from './refusal.ts';
@@ -22,7 +23,10 @@ const _IMAP_SYSTEM_FOLDERS = new RegExp(
     'outbox|templates|notes|calendar|contacts|journal|tasks|chats?|conversation history|sync issues(?:[/.].*)?|rss.*',
     'postausgang|vorlagen|notizen|kalender|kontakte|aufgaben|aufgezeichnete unterhaltungen|synchronisierungsprobleme.*|spamverdacht',
     'boîte d.envoi|modèles|calendrier|tâches|historique des conversations|problèmes de synchronisation.*|flux rss',
-    'bandeja de salida|calendario|contactos|tareas|notas|posta in uscita|contatti|attività|postvak uit|agenda|contactpersonen|taken|notities',
+    rawLines`
+      bandeja de salida|calendario|contactos|tareas|notas|posta in uscita|contatti|attività|postvak uit|agenda|contactpersonen|
+      taken|notities
+    `,
   ].join('|')})$`,
   'i',
 );

@@ -1,5 +1,6 @@
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _emailHeaderAddrs, firstAddress } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { isFreeMail } from '../../shared/free-mail.ts';
 import { noAnswerAddress } from '../../shared/no-answer.ts';
@@ -11,10 +12,16 @@ const invites = '(?<!\\b(?:us(?:e|ing)|visit|complete|fill (?:in|out)|us (?:via|
 const ofForm = new RegExp(
   [
     `${invites}\\b(?:contact|web(?:site)?|inquiry|enquiry|quote|request) form\\b|\\bform (?:submission|entry|response)`,
-    '(?:message|inquiry|enquiry|submission|lead) (?:from|through|via) (?:your|the|our) (?:web ?)?site|^website (?:inquiry|enquiry|message)$',
+    rawLines`
+      (?:message|inquiry|enquiry|submission|lead) (?:from|through|via) (?:your|the|our) (?:web ?)?site|
+      ^website (?:inquiry|enquiry|message)$
+    `,
     'sent (?:you )?a message (?:using|through|via) (?:your|the|our) contact form',
     // Portals pass on what somebody asks about a home or an offer there.
-    '\\bnew (?:buyer |seller |property |sales )?(?:lead|inquiry|enquiry)\\b|\\b(?:wants? to|requests?|requested)(?: an?)? (?:tour|showing|viewing|visit)\\b',
+    rawLines`
+      \bnew (?:buyer |seller |property |sales )?(?:lead|inquiry|enquiry)\b|
+      \b(?:wants? to|requests?|requested)(?: an?)? (?:tour|showing|viewing|visit)\b
+    `,
     'kontaktformular|formulaire de contact|formulario de contacto|modulo di contatto|contactformulier|formulário de contato',
     'formularz\\p{L}* kontaktow|форм\\p{L}+ обратной связи|заявка с сайта',
   ].join('|'),
@@ -29,7 +36,10 @@ const [givenName, surname] = ['first name|vorname|pr[ée]nom|voornaam', 'last na
   typedAs(labels, String.raw`(\p{L}[^<>@:\n]{0,60}?)[ \t]*$`),
 ) as [RegExp, RegExp];
 const addressed = typedAs(
-  String.raw`e-?mail(?:[ -]?add?res(?:se?)?)?|adresse (?:e-?)?mail|courriel|correo(?: electr[óo]nico)?|indirizzo e-?mail|adres e-?mail|(?:эл(?:ектронная|\.)? ?)?почта|メール(?:アドレス)?|邮箱|电子邮件`,
+  rawLines`
+    e-?mail(?:[ -]?add?res(?:se?)?)?|adresse (?:e-?)?mail|courriel|correo(?: electr[óo]nico)?|indirizzo e-?mail|adres e-?mail|
+    (?:эл(?:ектронная|\.)? ?)?почта|メール(?:アドレス)?|邮箱|电子邮件
+  `,
   String.raw`[<[]?([^\s<>@[\]]+@[^\s<>@[\]]+)`,
 );
 const asked = typedAs(
@@ -37,8 +47,15 @@ const asked = typedAs(
   String.raw`\S`,
 );
 /** Which sender is a site, and no colleague who passes a visitor's words on. */
-const ofSite =
-  /^(?:wordpress|web\w*|www|sites?|forms?(?:[-_.]\w+)*|formular|contact|kontakt|info|admin|office|mail|mailer|leads?|(?:e|i)nquir(?:y|ies))$/i;
+const ofSite = new RegExp(
+  rawLines`
+    ^(?:
+      wordpress|web\w*|www|sites?|forms?(?:[-_.]\w+)*|formular|contact|kontakt|info|admin|office|mail|mailer|leads?|
+      (?:e|i)nquir(?:y|ies)
+    )$
+  `,
+  'i',
+);
 /** Whether an address is a site's, or that of a service which passes on what visitors write. */
 export const isSiteAddress = (address: string): boolean => ofSite.test(address.replace(/@.*/, '')) || noAnswerAddress(address);
 

@@ -1,19 +1,36 @@
 /** What machines add to a letter: the warning of a gateway above it, and the lines of a legal department below it. */
 
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 const label = /^\s*\[ext(?:ern(?:al)?)?(?: e-?mail| sender| message)?\]:?\s*/i;
 /** People write of an external mail provider, too: only what speaks of this mail is a warning. */
 const fromOutside = new RegExp(
   [
-    '^\\W*(?:(?:caution|warning|attention|notice|alert|this is an?)\\W+){0,2}external (?:e-?mail|sender|message)(?=\\W*$|\\s*[:–—-]|\\s+(?:from|use|do not|please|warning|notice|alert)\\b)',
-    '(?:mail|message)[^.]{0,40} originated (?:from )?(?:an? )?(?:outside|external)|this (?:e-?mail|message) (?:(?:came|was sent|is) from (?:an? )?(?:outside|external)|is external)',
-    'you don.t often get e-?mail from|(?:mail|nachricht)[^.]{0,40} (?:von (?:außerhalb|extern)|externe[nr] (?:absender|quelle))|nicht (?:häufig|oft) (?:eine )?e-?mails? von',
-    '(?:courriel|mail|message)[^.]{0,20} provient (?:de l.ext|d.un exp)|n.obtenez pas souvent|(?:correo|mensaje|messaggio|mail)[^.]{0,20} proviene (?:de fuera|de un remitente externo|dall.esterno)',
+    rawLines`
+      ^\W*(?:(?:caution|warning|attention|notice|alert|this is an?)\W+){0,2}external (?:e-?mail|sender|message)
+      (?=\W*$|\s*[:–—-]|\s+(?:from|use|do not|please|warning|notice|alert)\b)
+    `,
+    rawLines`
+      (?:mail|message)[^.]{0,40} originated (?:from )?(?:an? )?(?:outside|external)|
+      this (?:e-?mail|message) (?:(?:came|was sent|is) from (?:an? )?(?:outside|external)|is external)
+    `,
+    rawLines`
+      you don.t often get e-?mail from|(?:mail|nachricht)[^.]{0,40} (?:von (?:außerhalb|extern)|externe[nr] (?:absender|quelle))|
+      nicht (?:häufig|oft) (?:eine )?e-?mails? von
+    `,
+    rawLines`
+      (?:courriel|mail|message)[^.]{0,20} provient (?:de l.ext|d.un exp)|n.obtenez pas souvent|
+      (?:correo|mensaje|messaggio|mail)[^.]{0,20} proviene (?:de fuera|de un remitente externo|dall.esterno)
+    `,
   ].join('|'),
   'i',
 );
 const advice = new RegExp(
   [
-    'links?\\b.*attachments?|attachments?.*links?\\b|click|unless you|know the content|report (?:it|this|suspicious)|learn why this is important',
+    rawLines`
+      links?\b.*attachments?|attachments?.*links?\b|click|unless you|know the content|report (?:it|this|suspicious)|
+      learn why this is important
+    `,
     'klicken|anhänge|warum dies wichtig ist|cliquez|pièces jointes|pourquoi (?:c.est|est-ce) important|haga clic|cliccare|klik',
   ].join('|'),
   'i',
@@ -41,13 +58,25 @@ const openings = [
 ];
 /** An everyday "This mail was sent by mistake" is no notice. */
 const meanings = [
-  'not the (?:intended|named|recipient|addressee)|sole use of the|if you (?:have )?received? (?:this|it) (?=[^.]{0,80}(?:error|mistake))|nicht der (?:richtige|beabsichtigte|vorgesehene)|irrtümlich erhalten',
-  'si vous (?:n.êtes pas|avez reçu ce|recevez ce)|si (?:usted )?no es el destinatario|se (?:non siete|avete ricevuto|non è|você não|não for)',
+  rawLines`
+    not the (?:intended|named|recipient|addressee)|sole use of the|
+    if you (?:have )?received? (?:this|it) (?=[^.]{0,80}(?:error|mistake))|nicht der (?:richtige|beabsichtigte|vorgesehene)|
+    irrtümlich erhalten
+  `,
+  rawLines`
+    si vous (?:n.êtes pas|avez reçu ce|recevez ce)|si (?:usted )?no es el destinatario|
+    se (?:non siete|avete ricevuto|non è|você não|não for)
+  `,
   '(?:indien|als) u (?:niet|dit)',
 ];
 const notice = new RegExp(`(?<=\\n)[ \\t*_]*(?:${openings.join('|')})(?=[^]{0,700}?(?:${meanings.join('|')}))`, 'i');
-const footer =
-  /(?<=\n)[ \t*_]*(?:please )?(?:consider|think (?:of|about)) the environment|(?<=\n)[ \t*_]*(?:bitte )?(?:denken sie an die umwelt|prüfen sie, ob diese (?:e-?)?mail)/i;
+const footer = new RegExp(
+  rawLines`
+    (?<=\n)[ \t*_]*(?:please )?(?:consider|think (?:of|about)) the environment|
+    (?<=\n)[ \t*_]*(?:bitte )?(?:denken sie an die umwelt|prüfen sie, ob diese (?:e-?)?mail)
+  `,
+  'i',
+);
 
 /** Without what a firm says of confidence below each of its mails. */
 export function withoutNotice(text: string): string {

@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { smallInPlace } from '#core/shared/searched.ts';
 import { _ebZvCard, _ebZvCard2, _ebZvCard3 } from './cards.ts';
 import { _ebFirstNonBlank, _ebHeaderBlockEnd, _ebHeaderKey, headerValue } from './header-block.ts';
@@ -71,7 +72,12 @@ const trimEnd = (text: string): string => text.replace(/[,\s]+$/, '').trim();
 /** A mail program names the writer behind the clock, or behind the year. */
 const behindDay = new RegExp(
   [
-    String.raw`^(.*(?:\d[:.h]\d\d|\d{4}|[./]\d\d)(?!\d)[^\s\p{L}]*(?:\s*(?:[AaPp]\.?[Mm]\.?|Uhr|h)(?!\p{L}))?(?:\s+[A-Z]{3,4}(?:[+-][\d:]+)?(?=,))?)`,
+    rawLines`
+      ^(
+        .*(?:\d[:.h]\d\d|\d{4}|[./]\d\d)(?!\d)[^\s\p{L}]*(?:\s*(?:[AaPp]\.?[Mm]\.?|Uhr|h)(?!\p{L}))?
+        (?:\s+[A-Z]{3,4}(?:[+-][\d:]+)?(?=,))?
+      )
+    `,
     String.raw`[\s,]+(?!(?:[AaPp]\.?[Mm]\.?|Uhr|h)$)(\D{2,60})$`,
   ].join(''),
   'u',

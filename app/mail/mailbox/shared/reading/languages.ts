@@ -1,5 +1,7 @@
 /** What mail programs write around a quoted mail, in the languages that the app's users get mail in. */
 
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 const written: Record<string, string> = {
   from: `from|von|de|da|van|från|fra|lähettäjä|od|от|від|kimden|gönderen|feladó|de la|από|מאת|من|发件人|寄件者|差出人|보낸 사람`,
   sent: `sent|gesendet|envoyé|envoyé le|enviado|enviada|enviado el|enviado em|enviada em|inviato|verzonden|skickat|sendt|lähetetty|wysłano|
@@ -29,8 +31,10 @@ export const foreignHeaders: RegExp = new RegExp(
   'iu',
 );
 
-const verbs = `schrieb|schreef|skrev|a écrit|escribió|escreveu|ha scritto|napisał|napisała|napisał\\(a\\)|napsal|napsala|napsal\\(a\\)|
-  kirjoitti|пишет|писал|написал|написала`.replace(/\s*\n\s*/g, '');
+const verbs = rawLines`
+  schrieb|schreef|skrev|a écrit|escribió|escreveu|ha scritto|napisał|napisała|napisał\(a\)|napsal|napsala|napsal\(a\)|
+  kirjoitti|пишет|писал|написал|написала
+`;
 const wrote = new RegExp(`(?<![\\p{L}])(?:${verbs})(?![\\p{L}(])|写道|寫道|님이 작성`, 'iu');
 const clock = /\d{1,2}[:.h]\d{2}/;
 
@@ -58,15 +62,13 @@ export function withoutVerb(line: string): string {
     .trim();
 }
 
+const begun =
+  /^(?:anfang der weiterge|début du message|inicio del mensaje|inizio (?:del )?messaggio|início da mensagem|begin doorgest)[^:]{0,40}:$/i;
+
 /** Names the mail below as one that was sent on, or answered: its headers must follow. */
 export function opensForeignMail(line: string): boolean {
   const text = line.trim();
-  return (
-    /^-{3,}\s?\p{L}(?:[^-]|-(?!-)){3,60}-{3,}$/u.test(text) ||
-    /^(?:anfang der weiterge|début du message|inicio del mensaje|inizio (?:del )?messaggio|início da mensagem|begin doorgest)[^:]{0,40}:$/i.test(
-      text,
-    )
-  );
+  return /^-{3,}\s?\p{L}(?:[^-]|-(?!-)){3,60}-{3,}$/u.test(text) || begun.test(text);
 }
 
 /** Whether a line can begin the headers of a quoted mail in another language than English. */
@@ -83,30 +85,45 @@ export const subjectPrefixes: RegExp = new RegExp(`^(?:\\s*(?:${prefixes})(?:\\[
 export const replyPrefix: RegExp = new RegExp(`^\\s*(?:${ofAnswers})(?:\\[\\d+\\])?\\s*[:：]`, 'i');
 
 /** What people are called at work, where English and its words in other languages don't tell it. */
-export const foreignRoles: string =
-  `(?:abteilungs|bau|bereichs|betriebs|einkaufs|filial|geschäfts|marketing|personal|produktions|projekt|team|vertriebs|werks)?leit(?:er|erin|ung)|
-  geschäftsführ(?:er|erin|ung)|sachbearbeiter(?:in)?|prokurist(?:in)?|inhaber(?:in)?|vorstand|(?:ein|ver)käufer(?:in)?|einkauf|vertrieb|
-  \\p{L}{3,}(?:manager(?:in)?|ingenieur(?:in)?|berater(?:in)?)|direct(?:eur|rice)|chef(?:fe)? (?:d[eu]s?|d.\\p{L}+)|responsable|gérante?|acheteu(?:r|se)|
-  chargée? (?:d[eu]s?|d.\\p{L}+)|directora|gerente|jef[ea]|encargad[oa]|comprador[a]?|propietari[oa]|direttore|direttrice|responsabile|titolare|
-  amministrat(?:ore|rice)|inkoper|hoofd|eigenaar|medewerker|\\p{L}{3,}(?:sjef|chef)|innkjøper|indkøber|inköpare|daglig leder|direkt[øö]r|
-  kierownik|dyrektor|prezes|specjalist(?:a|ka)|właściciel(?:ka)?|diretora?|ředitel(?:ka)?|vedoucí|jednatel|\\p{L}{3,}päällikkö|toimitusjohtaja`.replace(
-    /\s*\n\s*/g,
-    '',
-  );
+export const foreignRoles: string = rawLines`
+  (?:abteilungs|bau|bereichs|betriebs|einkaufs|filial|geschäfts|marketing|personal|produktions|projekt|team|vertriebs|werks)?leit
+  (?:er|erin|ung)|
+  geschäftsführ(?:er|erin|ung)|sachbearbeiter(?:in)?|prokurist(?:in)?|inhaber(?:in)?|vorstand|(?:ein|ver)käufer(?:in)?|einkauf|
+  vertrieb|\p{L}{3,}(?:manager(?:in)?|ingenieur(?:in)?|berater(?:in)?)|direct(?:eur|rice)|chef(?:fe)? (?:d[eu]s?|d.\p{L}+)|
+  responsable|gérante?|acheteu(?:r|se)|chargée? (?:d[eu]s?|d.\p{L}+)|directora|gerente|jef[ea]|encargad[oa]|comprador[a]?|
+  propietari[oa]|direttore|direttrice|responsabile|titolare|amministrat(?:ore|rice)|inkoper|hoofd|eigenaar|medewerker|
+  \p{L}{3,}(?:sjef|chef)|innkjøper|indkøber|inköpare|daglig leder|direkt[øö]r|kierownik|dyrektor|prezes|specjalist(?:a|ka)|
+  właściciel(?:ka)?|diretora?|ředitel(?:ka)?|vedoucí|jednatel|\p{L}{3,}päällikkö|toimitusjohtaja
+`;
 
 /** Words that end a letter. */
 export const foreignEndings: string = [
-  '(?:(?:mit|viele|(?:beste|liebe|herzliche|schöne|sonnige|freundliche)[mnrs]?|danke und|vielen dank und) )*(?:grüße|grüßen|grüsse|grüssen|gruß|gruss)(?: aus \\p{L}+| \\p{L}+)?|mfg|[lv]g',
-  '(?:bien |très )?cordialement|cdlt|bonne (?:journée|soirée|fin de journée)|bien à vous|(?:meilleures|sincères) salutations|salutations distinguées',
-  '(?:un )?(?:cordial )?saludos?(?: cordiales)?|atentamente|(?:cordiali|distinti) saluti|un saluto|atenciosamente|(?:com os melhores )?cumprimentos',
+  rawLines`
+    (?:(?:mit|viele|(?:beste|liebe|herzliche|schöne|sonnige|freundliche)[mnrs]?|danke und|vielen dank und) )*
+    (?:grüße|grüßen|grüsse|grüssen|gruß|gruss)(?: aus \p{L}+| \p{L}+)?|
+    mfg|[lv]g
+  `,
+  rawLines`
+    (?:bien |très )?cordialement|cdlt|bonne (?:journée|soirée|fin de journée)|bien à vous|(?:meilleures|sincères) salutations|
+    salutations distinguées
+  `,
+  rawLines`
+    (?:un )?(?:cordial )?saludos?(?: cordiales)?|atentamente|(?:cordiali|distinti) saluti|un saluto|atenciosamente|
+    (?:com os melhores )?cumprimentos
+  `,
   '(?:met )?(?:vriendelijke|hartelijke) groet(?:en)?|(?:med )?(?:vänliga?|venlig|vennlig|bästa) (?:hälsning(?:ar)?|hilsen)|mvh|hilsen',
   '(?:ystävällisin )?terveisin|pozdrawiam(?: serdecznie)?|z poważaniem|s pozdravem|с уважением',
 ].join('|');
-const ways =
-  'von meine[mr](?:\\/meiner)?|gesendet (?:mit|von)|envoyé (?:de(?:puis)?|à partir)|enviado (?:desde|do|de)|inviato da|verstuurd vanaf|skickat från|sendt fra';
+const ways = rawLines`
+  von meine[mr](?:\/meiner)?|gesendet (?:mit|von)|envoyé (?:de(?:puis)?|à partir)|enviado (?:desde|do|de)|inviato da|
+  verstuurd vanaf|skickat från|sendt fra
+`;
 const devices =
   'phone|ipad|android|galaxy|samsung|huawei|xiaomi|outlook|yahoo|mail|telefon|téléphone|mobil|móvil|handy|gesendet$|\\bapp\\b';
-export const foreignDevices: string = `diese (?:nachricht|e-?mail) wurde [^\\n]{0,80}(?:${devices})[^\\n]*gesendet\\.?|(?:${ways}) (?=[^\\n]{0,60}(?:${devices}))[^\\n]*|(?:\\p{L}+ )?outlook (?:für|pour|para|per|voor|för) (?:ios|android|mac)[^\\n]*`;
+export const foreignDevices: string = rawLines`
+  diese (?:nachricht|e-?mail) wurde [^\n]{0,80}(?:${devices})[^\n]*gesendet\.?|(?:${ways}) (?=[^\n]{0,60}(?:${devices}))[^\n]*|
+  (?:\p{L}+ )?outlook (?:für|pour|para|per|voor|för) (?:ios|android|mac)[^\n]*
+`;
 
 const calendarWords = {
   accepted: `accepted|tentative|tentatively accepted|zugesagt|mit vorbehalt|accepté|provisoire|aceptad[oa]|provisional|accettat[oa]|geaccepteerd|

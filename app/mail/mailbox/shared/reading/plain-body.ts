@@ -1,4 +1,5 @@
 /** A stored body that is plain text, often with its line breaks lost and full of tracking links, made readable. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 
 const realTag =
@@ -41,8 +42,13 @@ export function _shortUrlLabel(url: string): string {
 }
 
 /** In angle brackets, in square brackets, after a scheme, or a word that may be a link without one. */
-const links =
-  /<(https?:\/\/[^\s<>"']+)>|\[(https?:\/\/[^\s<>"'\]]+)\]|(https?:\/\/[^\s<>"']+)|(?<![^\s(])([a-z0-9](?:(?!\[?https?:\/\/)[^\s<>"',]){4,})/gi;
+const links = new RegExp(
+  rawLines`
+    <(https?://[^\s<>"']+)>|\[(https?://[^\s<>"'\]]+)\]|(https?://[^\s<>"']+)|
+    (?<![^\s(])([a-z0-9](?:(?!\[?https?://)[^\s<>"',]){4,})
+  `,
+  'gi',
+);
 
 const isBareLink = (word: string): boolean => word.length >= 5 && !word.includes('@') && /^(?:www\.|[^/.][^/]*\.[a-z]{2,}\/)/i.test(word);
 

@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { _ebBoundaryAt, _ebParseHeaderWho, type QuotedSender } from './boundary.ts';
 import { withoutNotice, withoutWarning } from './added.ts';
 import { _ebFirstNonBlank } from './header-block.ts';
@@ -46,8 +47,15 @@ export function _ebStripSignature(text: string, who = ''): string {
 }
 
 /** How a letter begins, in the languages that the app's users write. */
-export const greeting: RegExp =
-  /^(?:hi|hello|hey|dear|good (?:morning|afternoon|evening|day)|hallo|moin|servus|guten|sehr geehrte|liebe|bonjour|salut|cher|hola|buen|estimad|ciao|gentile|olá|beste|geachte|hej|hei|kära?|kjære|kære|cześć|dzień)(?!\p{Ll}{3})/iu;
+export const greeting: RegExp = new RegExp(
+  rawLines`
+    ^(?:
+      hi|hello|hey|dear|good (?:morning|afternoon|evening|day)|hallo|moin|servus|guten|sehr geehrte|liebe|bonjour|salut|cher|hola|
+      buen|estimad|ciao|gentile|olá|beste|geachte|hej|hei|kära?|kjære|kære|cześć|dzień
+    )(?!\p{Ll}{3})
+  `,
+  'iu',
+);
 
 /** Whether nothing but the reader's name was said. */
 const isGreeting = (text: string): boolean =>

@@ -1,6 +1,7 @@
 // Draws the blocks of a registration page, for its guests and for the previews in the app.
 import { attributes, escape, html, trusted, type Html } from '#core/page/html.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { BlockKind, EventBrand, HostGroup, PageBlock, PageView, PartnerLogo } from '../../shared/page-design.ts';
 import { marked, richParts } from '../../shared/rich-text.ts';
 import { whenLine } from '../../shared/when-line.ts';
@@ -20,8 +21,13 @@ export function richText(written: string): Html {
   })}`;
 }
 
-const youTube =
-  /^(?:https?:\/\/)?(?:(?:www\.|m\.)?youtube(?:-nocookie)?\.com\/(?:watch\?(?:[^#\s]*&)?v=|embed\/|shorts\/|live\/)|youtu\.be\/)([\w-]{6,})/i;
+const youTube = new RegExp(
+  rawLines`
+    ^(?:https?://)?(?:(?:www\.|m\.)?youtube(?:-nocookie)?\.com/(?:watch\?(?:[^#\s]*&)?v=|embed/|shorts/|live/)|youtu\.be/)
+    ([\w-]{6,})
+  `,
+  'i',
+);
 const vimeo =
   /^(?:https?:\/\/)?(?:www\.|player\.)?vimeo\.com\/(?:video\/|channels\/[\w-]+\/|manage\/videos\/)?(\d+)(?:(?:\/|\?h=)([0-9a-f]+))?/i;
 

@@ -6,6 +6,7 @@ import type { App } from '#core/server/app.ts';
 import { _parseCsvBuffer } from '#core/server/csv.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { tableFileEndings, type TableFile } from '#core/shared/table-file.ts';
 import { companies } from '#book/companies/server/door.ts';
 import type { AccountRow } from '#book/imports/server/door.ts';
@@ -33,11 +34,24 @@ function rowsOf({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>): Account
 }
 
 /** What a programme has between its exhibitors: headings, booths, the letters of the alphabet. */
-const noCompany =
-  /^(?:(?:our |all |(?:title|platinum|diamond|gold|silver|bronze|premium) )?(?:exhibitors?|sponsors?|partners?|attendees|companies)(?: list)?(?: \(\d+\))?:?|(?:company |account )?names?|(?:booth|stand|table|hall)\b.{0,10}|\p{L}|[^\p{L}]*)$/iu;
+const noCompany = new RegExp(
+  rawLines`
+    ^(?:
+      (?:our |all |(?:title|platinum|diamond|gold|silver|bronze|premium) )?(?:exhibitors?|sponsors?|partners?|attendees|companies)
+      (?: list)?(?: \(\d+\))?:?|
+      (?:company |account )?names?|(?:booth|stand|table|hall)\b.{0,10}|\p{L}|[^\p{L}]*
+    )$
+  `,
+  'iu',
+);
 /** What stands behind a company there. */
-const behindName =
-  /\s*(?:[-–—|,]\s*|\()(?:(?:booth|stand|table|hall) ?#?\w{1,6}|(?:\w+ )?sponsor|(?:https?:\/\/|www\.)?[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/\S*)?)\)?$/i;
+const behindName = new RegExp(
+  rawLines`
+    \s*(?:[-–—|,]\s*|\()
+    (?:(?:booth|stand|table|hall) ?#?\w{1,6}|(?:\w+ )?sponsor|(?:https?://|www\.)?[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:/\S*)?)\)?$
+  `,
+  'i',
+);
 const legalForm = /^(?:inc|llc|ltd|corp|co|llp|lp|plc|gmbh|s\.?a|ag|pc)\b\.?/i;
 
 /** "Acme, Inc., Harlow, Birch and Lee" on one line. */

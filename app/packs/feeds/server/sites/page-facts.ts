@@ -1,5 +1,6 @@
 /** What the words of a home's page say of it, each element of the page on a line of its own. */
 import { capital } from '#core/shared/capital.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 
 interface Fact {
   label: string;
@@ -102,10 +103,23 @@ function priceIn(lines: readonly string[], isRent = false): { at: number; price:
   return undefined;
 }
 
-const others =
-  /^(?:(?:similar|nearby|related|recommended|comparable|other|more|recently sold|featured)\b.{0,30}\b(?:homes|listings|properties|sales)\b|(?:homes|listings|properties) (?:near|like|you)\b|you (?:may|might) (?:also )?like\b)/i;
-const statusWords =
-  /\b(?:status|listing status)\s*:?\s*(active under contract|active|pending|sold|closed|coming soon|contingent|under contract|off market|withdrawn|expired)\b/i;
+const others = new RegExp(
+  rawLines`
+    ^(?:
+      (?:similar|nearby|related|recommended|comparable|other|more|recently sold|featured)\b.{0,30}\b
+      (?:homes|listings|properties|sales)\b|
+      (?:homes|listings|properties) (?:near|like|you)\b|you (?:may|might) (?:also )?like\b
+    )
+  `,
+  'i',
+);
+const statusWords = new RegExp(
+  rawLines`
+    \b(?:status|listing status)\s*:?\s*
+    (active under contract|active|pending|sold|closed|coming soon|contingent|under contract|off market|withdrawn|expired)\b
+  `,
+  'i',
+);
 const badges = [
   /\b(SOLD|PENDING|UNDER CONTRACT|COMING SOON)\b(?! (?:LISTINGS|PROPERTIES|HOMES))/,
   /^(?:just |sale )?(sold|pending|under contract|coming soon|contingent)(?: sale)?!?$/im,

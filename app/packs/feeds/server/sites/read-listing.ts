@@ -1,5 +1,6 @@
 /** One listing's page as a card: from what it tells search engines, else from its words. */
 import { DomUtils, parseDocument } from 'htmlparser2';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { _toNumber } from '#book/records/shared/typed-number.ts';
 import { stateCode, US_STATES } from '#insight/maps/shared/us-states.ts';
@@ -147,8 +148,13 @@ function inParts(titles: readonly string[], words: string): string[] | undefined
 }
 
 /** "2 full, 1 half", "2F/1H baths", "3 baths (2 full, 1 half)". */
-const countedApart =
-  /(?:(?:\b\d+ )?\bbath(?:room)?s?\b\s*:?\s*\(?)?\b(\d+) ?f(?:ull)?\b(?: bath(?:room)?s?\b)?[\s,/&+]*(?:and )?(\d+) ?(?:h(?:alf)?|partial)\b(?: bath(?:room)?s?\b)?\)?/gi;
+const countedApart = new RegExp(
+  rawLines`
+    (?:(?:\b\d+ )?\bbath(?:room)?s?\b\s*:?\s*\(?)?\b(\d+) ?f(?:ull)?\b(?: bath(?:room)?s?\b)?[\s,/&+]*(?:and )?(\d+) ?
+    (?:h(?:alf)?|partial)\b(?: bath(?:room)?s?\b)?\)?
+  `,
+  'gi',
+);
 
 export function readListing(html: string, pageUrl: string): ListingCard {
   const nodes = parseDocument(html).children;

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { _addrKey } from '#book/records/shared/address-key.ts';
@@ -40,16 +41,34 @@ const INSP_RATING_WORD: ReadonlyMap<string, Rating> = new Map([
   ['safety hazard', 'DEF'],
 ]);
 /** The form's own labels, which come back on every page. */
-const INSP_FORM_LINE =
-  /^(?:type|material|location|condition|comments?|observations?|recommendations?|description|style|age|capacity|brand|fuel|method of inspection)\s*:?/i;
-const part =
-  '(?:roof(?:ing)?|exterior|grounds?|site|structure|foundation|basement|crawl ?space|attic|insulation|ventilation|electrical|plumbing|water heater|heating|cooling|hvac|air conditioning|fireplace|chimney|kitchen|appliances?|laundry|bath(?:room)?s?|bedrooms?|living room|dining room|interior|doors?|windows?|garage|carport|deck|porch|balcony|stairs?|pool|spa|well|septic|gas|lots? and grounds)';
+const INSP_FORM_LINE = new RegExp(
+  rawLines`
+    ^(?:
+      type|material|location|condition|comments?|observations?|recommendations?|description|style|age|capacity|brand|fuel|
+      method of inspection
+    )\s*:?
+  `,
+  'i',
+);
+const part = rawLines`
+  (?:
+    roof(?:ing)?|exterior|grounds?|site|structure|foundation|basement|crawl ?space|attic|insulation|ventilation|electrical|
+    plumbing|water heater|heating|cooling|hvac|air conditioning|fireplace|chimney|kitchen|appliances?|laundry|bath(?:room)?s?|
+    bedrooms?|living room|dining room|interior|doors?|windows?|garage|carport|deck|porch|balcony|stairs?|pool|spa|well|septic|gas|
+    lots? and grounds
+  )
+`;
 const parts = new RegExp(
   String.raw`^(?:(?:master|primary|main|half|full|guest|hall|upstairs|downstairs) )?${part}(?:[ ,&/]+[a-z &/,]+)?(?: #?\d{1,2})?$`,
   'i',
 );
 const ofHeading = new RegExp(
-  `^(?:and|of|the|or|${part}|coverings?|systems?|components?|panels?|vents?|surfaces?|walls?|ceilings?|floors?|siding|drainage|fixtures|equipment|general|room)$`,
+  rawLines`
+    ^(?:
+      and|of|the|or|${part}|coverings?|systems?|components?|panels?|vents?|surfaces?|walls?|ceilings?|floors?|siding|drainage|
+      fixtures|equipment|general|room
+    )$
+  `,
   'i',
 );
 /** "Roof covering" is a heading; "Windows stick" and "Roof is near its end" are what somebody found. */

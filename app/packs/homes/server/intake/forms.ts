@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -62,6 +63,15 @@ const people = /\b(?:family|household) of \d+|\b\d+ (?:adults|children|kids|of u
 /** "Built 1926, remodeled 2015". */
 const laterWork = /\b(?:remodel|renovat|updat|redone|rebuilt|new )[^,;.]*/gi;
 
+const isApproved = new RegExp(
+  rawLines`
+    ^\s*
+    (?:y(?:es|ep|eah|up)?\b|already|pre-?\s?approved\b|(?:i am|we are|i['’]m|we['’]re)(?:\W*$| (?:already|(?:pre-?\s?)?approved)))|
+    \b(?:was|were|been|got) (?:pre-?\s?)?approved\b
+  `,
+  'i',
+);
+
 /** An answer in somebody's own words as its field keeps it; empty for none. */
 export function valueOf(field: string, answer: string): string | number {
   if (prices.has(field)) return homePrice(answer, field === 'priceMin' ? 'least' : 'most') || '';
@@ -86,9 +96,7 @@ export function valueOf(field: string, answer: string): string | number {
     // "Yes, but we haven't got the letter" is a yes.
     return /^\s*(?:no|not|nope|nah|n)\b|^(?!\s*y).*(?:n[’']t|\b(?:am|are|been|have) not)\b/i.test(answer)
       ? 'No'
-      : /^\s*(?:y(?:es|ep|eah|up)?\b|already|pre-?\s?approved\b|(?:i am|we are|i['’]m|we['’]re)(?:\W*$| (?:already|(?:pre-?\s?)?approved)))|\b(?:was|were|been|got) (?:pre-?\s?)?approved\b/i.test(
-            answer,
-          )
+      : isApproved.test(answer)
         ? 'Yes'
         : answer.trim();
   return answer.trim();

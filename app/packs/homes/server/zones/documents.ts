@@ -1,5 +1,6 @@
 // Which files of a home its buyers may read.
 import type { App } from '#core/server/app.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { nameOf, type Document } from '#book/documents/shared/document.ts';
 import { categoryOf } from '#book/documents/shared/document-category.ts';
 import { isPhoto } from '../../shared/photos.ts';
@@ -28,10 +29,19 @@ export const _bzDocIsPhoto = (document: Named): boolean => isPhoto(document);
 export const _bzDocIsInspection = (document: Named): boolean => /\binspect(?:ion|ions|ed)?\b/.test(words(document));
 
 /** What a home's buyers are given anyway. */
-const forBuyers =
-  /\b(?:disclosures?|brochure|flyer|floor ?plans?|feature sheet|features|survey|plat|site plan|hoa|cc ?rs?|bylaws|covenants|title report|preliminary title|permits?|warranty|warranties|utility|utilities|well|septic|roof|manuals?|appliances?|upgrades|improvements|tax(?:es)? (?:record|bill|statement))\b/;
-const notForBuyers =
-  /\b(?:private|confidential|internal|draft|listing agreement|commission|net sheet|payoff|mortgage|loan|offers?|counter ?offer|seller s? net|cma|comparative market|valuation|appraisal|passport|license|signed|strategy)\b/;
+const forBuyers = new RegExp(rawLines`
+  \b(?:
+    disclosures?|brochure|flyer|floor ?plans?|feature sheet|features|survey|plat|site plan|hoa|cc ?rs?|bylaws|covenants|
+    title report|preliminary title|permits?|warranty|warranties|utility|utilities|well|septic|roof|manuals?|appliances?|
+    upgrades|improvements|tax(?:es)? (?:record|bill|statement)
+  )\b
+`);
+const notForBuyers = new RegExp(rawLines`
+  \b(?:
+    private|confidential|internal|draft|listing agreement|commission|net sheet|payoff|mortgage|loan|offers?|counter ?offer|
+    seller s? net|cma|comparative market|valuation|appraisal|passport|license|signed|strategy
+  )\b
+`);
 
 /** A listing's folder also holds its agreement and the offers of others, so only what is known to be for buyers is shown. */
 export function _bzDocPrivate(document: Named): boolean {

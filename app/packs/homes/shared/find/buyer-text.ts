@@ -1,4 +1,5 @@
 /** Reads what a buyer says in plain words: "3 beds under 450k near Cedar Bend, no HOA". */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 import { features, FILL, kinds as homeKinds, LANDMARKS, motivations, named, NEG, NOTPL, NUMWORDS, season, timelines } from './words.ts';
 import { addArea, empty, uniqPush, type BuyerProfile } from './buyer-profile.ts';
@@ -22,8 +23,14 @@ export function money(number: string, suffix: string = ''): number | null {
 
 /** "We don't want to go over 400k" sets the most that they pay. */
 const notOver = new RegExp(
-  "\\b(?:no|not|nothing|never|cannot|\\w+n't|(?:ca|could|do|should|wo|would)nt)(?: (?:afford|be|cost|expect|go|going|have|like|look|looking|much|pay|paying|plan|planning|price|priced|spend|spending|stretch|to|try|trying|want|wanting|way|willing|wish))*" +
-    ' (?:over|above|beyond|past|exceed|(?:more|higher|bigger|larger|greater) than) (?=\\$? ?\\d)',
+  rawLines`
+    \b(?:no|not|nothing|never|cannot|\w+n't|(?:ca|could|do|should|wo|would)nt)
+    (?: (?:
+        afford|be|cost|expect|go|going|have|like|look|looking|much|pay|paying|plan|planning|price|priced|spend|spending|stretch|to|
+        try|trying|want|wanting|way|willing|wish
+      )
+    )*
+  ` + ' (?:over|above|beyond|past|exceed|(?:more|higher|bigger|larger|greater) than) (?=\\$? ?\\d)',
   'g',
 );
 
@@ -118,8 +125,13 @@ const otherSums = [
 ].map((pattern) => new RegExp(`${pattern}(?:(?: an?| per| each| every) (?:month|year)\\b| ?/ ?(?:mo|month|yr|year)\\b)?`, 'g'));
 
 /** Up to where a thought ends; "3 beds, 2 baths" is one. */
-const clause =
-  "(?:[^,;!?.]|\\.(?=\\d)|,(?= ?\\d+(?:\\.\\d)? ?ba))+?(?=[;!?]|,(?! ?\\d+(?:\\.\\d)? ?ba)|\\.(?!\\d)|$| (?:and|then|but|so|to|into|before|while|when|after|until|because|budget|looking|i|i'm|we|we're|want|need)\\b)";
+const clause = rawLines`
+  (?:[^,;!?.]|\.(?=\d)|,(?= ?\d+(?:\.\d)? ?ba))+?
+  (?=
+    [;!?]|,(?! ?\d+(?:\.\d)? ?ba)|\.(?!\d)|$| (?:and|then|but|so|to|into|before|while|when|after|until|because|budget|looking|i|i'm|we|we're|want|need)
+    \b
+  )
+`;
 /** Whoever sells a home tells of it in the words in which others wish for one. */
 const ownHome = [
   `\\b(?:sell(?:ing)?|sold|listing) (?:our|my) ${clause}`,
@@ -127,8 +139,18 @@ const ownHome = [
   `(?<=\\b(?:(?:downsiz|upsiz|upgrad|mov|relocat)(?:e|ing)|coming) )from ${clause}`,
   `\\b(?:i|we)(?: (?:already|both|currently|now|still))? (?:live|rent) (?:in|near|at)\\b${clause}`,
   `\\b(?:currently|presently) (?:living|live|renting|rent|own|in)\\b${clause}`,
-  '\\b(?:(?:our|my)(?: (?:\\d[\\w-]*|bed(?:room)?|cramped|current|little|old|present|rented|small|tiny))*|(?:rent(?:ing)?|outgrown|leaving) an?(?: [\\w-]+){0,2}) (?:apartment|condo|flat|rental|townhouse|townhome)\\b',
+  rawLines`
+    \b(?:
+      (?:our|my)(?: (?:\d[\w-]*|bed(?:room)?|cramped|current|little|old|present|rented|small|tiny))*|
+      (?:rent(?:ing)?|outgrown|leaving) an?(?: [\w-]+){0,2}
+    ) (?:apartment|condo|flat|rental|townhouse|townhome)\b
+  `,
 ].map((pattern) => new RegExp(pattern, 'g'));
+
+const beforePrice = new RegExp(rawLines`
+  \b(?:budget|price|spend|afford|max(?:imum)?|under|below|up to|over|above|than|least|most|approved (?:for|at))
+  (?: is| of| about| around)? $
+`);
 
 /** Numbers that look like prices: a phone, a rent, and a zip, which is a place. */
 function readOtherNumbers(work: Work, profile: BuyerProfile, options: Options): void {
@@ -138,15 +160,18 @@ function readOtherNumbers(work: Work, profile: BuyerProfile, options: Options): 
   work.each(/(?:\+?1[ .-]?)?(?:\(\d{3}\) ?|\b\d{3}[ .-])\d{3}[ .-]\d{4}\b/g, () => undefined);
   work.each(/\$? ?\b\d+(?:\.\d+)?k? ?(?:(?:an?|per|each|every) |\/ ?)(?:month|mo|week|year|yr)\b|\$? ?\b\d+ monthly\b/g, () => undefined);
   work.each(/(?<!(?<!\b\d{5})[$\d.,-] ?)\b\d{5}\b(?! ?(?:-|to|and|k|thousand|grand|dollars)\b| ?- ?\d)/g, ([zip], at) => {
-    if (
-      /\b(?:budget|price|spend|afford|max(?:imum)?|under|below|up to|over|above|than|least|most|approved (?:for|at))(?: is| of| about| around)? $/.test(
-        work.s.slice(0, at),
-      )
-    )
-      return false;
+    if (beforePrice.test(work.s.slice(0, at))) return false;
     return addArea(profile.areas, zip, areaNames(options).includes(zip));
   });
 }
+
+const roundHundreds = new RegExp(
+  rawLines`
+    (\b(?:up to|under|below) )?(?:\bin )?(?:\bthe )?(?:\b(?:low|mid|high|upp)(?:er|dle)?[- ](?:to[- ](?:mid|high|upper)[- ])?)?
+    \$? ?(?<![\d.])([1-9])00(?:k|000)?'?s\b
+  `,
+  'g',
+);
 
 function readPrices(work: Work, profile: BuyerProfile): void {
   const hasCtx = speaksOfMoney.test(work.s);
@@ -166,13 +191,10 @@ function readPrices(work: Work, profile: BuyerProfile): void {
     return true;
   };
   // "In the high 400s".
-  work.each(
-    /(\b(?:up to|under|below) )?(?:\bin )?(?:\bthe )?(?:\b(?:low|mid|high|upp)(?:er|dle)?[- ](?:to[- ](?:mid|high|upper)[- ])?)?\$? ?(?<![\d.])([1-9])00(?:k|000)?'?s\b/g,
-    ([, isMost, hundreds]) => {
-      if (!isMost) profile.priceMin ??= Number(hundreds) * 100_000;
-      profile.priceMax = (Number(hundreds) + 1) * 100_000;
-    },
-  );
+  work.each(roundHundreds, ([, isMost, hundreds]) => {
+    if (!isMost) profile.priceMin ??= Number(hundreds) * 100_000;
+    profile.priceMax = (Number(hundreds) + 1) * 100_000;
+  });
   work.each(new RegExp(`\\bpre[- ]?approved (?:(?:for|up to|at|to) )?${amount}${otherUnit}`, 'g'), ([, number = '', suffix]) => {
     const value = priceOf(number, suffix, '', true);
     if (value === null) return false;
@@ -211,8 +233,13 @@ function readPrices(work: Work, profile: BuyerProfile): void {
 }
 
 /** Beds and baths as agents write them, "3/2.5"; what has more of the second is a fraction, and other words stand before a day. */
-const bedsAndBaths =
-  /(?<![\d/.$]|\b(?:after|at|available|before|by|closing|dated?|from|is|lease|moving?|of|on|since|until) (?:\w+day,? )?)([1-9])\/([1-6](?:\.[05])?)(?![\d/]|\.\d| ?(?:stars?|acres?)\b)/g;
+const bedsAndBaths = new RegExp(
+  rawLines`
+    (?<![\d/.$]|\b(?:after|at|available|before|by|closing|dated?|from|is|lease|moving?|of|on|since|until) (?:\w+day,? )?)([1-9])/
+    ([1-6](?:\.[05])?)(?![\d/]|\.\d| ?(?:stars?|acres?)\b)
+  `,
+  'g',
+);
 
 function readSizes(work: Work, profile: BuyerProfile): void {
   work.each(bedsAndBaths, ([, beds, baths]) => {
@@ -255,10 +282,17 @@ function readSizes(work: Work, profile: BuyerProfile): void {
   );
 }
 
+const underWay = new RegExp(
+  rawLines`
+    \b(?:getting|working on(?: getting)?|need(?: to get)?|waiting (?:on|for)|appl(?:ied|ying) for)(?: an?| my| our| the)? pre[- ]?
+    approv(?:ed|al)\b|
+    \bpre[- ]?approval (?:is )?(?:in progress|pending|in the works)\b
+  `,
+  'g',
+);
+
 function readMoneyState(work: Work, profile: BuyerProfile): void {
   work.each(/\b(?:not|\w+n't)(?: been| yet)* pre[- ]?approved(?: yet)?\b/g, () => void (profile.preApproved = false));
-  const underWay =
-    /\b(?:getting|working on(?: getting)?|need(?: to get)?|waiting (?:on|for)|appl(?:ied|ying) for)(?: an?| my| our| the)? pre[- ]?approv(?:ed|al)\b|\bpre[- ]?approval (?:is )?(?:in progress|pending|in the works)\b/g;
   work.each(underWay, () => {
     Object.assign(profile, { preApproved: false, financing: 'Getting pre-approved' });
   });
@@ -280,7 +314,11 @@ const small = '(?: an?| the| any| in| near| on| next to| interested)*';
 const before = (words: string): RegExp => new RegExp(`\\b(?:${words})${small}(?: [\\w'/-]+(?: [\\w'/-]+){0,2} (?:or|nor)${small})* $`);
 /** What stands shortly before a thing tells whether it is wanted. */
 const ruledOut = before(
-  "no(?! (?:more|less|need)\\b)|not(?! (?:sure|only|just|too|more|less)\\b)|(?<!\\b(?:can'?t|cannot|can not|won'?t|not|no|nothing|never)(?: \\w+){0,3} )without|avoid|(?:don'?t|do not) (?:want|like)|hate|never|nothing|anything but|except|(?:can'?t|cannot|can not) (?:do|have|handle|manage|climb|deal with)|(?:away|far) from",
+  rawLines`
+    no(?! (?:more|less|need)\b)|not(?! (?:sure|only|just|too|more|less)\b)|
+    (?<!\b(?:can'?t|cannot|can not|won'?t|not|no|nothing|never)(?: \w+){0,3} )without|avoid|(?:don'?t|do not) (?:want|like)|hate|
+    never|nothing|anything but|except|(?:can'?t|cannot|can not) (?:do|have|handle|manage|climb|deal with)|(?:away|far) from
+  `,
 );
 const unneeded = before("(?:don'?t|do not|doesn'?t) (?:really )?(?:need|care about|mind)|no need for");
 const drawbacks: ReadonlySet<string> = new Set(['HOA', 'Near a highway', 'Shared walls', 'Stairs']);
@@ -309,8 +347,13 @@ function readLists(work: Work, profile: BuyerProfile): void {
 
 const placeEnd = new Set('near by with close in on for to that which where or so if because since from at off of'.split(' '));
 const placeSuffix = new Set('neighborhood neighbourhood area township twp county subdivision'.split(' '));
-const placed =
-  /(?<![\w-])(?:in|near|around|by|(?:mov(?:e|ing)|relocat(?:e|ing))\s+to|live in|living in|close to|out by|over by)\s(?:the\s)?([a-z][a-z.'-]+(?:\s[a-z][a-z.'-]+){0,2})/g;
+const placed = new RegExp(
+  rawLines`
+    (?<![\w-])(?:in|near|around|by|(?:mov(?:e|ing)|relocat(?:e|ing))\s+to|live in|living in|close to|out by|over by)\s(?:the\s)?
+    ([a-z][a-z.'-]+(?:\s[a-z][a-z.'-]+){0,2})
+  `,
+  'g',
+);
 
 /** The words of a phrase that name the place, or nothing. */
 function placeIn(captured: string): string {
@@ -369,8 +412,14 @@ function readOtherAreas(work: Work, profile: BuyerProfile, typed: string): void 
 }
 
 /** The next name in "Astoria, Seaside or Gearhart"; a capital tells it from whatever else follows. */
-const nextPlace =
-  /^(?:\s*[,/&]\s*(?:(?:or|and)\s+)?|\s+(?:or|and)\s+)(\p{Lu}\p{Ll}[\p{L}'-]*(?:\s\p{Lu}\p{Ll}[\p{L}'-]*){0,2})(?=\s*(?:$|[,.;!?\n/&])|\s+(?:or|and|but|with|for|under|around|near|between|up|areas?|in|by|this|next|within|before|on|if|so)\b)/u;
+const nextPlace = new RegExp(
+  rawLines`
+    ^(?:\s*[,/&]\s*(?:(?:or|and)\s+)?|\s+(?:or|and)\s+)(\p{Lu}\p{Ll}[\p{L}'-]*(?:\s\p{Lu}\p{Ll}[\p{L}'-]*){0,2})
+    
+    (?=\s*(?:$|[,.;!?\n/&])|\s+(?:or|and|but|with|for|under|around|near|between|up|areas?|in|by|this|next|within|before|on|if|so)\b)
+  `,
+  'u',
+);
 const isThing = (words: string): boolean =>
   [...homeKinds, ...features, ...motivations].some(([, pattern]) => new RegExp(pattern.source).test(words));
 

@@ -1,5 +1,7 @@
 /** What a buyer's plain words mean: the lists that the reader of them goes by. */
 
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 export const NUMWORDS: { readonly [word: string]: number } = {
   zero: 0,
   one: 1,
@@ -103,18 +105,36 @@ export const timelines: readonly [label: string, words: RegExp][] = [
   ['As soon as possible', /\basap\b|\bas soon as (?:possible|we can|i can)\b|\bright away\b|\bimmediately\b/g],
   [
     'Within 6 months',
-    /\b(?:within |in (?:about )?)?(?:4|5) months\b|\b3 ?- ?6 months\b|\b(?:within|in|in about|less than|under|next) (?:the next )?6 months\b/g,
+    new RegExp(
+      rawLines`
+        \b(?:within |in (?:about )?)?(?:4|5) months\b|\b3 ?- ?6 months\b|
+        \b(?:within|in|in about|less than|under|next) (?:the next )?6 months\b
+      `,
+      'g',
+    ),
   ],
   ['6 months or more', /\bnext year\b|\b(?:in )?(?:a|1) year\b|\b(?:6|7|8|9|10|11|12)(?:\+| or more| plus)? months\b/g],
   [
     'Within 3 months',
-    /\b(?:within |in (?:about )?)?(?:1|2|3) months?\b|\b(?:couple|few)(?: of)? (?:weeks|months)\b|\bnext month\b|\b(?:within|in|in about) (?:\d+ weeks|[1-9]\d days)\b/g,
+    new RegExp(
+      rawLines`
+        \b(?:within |in (?:about )?)?(?:1|2|3) months?\b|\b(?:couple|few)(?: of)? (?:weeks|months)\b|\bnext month\b|
+        \b(?:within|in|in about) (?:\d+ weeks|[1-9]\d days)\b
+      `,
+      'g',
+    ),
   ],
 ];
-const months =
-  'january|february|march|april|may|june|july|august|september|october|november|december|christmas|thanksgiving|easter|(?:labor|memorial) day|jan|feb|mar(?! [a-z])|apr|jun|jul|aug|sept?|oct|nov|dec';
+const months = rawLines`
+  january|february|march|april|may|june|july|august|september|october|november|december|christmas|thanksgiving|easter|
+  (?:labor|memorial) day|jan|feb|mar(?! [a-z])|apr|jun|jul|aug|sept?|oct|nov|dec
+`;
 export const season: RegExp = new RegExp(
-  `\\b(?:(?:by|before|after|around|this|next|in) (?:the |coming |early |late |mid-?)?(?:end of |beginning of |next )?)(?:spring|summer|fall|autumn|winter|the holidays|school starts|${months})\\b|\\b(?:(?:by|before|after|around|at) )?(?:the )?end of (?:the |this )?(?:school )?(?:year|month)\\b`,
+  rawLines`
+    \b(?:(?:by|before|after|around|this|next|in) (?:the |coming |early |late |mid-?)?(?:end of |beginning of |next )?)
+    (?:spring|summer|fall|autumn|winter|the holidays|school starts|${months})\b|
+    \b(?:(?:by|before|after|around|at) )?(?:the )?end of (?:the |this )?(?:school )?(?:year|month)\b
+  `,
   'g',
 );
 /** Of these, what is written with a capital. */

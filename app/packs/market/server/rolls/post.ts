@@ -94,11 +94,12 @@ function _mlrTail(line: string): Record<'state' | 'zip' | 'zip4' | 'head', strin
   return head === undefined ? undefined : { head: head.trim(), state: state.toUpperCase(), zip, zip4 };
 }
 
+const postBox =
+  /^(?:P\.? ?O\.? ?(?:BOX|DRAWER)|POST OFFICE BOX|BOX|PMB|RR|HC|RURAL ROUTE|HIGHWAY CONTRACT|GENERAL DELIVERY|PSC \d+|UNIT \d+ BOX|ONE)\b/i;
+
 /** Whether a line can take the post: a street with its number, or a box. */
 export const _mlrDeliverable = (line: string): boolean =>
-  /^(?:P\.? ?O\.? ?(?:BOX|DRAWER)|POST OFFICE BOX|BOX|PMB|RR|HC|RURAL ROUTE|HIGHWAY CONTRACT|GENERAL DELIVERY|PSC \d+|UNIT \d+ BOX|ONE)\b/i.test(
-    line,
-  ) || /^(?:[NSEW]\.? ?)?\d+(?:[NSEW]\d+|[A-Z])?(?:[-/]\d+)?\b\s*\S/i.test(line);
+  postBox.test(line) || /^(?:[NSEW]\.? ?)?\d+(?:[NSEW]\d+|[A-Z])?(?:[-/]\d+)?\b\s*\S/i.test(line);
 
 /** The same of "ASTORIA OR" below a street, where only the zip stands in a field of its own. */
 function townLine(lines: readonly string[], state: string, zip: string): ReturnType<typeof _mlrTail> {

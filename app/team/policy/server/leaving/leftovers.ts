@@ -2,6 +2,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 
 /** What the app keeps in its data folder, by name. Whatever else lies there isn't the app's to remove. */
 const ours = [
@@ -18,8 +19,13 @@ const ours = [
   /^(?:window-state|window-session|zoom)\.json$/,
 ];
 /** What the windows of the desktop shell keep. A part of it may be in use, and then goes with the next start. */
-const ofWindows =
-  /^(?:chromium|blob_storage|databases|WebStorage|IndexedDB|Partitions|Preferences|Local State|Network|DIPS|SharedStorage|(?:Local|Session) Storage|(?:\w* ?)Cache|Service Worker|Cookies|Crashpad|TransportSecurity|Trust Tokens|Shared Dictionary|Network Persistent State)(?:-journal|-wal)?$/;
+const ofWindows = new RegExp(rawLines`
+  ^(?:
+    chromium|blob_storage|databases|WebStorage|IndexedDB|Partitions|Preferences|Local State|Network|DIPS|SharedStorage|
+    (?:Local|Session) Storage|(?:\w* ?)Cache|Service Worker|Cookies|Crashpad|TransportSecurity|Trust Tokens|Shared Dictionary|
+    Network Persistent State
+  )(?:-journal|-wal)?$
+`);
 
 export const isLeftover = (name: string): boolean => ofWindows.test(name) || ours.some((one) => one.test(name));
 

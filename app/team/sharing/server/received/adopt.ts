@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { accountWith, companies, partnerIndex } from '#book/companies/server/door.ts';
 import { isJoined, joined } from '#book/companies/shared/joined.ts';
@@ -45,8 +46,12 @@ export function _shareableTypes(app: App): string[] {
 }
 
 /** Ids, files, stamps and audiences mean something in the sender's book only; here they could point at the user's own. */
-const sendersOwn =
-  /^(?:id|_.*|.*Ids?|(?:created|updated)By.*|updatedAt|synced.*|shared[A-Z].*|shareWith|teamSyncOff|acceptedAt|entityType|attachments|fromAccount|system)$/;
+const sendersOwn = new RegExp(rawLines`
+  ^(?:
+    id|_.*|.*Ids?|(?:created|updated)By.*|updatedAt|synced.*|shared[A-Z].*|shareWith|teamSyncOff|acceptedAt|entityType|
+    attachments|fromAccount|system
+  )$
+`);
 
 export function ownFields(payload: Fields): Fields {
   return Object.fromEntries(Object.entries(payload).filter(([key, value]) => hasValue(value) && !sendersOwn.test(key)));

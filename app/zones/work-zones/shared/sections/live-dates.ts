@@ -1,4 +1,5 @@
 /** Texts outlive the days that they speak of. These rules keep what has passed from being shown as still to come. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { sentencesOf } from '#book/records/shared/sentences.ts';
@@ -14,11 +15,27 @@ const shortestSummary = 30;
 /** The day on which a step was written down, at its end; it is not one that the step is for. */
 const writtenAfter = /\s+\((?:[A-Z][a-z]{2}\s+\d{1,2}|\d{4}-\d{2}-\d{2})\)\s*$/;
 const writtenBefore = /^(?:on\s+)?\d{4}-\d{2}-\d{2}\s*:/i;
-const isToCome =
-  /\b(?:will|shall|should|must|upcoming|scheduled|slated|planned|plans?|planning|expected|expects?|expecting|anticipated|anticipates?|due|next|booked|(?:set|confirmed|rescheduled|postponed) (?:for|to)|going to|pending|awaiting|target(?:s|ed|ing)|(?:aim|hope|intend|want)s? to|(?:aiming|hoping|looking) to|to be|starts|begins|tentatively|invited)\b/i;
+const isToCome = new RegExp(
+  rawLines`
+    \b(?:
+      will|shall|should|must|upcoming|scheduled|slated|planned|plans?|planning|expected|expects?|expecting|anticipated|
+      anticipates?|due|next|booked|(?:set|confirmed|rescheduled|postponed) (?:for|to)|going to|pending|awaiting|
+      target(?:s|ed|ing)|(?:aim|hope|intend|want)s? to|(?:aiming|hoping|looking) to|to be|starts|begins|tentatively|invited
+    )\b
+  `,
+  'i',
+);
 /** "To be signed by" and "to have it signed by" tell of no signature yet. */
-const hasHappened =
-  /(?<!\b(?:be\s+(?:\w+\s+)?|to\s+(?:get|have)\s+(?:\w+\s+){1,3}))\b(?:held|took place|happened|occurred|completed|finished|concluded|done|met|attended|joined|signed|sent|delivered|received|visited|went (?:well|ahead|live))\b/i;
+const hasHappened = new RegExp(
+  rawLines`
+    (?<!\b(?:be\s+(?:\w+\s+)?|to\s+(?:get|have)\s+(?:\w+\s+){1,3}))\b
+    (?:
+      held|took place|happened|occurred|completed|finished|concluded|done|met|attended|joined|signed|sent|delivered|received|
+      visited|went (?:well|ahead|live)
+    )\b
+  `,
+  'i',
+);
 const told = 'said|told|asked|wrote|called|confirmed|agreed|decided|requested|mentioned|replied|approved';
 /** "After the demo on 11/20 …", "On 11/20 Dana said that …", "They asked on 11/20 for …": the day has passed, what follows may still come. */
 const tellsOfPast = new RegExp(

@@ -1,4 +1,5 @@
 /** Writing for the people who read a team's page: their roles, the names a model gets wrong, and one row for each meeting. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { AccountCall } from '#zones/hub/shared/material.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import { day } from './lines.ts';
@@ -93,8 +94,13 @@ export function fixNames(text: string, people: readonly ({ name?: string } | str
 }
 
 type CallRow = Partial<Pick<AccountCall, 'summary' | 'transcript'>> & { at: string; title?: string; url?: string };
-const bareTitle =
-  /^(?:the |a )?(?:call|meeting|phone call|video call|demo|transcript|recording|untitled|zoom|teams|google meet)?(?: (?:call|meeting|notes|summary|transcript|recording))?$/i;
+const bareTitle = new RegExp(
+  rawLines`
+    ^(?:the |a )?(?:call|meeting|phone call|video call|demo|transcript|recording|untitled|zoom|teams|google meet)?
+    (?: (?:call|meeting|notes|summary|transcript|recording))?$
+  `,
+  'i',
+);
 
 /** One row for each meeting of a day: a row that names none joins the one that does, and the fuller write-up stays. */
 export function oneMeeting<Row extends CallRow>(rows: readonly Row[]): Row[] {
