@@ -21,7 +21,7 @@ export function makeRows(app: App): Rows {
       const says = active.length ? await saysOf(app, type) : {};
       const beside = active.some(([field]) => says[field]) ? outreachFields : [];
       const { valueOf, rows } = await readFields(app, type, [...active.map(([field]) => field), ...beside, ...(sort ? [sort.field] : [])]);
-      const tests = active.map(([field, filter]) => ({ field, value: valueOf(field), said: says[field], passes: cellTest(filter) }));
+      const tests = active.map(([field, filter]) => ({ field, value: valueOf(field), said: says[field], passes: cellTest(filter, field) }));
       const found: Lite[] = [];
       await eachInSteps(rows, (row) => {
         if (tests.every(({ field, value, said, passes }) => passes(asCell(field, value(row)), said?.(row)))) found.push(row);

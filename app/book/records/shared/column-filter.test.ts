@@ -66,6 +66,25 @@ test('a cell passes a filter as the person who set it means it', () => {
     [afternoon, { op: 'eq', val: '2026-08-14' }, true],
     [afternoon, { op: 'eq', val: '8/14/2026' }, true],
     [afternoon, { op: 'ne', val: '8/14/2026' }, false],
+    [afternoon, { op: 'eq', val: '08/14/2026' }, true],
+    ['2026-08-05', { op: 'starts', val: '08/05' }, true],
+    ['2026-08-14', { op: 'eq', val: '8/14/26' }, true],
+
+    ['2026-08-31', { op: 'lte', val: 'Aug 2026' }, true],
+    ['2026-08-31', { op: 'gt', val: '8/2026' }, false],
+    ['2026-12-31', '<= 2026', true],
+    ['2026-08-14', { op: 'ne', val: '2026-08' }, false],
+    [2026, { op: 'gt', val: '2025' }, true],
+
+    ['(503) 555-0148', '503.555.0148', true],
+    ['5035550148', { op: 'eq', val: '+1 (503) 555-0148' }, true],
+    [1_500_000, { op: 'eq', val: '500000' }, false],
+    [12_500, '$12,500', true],
+
+    ['https://www.harlow.example/', { op: 'eq', val: 'harlow.example' }, true],
+    ['https://harlow.example', { op: 'starts', val: 'harl' }, true],
+    ['harlow.example', 'https://www.harlow.example/about', true],
+    ['https://harlow.example/offers/4', 'https://harlow.example/offers/5', false],
   ];
   for (const [cell, filter, passes] of cases)
     expect(_cfMatch(cell, filter), `${JSON.stringify(cell)} by ${JSON.stringify(filter)}`).toBe(passes);
@@ -80,6 +99,16 @@ test('a cell is also found by what it says in place of its value', () => {
     false,
   ]);
   expect(cellTest({ op: 'empty' })('', 'Not enrolled')).toBe(true);
+});
+
+test('each tag of a record counts by itself', () => {
+  const passes = (op: string, tags: unknown): boolean => cellTest({ op, val: 'VIP' }, 'tags')(tags);
+  expect([['vip', 'golf'], 'golf; vip', ['vipers'], []].map((tags) => [passes('eq', tags), passes('ne', tags)])).toEqual([
+    [true, false],
+    [true, false],
+    [false, true],
+    [false, true],
+  ]);
 });
 
 test('only a filter that narrows counts as one', () => {

@@ -3,6 +3,9 @@ import { _cfDayOf, shownForm } from './calendar-day.ts';
 import { readDay } from './read-day.ts';
 import { _cfDayIn, daysMeant, type Days } from './typed-day.ts';
 import { cellText } from './cell-value.ts';
+import { numberIn as phoneIn } from './phone-number.ts';
+import { tagsIn } from './tags.ts';
+import { pastedSite } from './website.ts';
 import { amountMeant, readAmount } from './field-format.ts';
 import { isOrder, orders } from './order.ts';
 import { leastOf } from './typed-field.ts';
@@ -56,9 +59,9 @@ export function _cfMatch(raw: unknown, filter: unknown): boolean {
   return cellTest(filter)(raw);
 }
 
-/** The one rule by which grids, lists and the server filter. */
-export function cellTest(filter: unknown): (raw: unknown, said?: string) => boolean {
-  const passes = textTest(filter);
+/** The one rule by which grids, lists and the server filter. `field` names the column. */
+export function cellTest(filter: unknown, field?: string): (raw: unknown, said?: string) => boolean {
+  const passes = textTest(filter, field);
   return (raw, said) => passes(cellText(raw).trim(), said);
 }
 
@@ -66,8 +69,14 @@ export function cellTest(filter: unknown): (raw: unknown, said?: string) => bool
 export type TextTest = (text: string, said?: string) => boolean;
 
 /** The same rule for cells that are texts already, as a grid keeps those of a column that is filtered again and again. */
-export function textTest(filter: unknown): TextTest {
-  return isValueList(filter) ? listTest(filter) : conditionTest(_cfNorm(filter), (filter as Condition | null)?.days);
+export function textTest(filter: unknown, field = ''): TextTest {
+  if (isValueList(filter)) return listTest(filter);
+  const condition = _cfNorm(filter);
+  const passes = conditionTest(condition, (filter as Condition | null)?.days);
+  if (!/^tags$/i.test(field)) return passes;
+  // Each tag counts by itself: who is "vip, golf" is a "vip".
+  if (condition.op === 'eq') return (text) => passes(text) || tagsIn(text).some((tag) => passes(tag));
+  return condition.op === 'ne' ? (text) => passes(text) && tagsIn(text).every((tag) => passes(tag)) : passes;
 }
 
 function listTest({ vals, blanks = false }: ValueList): TextTest {
@@ -81,7 +90,7 @@ function conditionTest({ op, val }: ReturnType<typeof _cfNorm>, days = daysMeant
   if (op === 'notempty') return Boolean;
   const wanted = val.trim();
   const typed = signed(wanted);
-  if (typed && (isOrder(op) || op === 'contains')) return orderTest(...typed);
+  if (typed && (isOrder(op) || op === 'contains')) return orderTest(...typed, daysMeant(typed[1]));
   if (isOrder(op)) return orderTest(op, wanted, days);
   return wanted ? wordTest(op, wanted, days) : () => true;
 }
@@ -111,28 +120,44 @@ function orderTest(op: keyof typeof orders, val: string, days?: Days): TextTest 
   };
 }
 
-/** Accents that few people type don't count. A date is found by its day in either way of writing it, and a figure by what it is worth. */
+/** A day as many type it: `08/05/2026`. */
+const padded = (day: string): string => `${day.slice(5, 7)}/${day.slice(8)}/${day.slice(0, 4)}`;
+
+/** An address as lists show it, without what a browser puts in front. */
+const bareAddress = (text: string): string => text.replace(/^(?:https?:\/\/)?(?:www\.)?|\/$/g, '');
+
+/**
+ * Accents that few people type don't count. A date is found by its day in either way of writing it, a figure by what it is worth,
+ * and so are a phone number and a website however they are written.
+ */
 function wordTest(op: string, val: string, days?: Days): TextTest {
   const wanted = searched(val);
   const isWhole = op === 'eq' || op === 'ne';
   const fits = (text: string): boolean => (isWhole ? text === wanted : op === 'starts' ? text.startsWith(wanted) : text.includes(wanted));
+  const site = pastedSite(val);
   const says = (text: string): boolean => {
-    if (fits(text.toLowerCase())) return true;
+    const small = text.toLowerCase();
+    if (fits(small) || (/^(?:https?:|www\.)/.test(small) && fits(bareAddress(small)))) return true;
+    if (site !== val && bareAddress(small) === site) return true;
     return !isPlain(text) && findable(text).split('\n').some(fits);
   };
   const mayBeDay = /^[\d/-]+$/.test(wanted);
-  // As lists don't show it: `14.8.2026`, `14 Aug 2026`.
-  const wantedDay = mayBeDay ? '' : readDay(val);
+  // As lists don't show it: `08/14/26`, `14.8.2026`, `14 Aug 2026`.
+  const wantedDay = readDay(val);
   // `02134` is no number.
   const isNumber = (text: string): boolean => !/^0\d/.test(text);
-  const worth = isWhole && isNumber(val) ? numberIn(val) : NaN;
+  const figure = numberIn(val);
+  const worth = op !== 'starts' && isNumber(val) ? figure : NaN;
+  const isCalled = op === 'starts' ? undefined : phoneIn(val);
   const found: TextTest = (text, said) => {
     if (says(text) || (said && says(said))) return true;
     if (isNumber(text) && worthOf(text) === worth) return true;
+    // Of two figures, the longer may end like the other.
+    if (isCalled?.(text) && (Number.isNaN(figure) || Number.isNaN(worthOf(text)))) return true;
     if (!mayBeDay && !wantedDay && !days) return false;
     const day = _cfDayOf(text);
     if (days) return day >= days.first && day <= days.last;
-    return day !== '' && (day === wantedDay || fits(day) || fits(shownForm(day)));
+    return day !== '' && (day === wantedDay || [day, shownForm(day), padded(day)].some(fits));
   };
   return op === 'ne' ? (...cell) => !found(...cell) : found;
 }

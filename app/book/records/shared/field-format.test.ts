@@ -1,5 +1,23 @@
 import { expect, test } from 'vitest';
-import { _fieldFmtNormValue, guessFormat } from './field-format.ts';
+import { _fieldFmtNormValue, guessFormat, isCode } from './field-format.ts';
+
+test('what was paid or bid is a figure; a year, a phone or an id is none', () => {
+  const figures = ['Amount paid', 'Bid', 'Fleet size', 'phones'];
+  const codes = [
+    'ID',
+    'ownerId',
+    'customer id',
+    'Serial number',
+    'Founded',
+    'yearBuilt',
+    'Direct line',
+    'Phone 2',
+    'PLZ',
+    'Order no.',
+    'Store #',
+  ];
+  expect([...figures, ...codes].filter(isCode)).toEqual(codes);
+});
 
 test('text that is one number is stored as that number, and no other text is touched', () => {
   const amounts: [text: string, stored: unknown][] = [

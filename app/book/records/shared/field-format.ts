@@ -13,16 +13,30 @@ export const formatWords: { readonly [Format in FieldFormat]: readonly string[] 
   percent: ['percent', 'percentage', 'pct'],
 };
 
+const wordsOf = (key: string): string[] =>
+  key
+    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .toLowerCase()
+    .split(/[^a-z\d]+/)
+    .filter(Boolean);
+
 /** A field is named for what it holds by the last word of its key: `companyRevenue`, `unit_price`, `seatCount`. */
 export function guessFormat(key: string): FieldFormat | undefined {
-  const last =
-    key
-      .replace(/([a-z\d])([A-Z])/g, '$1 $2')
-      .toLowerCase()
-      .split(/[^a-z\d]+/)
-      .filter(Boolean)
-      .at(-1) ?? '';
+  const last = wordsOf(key).at(-1) ?? '';
   return (Object.keys(formatWords) as FieldFormat[]).find((format) => formatWords[format].includes(last));
+}
+
+const codes = new Set(
+  'id no nr ext extension direct cell tel telefon telephone postal plz founded established built since sic naics duns ein vat apn mls'.split(
+    ' ',
+  ),
+);
+
+/** Whether a field holds digits that nobody adds up, such as a year, a phone or a `customerId`; but not what was paid. */
+export function isCode(key: string): boolean {
+  const words = wordsOf(key.replace(/(?<=\D)\d$/, ''));
+  const last = words.at(-1) ?? '';
+  return /(?:zip|phone|mobile|fax|code|sku|number|year)$/.test(last) || codes.has(last) || /#$|\b(?:direct line|year built)$/i.test(key);
 }
 
 const magnitudes: { readonly [start: string]: number } = { b: 1e9, mrd: 1e9, m: 1e6, t: 1e3, k: 1e3 };

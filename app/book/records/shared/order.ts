@@ -30,10 +30,11 @@ export function daysOf(value: string, target: string): [day: string, wanted: str
   return wanted ? [day, wanted] : undefined;
 }
 
-/** What `3/14/2027`, `today` or `last month` mean. */
+/** What `3/14/2027`, `today`, `last month` or `March 2027` mean. */
 function spanOf(target: string): Days | undefined {
-  const day = dayOf(target) || _cfDayIn(target);
-  return day ? { first: day, last: day } : daysMeant(target);
+  const days = daysMeant(target);
+  const day = days ? '' : dayOf(target) || _cfDayIn(target);
+  return day ? { first: day, last: day } : days;
 }
 
 /** A stored number; `02134` is none. */

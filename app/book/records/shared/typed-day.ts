@@ -32,14 +32,24 @@ export interface Days {
   last: string;
 }
 
+/** The days of the month or the year that "Aug 2026", "8/2026", "2026-08" or "2026" name. */
+function monthOrYear(text: string): Days | undefined {
+  if (/^(?:19|20)\d\d$/.test(text)) return { first: `${text}-01-01`, last: `${text}-12-31` };
+  const [month, mark = ' '] = /^(?:\d\d?([/.-])|\p{L}+\.? )\d{4}$/u.exec(text) ?? [];
+  const first = month ? readDay(`1${mark}${month}`, 'day first') : /^\d{4}-\d\d$/.test(text) ? readDay(`${text}-01`) : '';
+  return first ? { first, last: localDay(new Date(Number(first.slice(0, 4)), Number(first.slice(5, 7)), 0)) } : undefined;
+}
+
 /**
- * The first and the last day that "last month", "next 2 weeks" or "30 days" mean; without "next", so many days lie behind, today
- * among them. A week begins on Monday. There are no quarters: when theirs begin, companies say for themselves. Days that stand
- * there already, as in "2026-10-01..2026-12-31", are these.
+ * The first and the last day that "last month", "next 2 weeks", "30 days" or "Aug 2026" mean; without "next", so many days lie
+ * behind, today among them. A week begins on Monday. There are no quarters: when theirs begin, companies say for themselves. Days
+ * that stand there already, as in "2026-10-01..2026-12-31", are these.
  */
 export function daysMeant(typed: string, now: Date = new Date()): Days | undefined {
   const [, from, to] = /^(\d{4}-\d\d-\d\d)\.\.(\d{4}-\d\d-\d\d)$/.exec(typed.trim()) ?? [];
   if (from && to) return { first: from, last: to };
+  const named = monthOrYear(typed.trim());
+  if (named) return named;
   const [, way, many, unit] = span.exec(typed.trim().toLowerCase()) ?? [];
   if (!unit || (many ? way === 'this' : !way)) return undefined;
   const [year, month, date] = [now.getFullYear(), now.getMonth(), now.getDate()];

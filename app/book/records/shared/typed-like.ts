@@ -9,6 +9,6 @@ export function holdsMore(value: unknown): boolean {
 /** What a text typed over a plain value stands for: a number stays a number, yes and no stay so. */
 export function typedLike(stored: unknown, text: string): string | number | boolean {
   if (typeof stored === 'number' && /^-?[\d.]+$/.test(text.trim())) return readAmount(text) ?? (text === String(stored) ? stored : text);
-  if (typeof stored === 'boolean' && /^(true|false)$/.test(text)) return text === 'true';
+  if (typeof stored === 'boolean' && /^(true|false|yes|no)$/i.test(text)) return /^(true|yes)$/i.test(text);
   return text;
 }

@@ -9,7 +9,6 @@ import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { isOrder } from '#book/records/shared/order.ts';
-import { readDay } from '#book/records/shared/read-day.ts';
 import { _cfDayIn, daysMeant } from '#book/records/shared/typed-day.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -109,9 +108,8 @@ function writtenTests(value: string): WrittenTest[] {
 
 /** The days that "last month", "30 days ago", "October 1" or "October 2026" mean. */
 function daysIn(words: string, now: Date): { first: string; last: string } | undefined {
-  const begins = /^\p{L}+\.? \d{4}$/u.test(words) ? readDay(`1 ${words}`) : '';
-  if (begins) return { first: begins, last: localDay(new Date(Number(begins.slice(0, 4)), Number(begins.slice(5, 7)), 0)) };
-  const span = daysMeant(words.replace(/ ago$/, ''), now);
+  // `2026` may be a figure as well.
+  const span = /^\d+$/.test(words) ? undefined : daysMeant(words.replace(/ ago$/, ''), now);
   if (span) return words.endsWith(' ago') ? { first: span.first, last: span.first } : span;
   const day = /[a-z]/.test(words) && readAmount(words) === undefined && !_cfDayOf(words) ? _cfDayIn(words) : '';
   return day ? { first: day, last: day } : undefined;

@@ -2,7 +2,6 @@ import { expect, test, vi } from 'vitest';
 import type { Html } from '#core/page/html.ts';
 import { serve } from '#core/page/testing.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { isCode } from './column-kind.ts';
 import { _defaultFormatters } from './default-formatters.ts';
 import { _etLiCell, _etLiInfo } from './linkedin.ts';
 import { _entityInitials } from './name-cell.ts';
@@ -18,11 +17,6 @@ const row = (fields: object = {}): AnyRecord => ({ id: 'x', ...fields });
 const cell = (field: string, value: unknown, fields?: object): ReturnType<typeof drawn> =>
   drawn(_defaultFormatters[field]!(value, row(fields)));
 
-test('what was paid or bid is a figure, and an id is none', () => {
-  const fields = ['Amount paid', 'Bid', 'ID', 'ownerId', 'customer id', 'Serial number'];
-  expect(fields.filter(isCode)).toEqual(['ID', 'ownerId', 'customer id', 'Serial number']);
-});
-
 test('fields with a meaning show it by words and colour', () => {
   vi.useFakeTimers({ now: new Date('2026-12-26T12:00:00') });
   const hoursAgo = (hours: number): string => new Date(Date.now() - hours * 3_600_000).toISOString();
@@ -37,6 +31,7 @@ test('fields with a meaning show it by words and colour', () => {
     ['createdAt', hoursAgo(30), '12/25/2026 1d ago'],
     ['createdAt', hoursAgo(8 * 24), '12/18/2026'],
     ['createdAt', hoursAgo(-0.01), '12/26/2026 today'],
+    ['createdAt', '2026-12-18', '12/18/2026'],
     ['createdAt', 'soon', '∅'],
     ['rating', 80, '80', 'green'],
     ['rating', 'good', 'good', 'red'],

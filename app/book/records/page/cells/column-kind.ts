@@ -2,17 +2,13 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { _cfDayOf } from '../../shared/calendar-day.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
 import { _rowVal } from '../../shared/cell-value.ts';
-import { guessFormat, isFieldFormat, type FieldFormat } from '../../shared/field-format.ts';
+import { guessFormat, isCode, isFieldFormat, type FieldFormat } from '../../shared/field-format.ts';
 import { isEmpty } from './marks.ts';
 
 /** What the values of a column are, which decides how they stand and are written. */
 export type ColumnKind = FieldFormat | 'date' | 'text';
 
 const rowsLookedAt = 200;
-/** Whether a field holds digits that nobody adds up: a `customerId`, but not what was paid. */
-export function isCode(field: string): boolean {
-  return /(zip|phone|mobile|fax|code|sku|number|year)$/i.test(field) || /(?:^|[\s_-])id$/i.test(field) || /[a-z\d]I[dD]$/.test(field);
-}
 
 /** Told by what the type's definition declares, else by the field's name, else by the values of the first rows. */
 export function kindOf(field: string, rows: readonly AnyRecord[], declared?: string): ColumnKind {

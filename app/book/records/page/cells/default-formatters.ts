@@ -4,7 +4,7 @@ import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { scoresOf, type AuditScores } from '#book/companies/shared/analysis.ts';
-import { _zvTodayLocal, localDay, shownForm } from '../../shared/calendar-day.ts';
+import { _cfDayOf, _zvTodayLocal, localDay, shownForm } from '../../shared/calendar-day.ts';
 import type { Formatter } from '../grid/state.ts';
 import { emptyMark, isEmpty, readJson, tinted, toned, toneFor, type Tone } from './marks.ts';
 
@@ -33,8 +33,10 @@ function status(value: unknown): Html {
 }
 
 function createdAt(value: unknown): Html {
-  const time = new Date(String(value ?? ''));
-  const day = localDay(time);
+  const text = String(value ?? '');
+  const time = new Date(text);
+  // A bare day is that day wherever the user is.
+  const day = _cfDayOf(text) || localDay(time);
   if (!day) return emptyMark;
   const days = Math.floor((Date.now() - time.getTime()) / dayMs);
   // In the morning, yesterday evening is not "today".

@@ -55,7 +55,7 @@ export function makeListRows(type: string, rows: AnyRecord[], usual?: UsualOrder
     return usual ? order('', usual.descending, usual.valueOf) : Uint32Array.from(rows, (_, at) => at);
   }
   function leaveOut(out: Uint8Array, field: string, filter: ColumnFilter): void {
-    const passes = textTest(filter);
+    const passes = textTest(filter, field);
     const cells = textsOf(field);
     const saying = says[field];
     if (saying && !said.has(field)) said.set(field, rows.map(saying));
