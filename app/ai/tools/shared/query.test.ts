@@ -38,6 +38,7 @@ test.each([
   [{ personState: 'OR' }, 'personState', 'eq', 'Oregon', true],
   [{ personState: 'OR' }, 'personState', 'in', 'NY, Oregon', true],
   [{ phone: '(503) 555-0148' }, 'phone', 'eq', '+1 503 555 0148', true],
+  [{ companyCountry: 'United States' }, 'companyCountry', 'ne', 'USA', false],
 ])('%j: %s %s %s', (record, field, op, value, passes) => expect(_queryOne(record, { field, op, value })).toBe(passes));
 
 test.each([
@@ -48,6 +49,8 @@ test.each([
   [{ location: 'Germany' }, 'location', 'ny', false],
   [{ state: 'Arkansas' }, 'state', 'kansas', false],
   [{ city: 'Köln' }, 'city', 'koeln', true],
+  [{ companyCountry: 'DE' }, 'country', 'germany', true],
+  [{ companyCountry: 'Österreich' }, 'country', 'austria', true],
   [{ phone: '+49 30 901820' }, 'phone', '030 901820', true],
   [{ name: 'Coldstore' }, 'name', 'co', true],
   [{ isCustomer: 'yes, since 2021' }, 'isCustomer', 'yes', false],

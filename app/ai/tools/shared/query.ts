@@ -5,6 +5,7 @@ import { daysOf, isOrder, isSame, orders } from '#book/records/shared/order.ts';
 import { numberIn } from '#book/records/shared/phone-number.ts';
 import { leastOf } from '#book/records/shared/typed-field.ts';
 import { tagsIn } from '#book/records/shared/tags.ts';
+import { countryCode } from '#insight/maps/shared/countries.ts';
 import { stateCode } from '#insight/maps/shared/us-states.ts';
 
 export interface QueryFilter {
@@ -58,14 +59,19 @@ const membersOf = (value: unknown, field: string): string[] =>
 const isCalled = (text: string, wanted: string, field: string): boolean =>
   /(phone|mobile|fax)$/i.test(field) && numberIn(wanted)?.(text) === true;
 
-/** Whether a value passes a test of words; each tag and each member of a team counts by itself, and a state by its name or letters. */
+/** A state and a country go by their name and by their letters. */
+function placeCode(field: string, text: string): string | undefined {
+  return /state$/i.test(field) ? stateCode(text) : /country$/i.test(field) ? countryCode(text) : undefined;
+}
+
+/** Whether a value passes a test of words; each tag and each member of a team counts by itself, and a place by its name or letters. */
 function passesWords(op: string, value: unknown, wanted: string, field: string): boolean {
   const text = cellText(value);
   const test = textTests[op]!;
-  const code = (/state$/i.test(field) && stateCode(text)) || '';
+  const code = placeCode(field, text);
   const forms = [text, ...membersOf(value, field)].flatMap(spellings);
   if (forms.some((form) => test(form, wanted)) || isCalled(text, wanted, field)) return true;
-  return code !== '' && wanted.split(',').some((part) => stateCode(part.trim()) === code);
+  return code !== undefined && wanted.split(',').some((part) => placeCode(field, part) === code);
 }
 
 export const queryOps: readonly string[] = [...Object.keys(textTests), ...Object.keys(reversed), ...Object.keys(orders), 'exists', 'empty'];
@@ -110,6 +116,8 @@ export const _lveVal: ValueReader = (record, field) => {
 
 /** A state goes by its name and by its two letters, which count only as a word of their own. Arkansas is not Kansas. */
 function holds(cell: string, value: string, field: string): boolean {
+  const country = /country$/i.test(field) ? countryCode(value) : undefined;
+  if (country) return (countryCode(cell) ?? (cell.includes(value) && country)) === country;
   const code = stateCode(value)?.toLowerCase();
   if (!code) return cell.includes(value);
   const named = stateCode(cell)?.toLowerCase();

@@ -1,3 +1,4 @@
+import { countryNamed } from './countries.ts';
 import { stateCode } from './us-states.ts';
 
 export interface Location {
@@ -10,18 +11,7 @@ const numbers = /^\d+(-\d{4})?$/;
 /** An address comes in one line or in several. */
 const between = /[,\r\n]+/;
 
-/** As people there and elsewhere write them. Georgia is left to the state. */
-const otherCountries: ReadonlySet<string> = new Set(
-  `Argentina;Australia;Austria;Österreich;Bahrain;Bangladesh;Belgium;België;Belgique;Bolivia;Brazil;Brasil;Bulgaria;Canada;Chile;China;Colombia;Costa Rica;
-  Croatia;Cyprus;Czechia;Czech Republic;Denmark;Danmark;Dominican Republic;Ecuador;Egypt;England;Estonia;Finland;Suomi;France;Germany;Deutschland;Ghana;
-  Greece;Guatemala;Hong Kong;Hungary;Iceland;India;Indonesia;Ireland;Israel;Italy;Italia;Japan;Jordan;Kenya;Kuwait;Latvia;Lebanon;Lithuania;Luxembourg;
-  Malaysia;Malta;Mexico;México;Morocco;Netherlands;The Netherlands;Nederland;New Zealand;Nigeria;Norway;Norge;Oman;Pakistan;Panama;Peru;Philippines;Poland;
-  Polska;Portugal;Qatar;Romania;Russia;Saudi Arabia;Scotland;Serbia;Singapore;Slovakia;Slovenia;South Africa;South Korea;Spain;España;Sri Lanka;Sweden;
-  Sverige;Switzerland;Schweiz;Suisse;Taiwan;Thailand;Tunisia;Turkey;Türkiye;UAE;UK;Ukraine;United Arab Emirates;United Kingdom;Uruguay;Venezuela;Vietnam;Wales`
-    .toLowerCase()
-    .split(/;\s*/),
-);
-const isOtherCountry = (words: string): boolean => otherCountries.has(words.toLowerCase());
+const isOtherCountry = (words: string): boolean => (countryNamed(words) ?? 'US') !== 'US';
 
 /** Whether a record's country, by its name or its code, is another than the USA. */
 export const isAbroad = (country: string): boolean => isOtherCountry(country) || /^(?!us|na)[a-z]{2}$/i.test(country);

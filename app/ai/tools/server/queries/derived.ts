@@ -2,7 +2,9 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { type AnyRecord, type Table } from '#core/shared/records.ts';
 import { _oppOutcome, isOpen } from '#book/deals/shared/stages.ts';
+import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { measures } from '#insight/reports/server/door.ts';
 
@@ -99,8 +101,27 @@ function mailCounts(type: 'company' | 'contact'): Derivation {
   };
 }
 
+/** Tasks, meetings and notes know by ids alone whom they are for. */
+const whoFor: Derivation = {
+  gives: ['company', 'contact'],
+  reads: ['companyId', 'partnerId', 'contactId', 'entityType', 'entityId'],
+  async add({ store }, records) {
+    const named = new Map<string, string>();
+    const nameOf = (id: string, read: () => string): string => named.get(id) ?? named.set(id, id && read()).get(id)!;
+    await eachInSteps(records, (record) => {
+      const personId = firstText(record, 'contactId') || (record['entityType'] === 'contact' ? firstText(record, 'entityId') : '');
+      const accountId = accountIdOf(store, { ...record, contactId: personId });
+      record['company'] = nameOf(accountId, () => accountWith(store, accountId)?.name ?? '');
+      record['contact'] = nameOf(personId, () => displayName('contact', store.get('contact', personId) ?? {}));
+    });
+  },
+};
+
 /** What every company of a list carries, asked for or not. */
 export const onEveryCompany: readonly string[] = ['contactCount', 'accountType', 'isCustomer', 'opportunities', 'hasOpenOpportunity'];
+
+/** What each record of a list carries, whatever its type. */
+export const onEveryRecord: readonly string[] = [...onEveryCompany, ...whoFor.gives];
 
 /** The derivations of a type; with `fields`, only those that give one of them. */
 export function derivationsOf(type: string, fields?: readonly string[]): Derivation[] {
@@ -111,6 +132,8 @@ export function derivationsOf(type: string, fields?: readonly string[]): Derivat
         ? [mailCounts(type)]
         : type === 'opportunity'
           ? [standing]
-          : [];
+          : type === 'activity' || type === 'note'
+            ? [whoFor]
+            : [];
   return all.filter(({ gives }) => !fields || gives.some((given) => fields.includes(given)));
 }

@@ -7,7 +7,7 @@ import { columns } from '#book/records/server/door.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { amountMeant, readAmount } from '#book/records/shared/field-format.ts';
 import { isOrder } from '#book/records/shared/order.ts';
 import { _cfDayIn, daysMeant } from '#book/records/shared/typed-day.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
@@ -21,7 +21,7 @@ import { aFlag, aNumber, aText, type ToolInput } from '../../shared/tool.ts';
 import { recordQueries, ToolRefusal } from '../door.ts';
 import { listOf, textsOf, typeIn } from '../tools/arguments.ts';
 import { dealFieldOf } from '../tools/deal-update.ts';
-import { inOneWord, isUser, ownerMeant } from '../tools/field-rules.ts';
+import { inOneWord, isUser, ownerMeant, personFieldOf } from '../tools/field-rules.ts';
 import { derivationsOf } from './derived.ts';
 import { sortRecs } from './shape.ts';
 
@@ -70,9 +70,9 @@ export function fieldFinder(known: readonly string[], type: string): (name: stri
   return (name) => {
     const spellings = [name, normalizeFieldName(name, type), ...alternatesOf(name)];
     const inWords = known.find((field) => inOneWord(field) === inOneWord(name));
-    const ofDeal = type === 'opportunity' ? dealFieldOf(name) : undefined;
+    const said = type === 'opportunity' ? dealFieldOf(name) : type === 'contact' ? personFieldOf(name) : undefined;
     const headed = known.find((field) => inOneWord(labelOf(field)) === inOneWord(name));
-    const found = spellings.map((spelling) => stored.get(spelling.toLowerCase())).find(Boolean) ?? inWords ?? ofDeal ?? headed ?? name;
+    const found = spellings.map((spelling) => stored.get(spelling.toLowerCase())).find(Boolean) ?? inWords ?? said ?? headed ?? name;
     // Only some accounts have a `nam`, and theirs is their owner.
     return found === 'nam' && isAccount(type) ? 'accountOwner' : found;
   };
@@ -93,17 +93,36 @@ interface WrittenTest {
   value: string;
 }
 
+/** "$50k..$100k", "2026-10-01 - 2026-12-31" or "10m-50m"; "e2e-b2b" is a word. */
+function endsIn(value: string): [from: string, to: string] | undefined {
+  const [, from = '', to = ''] = /^([^\p{L}\s]?\d\S*?)(?:\s*\.\.\s*|\s+(?:to|[-–])\s+)([^\p{L}\s]?\d\S*)$/u.exec(value) ?? [];
+  if (from) return [from, to];
+  const [least, most, ...others] = value.split(/[-–]/);
+  return least && most && !others.length && amountMeant(least) !== undefined && amountMeant(most) !== undefined ? [least, most] : undefined;
+}
+
+/** "over 50k", "at least $5,000" or "after 2026-10-01". What is "over 30 days ago" is earlier than that, so a length of time is none. */
+function saidTest(value: string, now: Date): WrittenTest | undefined {
+  const words = value.split(' ');
+  for (let count = Math.min(3, words.length - 1); count > 0; count -= 1) {
+    const [op, rest] = [readOp(words.slice(0, count).join(' ')), words.slice(count).join(' ')];
+    const isBound = amountMeant(rest) !== undefined || Boolean(!/s$| ago$/.test(rest) && (_cfDayOf(rest) || daysIn(rest, now)));
+    if (isOrder(op) && isBound) return { op, value: rest };
+  }
+  return undefined;
+}
+
 /** What a model writes into the value as it does for numbers: ">2026-03-01", "10k..20k" or "!=Closed Won". As a text, nothing would hold it. */
-function writtenTests(value: string): WrittenTest[] {
+function writtenTests(value: string, now: Date): WrittenTest[] {
   if (matchNumber(0, value) !== undefined) return [];
-  const [, from, to] = /^(\d\S*?)\s*(?:\.\.|\bto\b)\s*(\d\S*)$/.exec(value) ?? [];
+  const [from, to] = endsIn(value) ?? [];
   if (from && to)
     return [
       { op: 'gte', value: from },
       { op: 'lte', value: to },
     ];
   const [, sign = '', rest = ''] = /^([<>]=?|!=|<>|=)\s*([^<>=].*)$/.exec(value) ?? [];
-  return signs[sign] ? [{ op: signs[sign], value: rest }] : [];
+  return signs[sign] ? [{ op: signs[sign], value: rest }] : [saidTest(value, now) ?? []].flat();
 }
 
 /** The days that "last month", "30 days ago", "October 1" or "October 2026" mean. */
@@ -153,7 +172,7 @@ function filterTest(given: ToolInput, fieldOf: (name: string) => string, now: Da
   const lower = written.toLowerCase().replace(/(?<=^[<>=!\s]*[\d.]+)\s*%$/, '');
   const field = fieldOf(name);
   const value = /^(customer$|(is|has)[A-Z])/.test(field) && /^(true|false)$/.test(lower) ? (lower === 'true' ? 'yes' : 'no') : lower;
-  const tests = (op ? [{ op, value }] : writtenTests(value)).map((test) => onDays(test, now));
+  const tests = (op ? [{ op, value }] : writtenTests(value, now)).map((test) => onDays(test, now));
   const [only = { op: 'eq', value }, second] = tests;
   const days = /^(eq|ne)$/.test(only.op) && !second ? daysIn(only.value, now) : undefined;
   const tick = /^(eq|ne)$/.test(only.op) && Object.hasOwn(wantedTicks, value) ? wantedTicks[value] : undefined;
@@ -177,7 +196,7 @@ function filterTest(given: ToolInput, fieldOf: (name: string) => string, now: Da
     passes: (record) => holds(record) !== not,
     ...(tick !== undefined && { seen: (held) => (isTickBox = tickIn(held) !== undefined) }),
     isBelow: !not && tests.length > 0 && tests.every((test) => test.op.startsWith('lt')),
-    isWords: /^[a-z]/.test(value) && !days && !tests.some((test) => /^\d/.test(test.value)),
+    isWords: /^[a-z]/.test(value) && tick === undefined && !days && !tests.some((test) => /^\d/.test(test.value)),
   };
 }
 
@@ -323,9 +342,13 @@ export async function select(
       throw new ToolRefusal(
         `No ${type} has anything in a field "${field}", so this tells nothing. list_entity_types with entity_type ${type} gives its fields.`,
       );
-  for (const { field, words } of found.length ? [] : filters.filter(({ isWords }) => isWords))
-    if (_cfDayOf(String((await heldIn(all, field)) ?? '')))
+  for (const { field, words } of found.length ? [] : filters.filter(({ isWords }) => isWords)) {
+    const held = await heldIn(all, field);
+    if (_cfDayOf(String(held ?? '')))
       throw new ToolRefusal(`"${words}" names no days, so this tells nothing. Give them as 2026-10-01..2026-12-31.`);
+    if (typeof held === 'number')
+      throw new ToolRefusal(`"${words}" names no figure, so this tells nothing. Give it as >5000 or 5000..20000.`);
+  }
   const missing: string[] = [];
   for (const name of beside)
     if (found.length && !known.includes(fieldOf(name)) && isEmpty(await heldIn(all, fieldOf(name)))) missing.push(name);

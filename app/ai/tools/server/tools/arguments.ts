@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { keptFromOutside } from '#ai/mcp/server/door.ts';
-import { companies } from '#book/companies/server/door.ts';
+import { type Account, accountIdOf, accountWith, companies } from '#book/companies/server/door.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -110,6 +110,30 @@ export async function companiesNamed({ use }: App, name: string): Promise<string
   const index = await use(companies).index();
   const holding = index.allNamed(name).length ? [name] : index.names().filter((one) => ` ${one} `.includes(` ${wanted} `));
   return holding.flatMap((one) => index.allNamed(one));
+}
+
+/** The account that is meant by a name; where several could be, a sentence that says so. */
+export async function accountMeant(app: App, name: string): Promise<Account | string | undefined> {
+  const meant = await companiesNamed(app, name);
+  if (meant.length <= 1) return accountWith(app.store, meant[0]);
+  const some = meant.slice(0, 6).map((id) => `${accountWith(app.store, id)?.name ?? ''} (id: ${id})`);
+  return `${meant.length} companies could be meant by “${name}”: ${some.join(', ')}. Ask the user, and say which in companyId.`;
+}
+
+/**
+ * The account where a person or a deal is to stand, by its id or name; a sentence for none. A name that nobody knows would only be
+ * written over that of the account where the record stays.
+ */
+export async function accountFor(
+  app: App,
+  record: AnyRecord,
+  named: { id?: string; name?: string },
+): Promise<Account | string | undefined> {
+  if (named.id) return accountWith(app.store, named.id) ?? 'search_records gives the account’s id';
+  const meant = named.name ? await accountMeant(app, named.name) : undefined;
+  return (
+    meant ?? (named.name && accountIdOf(app.store, record) ? 'no account is called so: create it first, and give its companyId' : undefined)
+  );
 }
 
 /** The id of the company that is meant by a name. Empty for none, and where several could be: a guess would write to the wrong account. */

@@ -17,6 +17,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
 import { plainStatus } from '../queries/derived.ts';
+import { accountFor } from './arguments.ts';
 import { saysNothing, storedKeys, valueMeant } from './field-rules.ts';
 
 /** By a name's letters alone. The empty field is the reason, for a win or a loss as the stage has it. */
@@ -33,6 +34,7 @@ const _OPP_FIELDS: ReadonlyMap<string, string> = new Map(
     product: 'product products',
     owner: 'owner dealowner nam',
     source: 'source leadsource',
+    company: 'company companyname account accountname',
     contactId: 'contactid',
     contactName: 'contactname contact primarycontact maincontact',
     wonReason: 'wonreason winreason',
@@ -121,13 +123,20 @@ async function contactMeant({ store, use }: App, wanted: string, accountId: stri
 
 /** What names an account or a person says so in each of a deal's fields for them; gives the words for those that nobody knows. */
 async function nameLinked(app: App, deal: Opportunity, updates: { [field: string]: unknown }): Promise<string[]> {
-  const [companyId, contact] = [text(updates['companyId']), text(updates['contactId']) || text(updates['contactName'])];
-  const account = companyId ? accountWith(app.store, companyId) : undefined;
+  const [id, name, contact] = [
+    text(updates['companyId']),
+    text(updates['company']),
+    text(updates['contactId']) || text(updates['contactName']),
+  ];
+  const found = await accountFor(app, { ...deal }, { id, name });
+  const account = typeof found === 'string' ? undefined : found;
   const refusals: string[] = [];
-  if (account?.type === 'company') updates['company'] ??= account.name;
-  else if (companyId && !account) {
+  if (account) Object.assign(updates, { companyId: account.id, company: account.name });
+  if (account?.type === 'partner') delete updates['company'];
+  if (typeof found === 'string') {
     delete updates['companyId'];
-    refusals.push(`companyId "${companyId}" (search_records gives it)`);
+    delete updates['company'];
+    refusals.push(`${id ? 'companyId' : 'company'} "${id || name}" (${found})`);
   }
   const person = contact && (await contactMeant(app, contact, account?.id ?? (deal.companyId || deal.partnerId || '')));
   if (person)

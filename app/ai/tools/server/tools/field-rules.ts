@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { type AnyRecord, isTableName, type TableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
 import { columns, customTypes } from '#book/records/server/door.ts';
@@ -39,23 +39,29 @@ const saidTwice = /(?<=phone|mobile|cell|fax|e-?mail|street|zip|linkedin|website
 const ofPeople: { readonly [name: string]: string } = {
   fullname: 'name',
   companyname: 'company',
+  account: 'company',
+  accountname: 'company',
   organization: 'company',
   organisation: 'company',
   employer: 'company',
   role: 'jobTitle',
   position: 'jobTitle',
 };
+export const personFieldOf = (name: string): string | undefined =>
+  Object.hasOwn(ofPeople, inOneWord(name)) ? ofPeople[inOneWord(name)] : undefined;
 
 /** Tells under which key a field is stored that a model named as people say it. The user's own Owner stays Owner. */
 export function storedKeys(app: App, type: string): (name: string) => string {
   const kept = [...(type === 'company' ? [] : (fieldsOf(ownNames, type) ?? [])), ...registeredFields(app, type)];
   const byName = new Map(kept.map((field) => [field.toLowerCase(), field]));
   const listed = [...(fieldsOf(CANONICAL_FIELDS_BY_TYPE, type) ?? []), ...(isAccount(type) ? ['accountOwner'] : [])];
-  const known = new Map([...listed, ...kept].map((field) => [inOneWord(field), field]));
+  // Of a type such as contracts, only its records tell the fields.
+  const carried = listed.length || !isTableName(type) ? [] : app.use(columns).getEntityAvailableFields(type).toReversed();
+  const known = new Map([...carried, ...listed, ...kept].map((field) => [inOneWord(field), field]));
   const usual = (name: string): string => normalizeFieldName(name, type === 'partner' ? 'company' : type);
   const found = (name: string): string | undefined =>
     byName.get(name.trim().toLowerCase()) ?? (usual(name) === name.trim() ? known.get(inOneWord(name)) : usual(name));
-  const said = (name: string): string | undefined => (type === 'contact' ? ofPeople[inOneWord(name)] : undefined);
+  const said = (name: string): string | undefined => (type === 'contact' ? personFieldOf(name) : undefined);
   return (name) => found(name) ?? found(name.replace(saidTwice, '')) ?? said(name) ?? name.trim();
 }
 

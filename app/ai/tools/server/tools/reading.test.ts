@@ -86,6 +86,15 @@ test('a ticked box, a late task, a won deal and a month are found in the words t
     await app.store.remove(type, id);
 });
 
+test('tasks and notes name the account and the person whom they know by ids', async () => {
+  await app.store.put('activity', { id: 'call', activityType: 'task', subject: 'Call', entityType: 'contact', entityId: 'c0' });
+  expect(await app.read('query_records', { entity_type: 'task', filters: [{ field: 'company', value: 'marsvik' }] })).toMatch(
+    /"company": "Marsvik Seafood",\s*"contact": "P0"/,
+  );
+  expect(await app.read('query_records', { entity_type: 'note', return_fields: ['text', 'company'] })).toContain('Marsvik Seafood');
+  await app.store.remove('activity', 'call');
+});
+
 test('"mine" are the deals and accounts of the user, who need not be named on each deal', async () => {
   await app.saveConfig({ userName: 'Sam Own' });
   await app.store.patch('company', 'har', { accountOwner: 'Sam Own' });
@@ -144,6 +153,10 @@ test.each([
   [{ entity_type: 'deal', filter_field: 'close date', filter_value: '<2021-01-01' }, ['big']],
   [{ entity_type: 'deal', filter_field: 'close date', filter_value: '2019-12-01 to 2020-02-01' }, ['big']],
   [{ entity_type: 'deal', filter_field: 'amount', filter_value: '>1m' }, ['big']],
+  [{ entity_type: 'deal', filter_field: 'amount', filter_value: '$1m-$2m' }, ['big']],
+  [{ entity_type: 'deal', filter_field: 'amount', filter_value: 'less than 1m' }, ['small']],
+  [{ entity_type: 'deal', filter_field: 'close date', filter_value: 'before March 1, 2020' }, ['big']],
+  [{ entity_type: 'deal', filter_field: 'close date', filter_value: '2019-12-01 - 2020-02-01' }, ['big']],
   [{ entity_type: 'company', filter_field: 'accountType', filter_value: '!=customer' }, ['har']],
   [{ entity_type: 'contact', filters: [{ field: 'state', value: ['Oregon', 'AR'] }] }, ['c4', 'c5', 'c6']],
   [{ entity_type: 'deal', filter_field: 'status', filter_value: 'open' }, ['big', 'none', 'small']],
@@ -221,7 +234,12 @@ test('a type’s fields are told by most of its first 300 records', async () => 
 
 test('records, notes and documents are found by their words', async () => {
   await expect.poll(() => app.read('search_records', { query: 'marsv', record_type: 'company' })).toContain('(id: sea)');
-  await expect.poll(() => app.read('search_records', { query: 'freezer', record_type: 'note' })).toContain('on the record sea');
+  await expect
+    .poll(() => app.read('search_records', { query: 'freezer', record_type: 'note' }))
+    .toContain('on company Marsvik Seafood (id: sea)');
+  expect(await app.read('search_records', { query: 'freezer ruined', record_type: 'note' })).toMatch(
+    /^Nothing written holds all.*Try fewer/,
+  );
   expect(await app.read('search_documents', { query: 'price unheard' })).toMatch(
     /^1 document .*\n- "terms.txt" \(document d1\) on company Marsvik Seafood \(id: sea\), 1 of 2 words: Prices hold.*…$/,
   );

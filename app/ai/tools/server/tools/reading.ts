@@ -6,10 +6,12 @@ import { isTableName, type AnyRecord, type TableName } from '#core/shared/record
 import { memorySearch } from '#book/memory/shared/memory.ts';
 import { isFromOutside } from '#ai/mcp/server/door.ts';
 import { recordContext } from '#ai/models/server/door.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { columns, customTypes } from '#book/records/server/door.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { fieldsOf, isProtected, SUPERSEDED } from '#book/records/shared/columns.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { textSearch } from '#book/search/server/door.ts';
 import { _mailHappened } from '#mail/mailbox/shared/message.ts';
@@ -18,7 +20,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { _lveVal } from '../../shared/query.ts';
 import { aFlag, aNumber, aText, inputOf, someTexts } from '../../shared/tool.ts';
 import { recordQueries, ToolRefusal, type AiTool } from '../door.ts';
-import { derivationsOf, onEveryCompany } from '../queries/derived.ts';
+import { derivationsOf, onEveryCompany, onEveryRecord } from '../queries/derived.ts';
 import { choosing, select } from '../queries/select.ts';
 import { shapeGroups, shapeList, shapeUnique } from '../queries/shape.ts';
 import { aRecord, bookTypes, recordIn, textsOf, typeIn, typeNamed } from './arguments.ts';
@@ -34,6 +36,14 @@ function wordsIn(input: object): string {
 /** What is found by the words that it holds, and not by a name. */
 const writings: { readonly [word: string]: readonly string[] } = { note: ['note'], activity: ['activity'], email: ['email', 'email_send'] };
 
+/** Whom something written is about, by name and id. */
+function aboutWhom({ store }: App, record: Fields): string {
+  const type = firstText(record, 'contactId') ? 'contact' : firstText(record, 'entityType') || 'company';
+  const id = firstText(record, 'contactId', 'entityId', 'companyId');
+  const owner = isTableName(type) ? (store.get(type, id) ?? accountWith(store, id)?.record) : undefined;
+  return phrase(`, on ${type} `, owner && displayName(type, owner), ` (id: ${id})`);
+}
+
 /** What belongs to the user's own life stays out, as in every other search of their work. */
 async function searchWritings(app: App, q: string, tables: readonly string[]): Promise<string> {
   const [terms, lines] = [termsOf(q), [] as string[]];
@@ -44,13 +54,13 @@ async function searchWritings(app: App, q: string, tables: readonly string[]): P
     });
     for (const { id, title, body, record } of (await app.use(wall)._memWallHits(found, 'work')).slice(0, 20 / tables.length)) {
       const day = localDayOf(firstText(record, 'date', 'sentAt', 'createdAt'));
-      const owner = firstText(record, 'entityId', 'contactId', 'companyId');
       const isUnsent = table === 'email_send' && !_mailHappened({ id, ...record });
       lines.push(
-        `- ${title}${phrase(' (', day, ')')}${isUnsent ? ', which was not sent' : ''}${phrase(', on the record ', owner)}${phrase(': ', scoreText(body, terms)?.snippet)} (id: ${id})`,
+        `- ${title}${phrase(' (', day, ')')}${isUnsent ? ', which was not sent' : ''}${aboutWhom(app, record)}${phrase(': ', scoreText(body, terms)?.snippet)} (id: ${id})`,
       );
     }
   }
+  if (!lines.length) return `Nothing written holds all of these words: ${terms.join(', ')}. Try fewer or other words.`;
   return [`${counted(lines.length, 'match', 'matches')} for "${q}", the newest first (a search shows 20 at most):`, ...lines].join('\n');
 }
 
@@ -114,7 +124,7 @@ async function complete(app: App, type: TableName, page: readonly AnyRecord[]): 
     ...Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined)),
     id: row.id,
   }));
-  for (const { add } of derivationsOf(type, onEveryCompany)) await add(app, records);
+  for (const { add } of derivationsOf(type, onEveryRecord)) await add(app, records);
   return records;
 }
 

@@ -3,7 +3,7 @@ import { withCallerMark } from '#core/server/caller-mark.ts';
 import { tableName } from '#core/shared/records.ts';
 import { outsideMark } from '#ai/mcp/shared/allow.ts';
 import { _oppStageOf } from '#book/deals/shared/stages.ts';
-import { columns } from '#book/records/server/door.ts';
+import { columns, customTypes } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
 import { saveRule, type UnsavedRule } from '#outreach/automations/shared/routes.ts';
@@ -135,6 +135,31 @@ test('a person moves to another account by its id, and a deal’s contact goes b
   const fields = { name: 'Racks', company: 'Acme', contact: 'Ann Lee' };
   await app.call('create_record', { entityType: 'opportunity', fields });
   expect(app.store.getAll('opportunity').find(({ name }) => name === 'Racks')).toMatchObject({ contactId: 'ann' });
+});
+
+test('a person and a deal move to the account that is named, and stay where they are for a name that nobody has', async () => {
+  await app.store.put('company', { id: 'fjord', companyName: 'Fjordline Seafood' });
+  await app.store.put('contact', { id: 'cy', firstName: 'Cy', company: 'Harlow & Sons', companyId: 'har' });
+  await app.store.put('opportunity', { id: 'ice', name: 'Ice', company: 'Harlow & Sons', companyId: 'har' });
+  const home = (type: 'contact' | 'opportunity', id: string): unknown[] => {
+    const { company, companyId } = app.store.get(type, id) ?? {};
+    return [company, companyId];
+  };
+  expect(await update('contact', 'cy', { company: 'Nowhere Ltd' })).toMatch(/^Nothing to change .*create it first/);
+  expect(await update('opportunity', 'ice', { company: 'Nowhere Ltd' })).toMatch(/^Nothing to change .*create it first/);
+  expect([home('contact', 'cy'), home('opportunity', 'ice')]).toEqual(Array(2).fill(['Harlow & Sons', 'har']));
+  await update('contact', 'cy', { employer: 'Fjordline' });
+  await update('opportunity', 'ice', { 'account name': 'Fjordline' });
+  expect([home('contact', 'cy'), home('opportunity', 'ice')]).toEqual(Array(2).fill(['Fjordline Seafood', 'fjord']));
+  const { result } = await app.call('create_record', { entityType: 'opportunity', fields: { name: 'Vats', contact: 'Cy' } });
+  expect(result).toContain('Vats at Fjordline Seafood');
+});
+
+test('a field of a type that only its records tell is found by its words', async () => {
+  await app.use(customTypes).change((types) => types.set('contract', { type: 'contract', label: 'Contracts' }));
+  await app.store.put(tableName('contract'), { id: 'old', name: 'Old', startDate: '2026-01-01' });
+  await app.call('create_record', { entityType: 'contract', fields: { name: 'New', 'start date': '1 Feb 2027' } });
+  expect(app.store.getAll(tableName('contract')).find(({ name }) => name === 'New')).toMatchObject({ startDate: '2027-02-01' });
 });
 
 test('a task without a year is due on the day that comes', async () => {

@@ -6,7 +6,7 @@ import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { isFromOutside, keptFromOutside } from '#ai/mcp/server/door.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
 import { plainValue } from '#ai/models/shared/answer-object.ts';
-import { accountWith, companies } from '#book/companies/server/door.ts';
+import { accountIdOf, accountWith, companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { moveContact } from '#book/contacts/shared/people-routes.ts';
@@ -31,7 +31,7 @@ import { withBreaks, withoutMarks } from '#ai/models/shared/own-words.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
 import { aFlag, anObject, aText, inputOf, type RecordTouched, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
-import { aRecord, companiesNamed, idIn, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
+import { accountFor, accountMeant, aRecord, idIn, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
 import { _aiUpdateOpportunity, _oppDate, changeOf, dayInWords, readDealFields } from './deal-update.ts';
 import { registeredFields, saysNothing, storedKeys, valueMeant } from './field-rules.ts';
 
@@ -101,14 +101,8 @@ async function readNew(app: App, type: TableName, given: Fields): Promise<Fields
   }
   const { companyId, companyName, ...rest } = fields;
   const company = text(rest['company'] ?? companyName);
-  const meant = text(companyId) ? [] : await companiesNamed(app, company);
-  if (meant.length > 1) {
-    const some = meant.slice(0, 6).map((id) => `${accountWith(app.store, id)?.name ?? ''} (id: ${id})`);
-    throw new ToolRefusal(
-      `Nothing was staged. ${meant.length} companies could be meant by “${company}”: ${some.join(', ')}. Ask the user, and say which in companyId.`,
-    );
-  }
-  const account = accountWith(app.store, text(companyId)) ?? accountWith(app.store, meant[0] ?? '');
+  const account = accountWith(app.store, text(companyId)) ?? (text(companyId) ? undefined : await accountMeant(app, company));
+  if (typeof account === 'string') throw new ToolRefusal(`Nothing was staged. ${account}`);
   return { ...rest, ...(account ? { companyId: account.id, company: account.name } : company && { company }) };
 }
 
@@ -147,7 +141,12 @@ const createRecord: AiTool = {
     await app.store.put(type, row, { reason: `${staged ? 'staged' : 'added'} by the AI` });
     // A partner may be meant.
     if (isJoined(type)) await app.use(companies).joinNamed(type, [id]);
-    if (type === 'opportunity') await app.use(deals).joinPeople([id]);
+    if (type === 'opportunity') {
+      await app.use(deals).joinPeople([id]);
+      // Who is named without an account buys for the one where they work.
+      const account = text(fields['company']) ? undefined : accountWith(app.store, accountIdOf(app.store, app.store.get(type, id) ?? row));
+      if (account) await app.store.patch(type, id, { companyId: account.id, ...(account.type === 'company' && { company: account.name }) });
+    }
     const record: AnyRecord = app.store.get(type, id) ?? row;
     audit(app, 'create', { type, record, label }, { staged });
     if (staged) actions.push({ type: 'pending_create', entityType: type, entityId: id, label, record, duplicates: repeats });
@@ -163,6 +162,10 @@ async function setFields(app: App, { type, record }: Target, given: Fields): Pro
   for (const [name, value] of Object.entries(given)) {
     const field = keyOf(name);
     const meant = valueMeant(app, type, field, value);
+    const account =
+      type === 'contact' && /^company(Id)?$/.test(field)
+        ? await accountFor(app, record, { [field === 'company' ? 'name' : 'id']: cellText(meant) })
+        : undefined;
     if (isAiProtected(field)) {
       said.refusals.push(`${name} (protected)`);
     } else if (meant === undefined) {
@@ -178,13 +181,12 @@ async function setFields(app: App, { type, record }: Target, given: Fields): Pro
       (ok ? said.changes : said.refusals).push(msg.replace(/^✓ /, ''));
     } else if (type === 'contact' && liftsOptOut(record, { [field]: cellText(value) }).length) {
       said.refusals.push(`${name} (they opted out, and only the user lifts that, on the page of the contact)`);
-    } else if (type === 'contact' && field === 'companyId' && cellText(value)) {
-      const account = accountWith(app.store, cellText(value));
-      if (account) {
-        // By its id: of two accounts that are called alike, it is the one that is meant.
-        const { company } = await askSelf(app, moveContact, { contactId: record.id, toCompanyId: account.id });
-        said.changes.push(changeOf('company', record['company'], company.name));
-      } else said.refusals.push(`${name} "${cellText(value)}" (search_records gives the account’s id)`);
+    } else if (typeof account === 'string') {
+      said.refusals.push(`${name} "${cellText(value)}" (${account})`);
+    } else if (account) {
+      // By its id: of two accounts that are called alike, it is the one that is meant.
+      const { company } = await askSelf(app, moveContact, { contactId: record.id, toCompanyId: account.id });
+      said.changes.push(changeOf('company', record['company'], company.name));
     } else {
       const saved = await app.api(saveField, { entityType: type, entityId: record.id, field, value: cellText(meant) });
       if (saved.ok) said.changes.push(changeOf(field, _rowVal(record, field), saved.value));
