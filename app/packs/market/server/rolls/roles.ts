@@ -7,6 +7,8 @@ interface Rule {
   label: string;
   /** Tried in their order, in any case. */
   pats: readonly string[];
+  /** Where no field holds the whole: those that make it together, in their order. */
+  parts?: readonly { pat: string; optional?: true }[];
   /** May be a numbered run, as the lines of an address are. */
   many?: true;
   /** Takes only fields that hold dates. */
@@ -15,6 +17,9 @@ interface Rule {
 
 const notThePost = String.raw`^(?!.*(MAIL|(?<!T)OWN|TAX_?PAYER|BILL)|M_?(CITY|STATE|ZIP|ADD)|PSTL)`;
 const notLand = String.raw`^(?!.*(LOT|LAND|LND|PARCEL|ACRE|SHAPE|GEO))`;
+
+const street = '(ST|STR|STREET|ROAD)';
+const ofHome = (part: string): string => `${notThePost}.*(^|_|SITUS|SITE|PROP(ERTY)?|LOC(ATION)?|PHY(S(ICAL)?)?)(${part})$`;
 
 /** In the order in which the roles claim their fields: the owner's post before the house. */
 export const CTY_ROLES: readonly Rule[] = [
@@ -57,6 +62,12 @@ export const CTY_ROLES: readonly Rule[] = [
       String.raw`^SITE_?AD(D|RESS)$`,
       String.raw`^ADDR(ESS)?_?FULL$`,
       String.raw`${notThePost}.*ADDR(ESS)?$`,
+    ],
+    parts: [
+      { pat: ofHome(`(HOUSE|ADDR(ESS)?|SITUS|SITE|${street})_?(NO|NUM|NUMBER|NBR)`) },
+      { pat: ofHome(`(${street}_?)?(PRE_?DIR|DIR|DIRECTION|PREFIX)`), optional: true },
+      { pat: ofHome(`${street}_?(NAME|NM)|STR(EET)?`) },
+      { pat: ofHome(`${street}_?(TYPE|TYP|SUF|SUFFIX|SFX)`), optional: true },
     ],
   },
   {
@@ -179,19 +190,25 @@ export function _ctyAutoMap(
   const map: RoleMap = {};
   const claimed = new Set<string>();
   const isDate = ({ name, type }: LayerField): boolean => type === 'esriFieldTypeDate' || Object.hasOwn(dateText, name);
-  for (const { role, pats, many, date } of rules) {
+  for (const { role, pats, parts = [], many, date } of rules) {
     const free = fields.filter((field) => !claimed.has(field.name) && (!date || isDate(field))).map(({ name }) => name);
-    const [name] = pats.flatMap((text) => {
+    const first = (text: string): string[] => {
       const tried = pattern(text);
       return tried ? free.filter((candidate) => tried.test(candidate)).slice(0, 1) : [];
-    });
-    if (!name) continue;
-    const stem = many && /[1-9]$/.test(name) ? name.slice(0, -1).toLowerCase() : '';
+    };
+    const inParts = (): string[] => {
+      const found = parts.map(({ pat }) => first(pat));
+      return parts.every(({ optional }, at) => optional || found[at]!.length) ? found.flat() : [];
+    };
+    const [name] = pats.flatMap(first);
+    const stem = name && many && /[1-9]$/.test(name) ? name.slice(0, -1).toLowerCase() : '';
     const run = stem
       ? free.filter((one) => one !== name && one.toLowerCase().startsWith(stem) && /^[2-5]$/.test(one.slice(stem.length)))
       : [];
-    map[role] = run.length ? [name, ...run] : name;
-    for (const taken of [name, ...run]) claimed.add(taken);
+    const taken = name ? [name, ...run] : inParts();
+    if (!taken[0]) continue;
+    map[role] = taken.length > 1 ? taken : taken[0];
+    for (const one of taken) claimed.add(one);
   }
   return { map, missing: CTY_ROLE_NEEDED.filter((role) => !map[role]) };
 }

@@ -72,6 +72,12 @@ test('the fields of a layer are told apart by their names', () => {
     [texts('MAIL_ADDR2 MAIL_ADDR3 MAIL_ADDR1'), { mail: ['MAIL_ADDR1', 'MAIL_ADDR2', 'MAIL_ADDR3'] }],
   ];
   for (const [fields, map] of rolls) expect(_ctyAutoMap(fields).map).toEqual(map);
+  // The home's address in pieces, beside the owner's.
+  expect([
+    _ctyAutoMap(texts('OWNER MAIL_ADDR SITUS_STREET_TYPE SITUS_HOUSE_NO SITUS_PREDIR SITUS_STREET_NAME')).map.address,
+    _ctyAutoMap(texts('OWNER MAIL_HOUSE_NO MAIL_STREET ST_NUM ST_NAME')).map.address,
+    _ctyAutoMap(texts('OWNER STREET_NAME TAXLIST_NUM SITUS_ST')).map.address,
+  ]).toEqual([['SITUS_HOUSE_NO', 'SITUS_PREDIR', 'SITUS_STREET_NAME', 'SITUS_STREET_TYPE'], ['ST_NUM', 'ST_NAME'], undefined]);
   expect(_ctyAutoMap(texts('OWNER XFER_DT'), { XFER_DT: 'yyyymmdd' }).map).toEqual({ owner: 'OWNER', deedDate: 'XFER_DT' });
   expect(
     _ctyAutoMap(texts('A2 A3 A1 B'), {}, [

@@ -26,10 +26,13 @@ export const _ctySqlCity = (town: unknown): string =>
     .replaceAll("'", "''");
 export const _ctyDays = (days: unknown): number => Math.min(Math.max(Math.round(Number(days)) || 30, 1), 730);
 
-/** What a role holds in a row; the parts of a run together, several owners parted as one value parts them. */
+/** Between the values of several fields: owners are parted as within one field, and a home's number and street by a blank. */
+const between: { [Role in CountyRole]?: string } = { owner: '/', address: ' ' };
+
+/** What a role holds in a row, of all its fields. */
 export function _ctyVal(row: Attributes, map: RoleMap, role: CountyRole): string {
   const values = _ctyFieldList(map[role]).map((field) => oneLine(row[field]));
-  return values.filter(Boolean).join(role === 'owner' ? '/' : ', ');
+  return values.filter(Boolean).join(between[role] ?? ', ');
 }
 
 /** 0 for what is no date. Days and months past their range roll over. */
