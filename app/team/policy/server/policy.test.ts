@@ -66,6 +66,18 @@ test('right after the start an encrypted disk is not taken for one that can’t 
   expect(await app.api(policyStatus, {})).toMatchObject({ policy: { requireDiskEncryption: true } });
 });
 
+test.each([
+  ['1\r\n', { state: 'on', detail: 'BitLocker protection on (C:)' }],
+  ['2\r\n', { state: 'off' }],
+  ['', { state: 'unknown', detail: expect.stringContaining('manage-bde gave no answer') }],
+])('a Windows user who is no administrator hears of the disk too: %j', async (said, disk) => {
+  const denied = { ok: false, why: 'failed', error: 'Access denied' } as const;
+  const programs = imitatePrograms({ 'manage-bde': () => denied, powershell: () => said }, 'win32');
+  const app = await startTestApp([...features, programs.feature]);
+  onTestFinished(() => app.close());
+  expect(await app.api(policyStatus, { recheck: '1' })).toMatchObject({ disk });
+});
+
 test('what IT left on the computer counts before the settings, and nobody lifts a rule by saving one', async () => {
   const app = await startTestApp([...features, imitatePrograms({}, 'linux').feature]);
   onTestFinished(() => app.close());

@@ -77,31 +77,53 @@ function stampOf(paths: readonly string[]): string {
   return paths.map((path) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? '').join('|');
 }
 
+interface DiskTool {
+  program: string;
+  args: string[];
+  on: RegExp;
+  off: RegExp;
+}
+
+/** What an operating system is asked, the next only when the one before gave no answer. */
+function diskTools(platform: string, drive: string): { name: string; place: string; tools: DiskTool[] } | undefined {
+  if (platform === 'darwin')
+    return {
+      name: 'FileVault is',
+      place: '',
+      tools: [{ program: 'fdesetup', args: ['status'], on: /FileVault is On/i, off: /FileVault is Off/i }],
+    };
+  if (platform !== 'win32') return undefined;
+  const property = `(New-Object -ComObject Shell.Application).NameSpace('${drive}').Self.ExtendedProperty('System.Volume.BitLockerProtection')`;
+  return {
+    name: 'BitLocker protection',
+    place: ` (${drive})`,
+    tools: [
+      {
+        program: 'manage-bde',
+        args: ['-status', drive],
+        on: /Protection Status:\s*Protection On/i,
+        off: /Protection Status:\s*Protection Off/i,
+      },
+      // The first answers administrators alone, and in the language of the system.
+      { program: 'powershell', args: ['-NoProfile', '-NonInteractive', '-Command', property], on: /^\s*1\s*$/, off: /^\s*[2-5]\s*$/ },
+    ],
+  };
+}
+
 async function askDisk(app: App): Promise<DiskState> {
   const { platform, run } = app.use(systemPrograms);
-  const drive = process.env['SystemDrive'] || 'C:';
-  const known = {
-    darwin: {
-      program: 'fdesetup',
-      args: ['status'],
-      on: /FileVault is On/i,
-      off: /FileVault is Off/i,
-      words: ['FileVault is on', 'FileVault is off'],
-    },
-    win32: {
-      program: 'manage-bde',
-      args: ['-status', drive],
-      on: /Protection Status:\s*Protection On/i,
-      off: /Protection Status:\s*Protection Off/i,
-      words: [`BitLocker protection on (${drive})`, `BitLocker protection off (${drive})`],
-    },
-  }[platform];
-  if (!known) return { state: 'unknown', detail: `not checked on ${platform}` };
-  const ran = await run(known.program, known.args);
-  const said = ran.stdout ?? '';
-  if (known.on.test(said)) return { state: 'on', detail: known.words[0] ?? '' };
-  if (known.off.test(said)) return { state: 'off', detail: known.words[1] ?? '' };
-  return { state: 'unknown', detail: `${known.program} gave no answer${ran.ok ? '' : ` (${ran.error.slice(0, 80)})`}` };
+  const asked = diskTools(platform, /^[a-z]:$/i.exec(process.env['SystemDrive'] ?? '')?.[0] ?? 'C:');
+  if (!asked) return { state: 'unknown', detail: `not checked on ${platform}` };
+  const { name, place, tools } = asked;
+  let trouble = '';
+  for (const { program, args, on, off: isOff } of tools) {
+    const ran = await run(program, args);
+    const said = ran.stdout ?? '';
+    if (on.test(said)) return { state: 'on', detail: `${name} on${place}` };
+    if (isOff.test(said)) return { state: 'off', detail: `${name} off${place}` };
+    trouble ||= `${program} gave no answer${ran.ok ? '' : ` (${ran.error.slice(0, 80)})`}`;
+  }
+  return { state: 'unknown', detail: trouble };
 }
 
 const howToEncrypt: Readonly<Record<string, string>> = {
