@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
@@ -154,8 +155,9 @@ test('a deal and a mail from a partner’s story are the partner’s', async () 
   await on._ddSetEntityType('partner');
   await on._ddSelectCompany('c1');
   on._ddAddOpp();
-  document.querySelector<HTMLInputElement>('#ddOppName')!.value = 'Cold room';
-  await on._ddAddOppSave(document.createElement('button'));
+  document.getElementById('ddOppName')!.focus();
+  await userEvent.keyboard('Cold room{Enter}');
+  await vi.waitFor(() => expect(document.getElementById('ddOppName')).toBeNull());
   expect(sent('/api/opportunities')).toMatchObject({ opp: { name: 'Cold room', partnerId: 'c1', partnerName: 'Harbor' } });
   const compose = vi.spyOn(on, '_mailCompose').mockResolvedValue(undefined);
   await on._ddWriteEmailEngine();

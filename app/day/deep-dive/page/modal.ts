@@ -23,10 +23,10 @@ export function _ddModal(title: string, inner: Html): void {
   const dialog = openDialog({ id, title, body: inner, width: 600, closed });
   keepsTyped(dialog, () => isTypedIn(dialog));
   onPressBeside(dialog, () => closeOrAsk(dialog, isTypedIn(dialog)));
-  // Enter in a field does what the form is for, and never closes it over what is typed.
+  // Enter in the only field does what the form is for, and never closes it over what is typed.
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
     sent.preventDefault();
-    dialog.querySelector<HTMLElement>('.btn.primary')?.click();
+    if (!sent.submitter) dialog.querySelector<HTMLElement>('.btn.primary')?.click();
   });
 }
 

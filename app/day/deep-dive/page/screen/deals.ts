@@ -75,7 +75,7 @@ export function _ddAddOpp(): void {
     'Add an opportunity',
     html`${field({ label: 'Name', more: { id: 'ddOppName', autofocus: true } })}${field({ label: 'Amount', more: { id: 'ddOppAmount', inputmode: 'decimal' } })}
       ${select({ label: 'Stage', value: 'Prospecting', choices: stages, more: { id: 'ddOppStage' } })}
-      <p class="dd-acts"><span class="grow"></span>${button({ label: 'Cancel', press: call('_ddCloseModal') })}${button({ label: 'Add', kind: 'primary', press: call('_ddAddOppSave', element) })}</p>`,
+      <p class="dd-acts"><span class="grow"></span>${button({ label: 'Cancel', press: call('_ddCloseModal') })}${button({ label: 'Add', kind: 'primary', press: call('_ddAddOppSave', element), more: { type: 'submit' } })}</p>`,
   );
 }
 
