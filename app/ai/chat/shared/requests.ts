@@ -1,6 +1,7 @@
-import { firstAddress } from '#core/shared/header-addresses.ts';
+import { firstAddress, inOrder } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { smallInPlace, unaccented } from '#core/shared/searched.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { _resolveEntityType } from '#book/records/shared/entity-type.ts';
 
@@ -76,6 +77,8 @@ export interface NewContact {
 /** A phone number or a role behind a company's name. */
 const besidesName = /\+\d|\d{3}[\s).-]*\d{3}|\(|,(?!\s*(?:inc|llc|llp|lp|ltd|limited|corp|co|gmbh|ag|plc|sa|pc)\b)/i;
 
+const lastFirst = /^(?:\p{Ll}+\s+){0,3}[^\s,]+,\s*\p{Lu}[^,]*$/u;
+
 /** Reads "add contact Dana Lee dana@harlow.example at Harlow". A request that says more than that is the assistant's. */
 export function newContactIn(text: string): NewContact | undefined {
   const [, rest] = /^(?:please\s+)?add\s+(?:a\s+)?(?:new\s+)?contact\b:?\s+(.+)$/i.exec(text.trim()) ?? [];
@@ -86,7 +89,9 @@ export function newContactIn(text: string): NewContact | undefined {
     .replace(/<\s*>|\(\s*\)|mailto:|["“”]/g, ' ')
     .replace(/^\s*(?:called|named)\s/i, ' ')
     .replace(/[\s,]+(?:please|thanks|thank you)[\s.!]*$/i, '');
-  const [who = '', ...company] = ` ${words} `.split(/\s(?:at\s|@)/i);
+  const [written = '', ...company] = ` ${words} `.split(/\s(?:at\s|@)/i);
+  // Mail programs write "Lee, Dana" beside her address.
+  const who = email && lastFirst.test(written.trim()) ? inOrder(written.trim()) : written;
   const [first = '', ...others] = who.split(/[\s,]+/).filter(Boolean);
   // A number, or a role after a comma, is no part of a name.
   const isName =
@@ -114,17 +119,20 @@ export function _dashWordIn(needle: string, hay: string): boolean {
   return escaped !== '' && new RegExp(`(?<![\\p{L}\\p{N}])${escaped}(?![\\p{L}\\p{N}])`, 'u').test(unaccented(hay));
 }
 
-const legalForm = / (corporation|corp|incorporated|inc|llc|ltd|limited|company|co|gmbh|sa|plc|group|holdings)$/;
+const ofGroup = / (?:group|holdings)$/;
 
+/** The words alone: "Orrin & Vale" is "Orrin and Vale". */
 const plain = (text: string): string =>
   unaccented(text)
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .replace(/ and(?= )/g, '')
     .trim();
 
 /** Whether a text names this account beyond doubt. */
 export function _dashNameInText(name: string, text: string): boolean {
-  const whole = plain(name.replace(/\(.*?\)/g, ''));
-  const candidates = [whole, whole.replace(legalForm, ''), whole.split(' ').slice(0, 2).join(' ')];
+  const written = name.replace(/\(.*?\)/g, '');
+  const [whole, short] = [plain(written), plain(_coNameCanon(written))];
+  const candidates = [whole, short, short.replace(ofGroup, ''), whole.split(' ').slice(0, 2).join(' ')];
   const counts = (words: string): boolean => words.includes(' ') || (words.length >= 4 && !_DASH_GENERIC_W.has(words));
   return candidates.some((words) => counts(words) && _dashWordIn(words, plain(text)));
 }

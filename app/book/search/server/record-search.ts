@@ -60,8 +60,8 @@ export function makeRecordSearch(app: App): RecordSearch {
     const also = type ? [wordOfType(type)] : [];
     const found = await index.begin(words, also, mostRanked);
     if (found.length < most) found.push(...(await index.find([...words, ...also], mostRanked)));
-    // Somebody may type more marks than the record has, "O’Neil" for Oneil, or a firm's "&" as a word.
-    const plain = wordsOf(withoutMarks(q)).filter((word) => !/^(?:and|und|et)$/.test(word));
+    // Somebody may type more marks than the record has, "O’Neil" for Oneil, a firm's "&" as a word, or "Dana at Marsvik".
+    const plain = wordsOf(withoutMarks(q)).filter((word) => !/^(?:and|und|et|at|from|bei|chez)$/.test(word));
     if (!found.length && plain.length < words.length) found.push(...(await index.find([...plain, ...also], mostRanked)));
     if (!found.length) found.push(...(await findPasted(q, also)));
     const ranked = found

@@ -49,7 +49,8 @@ const day: Reader = (text, { today }) => {
   // "Next week" is no day.
   const inWords = said && !/^next \w+$/.test(said.phrase) ? { day: said.date, words: said.phrase } : undefined;
   for (const named of [findDay(text, today), inWords]) {
-    const words = wordsOf(named ? text.replace(named.words, ' ') : text);
+    // "Friday's meetings"
+    const words = wordsOf(named ? text.replace(named.words, ' ').replace(" 's ", ' ') : text);
     const asks = words.every((word) => ofDay.has(word) || dayNouns.has(word)) && (named || words.some((word) => dayNouns.has(word)));
     if (asks) return { view: 'day', date: named?.day ?? today };
   }
@@ -141,7 +142,7 @@ const states = ['open', 'won', 'lost', 'closed', 'active', 'inactive', 'pending'
 const lead = /^(?:(?:bring up|pull up|show|list|see|find|give|get|all|me|my|our|the|of|every|which|what|are) +)*/;
 /** "Deals won", "deals that are open" */
 const stateAfter = /^(?:(?:(?:that|which) )?(?:are|were|is) )?(\w+)$/;
-const clause = /^(?:(?:in|at|near|from|with|named|called|about|for|by|matching|like) +)(?:(?:the|an?) +)?(.+?)(?: +stage)?$/;
+const clause = /^(?:(?:in|at|near|from|with|named|called|about|for|by|matching|like) +)(?:(?:the|an?) +)?(.+?)(?: +(?:stage|industry))?$/;
 /** What speaks of a time, of what is missing or of the user stands in no record as it was typed. */
 const noWords = new RegExp(rawLines`
   ^(?:early |mid |late )?(?:january|february|march|april|may|june|july|august|september|october|november|december|q[1-4])
@@ -259,7 +260,7 @@ const isValue = (text: string): boolean =>
   /^[$€£+(]? ?\d|@|^https?:|^[^\s.]+(?:\.[^\s.]+)*\.\p{L}{2,}(?:\/\S*)?$/u.test(text) || (text.length > 2 && _oppStageOf(text) !== '');
 
 /** Fields whose words stand in no name, so that whatever follows them is a value: "close date friday". */
-const inNoName = /\w (?:date|title|number|step)$/i;
+const inNoName = /\w (?:date|title|number|step|name)$/i;
 
 /** "Dana Castell mobile +43 664 123", "Marsvik roof stage won": the value stands right after its field. */
 function valueAfter(
@@ -302,8 +303,10 @@ export function typeOf(term: string, speech: Speech): { term: string; type?: str
   const [noun, words = ''] = nounOf(term.toLowerCase(), speech) ?? [];
   const rest = term.slice(words.length).trim();
   if (noun && rest) return { term: rest, type: noun.type };
-  const [, name, last = ''] = /^(.+?)(?:['’]s)? +(deal|opportunity|account)$/i.exec(term) ?? [];
-  return name ? { term: name, type: /account/i.test(last) ? 'company' : 'opportunity' } : { term };
+  const [, name, last = ''] = /^(?:the +)?(.+?)(?:['’]s)? +(deal|opportunity|account)$/i.exec(term) ?? [];
+  // A "new deal" is none of that name.
+  const isNamed = name && !(someOfThem.test(name.toLowerCase()) && !name.includes(' '));
+  return isNamed ? { term: name, type: /account/i.test(last) ? 'company' : 'opportunity' } : { term };
 }
 
 const search: Reader = (text, speech, typed) => {

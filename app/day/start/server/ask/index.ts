@@ -50,12 +50,13 @@ async function pastedFrom(text: string, app: App): Promise<Understood | undefine
 async function bareName(text: string, app: App): Promise<Understood | undefined> {
   const pasted = await pastedFrom(text, app);
   if (pasted) return pasted;
-  // A firm's "&" is typed as a word.
-  const words = wordsIn(text).filter((word) => word !== 'and');
+  // A firm's "&" is typed as a word, and somebody is "Dana at Marsvik".
+  const words = wordsIn(text).filter((word) => !/^(?:and|at|from)$/.test(word));
   if (!words.length || words.length > mostWords || talk.test(text)) return undefined;
   const known = await app.api(recordSearch, { q: text, mode: 'work' });
-  const named = (known.ok ? known.results : []).filter(({ name, otherSide }) => !otherSide && holdsWords(name, words));
-  const [first, other] = named;
+  const found = (known.ok ? known.results : []).filter(({ otherSide }) => !otherSide);
+  const byName = found.filter(({ name }) => holdsWords(name, words));
+  const [first, other] = byName.length > 0 ? byName : found.filter(({ name, sub }) => holdsWords(`${name} ${sub}`, words));
   // "Marsvik" is the company, and not all who work there.
   if (first) return { view: 'search', term: other ? text : first.name, ...(!other && { type: first.entityType }) };
   const [nearest] = await app.use(nearNames).find(text);

@@ -1,5 +1,6 @@
 /** The fields of a record that can be updated by typing, and what an update would do. */
 import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -233,8 +234,9 @@ function dayInWords(typed: string, now: number): string {
 }
 
 /** The value to store for what was typed, or the sentence that refuses it. */
-function plannedValue(app: App, type: Table, record: AnyRecord, { key, label, kind }: Defined, typed: string): { to: unknown } | string {
-  if (kind === 'email' && !isFullAddress(typed)) return `${label}: “${typed}” is no e-mail address.`;
+function plannedValue(app: App, type: Table, record: AnyRecord, { key, label, kind }: Defined, said: string): { to: unknown } | string {
+  const typed = kind === 'email' ? typedAddress(said) : said;
+  if (kind === 'email' && !isFullAddress(typed)) return `${label}: “${said}” is no e-mail address.`;
   const option = kind === 'pill' && offered[`${type}.${key}`]?.find((one) => one.toLowerCase() === typed.toLowerCase());
   if (option) return { to: option };
   // "Won" is what people say of the last stage but one.

@@ -113,12 +113,14 @@ const [companyPlace, ownPlace] = [
 ];
 const atAccounts: readonly string[] = ['contact', 'opportunity'];
 
-/** Whether a record is in the town, state or country that the words name; "OR" is Oregon. */
+/** Whether a record is in the town, state or country that the words name, or in all of them: "Portland, OR" is in Oregon. */
 function isAt(row: Row, fields: readonly string[], q: string): boolean {
-  const state = stateName(q);
-  return fields.some((field) => {
-    const place = firstText(row, field);
-    return place !== '' && (comparableName(place) === comparableName(q) || (state !== undefined && stateName(place) === state));
+  return q.split(',').every((part) => {
+    const [name, state] = [comparableName(part), stateName(part.trim())];
+    return fields.some((field) => {
+      const place = firstText(row, field);
+      return place !== '' && (comparableName(place) === name || (state !== undefined && stateName(place) === state));
+    });
   });
 }
 
@@ -170,6 +172,7 @@ async function listOf(app: App, type: Table, filter: ListFilter): Promise<Record
     state === 'hot' && 'hot',
     ...(type === 'lead' ? ['converted'] : []),
     ...(type === 'document' ? ['entityType', 'entityId'] : []),
+    ...(type === 'partner' ? companyPlace : []),
     ...(atAccounts.includes(type) ? ['contactId', 'companyId'] : []),
   ];
   const fields = [...new Set([...told, stateField, worth, 'updatedAt', '_pendingConfirm', ...more])].filter(
