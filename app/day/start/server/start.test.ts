@@ -316,6 +316,9 @@ test('people, deals and files are found by where their customer is and by whose 
   expect(await found({ type: 'contact', q: 'astoria' })).toEqual(['ann']);
   expect(await found({ type: 'contact', q: 'Idaho' })).toEqual(['ben']);
   expect(await found({ type: 'company', q: 'OR' })).toEqual(['c1']);
+  expect(await found({ type: 'contact', q: 'Astoria, OR' })).toEqual(['ann']);
+  await app.store.put('partner', { id: 'dock', companyName: 'Harbor', companyCity: 'Astoria' });
+  expect(await found({ type: 'partner', q: 'astoria' })).toEqual(['dock']);
   expect(await found({ type: 'opportunity', q: 'Oregon' })).toEqual(['roof']);
   expect(await found({ type: 'contact', q: 'Ann at Marsvik' })).toEqual(['ann']);
   expect(await found({ type: 'document', q: 'marsvik' })).toEqual(['terms']);

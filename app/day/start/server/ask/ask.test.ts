@@ -6,6 +6,7 @@ import { features } from '#features.server.ts';
 import { startAsk, startFuzzy } from '../../shared/ask.ts';
 import { startHome } from '../../shared/home.ts';
 import { addDays } from '../tasks-due.ts';
+import { parseDate } from './dates.ts';
 
 const today = localDay(new Date());
 
@@ -18,9 +19,17 @@ describe('a typed request', () => {
     await app.store.put('company', { id: 'c3', companyName: 'Mühle' });
     await app.store.put('company', { id: 'c5', companyName: 'Hudson Products' });
     await app.store.put('opportunity', { id: 'o1', name: 'Spring deals' });
+    await app.store.put('opportunity', { id: 'o2', name: 'New roof' });
     await app.store.put('contact', { id: 'p3', firstName: 'Spring' });
     await app.store.put('company', { id: 'c4', companyName: 'Stone & Kiln' });
-    await app.store.put('contact', { id: 'p1', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Buyer', phone: '+1 415 555 0134' });
+    await app.store.put('contact', {
+      id: 'p1',
+      firstName: 'Dana',
+      lastName: 'Castell',
+      jobTitle: 'Buyer',
+      phone: '+1 415 555 0134',
+      company: 'Marsvik Seafood',
+    });
     await app.store.put('contact', { id: 'p2', firstName: 'Dana', lastName: 'Castel', email: 'zones@mail.zovira.app' });
   });
   afterAll(() => app.close());
@@ -70,6 +79,11 @@ describe('a typed request', () => {
     ['https://www.marsvik.example/about', { view: 'search', term: 'marsvik.example', type: 'company' }],
     ['(415) 555-0134', { view: 'search', term: 'Dana Castell', type: 'contact' }],
     ['muehle', { view: 'search', term: 'Mühle', type: 'company' }],
+    ['Friday’s meetings', { view: 'day', date: parseDate('friday', today) }],
+    ['the roof deal', { view: 'search', term: 'roof', type: 'opportunity' }],
+    ['Dana at Marsvik', { view: 'search', term: 'Dana Castell', type: 'contact' }],
+    ['companies in the seafood industry', { view: 'list', type: 'company', f: { q: 'seafood' } }],
+    ['update Dana Castell last name Müller', { view: 'search', term: 'Dana Castell', update: { field: 'last name', value: 'Müller' } }],
     ['day after tomorrow', { view: 'day', date: addDays(today, 2) }],
     ['Hey, do I have any meetings tomorrow?', { view: 'day', date: addDays(today, 1) }],
     ['bring up the Marsvik deal', { view: 'search', term: 'Marsvik', type: 'opportunity' }],
@@ -132,6 +146,7 @@ describe('a typed request', () => {
     'stalled deals',
     'contacts over 50k',
     'hot deals',
+    'new deal',
     'deals at risk',
     'Norwegian deals',
     'thanks',
@@ -146,7 +161,7 @@ describe('a typed request', () => {
 
   test('names that are nearly right are offered, the closest first, and never a mailbox of the product', async () => {
     const near = async (q: string, type?: string): Promise<unknown> => app.api(startFuzzy, { q, type });
-    expect(await near('dana castle')).toMatchObject({ rows: [{ type: 'contact', id: 'p1', sub: 'Buyer' }] });
+    expect(await near('dana castle')).toMatchObject({ rows: [{ type: 'contact', id: 'p1', sub: 'Buyer · Marsvik Seafood' }] });
     expect(await near('mapel stone', 'contact')).toEqual({ ok: true, rows: [] });
     expect(await near('ma')).toEqual({ ok: true, rows: [] });
     await app.store.patch('company', 'c2', { companyName: 'Stonemason' });

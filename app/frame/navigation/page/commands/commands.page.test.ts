@@ -130,7 +130,13 @@ test('a name alone is no note, and the whole of a long one is no part of it', as
   }
   type('note truck and dock sensors have come');
   await on.execCmd();
-  expect(served.asked.flatMap(({ body }) => body ?? [])).toMatchObject([{ record: { opportunityId: 'o2', text: 'have come' } }]);
+  type('note Dana Castell: wants samples: two');
+  await on.execCmd();
+  const texts = [
+    { opportunityId: 'o2', text: 'have come' },
+    { contactId: 'p1', text: 'wants samples: two' },
+  ];
+  expect(served.asked.flatMap(({ body }) => body ?? [])).toMatchObject(texts.map((record) => ({ record })));
   served.answers['/api/opportunities'] = before;
 });
 
@@ -169,6 +175,19 @@ test('a contact is read whole from what was typed or pasted', async () => {
   expect(served.asked.findLast(({ body }) => body)?.body).toMatchObject({
     record: { firstName: 'Dr. Lena', lastName: 'Park', email: 'lena@marsvik.example', phone: '(415) 555-0134', companyId: 'c1' },
   });
+});
+
+test('who is on file already is added again only by another Enter', async () => {
+  served.answers['POST /api/entity/contact'] = { ok: true, id: 'p2', record: {} };
+  served.answers['POST /api/entity/pre-check'] = { ok: true, duplicates: [{ id: 'p1', name: 'dana castell', score: 97, record: dana }] };
+  const added = (): object[] => served.asked.filter(({ path }) => path === '/api/entity/contact');
+  type('add contact Dana Castell at Marsvik');
+  await on.execCmd();
+  expect([lines(), added()]).toEqual([['Dana Castell is on file already. Press Enter again to add another.'], []]);
+  await on.execCmd();
+  expect(lines()).toEqual(['Added Dana Castell at Marsvik Seafood.']);
+  expect(added()).toMatchObject([{ body: { record: { companyId: 'c1' } } }]);
+  delete served.answers['POST /api/entity/pre-check'];
 });
 
 test('a person is put into a sequence, or written to from a template, by name', async () => {

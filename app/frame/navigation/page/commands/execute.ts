@@ -3,14 +3,16 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord, RecordType } from '#core/shared/records.ts';
-import { newContactIn } from '#ai/chat/shared/requests.ts';
+import { _dashWordIn, newContactIn } from '#ai/chat/shared/requests.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { createDeal } from '#book/deals/shared/deal-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { likelyScore, preCheck } from '#book/records/shared/review-routes.ts';
 import { whyUnread } from '#book/records/shared/typed-field.ts';
 import { stateCode, stateName } from '#insight/maps/shared/us-states.ts';
 import { followupTemplates } from '#mail/templates/shared/template.ts';
@@ -42,18 +44,47 @@ function done(line: string): void {
   said(line);
 }
 
+/** The person or company that was last said to be on file: Enter pressed again adds another. */
+let told = '';
+
+/** The name of one on file whom a new record may repeat; empty where there is none, or the user was told so. */
+async function onFile(type: 'contact' | 'company', record: Partial<AnyRecord>): Promise<string> {
+  const typed = JSON.stringify(record);
+  const answer = told === typed ? undefined : await ask(preCheck, { entityType: type, record });
+  const known = answer?.ok ? answer.duplicates.find(({ score }) => score >= likelyScore) : undefined;
+  told = known ? typed : '';
+  return known ? displayName(type, known.record) || known.name : '';
+}
+
+async function add(type: 'contact' | 'company', record: Partial<AnyRecord>, line: string): Promise<void> {
+  const known = await onFile(type, record);
+  if (known) said(`${known} is on file already. Press Enter again to add another.`, true);
+  else await save(type, record, line);
+}
+
 async function save(type: RecordType, record: Partial<AnyRecord>, line: string): Promise<void> {
   const answer = await ask(saveRecord, { type, record: { ...record, ...madeIn(on._zvUiMode(), type, record) } });
   if (answer.ok) done(line);
   else said(answer.error, true);
 }
 
-/** Takes what follows "at" off the end: the account's name, and its id when there is exactly such an account. */
-function atAccount(text: string): { rest: string; company: string; companyId: string } {
+interface AtAccount {
+  rest: string;
+  company: string;
+  companyId: string;
+  /** Names the account where it was typed in part: the user sees whose it was taken for. */
+  where: string;
+}
+
+/** Takes what follows "at" off the end: the account of this name, else the only one that has these words in its name. */
+function atAccount(text: string): AtAccount {
   const [, rest = text, company = ''] = /^(.*?)\s+at\s+(.+)$/i.exec(text) ?? [];
-  const known = company ? finders.companies.best(company, 1)[0] : undefined;
-  const same = known && comparableName(known.name) === comparableName(company);
-  return { rest: rest.trim(), company: same ? known.name : company, companyId: same ? known.id : '' };
+  const near = company ? finders.companies.best(company, 20) : [];
+  const same = near.find(({ name }) => comparableName(name) === comparableName(company));
+  const [part, another] = near.filter(({ name }) => _dashWordIn(company, name));
+  const known = same ?? (another ? undefined : part);
+  const where = known && !same ? ` at ${known.name}` : '';
+  return { rest: rest.trim(), company: known?.name ?? company, companyId: known?.id ?? '', where };
 }
 
 const phone = /(?<!\S)\+?\(?\d[\d\s().-]{5,}\d(?!\S)/;
@@ -62,13 +93,13 @@ function addContact(text: string): unknown {
   const [number = ''] = phone.exec(text) ?? [];
   const typed = newContactIn(`add contact ${text.replace(number, '')}`);
   if (!typed) return said('Write it as: add contact First Last, the e-mail address, then “at” and the company.', true);
-  const { company, companyId } = atAccount(` at ${typed.atCo}`);
+  const { company, companyId, where } = atAccount(` at ${typed.atCo}`);
   const { first: firstName, last: lastName } = splitName(`${typed.first} ${typed.last}`);
   const { email } = typed;
-  return save(
+  return add(
     'contact',
     { firstName, lastName, email, ...(number && { phone: number }), company, companyId },
-    `Added ${`${firstName} ${lastName}`.trim() || email}.`,
+    `Added ${`${firstName} ${lastName}`.trim() || email}${where}.`,
   );
 }
 
@@ -79,7 +110,7 @@ function addCompany(text: string): unknown {
       .replace(site, '')
       .replace(/\(\s*\)|<\s*>|[\s,]+$/g, '')
       .trim() || domOf(site);
-  return companyName ? save('company', { companyName, companyUrl: site }, `Added ${companyName}.`) : said('What is it called?', true);
+  return companyName ? add('company', { companyName, companyUrl: site }, `Added ${companyName}.`) : said('What is it called?', true);
 }
 
 /** With a currency, or at the end of the name: "Roof 48k" has an amount, and "Phase 2" and "Roof 2027" have none. */
@@ -93,12 +124,12 @@ async function addDeal(text: string): Promise<void> {
   const typed = amounts.map((form) => form.exec(text)?.[0]).find(Boolean) ?? '';
   const amount = readAmount(typed.replace(/\s?(?:dollars|euros?)$/i, ''));
   if (typed && amount === undefined) return said(whyUnread('currency', typed), true);
-  const { rest, company, companyId } = atAccount(text.replace(typed, ' ').replace(/\s+/g, ' ').trim());
+  const { rest, company, companyId, where } = atAccount(text.replace(typed, ' ').replace(/\s+/g, ' ').trim());
   const name = rest.replace(/\s+(?:for|worth)$/i, '');
   const money = amount !== undefined && { amount };
   if (!name) return said('What is the deal called?', true);
   const answer = await ask(createDeal, { action: 'create', opp: { name, ...(company && { company, companyId }), ...money } });
-  if (answer.ok) done(`Added ${name}.`);
+  if (answer.ok) done(`Added ${name}${where}.`);
   else said(answer.error, true);
 }
 
@@ -106,13 +137,13 @@ async function addDeal(text: string): Promise<void> {
 async function parted(text: string): Promise<{ about: Found; rest: string } | undefined> {
   const chosen = _cmdSelectedEntity?.value ?? '';
   const words = text.replace(/^@/, '').trim().split(/\s+/);
-  const known = chosen && `${words.join(' ').toLowerCase()} `.startsWith(`${chosen.toLowerCase()} `) ? chosen.split(/\s+/).length : 0;
+  // "Dana Castell: wants samples"
+  const first = (count: number): string => words.slice(0, count).join(' ').replace(/[:,]$/, '');
+  const isFirst = (name: string): boolean => comparableName(first(name.split(/\s+/).length)) === comparableName(name);
+  const known = chosen && isFirst(chosen) ? chosen.split(/\s+/).length : 0;
   for (let count = known || Math.min(3, words.length); count > 0; count--) {
-    const about = await findEntity(words.slice(0, count).join(' '));
-    if (!about) continue;
-    const whole = about.name.split(/\s+/).length;
-    const isWhole = words.slice(0, whole).join(' ').toLowerCase() === about.name.toLowerCase();
-    return { about, rest: words.slice(isWhole ? whole : count).join(' ') };
+    const about = await findEntity(first(count));
+    if (about) return { about, rest: words.slice(isFirst(about.name) ? about.name.split(/\s+/).length : count).join(' ') };
   }
   return undefined;
 }
