@@ -36,11 +36,18 @@ export function _imapStripHtml(html: string, enough: number = Infinity, toLink?:
   let skipped = 0;
   let pre = 0;
   let opened = '';
+  /** Something stands on the last line. */
+  let isBegun = false;
   const turns: Turn[] = [];
   /** Of each open block whether it quotes. */
   const blocks: boolean[] = [];
+  /** Ends the line, or leaves a blank. */
+  const gap = (isEnd: boolean): void => {
+    text += isEnd ? '\n' : ' ';
+    isBegun &&= !isEnd;
+  };
   const turn = (): void => {
-    text += '\n';
+    gap(true);
     turns.push({ at: text.length, depth: blocks.filter(Boolean).length });
   };
   const parser = new Parser({
@@ -49,7 +56,7 @@ export function _imapStripHtml(html: string, enough: number = Infinity, toLink?:
       if (name === 'blockquote') blocks.push(false);
       if (unread.has(name)) skipped += 1;
       if (name === 'pre') pre += 1;
-      text += name === 'br' ? '\n' : ' ';
+      gap(name === 'br' || (isBegun && endsLine.has(name)));
     },
     onattribute(name, value) {
       if (opened !== 'blockquote' || blocks.at(-1) || !isCited(name, value)) return;
@@ -60,19 +67,20 @@ export function _imapStripHtml(html: string, enough: number = Infinity, toLink?:
     ...(toLink && {
       onopentag(name: string, { href = '' }: { [attribute: string]: string }) {
         if (name === 'a') link = { address: href, at: text.length };
-        if (endsLine.has(name) && text.slice(text.lastIndexOf('\n') + 1).trim()) text += '\n';
       },
     }),
     ontext(piece) {
       if (skipped) return;
       text += pre ? piece : piece.replace(/\s+/g, ' ');
-      letters += piece.trim().length;
+      const { length } = piece.trim();
+      letters += length;
+      isBegun ||= length > 0;
     },
     onclosetag(name) {
       if (unread.has(name)) skipped -= 1;
       if (name === 'pre') pre -= 1;
       if (name === 'a' && toLink) text += toLink(link.address, text.slice(link.at).trim());
-      if (name !== 'br') text += endsLine.has(name) ? '\n' : ' ';
+      if (name !== 'br') gap(endsLine.has(name));
       if (name === 'blockquote' && blocks.pop()) turn();
     },
   });

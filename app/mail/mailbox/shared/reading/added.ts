@@ -59,7 +59,8 @@ const openings = [
 /** An everyday "This mail was sent by mistake" is no notice. */
 const meanings = [
   rawLines`
-    not the (?:intended|named|recipient|addressee)|sole use of the|
+    not the (?:intended|named|recipient|addressee)|sole use of the|intended (?:solely|only|exclusively) for (?:the|use)|
+    been (?:scanned|checked) (?:by|for)|
     if you (?:have )?received? (?:this|it) (?=[^.]{0,80}(?:error|mistake))|nicht der (?:richtige|beabsichtigte|vorgesehene)|
     irrtümlich erhalten
   `,

@@ -33,7 +33,7 @@ export function _ebHeaderBlockEnd(lines: readonly string[], start: number): numb
   let blanks = 0;
   const isForeign = !isEnglish(lines[start]);
   let at = start;
-  for (; at < lines.length && at - start < mostLines; at += 1) {
+  for (let looked = 0; at < lines.length && looked < mostLines; at += 1, looked += 1) {
     const line = lines[at]!;
     if (isBlank(line)) {
       if (++blanks === 2 && hits) break;
@@ -45,6 +45,7 @@ export function _ebHeaderBlockEnd(lines: readonly string[], start: number): numb
     hits += 1;
     blanks = 0;
     if (!headerValue(line)) at = continued(lines, at);
+    else if (['to', 'cc', 'bcc'].includes(key)) at = wrapped(lines, at);
   }
   // These are everyday words, too: a journey goes "From: Boston, To: Denver, Date: 5 May".
   const isAnchored = seen.has('subject') || (!isForeign && (seen.has('sent') || lines.slice(start, at).some((line) => line.includes('@'))));
@@ -55,5 +56,18 @@ export function _ebHeaderBlockEnd(lines: readonly string[], start: number): numb
 function continued(lines: readonly string[], at: number): number {
   let last = at;
   while (last - at < mostContinued && !isBlank(lines[last + 1]) && !_ebHeaderKey(lines[last + 1]!)) last += 1;
+  return last;
+}
+
+const mostWrapped = 30;
+
+const belowPeople = /^(?:b?cc|subject|importance|attachments)$/;
+
+/** A long list of people goes on over several lines. Gives the last of them. */
+function wrapped(lines: readonly string[], at: number): number {
+  const end = at + 1 + lines.slice(at + 1, at + 1 + mostWrapped).findIndex((line) => isBlank(line) || _ebHeaderKey(line));
+  if (end > at && belowPeople.test(_ebHeaderKey(lines[end] ?? ''))) return end - 1;
+  let last = at;
+  while (last < end - 1 && /[,;]\s*$/.test(lines[last]!)) last += 1;
   return last;
 }

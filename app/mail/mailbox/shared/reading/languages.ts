@@ -96,10 +96,17 @@ export const foreignRoles: string = rawLines`
   właściciel(?:ka)?|diretora?|ředitel(?:ka)?|vedoucí|jednatel|\p{L}{3,}päällikkö|toimitusjohtaja
 `;
 
+/** Thanks may end a letter, or be all of it. */
+export const foreignThanks: string = rawLines`
+  (?:(?:vielen|besten|herzlichen) )?dank(?: im voraus)?|danke(?: dir| ihnen)?|merci(?: (?:beaucoup|bien|d.avance|par avance))*|
+  (?:muchas )?gracias|grazie(?: mille)?|(?:alvast )?bedankt|(?:muito )?obrigad[oa]
+`;
+
 /** Words that end a letter. */
 export const foreignEndings: string = [
+  foreignThanks,
   rawLines`
-    (?:(?:mit|viele|(?:beste|liebe|herzliche|schöne|sonnige|freundliche)[mnrs]?|danke und|vielen dank und) )*
+    (?:(?:mit|viele|(?:beste|liebe|herzliche|schöne|sonnige|freundliche)[mnrs]?) )*
     (?:grüße|grüßen|grüsse|grüssen|gruß|gruss)(?: aus \p{L}+| \p{L}+)?|
     mfg|[lv]g
   `,

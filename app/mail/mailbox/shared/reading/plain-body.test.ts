@@ -17,6 +17,10 @@ test('a body that ran together gets its paragraphs back', () => {
     'Fine.',
     'On Monday Elin wrote:<br>&gt; Hi Dana,<br>&gt; Let me know.',
   ]);
+  expect(paragraphs('Hi Ann,\nI said Hello to Bo.\nShip To: Oslo\nBest, Cy')).toEqual([
+    'Hi Ann,<br>I said Hello to Bo.<br>Ship To: Oslo',
+    'Best, Cy',
+  ]);
   expect(_emailTextToParagraphs('')).toBe('');
 });
 

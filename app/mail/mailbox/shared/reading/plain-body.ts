@@ -82,15 +82,14 @@ const openings = [
   'Thanks, |Thank you, |Best, |Best regards, |Regards, |Cheers, |Sincerely, |Hi |Hello |Hey ',
   "Book time to meet with me|If you'd like me to stop|If you would like me to stop",
   'Let me know|Quickly, |Would you be open|Did you get a chance',
-];
-/** Behind the marks of a quoted line, its words stay beside them. */
-const blockStart = new RegExp(`(?=${openings.join('|')})(?<!^ ?>[> ]*)|\\n\\s*\\n`, 'm');
+].join('|');
+const anywhere = new RegExp(`(?=${openings})`);
+/** A text that has kept its lines also says "Ship To: Oslo" and "say Hello to Bo" within them. */
+const betweenLines = new RegExp(`\\n\\s*\\n|\\n ?(?=${openings})`);
 
 /** A text as paragraphs, which begin at its empty lines and at the words that usually open one. */
 export function _emailTextToParagraphs(text: string): string {
-  const blocks = text
-    .replace(/[ \t]+/g, ' ')
-    .split(blockStart)
-    .flatMap((block) => block.trim() || []);
+  const whole = text.replace(/[ \t]+/g, ' ').trim();
+  const blocks = whole.split(whole.includes('\n') ? betweenLines : anywhere).flatMap((block) => block.trim() || []);
   return blocks.map((block) => `<p style="margin:0 0 11px;line-height:1.55">${_cleanEmailText(block)}</p>`).join('') || xmlText(text);
 }

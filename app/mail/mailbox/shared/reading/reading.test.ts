@@ -28,6 +28,7 @@ test.each<[string, number]>([
   ['From:\nAnn Lee\nSent: Monday\nText', 3],
   ['From: Ann\nText', -1],
   ['To: Bo\nSubject: Hi\nText', -1],
+  ['From: Ann <ann@harlow.example>\nTo: Bo Kay; Lena\n Fox\nCc: Kim,\n Pat\n\nText', 6],
 ])('%j has its headers end at %i', (text, end) => expect(_ebHeaderBlockEnd(text.split('\n'), 0)).toBe(end));
 
 test.each<[string, object, number]>([
@@ -220,6 +221,13 @@ test.each([
   ['Hi,\nThis email was sent by mistake. We need four.', 'Hi,\nThis email was sent by mistake. We need four.'],
   ['Have a great weekend!\n\nAnn', 'Have a great weekend!'],
   ['Monday is fine.\n\nSent from Spark', 'Monday is fine.'],
+  ['Monday is fine.\n\nBest,\nAnn Lee\nHead of Sales\n503 555 0148\nWe are hiring! See our careers page.', 'Monday is fine.'],
+  ['Monday is fine.\n\nBest,\nAnn\n\nWe also need four doors.', 'Monday is fine.\n\nBest,\nAnn\n\nWe also need four doors.'],
+  ['Monday is fine.\n\nThanks & Regards,\n[cid:image001.png@01DA]\n*Ann Lee*\n*Buyer*', 'Monday is fine.'],
+  ['Ja.\n\nBesten Dank und freundliche Grüße\nAnn', 'Ja.'],
+  ['Vielen Dank!\nWir nehmen vier Tore.', 'Vielen Dank!\nWir nehmen vier Tore.'],
+  ['Merci beaucoup !', 'Merci beaucoup !'],
+  ['Yes.\n\nRegards,\nAnn\n\nThis email and any files with it are confidential and intended solely for the addressee.', 'Yes.'],
   ['Ja.\n--\nDiese Nachricht wurde von meinem Android Mobiltelefon mit WEB.DE Mail gesendet.', 'Ja.'],
   [
     'Yes.\n\nDisclaimer\n\nThe information contained in this communication is confidential. If you are not the recipient, you are hereby notified that any copying is prohibited.',

@@ -2,6 +2,7 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 import { _ebBoundaryAt, _ebParseHeaderWho, type QuotedSender } from './boundary.ts';
 import { withoutNotice, withoutWarning } from './added.ts';
 import { _ebFirstNonBlank } from './header-block.ts';
+import { foreignThanks } from './languages.ts';
 import { _fixMojibake } from './mojibake.ts';
 import { withoutPadding } from './padding.ts';
 import { quotedLines } from './quoted-lines.ts';
@@ -17,7 +18,7 @@ export interface Segment extends QuotedSender {
 
 const longestSignature = 40;
 /** Ends a letter, or is all of it. */
-const thanks = /^\s*(?:(?:many )?(?:thanks|thank you|thx)|have a)\b/i;
+const thanks = new RegExp(`^\\s*(?:(?:many )?(?:thanks|thank you|thx)|have a|${foreignThanks})(?!\\p{L})`, 'iu');
 
 /** The text without its sign-off and signature; empty when nothing else is there. `who` wrote it, and may sign with the name alone. */
 export function _ebStripSignature(text: string, who = ''): string {
@@ -29,11 +30,11 @@ export function _ebStripSignature(text: string, who = ''): string {
   const isSignOff = (line: string, at: number): boolean =>
     lines.length - at <= longestSignature &&
     _CAP_SIGNOFF_RE.test(line) &&
-    isSignature(lines.slice(at + 1), at === first || thanks.test(line));
-  const isRule = (line: string, at: number): boolean => line === '-- ' || (line === '--' && isSignature(lines.slice(at + 1), true));
+    isSignature(lines.slice(at + 1), at === first || thanks.test(line), name);
+  const isRule = (line: string, at: number): boolean => line === '-- ' || (line === '--' && isSignature(lines.slice(at + 1), true, name));
   const name = lettersOf(_ebExtractWho(who));
   const isName = (line: string, at: number): boolean =>
-    name !== '' && at > first && lettersOf(line.split(/[,|·(]| [-–] /)[0]!) === name && isLetterhead(lines, at);
+    name !== '' && at > first && lettersOf(nameIn(line)) === name && isLetterhead(lines, at);
   const end = lines.findIndex((line, at) => isRule(line, at) || isSignOff(line, at) || isName(line, at));
   if (end < 0) return lines.join('\n').trim();
   const said = lines.slice(0, end).join('\n').trim();
@@ -61,22 +62,39 @@ export const greeting: RegExp = new RegExp(
 const isGreeting = (text: string): boolean =>
   /^\S+(?: \S+){0,5}$/.test(text) && !/[.?]$/.test(text) && (text.endsWith(',') || greeting.test(text));
 
-/** Whether the lines below a sign-off are a signature. A letter may begin with "Thanks!" and go on, so there a name must follow. */
-function isSignature(lines: string[], needsName: boolean): boolean {
-  const written = lines.map((line) => line.trim()).filter(Boolean);
-  if (written.some((line) => line.length > 120 || isSentence(line) || postscript.test(line))) return false;
+/** A line of a plain mail without the marks that stand for bold letters, pictures and links. */
+const withoutMarkup = (line: string): string =>
+  line
+    .replace(/\[(?:cid|image):[^\]]*\]|<https?:[^>\s]*>/gi, '')
+    .replace(/(?<![^\s*])\*+(?=\S)|(?<=\S)\*+(?![^\s*])/g, '')
+    .trim();
+
+const nameIn = (line: string): string => line.split(/[,|·(]| [-–] /)[0]!.trim();
+
+/**
+ * Whether the lines below a sign-off are a signature. A letter may begin with "Thanks!" and go on, so there a name must follow.
+ * Below the writer's own name and telephone, or title, their firm says what it likes.
+ */
+function isSignature(lines: string[], needsName: boolean, writer = ''): boolean {
+  const written = lines.map(withoutMarkup).filter(Boolean);
+  if (written.some((line) => line.endsWith('?') || postscript.test(line))) return false;
   if (written.filter((line) => listed.test(line)).length > 1) return false;
-  return !needsName || !written[0] || signersName.test(written[0].split(/[,|·(]| [-–] /)[0]!.trim());
+  const name = nameIn(written[0] ?? '');
+  const isWriters = lettersOf(name) !== '' && writer.includes(lettersOf(name));
+  const prose = written.findIndex((line) => line.length > 120 || isSentence(line));
+  if (prose >= 0 && !(isWriters && written.slice(1, prose).some(isFurniture))) return false;
+  return !needsName || !name || signersName.test(name);
 }
 
 const lettersOf = (text: string): string => text.toLowerCase().replace(/[^\p{L}]+/gu, '');
 
 const announces = /:\s*$|\b(?:follows|following|below|folgt|folgende\w*|suivante?s?|siguientes?)\b/i;
 
+const isFurniture = (line: string): boolean => _sigTitleLine(line) || /\S@\S|https?:|www\.|\d[\d ()./-]{6,}\d/.test(line);
+
 /** Whether a signature goes on below a name. "The new contact is:" names somebody to the reader. */
 function isLetterhead(lines: readonly string[], at: number): boolean {
   const [before, below] = [lines.slice(0, at).findLast((line) => line.trim()) ?? '', lines.slice(at + 1)];
-  const isFurniture = (line: string): boolean => _sigTitleLine(line) || /\S@\S|https?:|www\.|\d[\d ()./-]{6,}\d/.test(line);
   return below.length < longestSignature && !announces.test(before) && below.some(isFurniture) && isSignature(below, false);
 }
 
@@ -89,7 +107,7 @@ const listed = /^(?:[-–•*]\s+(?=\S+ \S)|\d{1,3}[.)]\s|\d+\s*(?:[x×]|pcs|pie
 const postscript = /^\(?p\.? ?(?:p\.? ?)?[sd](?:\.|:|\s)/i;
 
 function isSentence(line: string): boolean {
-  return /\?$|\s\p{Ll}+[.!]$/u.test(line) || (/[.!]$/.test(line) && line.split(/\s+/).length > 4);
+  return /\s\p{Ll}+[.!]$/u.test(line) || (/[.!]$/.test(line) && line.split(/\s+/).length > 4);
 }
 
 /** Above the list of people that the app adds to its own mails. */

@@ -14,8 +14,8 @@ const contactLabel = /^(?:office|mobile|cell|tel|phone|fax|direct|[motpew]) *[:.
 const webAddress = /@|https?:|www\.|\.(?:com|net|org)\b/i;
 
 const endings = [
-  '(?:(?:best|kind|warm|many|with (?:best|kind))\\s*)?(?:regards|rgds|wishes|thanks)|br|kr',
-  'thanks(?: again| so much| in advance)?|thank you|thx|cheers|sincerely|(?:all the )?best|warmly|yours (?:truly|sincerely)|respectfully',
+  '(?:with )?(?:(?:best|kind(?:est)?|warm(?:est)?|many)\\s*)?(?:regards|rgds|wishes|thanks)|br|kr',
+  'thanks(?: again| so much| in advance)?|thank you|thx|cheers|sincerely(?: yours)?|(?:all the )?best|warmly|yours (?:truly|sincerely|faithfully)|respectfully',
   'have a (?:great|good|nice|lovely) (?:day|evening|week|weekend|one)',
 ];
 const programs = 'outlook|yahoo|proton|samsung|gmail|aol|spark|superhuman|mailspring|edison|bluemail|canary|airmail|icloud|thunderbird';
@@ -25,9 +25,10 @@ const devices = [
 ].join('|');
 /** The line by which a telephone or a mail program names itself. */
 export const _DEVICE_RE: RegExp = new RegExp(`^\\s*(?:${devices})$`, 'iu');
-/** A line that ends a letter. No blank in it can be taken in two ways: a line full of them would hold the reader up. */
+const ending = `(?:${endings.join('|')}|${foreignEndings})`;
+/** A line that ends a letter, by one phrase or by two: "Thanks and kind regards". No blank in it can be taken in two ways: a line full of them would hold the reader up. */
 export const _CAP_SIGNOFF_RE: RegExp = new RegExp(
-  `^\\s*(?:(?:${endings.join('|')}|${foreignEndings})\\s*(?:[,.!]\\s*)?|${devices})$`,
+  `^\\s*(?:${ending}(?:,? (?:and|und|et|y|e|en|och|og|&|/|\\|) ${ending})?\\s*(?:[,.!]\\s*)?|${devices})$`,
   'iu',
 );
 const _CAP_LABEL_RE =
