@@ -33,7 +33,7 @@ export function _ebQuoteHeader(line: string): boolean {
 }
 
 const isForward = (line: string): boolean => line.includes('forwarded message') || line === 'begin forwarded message:';
-const isOriginal = (line: string): boolean => line.includes('-----original message-----');
+const isOriginal = (line: string): boolean => /-{3,} ?original message ?-{3,}/.test(line);
 /** Headings and footers of the history that the app adds to its own mails. */
 const isOwnHistory = (line: string): boolean =>
   /^(?:conversation history$|people on this email$|threading provided by zovira|threaded by zovira)/.test(line);
@@ -105,7 +105,9 @@ function fromQuoteHeader(line: string): QuotedSender {
   const address = email ? smallInPlace(rest).indexOf(email) : -1;
   const before = address < 0 ? rest : rest.slice(0, address).replace(/[<(]+\s*$/, '');
   const { who, date } = dayAndWriter(before.trimEnd(), isEnglish);
-  return { who: who || email, date, email };
+  // "Ann Lee <ann@…> schrieb am 5. Jan. 2026 um 9:30:"
+  const behind = address < 0 ? '' : rest.slice(address + email.length).replace(/^[^\p{L}\d]+/u, '');
+  return { who: who || email, date: date || (/\d/.test(behind) ? behind : ''), email };
 }
 
 function fromHeaderBlock(lines: readonly string[], at: number): QuotedSender {

@@ -15,7 +15,7 @@ export function _ebHeaderKey(line: string): string {
 export function headerValue(line: string): string {
   return line
     .slice(line.search(/[:：]/) + 1)
-    .replace(/^\*+/, '')
+    .replace(/^[\s*]+/, '')
     .trim();
 }
 

@@ -40,6 +40,20 @@ function attributionAt(lines: readonly QuotedLine[], at: number): { text: string
   return undefined;
 }
 
+const originalRule = /^-{3,} ?Original Message ?-{3,}$/i;
+const bareHeader = /^(From|To|Cc|Date|Subject) (?=\S)/;
+
+/** Some programs write the headers below "Original Message" without their colons. */
+function withColons(lines: QuotedLine[]): QuotedLine[] {
+  for (const [at, line] of lines.entries()) {
+    if (!originalRule.test(line.text.trim())) continue;
+    for (let next = at + 1; bareHeader.test(lines[next]?.text ?? ''); next += 1) {
+      lines[next] = { ...lines[next]!, text: lines[next]!.text.replace(bareHeader, '$1: ') };
+    }
+  }
+  return lines;
+}
+
 const fullLine = 65;
 
 /** Some programs wrap a quoted line once more and give its tail too few marks. */
@@ -50,7 +64,7 @@ function isWrappedTail({ text, depth }: QuotedLine, before?: QuotedLine, after?:
 
 /** A mail's lines with the depth at which each is quoted, and with what wrapping has torn apart put together. */
 export function quotedLines(body: string): QuotedLine[] {
-  const lines = body.split(/\r\n?|\n/).flatMap((line) => line.replace(sameLine, '$1\n').split('\n').map(unmarked));
+  const lines = withColons(body.split(/\r\n?|\n/).flatMap((line) => line.replace(sameLine, '$1\n').split('\n').map(unmarked)));
   const mended: QuotedLine[] = [];
   for (let at = 0; at < lines.length; at += 1) {
     const line = lines[at]!;

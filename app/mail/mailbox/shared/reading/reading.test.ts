@@ -70,6 +70,12 @@ test.each<[string, object, number]>([
     5,
   ],
   ['From: "Ann Lee" <ann@harlow.example>\nSent: Monday\nTo: Bo\n\nText', { who: 'Ann Lee', date: 'Monday' }, 4],
+  [
+    '*From: *Ann Lee <ann@harlow.example>\n*Date: *Monday, 5 Jan 2026\n*Subject: *Hi\n\nText',
+    { who: 'Ann Lee', date: 'Monday, 5 Jan 2026' },
+    4,
+  ],
+  ['Ann Lee <ann@harlow.example> schrieb am Mo. 5. Jan. 2026 um 9:30:', { who: 'Ann Lee', date: 'am Mo. 5. Jan. 2026 um 9:30' }, 1],
   ['From: Ann Lee [ann@harlow.example]\nSent: Monday\nTo: Bo\n\nText', { who: 'Ann Lee', email: 'ann@harlow.example' }, 4],
 ])('%j opens a quoted message', (text, sender, contentStart) => {
   const lines = text.split('\n');
@@ -111,6 +117,15 @@ wrote:
     { who: 'Ann Lee', date: '', email: '', text: 'Thanks! That works for us.', cut: true },
     { who: 'Bo Kay', date: 'Mon, Jan 5, 2026 at 9:30 AM', email: 'bo@quill.example', text: 'Shall we say Monday?' },
     { who: 'Ann Lee', date: 'Sun, Jan 4, 2026', email: 'ann@harlow.example', text: 'When can you come?' },
+  ]);
+});
+
+test('headers may stand without their colons', () => {
+  const body =
+    'Yes.\n\n------ Original Message ------\nFrom "Ann Lee" <ann@harlow.example>\nTo "Bo"\nDate 5 Jan 2026\nSubject Gates\n\nFour?';
+  expect(_emailThreadSegments(body, 'Bo Kay')).toEqual([
+    { who: 'Bo Kay', date: '', email: '', text: 'Yes.' },
+    { who: 'Ann Lee', date: '5 Jan 2026', email: 'ann@harlow.example', text: 'Four?' },
   ]);
 });
 
