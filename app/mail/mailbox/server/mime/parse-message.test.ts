@@ -196,6 +196,8 @@ test('a mail of HTML alone is read as text too', () => {
 test('the text of an HTML mail breaks where the mail shows a new line, not where its source was wrapped', () => {
   const html = '<div>Can you send\n   a <b>new</b> one?</div><div><img src="cid:a"></div>\n<div>By Friday</div>';
   expect(_imapParseMessage(message('Content-Type: text/html', '', html)).body).toBe('Can you send a new one?\n\nBy Friday');
+  const marked = '<p>The <b>gates</b>, as in <a href="x">the list</a>.</p><a href="x">Home</a><a href="y">Shop</a>';
+  expect(_imapParseMessage(message('Content-Type: text/html', '', marked)).body).toBe('The gates, as in the list.\nHome Shop');
   const nested = '<div>Works for us.<div>Thanks,</div><b>Ann Lee</b><div>Buyer</div></div>';
   expect(_imapParseMessage(message('Content-Type: text/html', '', nested)).body).toBe('Works for us.\nThanks,\nAnn Lee\nBuyer');
 });

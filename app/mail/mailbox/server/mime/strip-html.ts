@@ -1,9 +1,13 @@
 import { Parser } from 'htmlparser2';
 
 const endsLine = new Set(['p', 'div', 'tr', 'li', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6']);
+const withinLine = new Set(['a', 'b', 'i', 'u', 's', 'em', 'strong', 'span', 'font', 'small', 'sub', 'sup', 'o:p']);
 const unread = new Set(['style', 'script', 'title']);
 
 const pieceLength = 8192;
+
+/** Pages set words apart by their styles, so a blank stands between two; none before the full stop that follows a bold one. */
+const joins = { before: /[\s(@/'’"$€£#-]$/, after: /^[\s.,;:!?)@/'’"%-]/ };
 
 /** Some mail programs indent a paragraph with the same element. */
 const isCited = (attribute: string, value: string): boolean =>
@@ -38,6 +42,9 @@ export function _imapStripHtml(html: string, enough: number = Infinity, toLink?:
   let opened = '';
   /** Something stands on the last line. */
   let isBegun = false;
+  /** The words on this line that were read last, and whether a tag like that of bold letters has come since. */
+  let last = '';
+  let isSetApart = false;
   const turns: Turn[] = [];
   /** Of each open block whether it quotes. */
   const blocks: boolean[] = [];
@@ -45,6 +52,7 @@ export function _imapStripHtml(html: string, enough: number = Infinity, toLink?:
   const gap = (isEnd: boolean): void => {
     text += isEnd ? '\n' : ' ';
     isBegun &&= !isEnd;
+    last = '';
   };
   const turn = (): void => {
     gap(true);
@@ -56,7 +64,8 @@ export function _imapStripHtml(html: string, enough: number = Infinity, toLink?:
       if (name === 'blockquote') blocks.push(false);
       if (unread.has(name)) skipped += 1;
       if (name === 'pre') pre += 1;
-      gap(name === 'br' || (isBegun && endsLine.has(name)));
+      if (withinLine.has(name)) isSetApart = true;
+      else gap(name === 'br' || (isBegun && endsLine.has(name)));
     },
     onattribute(name, value) {
       if (opened !== 'blockquote' || blocks.at(-1) || !isCited(name, value)) return;
@@ -71,7 +80,9 @@ export function _imapStripHtml(html: string, enough: number = Infinity, toLink?:
     }),
     ontext(piece) {
       if (skipped) return;
-      text += pre ? piece : piece.replace(/\s+/g, ' ');
+      const words = pre ? piece : piece.replace(/\s+/g, ' ');
+      text += isSetApart && last && !joins.before.test(last) && !joins.after.test(words) ? ` ${words}` : words;
+      [last, isSetApart] = [words, false];
       const { length } = piece.trim();
       letters += length;
       isBegun ||= length > 0;
@@ -80,7 +91,8 @@ export function _imapStripHtml(html: string, enough: number = Infinity, toLink?:
       if (unread.has(name)) skipped -= 1;
       if (name === 'pre') pre -= 1;
       if (name === 'a' && toLink) text += toLink(link.address, text.slice(link.at).trim());
-      if (name !== 'br') gap(endsLine.has(name));
+      if (withinLine.has(name)) isSetApart = true;
+      else if (name !== 'br') gap(endsLine.has(name));
       if (name === 'blockquote' && blocks.pop()) turn();
     },
   });
@@ -103,5 +115,5 @@ export function _emlStripHtml(html: string, toLink?: (address: string, words: st
 export function plainOf(html: string): string {
   const toLink = (address: string, words: string): string =>
     words && /^https?:/i.test(address) && !words.includes(address) ? ` (${address})` : '';
-  return _emlStripHtml(html.replace(/<\/p\s*>/gi, '</p><br>'), toLink).replace(/ +(?=[.,](?:\s|$))/g, '');
+  return _emlStripHtml(html.replace(/<\/p\s*>/gi, '</p><br>'), toLink);
 }

@@ -33,7 +33,7 @@ export function _ebQuoteHeader(line: string): boolean {
 }
 
 const isForward = (line: string): boolean => line.includes('forwarded message') || line === 'begin forwarded message:';
-const isOriginal = (line: string): boolean => /-{3,} ?original message ?-{3,}/.test(line);
+const isOriginal = (line: string): boolean => /(?<!-)-{3,} ?original message ?-{3,}/.test(line);
 /** Headings and footers of the history that the app adds to its own mails. */
 const isOwnHistory = (line: string): boolean =>
   /^(?:conversation history$|people on this email$|threading provided by zovira|threaded by zovira)/.test(line);
