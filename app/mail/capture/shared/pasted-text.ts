@@ -8,14 +8,15 @@ export const figureApart: string = String.raw`\d{1,3}(?:[ \u00a0\u202f'’]\d{3}
 export const magnitude = '(?:[km]|mm|thousand|million|mio|mln|billion|bn)';
 /** Only where a text begins with them do figures that stand apart belong together: "Option 1 500" names two. */
 const sum = new RegExp(
-  String.raw`(-?)(?:\p{Sc}\s{0,3})?((?<=^[^\p{L}\d]*(?:[A-Z]{3}\s?)?)${figureApart}|\d(?:[\d.,]*\d)?)(?:\s{0,3}(${magnitude})\b)?`,
+  String.raw`([-\u2212]?)(?:\p{Sc}\s{0,3})?((?<=^[^\p{L}\d]*(?:[A-Z]{3}\s?)?)${figureApart}|\d(?:[\d.,]*\d)?)(?:\s{0,3}(${magnitude})\b)?`,
   'iu',
 );
 
 /** The first amount in a text; below zero after a minus sign, or where brackets enclose the whole text as in accounts. */
 export function _captureMoney(text: string): number | null {
   const [, minus, digits = '', letter = ''] = sum.exec(text) ?? [];
-  const amount = readAmount(digits + letter, text.includes('€') ? ',' : '.');
+  // No price but one in dollars or pounds has a point and three decimals: "4.500 EUR" is as much as "€4,500".
+  const amount = readAmount(digits + letter) ?? readAmount(digits + letter, /[$£]/.test(text) ? '.' : ',');
   if (amount === undefined) return null;
   return minus || /^\(.*\)$/s.test(text.trim()) ? -amount : amount;
 }

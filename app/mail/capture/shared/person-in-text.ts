@@ -1,19 +1,24 @@
 /** A person out of a few highlighted lines, such as a signature. */
 import { capital } from '#core/shared/capital.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
-import { _emailHeaderAddrs, firstAddress } from '#core/shared/header-addresses.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { beforeCredentials, splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { _ebParseHeaderWho, _ebQuoteHeader } from '#mail/mailbox/shared/reading/boundary.ts';
+import { _ebExtractWho } from '#mail/mailbox/shared/reading/names.ts';
 import { _CAP_SIGNOFF_RE, _capIsOrgLine, _SIG_TITLE_RE } from '#mail/mailbox/shared/reading/signature.ts';
 import { numbersAbroad } from '#outreach/texts/shared/phone.ts';
 
 const shape =
-  /(?:\+?1[\s.-]*)?(?:\(\d{3}\)|(?<!\d)\d{3})[\s.-]\s?\d{3}[\s.-]\d{4}(?!\d)(?:\s*(?:extension|ext|ex|xt|x)[\s.:#-]*(\d{1,6}))?/gi;
+  /(?:\+?1[\s.-]*)?(?:\(\d{3}\)|(?<!\d)\d{3})[\s.-]\s?\d{3}[\s.-]\d{4}(?!\d)(?:[\s,]*(?:extension|ext|ex|xt|x)[\s.:#-]*(\d{1,6}))?/gi;
+/** Mail programs write hyphens that don't break, and dashes: "503–555–0148". A longer figure before a dash is a year or a day. */
+const withHyphens = (text: string): string => text.replace(/[\u2010\u2011]|(?<=(?<!\d)\d{3})\u2013(?=\d{3})/g, '-');
 
 /** The numbers of a text in the form in which they are stored: the North American ones, then those that name their country. */
-export function phonesIn(text: string): string[] {
-  const abroad = (withoutFax(text).match(numbersAbroad) ?? []).map((written) => written.replace(/\s*\/\s*/g, ' '));
+export function phonesIn(given: string): string[] {
+  const text = withoutFax(withHyphens(given));
+  const abroad = (text.match(numbersAbroad) ?? []).map((written) => written.replace(/\s*\/\s*/g, ' '));
   const found = [...text.replace(numbersAbroad, ' ').matchAll(shape)].flatMap(([written, extension = '']) => {
     const core = extension ? written.slice(0, written.lastIndexOf(extension)) : written;
     const digits = core.replace(/\D/g, '').replace(/^1(?=\d{10}$)/, '');
@@ -28,7 +33,7 @@ export function _phoneFromText(text: string): string {
   return phonesIn(text)[0] ?? '';
 }
 
-const anyNumber = /(?:\+|(?<![\p{L}\d./-]))\(?\d[\d ()./-]{5,20}\d(?![\d-])/gu;
+const anyNumber = /(?:\+|(?<![\p{L}\d./-]))\(?\d[\d ()./-]{5,20}\d(?![\d-])((?:,? )?(?:extension|ext|x)[ .:#]*\d{1,6}(?!\d))?/giu;
 /** A day, a span of years, and a long postcode. */
 const noPhone = /^(?:\d{1,4}([./-])\d{1,2}\1\d{1,4}|\d{4} ?- ?\d{4}|\d{5}-\d{4})$/;
 const ofRegisters = new RegExp(
@@ -39,17 +44,19 @@ const ofRegisters = new RegExp(
   'iu',
 );
 
-const faxNumber = /(?<!\p{L})(?:\p{L}{0,12}fax\p{L}{0,8}|f)[ .:]*(?=[+(\d])[\d ()+./-]+/giu;
+/** "Tel./Fax" is a phone's number, too. */
+const faxNumber = /(?<!\p{L}|\p{L}\.? ?[/&+] ?)(?:\p{L}{0,12}fax\p{L}{0,8}|f)[ .:]*(?=[+(\d])[\d ()+./-]+/giu;
 
 export const withoutFax = (text: string): string => text.replace(faxNumber, ' ');
 
 /** The first number of any country, as it is written; signatures also hold the numbers of banks and registers. */
 export function anyPhoneIn(text: string): string {
-  const lines = withoutFax(text)
+  const lines = withoutFax(withHyphens(text))
     .split('\n')
     .filter((line) => !ofRegisters.test(line));
-  const numbers = lines.flatMap((line) => [...line.matchAll(anyNumber)].map(([found]) => found.trim()));
-  return numbers.find((number) => !noPhone.test(number) && /^\d{8,15}$/.test(number.replace(/\D/g, ''))) ?? '';
+  const numbers = lines.flatMap((line) => [...line.matchAll(anyNumber)]);
+  const isPhone = (number: string): boolean => !noPhone.test(number) && /^\d{8,15}$/.test(number.replace(/\D/g, ''));
+  return numbers.find(([found, extension = '']) => isPhone(found.slice(0, found.length - extension.length)))?.[0] ?? '';
 }
 
 const nameLabel = new RegExp(
@@ -83,10 +90,10 @@ export const greeting: RegExp = new RegExp(
 const isSaid = (line: string): boolean =>
   greeting.test(line) || /^[\p{L} ]+:|[!?:]$|\p{Ll}{3}\.$/u.test(line) || (/^\p{Lu}/u.test(line) && / (?!della )\p{Ll}{4}/u.test(line));
 
-/** The name that a header gives an address: "From: Ann Lee <ann@lee.example>". */
+/** The name that a header or the line over a quote gives an address: "From: Lee, Ann <ann@lee.example>", "On Monday Ann Lee <…> wrote:". */
 function namedInHeader(lines: readonly string[], email: string): string {
-  const headers = lines.filter((line) => email && line.includes('<')).map((line) => line.replace(/^[\p{L} -]+:\s*/u, ''));
-  return headers.flatMap((line) => _emailHeaderAddrs(line)).find((one) => one.email === email)?.name ?? '';
+  const line = lines.find((one) => email && one.toLowerCase().includes(`<${email}`)) ?? '';
+  return _ebQuoteHeader(line) ? _ebParseHeaderWho([line], 0).who : _ebExtractWho(line.replace(/^[\p{L} -]+:\s*/u, ''));
 }
 
 export interface PersonInText {
@@ -96,8 +103,15 @@ export interface PersonInText {
   phone: string;
 }
 
-/** Many signatures stand in one line, with strokes or dots between their parts. */
-const partsOf = (text: string): string[] => text.split(/\n|\s*\|\s*|\s+[·•]\s+/).map((part) => part.trim());
+/** "Ann Lee, Buyer" and "Thanks, Ann Lee" have more than a name on their line. */
+function besideName(part: string): string[] {
+  const [, before = '', after = ''] = /^(.+?)(?:,| [–—-]) +(.+)$/.exec(part) ?? [];
+  const isMore = _CAP_SIGNOFF_RE.test(before) || (_SIG_TITLE_RE.test(after) && !_SIG_TITLE_RE.test(before));
+  return isMore ? [before, after] : [part];
+}
+
+/** Many signatures stand in one line, with strokes or dots between their parts, or in the cells of a table. */
+const partsOf = (text: string): string[] => text.split(/[\n\t]|\s*\|\s*|\s+[·•]\s+/).flatMap((part) => besideName(part.trim()));
 
 /** A name without "i. A." before it and "(she/her)" behind. */
 export const plainName = (line: string): string =>

@@ -22,15 +22,17 @@ const words =
 const signals = new RegExp(String.raw`(?:[$€£]|\b(?:USD|EUR|GBP)) ?\d|\b\d{1,3}(?:,\d{3})+(?:\.\d\d)?\b|\b(?:${words})\b`, 'gi');
 const otherMoney = /\p{Sc}|\b(?:chf|sek|nok|dkk|pln|inr|jpy|cny)\b/iu;
 const contractYear = /\b(?:year|yr|y)[ -]?[1-5]\b|\b20\d\d\b|\bfy[ -]?\d{2,4}\b/i;
-const totalColumn = /\b(?:total|tcv)\b|contract value/i;
+const totalColumn = /(?<!\bsub[ -]?)\b(?:total|tcv)\b|contract value/i;
 const figure = String.raw`(?:${figureApart}|\d(?:[\d.,]*\d)?)(?: ?${magnitude}\b)?`;
 /** What stands behind a figure that counts seats or months, as in "Total for 50 seats: $7,200". */
 const things = String.raw` ?(?!(?:usd|eur|gbp|per|plus|and|for|over|was)\b)[\p{L}%]`;
+/** Also with its tax or its year beside it: "Total (excl. VAT)", "Total 2026:". */
+const totalWord = String.raw`(?<!\bsub[ -]?)\b(?:total|tcv|contract value)\b(?: ?\([^()$€£\d\n]{1,20}\)| 20\d\d(?=:))?`;
 const totalInWords = [
-  new RegExp(String.raw`\b(?:total|tcv|contract value)\b(?:(?!\d,\d{3}(?!${things}))[^$€£.\n]|\.(?! )){0,40}?([$€£] ?${figure})`, 'iu'),
+  new RegExp(String.raw`${totalWord}(?:(?!\d,\d{3}(?!${things}))[^$€£.\n]|\.(?! )){0,40}?([$€£] ?${figure})`, 'iu'),
   new RegExp(
     rawLines`
-      \b(?:total|tcv|contract value)\b[^$€£\d\n]{0,20}(?=${figureApart}|[\d.,]*(?:\d{3}| ?(?:[km]|usd|eur|gbp)\b))(${figure})
+      ${totalWord}[^$€£\d\n]{0,20}(?=${figureApart}|[\d.,]*(?:\d{3}| ?(?:[km]|usd|eur|gbp)\b))(${figure})
       (?![\d.,]*\d)(?!${things})
     `,
     'iu',
@@ -40,9 +42,11 @@ const totalInWords = [
 const isTotal = (label = ''): boolean => /\btotal\b/i.test(label) && !/sub[ -]?total/i.test(label);
 
 function columnAmount(rows: CapturedTable['rows'], column: number): number | undefined {
-  const inTotal = _captureMoney(rows.find(([label]) => isTotal(label))?.[column] ?? '');
+  // A discount in per cent is no sum of its own.
+  const amountIn = (row?: string[]): number | null => _captureMoney(row?.[column]?.replace(/.*%.*/s, '') ?? '');
+  const inTotal = amountIn(rows.find(([label]) => isTotal(label)));
   if (inTotal !== null) return Math.round(inTotal);
-  const amounts = rows.flatMap((row) => (/total/i.test(row[0] ?? '') ? [] : [_captureMoney(row[column] ?? '')]));
+  const amounts = rows.flatMap((row) => (/total/i.test(row[0] ?? '') ? [] : [amountIn(row)]));
   const known = amounts.filter((amount) => amount !== null);
   return known.length ? Math.round(known.reduce((sum, amount) => sum + amount, 0)) : undefined;
 }

@@ -8,7 +8,7 @@ test('an amount is read with its magnitude and its sign', () => {
   expect(texts.map(_captureMoney)).toEqual([12500, -2400, -500, 1_200_000, 12, null, 1200.5, 40_000]);
   const apart = ['$12 million', "CHF 1'200", '12 500,00 €', 'Option 1 500', '12 MB'];
   expect(apart.map(_captureMoney)).toEqual([12_000_000, 1200, 12_500, 1, 12]);
-  expect(['$1.2MM', '-€500'].map(_captureMoney)).toEqual([1_200_000, -500]);
+  expect(['$1.2MM', '-€500', '€12,500', '4.500 EUR', '$2.125'].map(_captureMoney)).toEqual([1_200_000, -500, 12_500, 4500, 2.125]);
 });
 
 test('a pasted mail has a sender, and a subject or a recipient', () => {
@@ -56,12 +56,16 @@ test('a quote gives what each contract year costs, with and without a row of tot
     total: 2300,
   };
   expect(_capturePricing('Annual price', { headers, rows })).toEqual({ hits: 2, currency: 'USD', ...summed });
+  const discounted = [...rows.slice(0, 2), ['Discount', '10%', '', '']];
+  expect(_capturePricing('Annual price', { headers, rows: discounted })?.years).toEqual(summed.years);
   const withTotal = _capturePricing('Annual price in €', { headers, rows: [...rows, ['Total', '€900', '€800', '']] });
   expect(withTotal).toMatchObject({ years: [{ amount: 900 }, { amount: 800 }], currency: 'EUR' });
   expect(_capturePricing('price and quote')).toBeNull();
   expect(_capturePricing('The quote. Total: $124,000')).toMatchObject({ years: [], total: 124_000 });
   expect(_capturePricing('The quote: annual fee 12.000 EUR, total 14.500 EUR')?.total).toBe(14_500);
   expect(_capturePricing('The quote. Annual price ¥1,200,000, total ¥1,200,000')).toBeNull();
+  expect(_capturePricing('Quote\nSub Total: $10,000\nTax: $800\nTotal: $10,800')?.total).toBe(10_800);
+  expect(_capturePricing('Quote\nPrice per seat €250\nTotal (excl. VAT): €12,500')?.total).toBe(12_500);
   expect(_capturePricing('Our quote: TCV $1.2M')?.total).toBe(1_200_000);
   expect(_capturePricing('Price quote. Total due: 5 000 €')?.total).toBe(5000);
   expect(_capturePricing('Our quote: total contract value $1.2 million')?.total).toBe(1_200_000);
