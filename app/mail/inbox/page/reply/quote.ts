@@ -128,13 +128,14 @@ function isGiven(phone: string, msgs: Messages): boolean {
 
 function personRow(email: string, written: string, isSelf: boolean, msgs: Messages): Html {
   const { name: filed = '', title, phone: known = '' } = inbox._zvPeopleInfo[email] ?? {};
-  const phone = isSelf || isGiven(known, msgs) ? known : '';
+  const numbers = known.split(/[,;](?!\s*e?x)/i);
+  const phone = (isSelf ? numbers : numbers.filter((one) => isGiven(one, msgs))).map(_zvPhoneFmt).join(', ');
   const [name, domain] = [_zvRicherName(written, filed), domainOf(email)];
   const logo = logoImage(_zvCoLogoForDomain(domain), companyAt(domain));
   const named = name && html`<div style="color:#222"><b>${name}</b>${title && ` · ${title}`}</div>`;
   const cells = [
     html`<td width="34" valign="top">${disc([...initials(name || email)][0] ?? '', _qColorFor(domain, isSelf || isOwnDomain(domain)))}</td>`,
-    html`<td style="font-size:12px;line-height:1.4;color:#666;${font}">${named}<div>${email}${phone && ` · ${_zvPhoneFmt(phone)}`}</div></td>`,
+    html`<td style="font-size:12px;line-height:1.4;color:#666;${font}">${named}<div>${email}${phone && ` · ${phone}`}</div></td>`,
     html`<td align="right" style="font-size:11px;color:#666;${font}">${logo} ${(!logo || _zvCoLogoIconLike(domain)) && companyAt(domain)}</td>`,
   ];
   return table(html`${cells}`, { width: '100%', style: 'margin-bottom:6px' });

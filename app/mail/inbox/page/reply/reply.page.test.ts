@@ -161,10 +161,10 @@ test('the footer gives away no number that its owner has not written there', asy
   layOut(served, [mail('n', 1, { cc: tomas, body: 'Call me: +47 (912) 34 567' })]);
   await openThread('n1');
   const known = { name: 'X', title: '', firstName: '', lastName: '', status: '', contactId: '', companyId: '', team: false };
-  inbox._zvPeopleInfo['dana@marsvik.example'] = { ...known, phone: '91234567' };
+  inbox._zvPeopleInfo['dana@marsvik.example'] = { ...known, phone: '90011333, 91234567' };
   inbox._zvPeopleInfo['tomas@marsvik.example'] = { ...known, phone: '+47 900 11 222' };
   const footer = on._zvThreadQuoteHtml(on._inboxThreadMsgs, {}, { fields: ['dana@marsvik.example, tomas@marsvik.example'] });
-  expect([footer.includes('dana@marsvik.example · '), footer.includes('tomas@marsvik.example · ')]).toEqual([true, false]);
+  expect([footer.includes('dana@marsvik.example · 91234567<'), footer.includes('tomas@marsvik.example · ')]).toEqual([true, false]);
 });
 
 test('a square logo is an icon, and a wide one a wordmark', async () => {

@@ -38,6 +38,7 @@ test.each([
   ['+45 33 12 34 56', '+45 33 12 34 56'],
   ['06 12 34 56 78', '06 12 34 56 78'],
   ['12345 x9', '12345 x9'],
+  ['+45 33 12 34 56, +45 20 12 34 56', '+45 33 12 34 56, +45 20 12 34 56'],
 ])('the phone %s prints as %s', (typed, printed) => expect(_zvPhoneFmt(typed)).toBe(printed));
 
 test('a machine is told by its whole local part or its whole domain', () => {

@@ -2,7 +2,7 @@
 import { capital } from '#core/shared/capital.ts';
 import { _emailHeaderAddrs, firstAddress, inOrder } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { northAmerican } from '#book/records/shared/phone-number.ts';
+import { isOnePhone, northAmerican } from '#book/records/shared/phone-number.ts';
 
 const asText = (value: unknown): string => String(value ?? '').trim();
 
@@ -96,11 +96,12 @@ export function _zvRicherName(hdr: string, known: string): string {
 /** A phone number as it is printed for the other party; what is no number stays as it was typed. */
 export function _zvPhoneFmt(typed: unknown): string {
   const text = asText(typed);
-  const [, rest = text, extension] = /^(.*?)[\s,;]*(?:extension|ext|x)\s*\.?\s*(\d{1,6})$/i.exec(text) ?? [];
+  const [, rest = text, extension] = /^(.*?)[\s,;]*(?:extension|ext|x)[\s.:#]*(\d{1,6})$/i.exec(text) ?? [];
   const digits = rest.replace(/\D/g, '');
   const isAbroad = rest.startsWith('+');
   const [area, exchange, line] = (!isAbroad || digits.startsWith('1') ? northAmerican(digits) : undefined) ?? [];
-  const abroad = isAbroad && digits.length >= 7 && `+${rest.replace(/[^\d\s().-]/g, '').replace(/\s+/g, ' ')}`;
+  // Without what stands between them, two numbers would read as one.
+  const abroad = isAbroad && digits.length >= 7 && isOnePhone(rest) && `+${rest.replace(/[^\d\s().-]/g, '').replace(/\s+/g, ' ')}`;
   const number = area ? `(${area}) ${exchange}-${line}` : abroad;
   if (!number) return text;
   return extension ? `${number} ext. ${extension}` : number;
