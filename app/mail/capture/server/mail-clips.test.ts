@@ -31,6 +31,14 @@ test('a number is added beside the others, once; a line with an extension is ano
   expect(await add('+49 89 123 45 67')).toMatchObject({ already: true });
   await app.store.patch('contact', 'ann', { directPhone: '503-555-0177' });
   expect(await add('(503) 555-0177')).toMatchObject({ already: true });
+  for (const [written, marked] of [
+    ['089 1234567', '+49 89 1234567'],
+    ['+49 171/1234567', '+49 171 1234567'],
+    ['503-555-0148, ext. 22', '(503) 555-0148 x22'],
+  ] as const) {
+    await app.store.patch('contact', 'ann', { phone: written });
+    expect(await add(marked), written).toMatchObject({ already: true });
+  }
   expect([await add('555'), await add('503-555-0199', 'nobody')]).toMatchObject([{ ok: false }, { ok: false }]);
   expect(await app.api(addPhone, { entityType: 'company', entityId: 'harlow', phone: '503-555-0100' })).toMatchObject({ ok: true });
   expect(app.store.get('company', 'harlow')?.companyPhone).toMatch(/555/);

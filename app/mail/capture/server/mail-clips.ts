@@ -9,10 +9,11 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { type Account, meantType } from '#book/companies/server/door.ts';
 import { _addrKey } from '#book/records/shared/address-key.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { eachNumber, numberIn } from '#book/records/shared/phone-number.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import { _zvBareAddr } from '#mail/inbox/shared/turns/names.ts';
-import { phoneFields, readPhone } from '#outreach/texts/shared/phone.ts';
+import { type Phone, phoneFields, readPhone } from '#outreach/texts/shared/phone.ts';
 import { addPhone, contactLookup, fetchPicture, resolvePlace, type ContactMatch, type PlaceMatch } from '../shared/mail-clips.ts';
 import { readAddress, type StreetAddress } from '../shared/street-address.ts';
 
@@ -30,8 +31,12 @@ export async function contactsAt({ store, use }: App, email: string): Promise<Co
   return matches.toSorted((a, b) => Number(Boolean(b.via)) - Number(Boolean(a.via)));
 }
 
-/** The numbers of a field, each told from the others by its line and extension. */
-const keysIn = (field: string): string[] => field.split(/[,;/]/).flatMap((one) => readPhone(one)?.key ?? []);
+/** Whether a field has a number already: the same line and extension, or one from abroad as it is dialled there. */
+function holds(field: string, { key, digits }: Phone): boolean {
+  const [whole = '', ...parts] = eachNumber(field);
+  const isDialledThere = key.startsWith('+') ? numberIn(digits) : undefined;
+  return (readPhone(whole) ? [whole] : [whole, ...parts]).some((one) => readPhone(one)?.key === key || isDialledThere?.(one));
+}
 
 /** Only a picture of a public address, by what its bytes are and not by what the server calls them. */
 async function pictureAt({ fetch }: App, url: string): Promise<{ data: string; mime: string } | undefined> {
@@ -73,7 +78,7 @@ export const answerMailClips: Answered[] = [
     const field = type === 'company' ? 'companyPhone' : 'phone';
     const before = firstText(record, field, 'phone').trim();
     const others = type === 'contact' ? phoneFields.map((one) => firstText(record, one)) : [];
-    if (keysIn([before, ...others].join()).includes(phone.key)) return { ok: true, already: true, phone: before };
+    if ([before, ...others].some((one) => holds(one, phone))) return { ok: true, already: true, phone: before };
     const after = before ? `${before}, ${phone.display}` : phone.display;
     const stored = await store.patch(type, id, { [field]: after });
     return { ok: true, phone: stored ? firstText(stored, field) : after };
