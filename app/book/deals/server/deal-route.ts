@@ -7,7 +7,6 @@ import { newId } from '#core/shared/records.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
 import { accountWith, companies } from '#book/companies/server/door.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { dayAndTime } from '#book/records/shared/typed-field.ts';
@@ -16,7 +15,7 @@ import { clean } from '../shared/close-reason.ts';
 import { createDeal, type DealFields, dealList, type Updated } from '../shared/deal-routes.ts';
 import { renews } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
-import { isClosing, isOpen, isWon, OPP_STAGES } from '../shared/stages.ts';
+import { isClosing, isOpen, isWon, spelledStage } from '../shared/stages.ts';
 import { ownerHere } from './own-deals.ts';
 import { endOwnership, ownNamed, wonByHand } from './ownership.ts';
 
@@ -55,7 +54,6 @@ function readFields(sent: DealFields, now: string, stored?: Opportunity): DealFi
     fields.closeDate = readDay(dayAndTime(typed('closeDate'))[0]);
     if (!fields.closeDate) return `“${typed('closeDate')}” is no date.`;
   }
-  if (typed('stage')) fields.stage = OPP_STAGES.find((stage) => comparable(stage) === comparable(sent.stage)) ?? typed('stage');
   if (typed('closeReason')) {
     Object.assign(fields, { closeReason: clean(sent.closeReason), closeReasonAt: now });
     if (!fields.closeReason) return 'That is not one of the reasons.';
@@ -68,7 +66,7 @@ async function create(app: App, sent: DealFields): Promise<{ ok: true; id: strin
   const at = new Date(now()).toISOString();
   const fields = readFields(sent, at);
   if (typeof fields === 'string') return { ok: false, error: fields };
-  const stage = fields.stage || 'Prospecting';
+  const stage = spelledStage(fields.stage);
   const account = accountWith(store, fields.companyId);
   // A partner is no deal's company.
   if (account?.type === 'partner') {

@@ -58,3 +58,21 @@ test('what hangs on a field of a deal changes with it, whoever writes', async ()
   const history = { stageHistory: [{ stage: 'Closed Won', at: elsewhere.stageEnteredAt }] };
   expect([_closedDayOf(elsewhere), closedAt({ ...elsewhere, ...history })]).toEqual(['2026-12-31', '2026-12-31']);
 });
+
+test('a picked reason and its words agree, wherever either is changed; the seller’s own words stay', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  await store.put('opportunity', { id: 'd1', stage: 'Proposal' });
+  await store.patch('opportunity', 'd1', { stage: 'lost', closeReason: 'Price', lostReason: 'Price' });
+  for (const [change, closeReason, lostReason] of [
+    [{ closeReason: 'Timing' }, 'Timing', 'Timing'],
+    [{ lostReason: 'budget' }, 'Budget', 'budget'],
+    [{ lostReason: 'They froze all spending' }, 'Budget', 'They froze all spending'],
+    [{ closeReason: 'Timing' }, 'Timing', 'They froze all spending'],
+  ] as const) {
+    await store.patch('opportunity', 'd1', change);
+    expect(store.get('opportunity', 'd1')).toMatchObject({ stage: 'Closed Lost', closeReason, lostReason });
+  }
+  expect(await store.put('opportunity', { id: 'd2', stage: 'won' })).toMatchObject({ stage: 'Closed Won' });
+});

@@ -3,8 +3,9 @@ import type { Incoming } from '#core/server/store.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { spelledBusinessType } from '../shared/business-type.ts';
+import { clean } from '../shared/close-reason.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
-import { historyOf, isClosing, spelledStage, stageName } from '../shared/stages.ts';
+import { historyOf, isClosing, isWon, spelledStage, stageName } from '../shared/stages.ts';
 
 /** A closed deal keeps its stage, by whatever route it is written. The same stage sent again is no change. */
 function keepClosed(deal: Opportunity, before: Opportunity): void {
@@ -31,6 +32,16 @@ function dropOldProducts(deal: Opportunity, before: Opportunity): void {
   if (isTyped && before.product) delete deal.productIds;
 }
 
+/** A reason picked from the list, without a word of the seller's own, stands as the words too: where one is changed, the other follows. */
+function followReason(deal: Opportunity, before: Opportunity, at: string): void {
+  const words = isWon(deal) ? 'wonReason' : 'lostReason';
+  const [was, now, named] = [before[words] ?? '', deal[words] ?? '', clean(deal[words])];
+  if (was !== (before.closeReason ?? '')) return;
+  if (deal.closeReason !== before.closeReason) {
+    if (was && now === was) deal[words] = deal.closeReason ?? '';
+  } else if (now !== was && (named || !now)) Object.assign(deal, { closeReason: named, closeReasonAt: named && at });
+}
+
 /** One that is put on file as won or lost was closed then, unless somebody says when: else it counts for no quarter. */
 function noteClosed(deal: Opportunity, at: string): void {
   if (!isClosing(deal.stage)) return;
@@ -46,9 +57,10 @@ export function keepInStep({ table, record, previous, actor }: Incoming, now: nu
   const [isOwn, at] = [actor !== 'sync' && actor !== 'import', new Date(now).toISOString()];
   if (isOwn && record.businessType && record.businessType !== previous?.businessType)
     record.businessType = spelledBusinessType(record.businessType);
+  if (isOwn && record.stage !== previous?.stage) record.stage = spelledStage(record.stage);
   if (!previous) return void (isOwn && noteClosed(record, at));
-  if (isOwn && record.stage !== previous.stage) record.stage = spelledStage(record.stage);
   if (isOwn) keepClosed(record, previous);
+  if (isOwn) followReason(record, previous, at);
   noteStage(record, previous, at, actor);
   if (actor !== 'system') dropOldProducts(record, previous);
 }

@@ -50,7 +50,8 @@ export function _oppReasonAsk(
 export async function _oppReasonEdit(): Promise<void> {
   const deal = openDeal();
   if (!deal?.stage || !isClosing(deal.stage)) return;
-  let given = { words: deal.wonReason || deal.lostReason || '', picked: deal.closeReason ?? '' };
+  const [words, picked] = [deal.wonReason || deal.lostReason || '', deal.closeReason ?? ''];
+  let given = { words: words === picked ? '' : words, picked };
   // A refused save asks again, with what was typed.
   for (;;) {
     const reason = await _oppReasonAsk(deal.stage, { editOnly: true, prefill: given.words, picked: given.picked });

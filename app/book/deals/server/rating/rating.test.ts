@@ -38,6 +38,7 @@ test.each([
   ['Varden. - Ostrell (from the account brief)', '- Varden'],
   ['Varden, on price', 'Varden, on price'],
   ['* Varden\n* Ostrell', '- Varden\n- Ostrell'],
+  ['• Varden\n• Ostrell', '- Varden\n- Ostrell'],
   ['Noneya Sensors', 'Noneya Sensors'],
 ])('competition said as "%s" is kept as "%s"', (said, kept) => expect(cleanCompetition(said)).toBe(kept));
 

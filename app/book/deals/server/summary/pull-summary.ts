@@ -20,13 +20,13 @@ export function cleanCompetition(text: string): string {
   const plain = text.replaceAll('\r', '').trim();
   const rows = plain.split(/\n|\.\s*-\s+(?=[A-Z])/).map((row) => row.trim());
   const named = rows
-    .map((row) => row.replace(/^[-*]\s*/, ''))
+    .map((row) => row.replace(/^[-*•]\s*/, ''))
     .filter((row) => {
       const said = row.replace(/\s*\([^)]*\)\s*\.?$/, '').replace(/[.\s]+$/, '');
       return said && !namesNobody(said) && !/\([^)]*\baccount brief\b[^)]*\)\.?$/i.test(row);
     });
   if (!named.length) return '';
-  return rows.length === 1 && !/^[-*]/.test(plain) ? (named[0] ?? '') : named.map((row) => `- ${row}`).join('\n');
+  return rows.length === 1 && !/^[-*•]/.test(plain) ? (named[0] ?? '') : named.map((row) => `- ${row}`).join('\n');
 }
 
 /** Reads an AI's answer as a deal summary; null for one that holds none. */
