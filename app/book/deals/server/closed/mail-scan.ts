@@ -1,6 +1,6 @@
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { _mailHappened, directionOf, otherAddress, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
-import { autoReplySubject } from '#outreach/tracking/shared/replies.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 
 /** What was written while a deal was open. */
 export interface MailScan {
@@ -35,8 +35,8 @@ export function scanMail(
         continue;
       }
       scan.received += 1;
-      const body = String((mail as { bodyText?: unknown }).bodyText ?? '').trimStart();
-      if (autoReplySubject.test(mail.subject ?? '') || answeredByMachine.test(body.slice(0, 200))) continue;
+      const { body = '', bodyText = body }: AnyMail & { bodyText?: string } = mail;
+      if (!isWritten(mail) || answeredByMachine.test(bodyText.trimStart().slice(0, 200))) continue;
       scan.replies += 1;
       const sender = otherAddress(mail) || firstAddress(mail.addr ?? '');
       if (sender) (dealAddresses.has(sender) ? scan.engaged : scan.others).add(sender);

@@ -57,7 +57,7 @@ function narrativeOf(deal: Opportunity, review: Omit<CloseReview, 'narrative'>):
   const { outcome, openedAt, cycleDays, meetings, replies = 0, mailsSent = 0, contactsEngaged, contactsOnAccount } = review;
   const words = (outcome === 'won' ? deal.wonReason : deal.lostReason) || deal.closeReason;
   const sentences = [
-    `${outcome === 'won' ? 'Won' : 'Lost'}${openedAt && ` after ${counted(cycleDays, 'day')}`}${words ? `: ${words.replace(/\.$/, '')}` : ''}.`,
+    `${outcome === 'won' ? 'Won' : 'Lost'}${openedAt && ` after ${counted(cycleDays, 'day')}`}${words ? `: ${words.replace(/[.!?]*\s*$/, '')}` : ''}.`,
     meetings > 0 && `${counted(meetings, 'meeting')} took place.`,
     replies + mailsSent > 0 && `${counted(mailsSent, 'mail')} went out, ${counted(replies, 'reply', 'replies')} came back.`,
     contactsOnAccount > 0 && `${contactsEngaged} of the account’s ${counted(contactsOnAccount, 'person', 'people')} took part.`,

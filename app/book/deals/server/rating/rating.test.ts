@@ -232,6 +232,9 @@ test('a closed deal’s mails are counted once, and a machine’s answer is no r
     mail('a', { from: 'Dana <DANA@x.example>' }),
     mail('b', { from: 'sam@x.example' }),
     mail('away', { from: 'dana@x.example', subject: 'Out of office: Loggers' }),
+    mail('later', { from: 'dana@x.example', body: 'Automatic reply: I am back on Monday.' }),
+    mail('letter', { from: 'news@x.example', mailClass: 'newsletter' }),
+    mail('failed', { from: 'postmaster@x.example', isBounce: true }),
     mail('old', { from: 'dana@x.example', date: '2025-03-02' }),
   ];
   const own = [mail('s', { messageId: '<1>', status: 'sent' }), mail('draft', { status: 'draft' })];
@@ -247,7 +250,7 @@ test('a closed deal’s mails are counted once, and a machine’s answer is no r
     ),
   ).toEqual({
     sent: 1,
-    received: 3,
+    received: 6,
     replies: 2,
     engaged: new Set(['dana@x.example']),
     others: new Set(['sam@x.example']),
