@@ -349,6 +349,7 @@ test('contacts whom a text names are tagged, but never one of two who share the 
     { id: '5', name: 'Анна-Мария Иванова' },
     { id: '6', name: 'Will Berger' },
     { id: '7', name: 'May Long' },
+    { id: '8', name: 'José Prieto' },
   ];
   const tagged = (text: string): string[] => on._autoTagContactsFromText(text, people).map(({ id }) => id);
   const texts = [
@@ -360,8 +361,9 @@ test('contacts whom a text names are tagged, but never one of two who share the 
     'Will call',
     'Call in May',
     'Met Will',
+    'Jose called',
   ];
-  expect(texts.map(tagged)).toEqual([['3'], ['2'], [], ['5'], [], [], [], ['6']]);
+  expect(texts.map(tagged)).toEqual([['3'], ['2'], [], ['5'], [], [], [], ['6'], ['8']]);
 });
 
 test('tables in a note are drawn whole, its text is cut at a word', () => {

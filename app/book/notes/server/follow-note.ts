@@ -71,7 +71,7 @@ const planned = new RegExp(
   rawLines`
     (?:
       \b(?:set ?up|schedul|book|arrang|plan|need|want|propos|request|ask(?:s|ed)?(?: us| me)? for)\w*(?:\s+[\w'’-]+){0,3}?|
-      \b(?:will|to|should|must|let['’]?s)|['’]ll
+      (?:\b(?:will|to|should|must|let['’]?s|please|not)|['’]ll|n['’]t)(?:\s+(?:have|do|hold|(?:get|jump|hop) on)(?:\s+an?(?:other)?)?)?
     )\s+(?:call|meeting|demo|visit|on-?site)\b
   `,
   'gi',
@@ -79,6 +79,16 @@ const planned = new RegExp(
 
 /** "We haven't met with them yet" tells of no meeting. */
 const notHeld = /\b(?:(?:has|have|had)(?:n['’]?t| not)|never)(?: yet| ever| actually| even)? (?:met|had|held|spoken?|talked)\b/gi;
+
+/** "Follow up if no answer" tells of no attempt yet, and a mail without an answer of no call. */
+const notTried = new RegExp(
+  rawLines`
+    \b(?:if|in case)(?: [\w'’]+){0,4}? no (?:answer|response)\b|
+    (?<!\b(?:call|phone|rang)[^.!?\n]*)\b(?:e-?mail|sent|wrote)(?:(?!\b(?:call|phone))[^.!?\n])*?\bno (?:answer|response)\b|
+    \bno (?:answer|response) (?:to|on) (?:(?:my|our|the|last) ){0,2}(?:e-?mail|message|offer|proposal|quote)
+  `,
+  'gi',
+);
 
 const meeting = '(?:call|meeting|demo|visit)';
 const off = '(?:cancell?ed|postponed|rescheduled|called off|moved)';
@@ -104,7 +114,7 @@ function soFar(text: string, written: Date): string {
 /** What the user says a note is of counts before its words, but those of an attempt that reached nobody. */
 function talkIn({ text = '', noteType = '' }: Note, written: Date, { loadConfig }: App): ActivityClass | null {
   if (/^internal/i.test(noteType)) return null;
-  const said = unquoted(text).replace(planned, ' ').replace(notHeld, ' ');
+  const said = unquoted(text).replace(planned, ' ').replace(notHeld, ' ').replace(notTried, ' ');
   const told = _classifyNoteActivity(said);
   if (told?.kind === 'outreach') return told;
   if (!talk.test(noteType)) return _classifyNoteActivity(soFar(said, written));
@@ -197,7 +207,8 @@ export async function _noteMentionsToOpp({ store, log }: App, note: Note): Promi
   const joined: DealJoin = { oppId: deal?.id ?? '', oppName: deal ? displayName('opportunity', deal) || deal.id : '', linked: [] };
   if (!deal) return joined;
   try {
-    const known = new Set(store.getLinked(deal.id));
+    // Whoever is set on the deal itself takes part already.
+    const known = new Set([deal.contactId, ...(Array.isArray(deal.people) ? deal.people : []), ...store.getLinked(deal.id)]);
     for (const id of people) {
       const contact = known.has(id) ? null : store.get('contact', id);
       if (!contact) continue;

@@ -51,6 +51,7 @@ test('a day of calls counts each one, beside the try that reached nobody', async
 
 test('a talk that somebody asked for, or that never was, is not logged', async () => {
   const texts = ['We haven’t met with them yet', 'She asked for a demo with her team', 'They never spoke to our rival', 'We met with them'];
+  texts.push('If no response by Friday, call again', 'Emailed the quote, no response yet', 'We should have a meeting with them');
   for (const [at, text] of texts.entries()) await app.api(saveRecord, note(`not-${at}`, { entityId: 'Cont-not', text }) as never);
   expect((await app.store.find('activity', { contactId: 'Cont-not' })).map(({ notes }) => notes)).toEqual([texts[3]]);
 });

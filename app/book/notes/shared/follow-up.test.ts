@@ -44,6 +44,15 @@ test.each([
   ['Follow up 15.03.', '2026-03-15'],
   ['Follow up later this week', '2026-03-06'],
   ['Follow up in 6 mos', '2026-09-04'],
+  ['She is away until March 16. Will follow up then.', '2026-03-16'],
+  ['Called Monday. Follow up, then send the quote', null],
+  ['Touch base after the 15th', '2026-03-15'],
+  ['Reminder: follow-up call 3/12 at 10', '2026-03-12'],
+  ['Follow up by EOW', '2026-03-06'],
+  ['Check back next quarter', '2026-04-01'],
+  ['Reach out in the new year', '2027-01-01'],
+  ['Follow up in Q3', '2026-07-01'],
+  ['Next steps: their budget for next year', null],
 ])('%s: %s', (text, day) => expect(followUpDay(text, new Date(2026, 2, 4, 16))).toBe(day));
 
 test.each([
@@ -59,6 +68,8 @@ test.each([
   ['Follow up with Dana within 3 days', 'Follow up with Dana'],
   ['Follow up with Dana March 12', 'Follow up with Dana'],
   ['Follow up with Dana end of month', 'Follow up with Dana'],
+  ['Follow up with Dana tomorrow morning', 'Follow up with Dana'],
+  ['Follow up w/ @Dana van den Berg 3/20', 'Follow up with Dana Van Den'],
   ['Schedule an internal sync, then a call with our partner', 'Schedule internal call|Schedule call with partner'],
   ['Need to book a demo; circle back', 'Schedule follow-up|Set up meeting'],
   ['Bookings met with doubt', ''],
@@ -77,6 +88,8 @@ test.each([
   ['Could not reach her', 'Outreach attempt (no answer)'],
   ['Sent the helmet with the strap', undefined],
   ['Hopped on a call.', 'Call'],
+  ['Met w/ Dana', 'Meeting'],
+  ['Met w/o Dana', undefined],
   ['Meeting online', 'Meeting'],
   ['Onsite\nlunch', 'Onsite meeting'],
 ])('%s: %s', (text, subject) => expect(_classifyNoteActivity(text)?.subject).toBe(subject));

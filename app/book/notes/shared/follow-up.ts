@@ -1,6 +1,6 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { extractDate, monthNamed, type FoundDate } from './parse/day.ts';
-import { endsHere } from './sentence-end.ts';
+import { extractDate, periodNamed, type FoundDate } from './parse/day.ts';
+import { endsHere, sentencesOf } from './sentence-end.ts';
 
 const promise = /follow ?-?up|circle back|check ?back|check in|touch base|reconnect|reach back|next steps?|let'?s connect|reach out/;
 const days: { [unit: string]: number } = { day: 1, week: 7, month: 30, year: 365 };
@@ -51,8 +51,11 @@ export function followUpDay(text: string, from: Date): string | null {
   // With its mark: "15.03." ends on one of its own.
   const sentence = end ? rest.slice(0, end.index + end[0].length) : rest;
   const inFront = at > 0 && !isPast.test(sentence) ? dayInFront(text.slice(0, at), from) : null;
-  const named = inFront ?? extractDate(sentence, from) ?? monthNamed(sentence, from, 'first');
+  const named = inFront ?? extractDate(sentence, from) ?? periodNamed(sentence, from, 'first');
   if (named) return named.date;
+  // "She is away until March 16. Follow up then."
+  const then = /^[^.,;]*\bthen\W*$/i.test(sentence) && extractDate(sentencesOf(text.slice(0, at)).slice(-2).join(' '), from);
+  if (then) return then.date;
   const offset = _parseFollowupOffsetDays(text);
   return offset === null ? null : localDay(new Date(from.getFullYear(), from.getMonth(), from.getDate() + offset));
 }

@@ -1,4 +1,6 @@
 import { capital } from '#core/shared/capital.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
+import { spelledOut } from './sentence-end.ts';
 
 /** Something that a note says is to be done. */
 export interface NextStep {
@@ -34,6 +36,19 @@ const behindName: ReadonlySet<string> = new Set(
 /** Whoever is meant by one of these is told by the rest of the note. */
 const pronouns: ReadonlySet<string> = new Set('her him them it you us me both everyone everybody'.split(' '));
 
+const particle = '(?:and|al|bin|da|de|del|den|der|di|dos|du|la|le|ter|van|von)';
+/** A name that is written large ends where the small words begin: "Dana tomorrow morning", but "Dr. Smith's office". */
+const endOfName = new RegExp(
+  rawLines`
+    (?<=
+      [Ff]ollow[ -]?[Uu]p [Ww]ith @?\p{Lu}(?:[^\s.,;:]|\.(?=\s\p{Lu}))*
+      (?: (?:${particle} ){0,2}@?\p{Lu}\S*)*
+    )
+    (?<!['’]s) (?=[\p{Ll}\d])(?!${particle} )
+  `,
+  'u',
+);
+
 function nameOf(given: string[]): string {
   const end = given.findIndex((word, at) => at > 0 && behindName.has(word));
   const words = end < 0 ? given : given.slice(0, end);
@@ -41,12 +56,14 @@ function nameOf(given: string[]): string {
   return words
     .join(' ')
     .replace(/(?<=^|[ .'@-])\p{L}/gu, capital)
-    .replace(/'S\b/g, "'s");
+    .replace(/'S\b/g, "'s")
+    .replace(/(?<=^| )@/g, '');
 }
 
 /** What a note says is to be done next, each once. */
 export function _detectNextSteps(text: string): NextStep[] {
-  const said = ` ${text
+  const said = ` ${spelledOut(text)
+    .replace(endOfName, ' . ')
     .toLowerCase()
     .replaceAll('’', "'")
     .replace(/[:/]|\)/g, ' ')

@@ -1,4 +1,5 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { spelledOut } from './sentence-end.ts';
 
 /** What a note tells of: a real conversation, or an attempt that did not connect. */
 export interface ActivityClass {
@@ -39,7 +40,7 @@ const told: [wordings: string, ActivityClass][] = [
 const wordings = told.map(([words, told]) => ({ words: new RegExp(` (?:${words.replace(/\n\s*/g, '')})`), told }));
 
 export function _classifyNoteActivity(text: string): ActivityClass | null {
-  const prepared = ` ${text
+  const prepared = ` ${spelledOut(text)
     .toLowerCase()
     .replaceAll('’', "'")
     .replace(/[.,;!?\s]/g, ' ')} `;

@@ -25,6 +25,11 @@ export function sentencesOf(text: string): string[] {
   return text.split(sentenceEnd);
 }
 
+/** "Met w/ Dana" is "Met with Dana". */
+export function spelledOut(text: string): string {
+  return text.replace(/(?<![\p{L}\p{N}])w\/(?!o\b)\s?/giu, 'with ');
+}
+
 /** A note without the lines that a pasted mail quotes: what was promised there was promised before, and by anybody. */
 export function unquoted(text: string): string {
   return text.replace(/^[ \t]*>.*\n?/gm, '');

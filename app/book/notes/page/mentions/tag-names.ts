@@ -1,7 +1,7 @@
 import { capital } from '#core/shared/capital.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { Mention } from '../../shared/note.ts';
-import { isAlsoAWord } from '../../shared/parse/names.ts';
+import { isAlsoAWord, plain } from '../../shared/parse/names.ts';
 
 export interface Named {
   id?: string;
@@ -20,7 +20,8 @@ function partsOf(named: Named): { full: string; first: string; last: string } {
   return { full, first: first.toLowerCase(), last: (lastName || (words.length > 1 ? (words.at(-1) ?? '') : '')).toLowerCase() };
 }
 
-const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+/** "Jose" is José, too. */
+const wordsIn = (text: string): string[] => plain(text).split(' ');
 
 /** Whether a first name stands for the person: that of "Will call" and "in May" is a word, that of "met Will" is not. */
 function isMeant(first: string, text: string): boolean {
@@ -36,10 +37,10 @@ export function _autoTagContactsFromText(text: string, contacts: readonly Named[
   const words = new Set(wordsIn(text));
   const holds = (name: string): boolean => name !== '' && wordsIn(name).every((word) => words.has(word));
   const people = contacts.map((contact) => ({ id: contact.id || contact.contactId || contact.entityId || '', ...partsOf(contact) }));
-  const counts = Map.groupBy(people, ({ first }) => first);
+  const counts = Map.groupBy(people, ({ first }) => plain(first));
   const tagged = new Map<string, Mention>();
   for (const { id, full, first, last } of people) {
-    const isNamed = holds(first) && (holds(last) || (counts.get(first)?.length === 1 && isMeant(first, text)));
+    const isNamed = holds(first) && (holds(last) || (counts.get(plain(first))?.length === 1 && isMeant(first, text)));
     if (id && !tagged.has(id) && first.length > 1 && isNamed) tagged.set(id, { type: 'contact', id, label: full || first });
   }
   return [...tagged.values()];

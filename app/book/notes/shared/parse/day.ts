@@ -38,6 +38,9 @@ const daysOf: { readonly [unit: string]: number } = { day: 1, fortnight: 14 };
 const later = (from: Date, count: string, unit: string): string =>
   /^mo/i.test(unit) ? monthsOn(from, countOf(count)) : daysOn(from, countOf(count) * (daysOf[unit.toLowerCase()] ?? 7));
 
+/** A day that says little by itself is one behind these. */
+const before = 'on|by|until|till|before|after|due|follow[ -]?up';
+
 const monthName = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}';
 const weekdays = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
 /** "Sat", "sun" and the like are words too, and mean a day only behind one of these. */
@@ -93,11 +96,31 @@ const wholeMonth = new RegExp(
   String.raw`\b(?:in|by|early(?: in)?|late(?: in)?|(?:start|beginning) of) (?<month>${fullMonth})\b(?! \d\d?\b)(?:,? (?<year>20\d\d)\b)?`,
   'i',
 );
-/** The first or last day of the month that a text names and no day of it: "follow up in March", "closing in March". */
-export function monthNamed(text: string, now: Date, edge: 'first' | 'last'): FoundDate | null {
+const wholeQuarter = new RegExp(
+  rawLines`
+    \b(?:
+      (?<!\b(?:for|of|on|about|into) )(?:next|the new) (?<next>quarter|year)(?!['’])|
+      (?:in|by|early(?: in)?|late(?: in)?|(?:start|beginning) of|clos(?:es?|ing)) q(?<quarter>[1-4])
+    )\b
+  `,
+  'i',
+);
+function quarterNamed(text: string, now: Date, edge: 'first' | 'last'): FoundDate | null {
+  const found = wholeQuarter.exec(text);
+  const { next, quarter } = found?.groups ?? {};
+  if (!found) return null;
+  if (next) return { date: edgeOfNext(edge === 'last', next.toLowerCase(), now), phrase: found[0] };
+  const end = coming((year) => localDay(new Date(year, Number(quarter) * 3, 0)), now);
+  const first = localDay(new Date(Number(end.slice(0, 4)), Number(quarter) * 3 - 3, 1));
+  const date = edge === 'last' ? end : first;
+  return end && date > localDay(now) ? { date, phrase: found[0] } : null;
+}
+
+/** The first or last day of the month or quarter that a text names and no day of it: "follow up in March", "closing in Q2". */
+export function periodNamed(text: string, now: Date, edge: 'first' | 'last'): FoundDate | null {
   const found = wholeMonth.exec(text);
   const { month = '', year } = found?.groups ?? {};
-  if (!found) return null;
+  if (!found) return quarterNamed(text, now, edge);
   const dayIn = (one: number | string): string => (edge === 'last' ? dayInMonth(true, month, one) : readDay(`${month} 1 ${one}`));
   const date = year ? dayIn(year) : coming(dayIn, now);
   return date ? { date, phrase: found[0] } : null;
@@ -130,7 +153,7 @@ const forms: [pattern: string, read: Read][] = [
   [String.raw`(?<day>\d{4}-\d\d-\d\d)(?!\d)`, ({ day = '' }) => readDay(day)],
   [String.raw`(?<day>\d\d?(?:/\d\d?/(?:\d{4}|\d\d)|\.\d\d?\.20\d\d))(?!\d)`, ({ day = '' }) => readDay(day)],
   [
-    String.raw`(?<=\b(?:on|by|until|till|before|due|for|date|follow[ -]?up):?\s)(?<month>0?[1-9]|1[0-2])/(?<day>\d\d?)(?![\d/])`,
+    String.raw`(?<=\b(?:${before}|for|date|call|meeting|demo):?\s)(?<month>0?[1-9]|1[0-2])/(?<day>\d\d?)(?![\d/])`,
     ({ month, day }, now) => coming((year) => readDay(`${month}/${day}/${year}`, 'month first'), now),
   ],
   [
@@ -142,7 +165,7 @@ const forms: [pattern: string, read: Read][] = [
     ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now)),
   ],
   [
-    String.raw`(?<=\b(?:on|by|until|till|before|due) (?:the )?)(?<day>\d\d?)(?:st|nd|rd|th)(?= (?:at|and|or|to|with)\b|[^ \w]|$)`,
+    String.raw`(?<=\b(?:${before}) (?:the )?)(?<day>\d\d?)(?:st|nd|rd|th)(?= (?:at|and|or|to|with)\b|[^ \w]|$)`,
     ({ day }, now) => dayOfMonth(Number(day), now),
   ],
   [
@@ -161,7 +184,7 @@ const forms: [pattern: string, read: Read][] = [
   ],
   [
     // "By 1.12." is written so where the day comes first.
-    String.raw`(?<=\b(?:on|by|until|till|before|due|for|date|follow[ -]?up):? )(?<day>\d\d?)\.(?<month>0?[1-9]|1[0-2])\.(?!\d)`,
+    String.raw`(?<=\b(?:${before}|for|date):? )(?<day>\d\d?)\.(?<month>0?[1-9]|1[0-2])\.(?!\d)`,
     ({ day, month }, now) => coming((year) => readDay(`${year}-${month}-${day}`), now),
   ],
   [String.raw`(?:the )?(?<day>\d\d?)(?:st|nd|rd|th) of next month\b`, ({ day }, now) => readDay(`${monthsOn(now, 1).slice(0, 8)}${day}`)],
@@ -208,6 +231,10 @@ const forms: [pattern: string, read: Read][] = [
   [
     String.raw`(?:(?:the )?end of (?:the |this )?|later this )(?<period>week|month|quarter|year)\b`,
     ({ period = '' }, now) => endOf(period.toLowerCase(), now),
+  ],
+  [
+    String.raw`eo(?<letter>[wmqy])\b`,
+    ({ letter = '' }, now) => endOf({ w: 'week', m: 'month', q: 'quarter' }[letter.toLowerCase()] ?? 'year', now),
   ],
   [
     String.raw`(?:the )?(?:(?<end>end)|start|beginning) of next (?<period>week|month|quarter|year)\b`,

@@ -1,7 +1,7 @@
 // What a note asks for: an action, and the deal that is to be made of it.
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
-import { extractDate, monthNamed } from './day.ts';
+import { extractDate, periodNamed } from './day.ts';
 
 /** Whom a note is about, as far as its words tell; an empty name for nobody. */
 export interface About {
@@ -120,7 +120,7 @@ export function parseOpportunity(given: string | null | undefined, about: Partia
   const amount = extractAmount(text);
   // The day of the next call is no day to close on, so the words about closing come first.
   const clause = closeClause.exec(text);
-  const found = (clause && (extractDate(`on ${clause[1]}`, now) ?? monthNamed(clause[0], now, 'last'))) ?? extractDate(text, now);
+  const found = (clause && (extractDate(`on ${clause[1]}`, now) ?? periodNamed(clause[0], now, 'last'))) ?? extractDate(text, now);
   const firm = about?.company?.name;
   return {
     name:

@@ -56,7 +56,9 @@ export function findCompanyInText<Company extends KnownCompany>(
 const NAME_ALSO_A_WORD: ReadonlySet<string> = new Set(
   `will mark may grace hope faith joy rose april june august art bill grant chase frank rich pat sue drew dawn summer autumn penny holly ivy
   jack victor dean earl duke king page reed rob skip miles wade ward max gene ray guy sterling hunter mason cliff glen rusty sandy
-  sunny amber ruby pearl crystal iris lily daisy violet ginger olive clay brook brooke west angel christian long young`.split(/\s+/),
+  sunny amber ruby pearl crystal iris lily daisy violet ginger olive clay brook brooke west angel christian long young an do he my so`.split(
+    /\s+/,
+  ),
 );
 
 /** Whether a first name says nothing by itself: "Will call" names nobody. */

@@ -1,3 +1,4 @@
+import { spelledOut } from '../sentence-end.ts';
 import { norm, readCard } from './card.ts';
 import { extractDate, type FoundDate } from './day.ts';
 import { extractIntent, type About, type Intent } from './intent.ts';
@@ -31,8 +32,8 @@ const legalFirm = String.raw`${word}(?: (?:& )?${word}){0,3}? (?:${legalForm}|& 
 const fullName = String.raw`${word}(?: (?:(?:al|bin|da|de|del|den|der|di|dos|du|la|le|ter|van|von) ){0,2}${word}){0,2}`;
 /** "Met Dana Whitfield, head of purchasing at Harbor Foods". */
 const metSomebody = new RegExp(
-  String.raw`\b(?:[Mm]et(?: with)?|(?<!\b(?:deal|opportunity|opp|account|company|firm|project|is|are|was) )[Cc]alled|[Cc]all with|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?:(?<firm>${legalFirm})|(?:(?:Dr|Mrs?|Ms|Prof|Herr|Frau)\.? )?(?<person>${fullName})` +
-    String.raw`(?:(?:, (?<title>[^,.\n]{2,40}?),?)? (?:at|from) (?<company>${firm}))?)`,
+  String.raw`\b(?:[Mm]et(?: with)?|(?<!\b(?:deal|opportunity|opp|account|company|firm|project|is|are|was) )[Cc]alled|(?:[Cc]all|[Mm]eeting|[Cc]offee|[Ll]unch|[Dd]inner|[Bb]reakfast|[Cc]hat|[Dd]emo) with|[Rr]an into|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?:(?<firm>${legalFirm})|(?:(?:Dr|Mrs?|Ms|Prof|Herr|Frau)\.? )?(?<person>${fullName})` +
+    String.raw`(?:(?:(?:,| \(| [-–—]) ?(?<title>[^,.()\n]{2,40}?),?)? (?:at|from|of) (?<company>${firm}))?)`,
   'u',
 );
 const wentSomewhere = new RegExp(String.raw`\b(?:[Vv]isited|[Ss]topped by|[Nn]ew account:?) (?<company>${firm})`, 'u');
@@ -42,7 +43,8 @@ const noPerson =
   /^(?:(?:customer )?(?:support|service|success)|legal|finance|accounting|accounts payable|billing|hr|it|sales|marketing|procurement|purchasing|operations|ops|engineering|reception|c[a-z]o|vp|mom|dad)$/i;
 
 /** The person, title and firm as the note writes them: on a card at its top, else in its sentences. */
-function writtenIn(text: string, selfNames: readonly string[]): { person: string; title: string; company: string } {
+function writtenIn(given: string, selfNames: readonly string[]): { person: string; title: string; company: string } {
+  const text = spelledOut(given);
   const card = readCard(text, { selfNames });
   const said = { person: '', title: '', company: '', ...wentSomewhere.exec(text)?.groups };
   const { firm: called, ...met } = metSomebody.exec(text)?.groups ?? {};

@@ -159,6 +159,7 @@ test('a person is named whole, whatever stands before or within the name', () =>
   expect(named('Met with Jean-Pierre de la Cruz from Acme')).toEqual({ name: 'Jean-Pierre de la Cruz', title: '', companyName: 'Acme' });
   expect(named('Spoke with Dr. Sarah Chen at Harlow Medical')).toMatchObject({ name: 'Sarah Chen', companyName: 'Harlow Medical' });
   expect(named('Met José Garcia')).toMatchObject({ name: 'José Garcia' });
+  expect(named('Lunch w/ Lisa Tran of Blue Ocean')).toEqual({ name: 'Lisa Tran', title: '', companyName: 'Blue Ocean' });
   expect(named('Will Moss')).toMatchObject({ name: 'Will Moss' });
   for (const text of ['Called Mom', 'Called HR', 'Call with Legal on Monday', 'Spoke with the CEO of Acme', 'Visited Harlow'])
     expect(named(text), text).toBeUndefined();
