@@ -32,7 +32,7 @@ beforeAll(async () => {
   await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
   await app.store.put('contact', { id: 'Cont-1', firstName: 'Dana', companyId: 'Comp-1' });
   await app.store.put('contact', { id: 'Cont-2', firstName: 'Tomas', companyId: 'Comp-1' });
-  await app.store.put('opportunity', { id: 'Opp-1', name: 'Renewal', companyId: 'Comp-1' });
+  await app.store.put('opportunity', { id: 'Opp-1', name: 'Renewal', companyId: 'Comp-1', contactId: 'Cont-main' });
 });
 afterAll(() => app.close());
 
@@ -97,12 +97,14 @@ test('tone and scope are set by hand and given back; a deleted note is gone', as
 });
 
 test('a related note takes its task and its people to the deal; who is untagged stays on it', async () => {
+  await app.store.put('contact', { id: 'Cont-main', firstName: 'Ruth' });
   const people = (...ids: string[]) => ids.map((id) => ({ type: 'contact', id, label: id }));
-  const related = await app.api(relateNote, { id: 'note-1', mentions: people('Cont-2', 'Cont-gone'), opportunityId: 'Opp-1' });
+  const related = await app.api(relateNote, { id: 'note-1', mentions: people('Cont-2', 'Cont-gone', 'Cont-main'), opportunityId: 'Opp-1' });
   expect(related).toMatchObject({ note: { opportunityName: 'Renewal' }, backfilled: 1, joinedDeal: [{ id: 'Cont-2', name: 'Tomas' }] });
   expect(app.store.get('note', 'note-1')?.mentions?.map((mention) => (mention as { id: string }).id)).toEqual([
     'Cont-2',
     'Cont-gone',
+    'Cont-main',
     'Opp-1',
   ]);
   expect(await tasksOf({ contactId: 'Cont-1' })).toEqual([]);
