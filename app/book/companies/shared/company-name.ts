@@ -8,14 +8,14 @@ const legalWords = new Set(
   ),
 );
 
-/** A name as the papers write it, without "Inc." and the like; one word alone would name too many others. */
-export function withoutLegalForm(name: string): string {
+/** A name as the papers write it, without "Inc." and the like; in a newspaper one word alone would name too many others. */
+export function withoutLegalForm(name: string, leastWords = 2): string {
   const words = name.trim().split(/\s+/);
   let end = words.length;
-  while (end > 2 && legalWords.has(words[end - 1]!.toLowerCase().replace(/[.,()]/g, ''))) {
+  while (end > leastWords && legalWords.has(words[end - 1]!.toLowerCase().replace(/[.,()]/g, ''))) {
     // "& Co." goes as a whole.
     const before = /^(?:&|\+|and|und|et)$/i.test(words[end - 2]!) ? end - 2 : end - 1;
-    if (before < 2) break;
+    if (before < leastWords) break;
     end = before;
   }
   return words.slice(0, end).join(' ').replace(/,$/, '');

@@ -340,6 +340,21 @@ test.each([
   ['no', 2, null],
 ])('“%s” at %i completes %j', (text, caret, found) => expect(on._mentionParseAt(text, caret)).toEqual(found));
 
+test('who was tagged in a note that was put away is not tagged in the next one', () => {
+  const open = (value = ''): void => {
+    const box = Object.assign(document.createElement('textarea'), { id: 'anyBox', value });
+    document.getElementById('anyBox')?.remove();
+    document.body.append(box);
+    on._mentionAttach('anyBox', 'anyBox');
+  };
+  open();
+  on._mentionGet('anyBox').push({ type: 'contact', id: 'c1', label: 'Dana' });
+  open('@Dana wants');
+  expect(on._mentionGet('anyBox')).toHaveLength(1);
+  open();
+  expect(on._mentionGet('anyBox')).toEqual([]);
+});
+
 test('contacts whom a text names are tagged, but never one of two who share the name', () => {
   const people = [
     { id: '1', name: 'Dana Castell' },

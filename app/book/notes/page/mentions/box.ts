@@ -1,5 +1,5 @@
 import { on } from '#core/page/handlers.ts';
-import { _mentionInit } from './lists.ts';
+import { _mentionClear, _mentionInit } from './lists.ts';
 import { hideSuggestions, takeKey } from './suggestions.ts';
 
 export interface MentionContext {
@@ -68,9 +68,11 @@ export function _mentionOnInput(elementId: string, key: string): void {
 
 /** Lets a box tag records by "@"; called when it first has the focus. It looks near the record that is open now. */
 export function _mentionAttach(elementId: string, key: string, context?: MentionContext): void {
-  const box = document.getElementById(elementId);
+  const box = document.getElementById(elementId) as HTMLTextAreaElement | null;
   if (!box || box.dataset['mentionScope'] !== undefined) return;
-  _mentionInit(key);
+  // What was tagged in one that was put away belongs to no other note.
+  if (box.value) _mentionInit(key);
+  else _mentionClear(key);
   box.dataset['mentionScope'] = _mentionCtx(elementId, context);
   if (/note/i.test(elementId)) on._hintOnce('note', box.closest('.field') ?? box);
   box.addEventListener('input', () => _mentionOnInput(elementId, key));

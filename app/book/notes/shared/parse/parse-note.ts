@@ -1,3 +1,4 @@
+import { withoutLegalForm } from '#book/companies/shared/company-name.ts';
 import { spelledOut } from '../sentence-end.ts';
 import { norm, readCard } from './card.ts';
 import { extractDate, type FoundDate } from './day.ts';
@@ -32,15 +33,16 @@ const legalFirm = String.raw`${word}(?: (?:& )?${word}){0,3}? (?:${legalForm}|& 
 const fullName = String.raw`${word}(?: (?:(?:al|bin|da|de|del|den|der|di|dos|du|la|le|ter|van|von) ){0,2}${word}){0,2}`;
 /** "Met Dana Whitfield, head of purchasing at Harbor Foods". */
 const metSomebody = new RegExp(
-  String.raw`\b(?:[Mm]et(?: with)?|(?<!\b(?:deal|opportunity|opp|account|company|firm|project|is|are|was) )[Cc]alled|(?:[Cc]all|[Mm]eeting|[Cc]offee|[Ll]unch|[Dd]inner|[Bb]reakfast|[Cc]hat|[Dd]emo) with|[Rr]an into|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?:(?<firm>${legalFirm})|(?:(?:Dr|Mrs?|Ms|Prof|Herr|Frau)\.? )?(?<person>${fullName})` +
-    String.raw`(?:(?:(?:,| \(| [-–—]) ?(?<title>[^,.()\n]{2,40}?),?)? (?:at|from|of) (?<company>${firm}))?)`,
+  String.raw`\b(?:[Mm]et(?: with)?|(?<!\b(?:deal|opportunity|opp|account|company|firm|project|is|are|was) )[Cc]alled|(?:[Cc]all|[Cc]offee|[Ll]unch|[Dd]inner|[Bb]reakfast|[Cc]hat) with|[Rr]an into|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?:(?<firm>${legalFirm})|(?:(?:Dr|Mrs?|Ms|Prof|Herr|Frau)\.? )?(?<person>${fullName})` +
+    String.raw`(?:(?:(?:,| \(| [-–—]) ?(?<title>[^,.()\n]{2,40}?),?)? (?:at|from) (?<company>${firm}))?)`,
   'u',
 );
+const metFirm = new RegExp(String.raw`\b(?:[Mm]eeting|[Dd]emo|[Vv]isit) (?:with|at|to) (?<name>${firm})`, 'u');
 const wentSomewhere = new RegExp(String.raw`\b(?:[Vv]isited|[Ss]topped by|[Nn]ew account:?) (?<company>${firm})`, 'u');
 
-/** "Call with Legal" and "spoke to the CEO of Acme" name a place in a firm, and nobody. */
+/** "Call with Legal" and "spoke to the CEO of Acme" name a place in a firm, and "met Lisa's boss" somebody else. */
 const noPerson =
-  /^(?:(?:customer )?(?:support|service|success)|legal|finance|accounting|accounts payable|billing|hr|it|sales|marketing|procurement|purchasing|operations|ops|engineering|reception|c[a-z]o|vp|mom|dad)$/i;
+  /^(?:(?:customer )?(?:support|service|success)|legal|finance|accounting|accounts payable|billing|hr|it|sales|marketing|procurement|purchasing|operations|ops|engineering|reception|c[a-z]o|vp|mom|dad|.*['’]s)$/i;
 
 /** The person, title and firm as the note writes them: on a card at its top, else in its sentences. */
 function writtenIn(given: string, selfNames: readonly string[]): { person: string; title: string; company: string } {
@@ -53,6 +55,12 @@ function writtenIn(given: string, selfNames: readonly string[]): { person: strin
   if (!selfNames.map(norm).includes(norm(met['person'])))
     Object.assign(said, Object.fromEntries(Object.entries(met).filter(([, part]) => part)));
   return { person: card.person || said.person, title: card.title || said.title, company: card.company || said.company };
+}
+
+/** "Nordwind wants a quote" is about Nordwind GmbH, where no other firm is called so. */
+function calledInShort(text: string, companies: readonly KnownCompany[]): KnownCompany | null {
+  const short = companies.map((one) => ({ id: one.id, name: withoutLegalForm(companyName(one), 1) }));
+  return matchCompany(findCompanyInText(text, short)?.name, companies);
 }
 
 /**
@@ -69,16 +77,18 @@ export function parseNote(
   const written = writtenIn(text, selfNames);
   const named = matchCompany(written.company, companies);
   const found = named ?? findCompanyInText(text, companies);
-  const person = matchContact(written.person, contacts, found?.id) ?? findContactInText(text, contacts, found?.id);
+  const likely = found ?? calledInShort(text.replace(written.person, ' '), companies);
+  const person = matchContact(written.person, contacts, likely?.id) ?? findContactInText(text, contacts, likely?.id);
+  const heard = written.person || (metFirm.exec(spelledOut(text))?.groups?.['name'] ?? '');
   const isKnown = contacts.some((contact) => {
-    const [one, other] = [plain(contactName(contact)), plain(written.person)];
+    const [one, other] = [plain(contactName(contact)), plain(heard)];
     return `${one} `.startsWith(`${other} `) || `${other} `.startsWith(`${one} `) || one.endsWith(` ${other}`);
   });
   const isFirm = companies.some((company) => matchCompany(written.person, [company]));
   // "Called Harlow" is about the one firm whose name begins so, unless somebody is called so too.
-  const spoken = isKnown || written.company ? null : matchCompany(written.person, companies);
-  const isShort = spoken && norm(companyName(spoken)).startsWith(norm(written.person));
-  const company = found ?? companies.find(({ id }) => id === person?.companyId) ?? (isShort ? spoken : undefined);
+  const spoken = isKnown || written.company ? null : matchCompany(heard, companies);
+  const isShort = spoken && norm(companyName(spoken)).startsWith(norm(heard));
+  const company = found ?? companies.find(({ id }) => id === person?.companyId) ?? likely ?? (isShort ? spoken : undefined);
   return {
     person: { ...(person && { id: person.id }), name: person ? contactName(person) : '' },
     company: { ...(company && { id: company.id }), name: company ? companyName(company) : '' },

@@ -159,9 +159,16 @@ test('a person is named whole, whatever stands before or within the name', () =>
   expect(named('Met with Jean-Pierre de la Cruz from Acme')).toEqual({ name: 'Jean-Pierre de la Cruz', title: '', companyName: 'Acme' });
   expect(named('Spoke with Dr. Sarah Chen at Harlow Medical')).toMatchObject({ name: 'Sarah Chen', companyName: 'Harlow Medical' });
   expect(named('Met José Garcia')).toMatchObject({ name: 'José Garcia' });
-  expect(named('Lunch w/ Lisa Tran of Blue Ocean')).toEqual({ name: 'Lisa Tran', title: '', companyName: 'Blue Ocean' });
+  expect(named('Lunch w/ Lisa Tran from Blue Ocean')).toEqual({ name: 'Lisa Tran', title: '', companyName: 'Blue Ocean' });
   expect(named('Will Moss')).toMatchObject({ name: 'Will Moss' });
-  for (const text of ['Called Mom', 'Called HR', 'Call with Legal on Monday', 'Spoke with the CEO of Acme', 'Visited Harlow'])
+  for (const text of [
+    'Called Mom',
+    'Met Lisa’s boss',
+    'Called HR',
+    'Call with Legal on Monday',
+    'Spoke with the CEO of Acme',
+    'Visited Harlow',
+  ])
     expect(named(text), text).toBeUndefined();
   const known = [{ id: '1', name: 'José García' }];
   expect(parseNote('Met Jose Garcia', wednesday, [], known)).toMatchObject({ person: { id: '1' } });
@@ -175,6 +182,17 @@ test('whoever calls a firm called nobody of that name', () => {
   }
   const firms = [{ id: 'n', companyName: 'Nordwind Logistics, Inc.' }];
   expect(parseNote('Spoke to Nordwind', wednesday, firms, []).company.id).toBe('n');
+  const known = [...firms, { id: 'h', companyName: 'Holt & Co. KG' }, { id: 'w', name: 'Weber GmbH' }, { id: 'v', name: 'Weber Bau AG' }];
+  const anna = { id: 'a', name: 'Anna Holt', companyId: 'n' };
+  const about = (text: string): string | undefined => parseNote(text, wednesday, known, [anna]).company.id;
+  const texts = [
+    'Nordwind Logistics wants a quote',
+    'Holt needs three rooms',
+    'Anna Holt rang',
+    'Weber called',
+    'Demo with Nordwind went well',
+  ];
+  expect(texts.map(about)).toEqual(['n', 'h', 'n', undefined, 'n']);
   const namesakes = ['Moss', 'Shah'].map((lastName) => ({ id: lastName, firstName: 'Nordwind', lastName }));
   expect(parseNote('Spoke to Nordwind', wednesday, firms, namesakes).company.id).toBeUndefined();
 });

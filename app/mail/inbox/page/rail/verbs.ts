@@ -26,7 +26,7 @@ export function _inboxAddNote(companyId: string): void {
     id: 'zvNoteTxt',
     autofocus: true,
     placeholder: 'Type @ to name a person or a record',
-    onfocus: call('_mentionAttach', 'zvNoteTxt', 'zvNoteTxt'),
+    onfocus: call('_mentionAttach', 'zvNoteTxt', 'zvNoteTxt', { type: 'company', id: companyId }),
   };
   const dialog = openDialog({
     id: 'zvNotePop',
