@@ -16,6 +16,7 @@ import {
   _zvStripEmbeddedHistoryHtml,
   lacksWords,
   linked,
+  linkWords,
   namesRemote,
 } from './mail-html.ts';
 import { _emailImgBar, showsPictures } from './trust.ts';
@@ -139,16 +140,19 @@ interface Design {
   markup: string;
   /** The user sent it. */
   mine: boolean;
+  /** Its text says it all, but for where its links lead. */
+  isPlain?: boolean;
 }
 
-/** A message's own part as HTML, where it is designed and leaves something to see. `text` are its sender's words. */
+/** A message's own part as HTML, where that shows more than its text does. `text` are its sender's words. */
 async function designOf(id: string, text: string): Promise<Design | undefined> {
   const { html: fetched, own, mine = false } = await on._zvQuoteFetchHtmlX(id);
   const measured = fetched.replace(/data:image\/[\w.+-]+;base64,[\w+/=]+/g, '');
   const isDesigned = own || mine ? _zvNoteIsRich(fetched) : on._zvHtmlIsRich(fetched) || holdsPhoto(fetched);
-  if (!isDesigned || measured.length > longestRich) return undefined;
-  const markup = _zvDropDeadDecor(_zvStripEmbeddedHistoryHtml(fetched));
-  return markup && !lacksWords(markup, fetched, text) ? { markup, mine } : undefined;
+  if (measured.length > longestRich) return undefined;
+  const markup = isDesigned && _zvDropDeadDecor(_zvStripEmbeddedHistoryHtml(fetched));
+  if (markup && !lacksWords(markup, fetched, text)) return { markup, mine };
+  return /<a\s/i.test(fetched) ? { markup: fetched, mine, isPlain: true } : undefined;
 }
 
 /** Those of the last conversations, so that one which is drawn again doesn't show its text first. */
@@ -160,6 +164,7 @@ async function upgrade(id: string, bodies: HTMLElement[]): Promise<void> {
   if (!design) return;
   if (designs.size >= mostDesigns) designs.clear();
   designs.set(id, design);
+  if (design.isPlain) return bodies.forEach((body) => linkWords(body, design.markup));
   const from = bodies[0]?.dataset['from'] ?? '';
   const pictures = design.mine || showsPictures({ id, from }) ? 'shown' : 'blocked';
   const bar = pictures === 'blocked' && namesRemote(design.markup) && _emailImgBar(id, from, '_inboxBubbleRepaint');

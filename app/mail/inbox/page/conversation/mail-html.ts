@@ -55,6 +55,29 @@ export function withBullets(text: string, markup: string = ''): string {
   return items.size ? text.replace(/^.+$/gm, (line) => (isItem(line) ? `• ${line.trim()}` : line)) : text;
 }
 
+/** Makes the words of a mail's text lead where they lead in its HTML. */
+export function linkWords(shown: Element, markup: string): void {
+  const body = parsed(markup);
+  const { text, starts } = linesOf(body);
+  for (const link of body.querySelectorAll('a[href^="http" i]')) {
+    const words = link.textContent.replace(/\s+/g, ' ').trim();
+    const [, start = 0] = starts.find(([node]) => node.data.trim() && link.contains(node)) ?? [];
+    // "here" may stand elsewhere, too.
+    const before = text.slice(text.lastIndexOf('\n', start - 1) + 1, start).slice(-20) || '\n';
+    const walker = document.createTreeWalker(shown, NodeFilter.SHOW_TEXT);
+    for (let node = walker.nextNode() as Text | null; words && node; node = walker.nextNode() as Text | null) {
+      const at = `\n${node.data}`.indexOf(before + words) + before.length - 1;
+      if (at < before.length - 1 || node.parentElement?.closest('a')) continue;
+      const range = document.createRange();
+      range.setStart(node, at);
+      range.setEnd(node, at + words.length);
+      const href = link.getAttribute('href') ?? '';
+      range.surroundContents(Object.assign(document.createElement('a'), { href, target: '_blank', rel: 'noopener noreferrer' }));
+      break;
+    }
+  }
+}
+
 /** Cuts HTML where the same mail's text would be cut: at its quoted history, or at the letterhead of its signature. */
 export function _zvStripEmbeddedHistoryHtml(markup: string): string {
   const body = parsed(markup);

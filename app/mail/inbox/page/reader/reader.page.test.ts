@@ -142,6 +142,17 @@ test('a quoted mail has no hole at its top, also where it stands in a block of i
   expect(tidyQuoted(written)).toBe(`<div>${words}</div>`);
 });
 
+test('words that are a link in a mail are one in its bubble', async () => {
+  const bodyHtml =
+    '<p>We were here.</p><p><span>Sign </span><b><a href="https://x.example/sign">here</a></b> or <a href="javascript:top.harmed=1">call</a>.</p><a href="https://x.example/me">Dana</a>';
+  layOut(served, [mail('k', 1, { body: 'We were here.\nSign here or call.', bodyHtml })]);
+  await openThread('k1');
+  const links = (): string[] => [...document.querySelectorAll('.bub-text a')].map((link) => link.outerHTML);
+  const link = '<a href="https://x.example/sign" target="_blank" rel="noopener noreferrer">here</a>';
+  await expect.poll(links).toEqual([link]);
+  expect(document.querySelector('.bub-text')?.innerHTML).toBe(`We were here.\nSign ${link} or call.`);
+});
+
 test('answers between quoted lines stay, whatever design the quote brings along', async () => {
   const signature = '<table><tr><td><img src="data:image/png;base64,AA=="></td></tr></table><table><tr><td>Elin</td></tr></table>';
   const quote = `<div>On 5 Jan 2026 at 9:30, Elin Hale wrote:<blockquote>How many?</blockquote>Four gates.<blockquote>When?${signature}</blockquote>Monday.</div>`;

@@ -82,7 +82,8 @@ function isSignature(lines: string[], needsName: boolean, writer = ''): boolean 
   const name = nameIn(written[0] ?? '');
   const isWriters = lettersOf(name) !== '' && writer.includes(lettersOf(name));
   const prose = written.findIndex((line) => line.length > 120 || isSentence(line));
-  if (prose >= 0 && !(isWriters && written.slice(1, prose).some(isFurniture))) return false;
+  const goesOn = isWriters && written.slice(1, prose).some(isFurniture) && !written.some((line) => greeting.test(line));
+  if (prose >= 0 && !goesOn) return false;
   return !needsName || !name || signersName.test(name);
 }
 
