@@ -14,6 +14,7 @@ import {
   _zvNoteIsRich,
   _zvRichNormalize,
   _zvStripEmbeddedHistoryHtml,
+  holdsRows,
   lacksWords,
   linked,
   linkWords,
@@ -148,7 +149,7 @@ interface Design {
 async function designOf(id: string, text: string): Promise<Design | undefined> {
   const { html: fetched, own, mine = false } = await on._zvQuoteFetchHtmlX(id);
   const measured = fetched.replace(/data:image\/[\w.+-]+;base64,[\w+/=]+/g, '');
-  const isDesigned = own || mine ? _zvNoteIsRich(fetched) : on._zvHtmlIsRich(fetched) || holdsPhoto(fetched);
+  const isDesigned = own || mine ? _zvNoteIsRich(fetched) : on._zvHtmlIsRich(fetched) || holdsPhoto(fetched) || holdsRows(fetched, text);
   if (measured.length > longestRich) return undefined;
   const markup = isDesigned && _zvDropDeadDecor(_zvStripEmbeddedHistoryHtml(fetched));
   if (markup && !lacksWords(markup, fetched, text)) return { markup, mine };

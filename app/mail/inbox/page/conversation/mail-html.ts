@@ -55,6 +55,17 @@ export function withBullets(text: string, markup: string = ''): string {
   return items.size ? text.replace(/^.+$/gm, (line) => (isItem(line) ? `• ${line.trim()}` : line)) : text;
 }
 
+const listMark = /^\s*(?:\d+[.)]|[-–•*·])\s/m;
+
+/** Whether a table stands among a sender's words, or a list whose marks their text has lost. One in a signature is no design. */
+export function holdsRows(markup: string, text: string): boolean {
+  const said = lettersOf(text);
+  const isSaid = (row: Element): boolean => lettersOf(row.textContent) !== '' && said.includes(lettersOf(row.textContent));
+  const rowsOf = (whole: Element): Element[] => [...whole.querySelectorAll('li, tr:has(> :nth-child(2))')].filter(isSaid);
+  const kinds = listMark.test(text) ? 'table' : 'table, ul, ol';
+  return [...parsed(markup).querySelectorAll(kinds)].some((whole) => rowsOf(whole).length > 1);
+}
+
 /** Makes the words of a mail's text lead where they lead in its HTML. */
 export function linkWords(shown: Element, markup: string): void {
   const body = parsed(markup);

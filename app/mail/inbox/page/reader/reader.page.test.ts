@@ -142,6 +142,21 @@ test('a quoted mail has no hole at its top, also where it stands in a block of i
   expect(tidyQuoted(written)).toBe(`<div>${words}</div>`);
 });
 
+test('a price list and numbered points stand in a bubble as they were written, a table of the signature does not', async () => {
+  const row = (...cells: string[]): string => `<tr>${cells.map((cell) => `<td>${cell}</td>`).join('')}</tr>`;
+  const prices = {
+    body: 'Prices:\nGate 4 $90\nDoor 2 $30',
+    bodyHtml: `<p>Prices:</p><table>${row('Gate', '4', '$90')}${row('Door', '2', '$30')}</table>`,
+  };
+  const points = { body: 'Wide doors\nHigh gates', bodyHtml: '<ol><li>Wide doors</li><li>High gates</li></ol>' };
+  const signed = { body: 'Yes.', bodyHtml: `<p>Yes.</p><table>${row('Dana', 'Buyer')}${row('Phone', '503')}</table>` };
+  layOut(served, [mail('m', 1, prices), mail('m', 2, points), mail('m', 3, signed)]);
+  await openThread('m1');
+  await expect
+    .poll(() => texts('[data-msgrichcard] :is(li, td)'))
+    .toEqual(['Gate', '4', '$90', 'Door', '2', '$30', 'Wide doors', 'High gates']);
+});
+
 test('words that are a link in a mail are one in its bubble', async () => {
   const bodyHtml =
     '<p>We were here.</p><p><span>Sign </span><b><a href="https://x.example/sign">here</a></b> or <a href="javascript:top.harmed=1">call</a>.</p><a href="https://x.example/me">Dana</a>';
