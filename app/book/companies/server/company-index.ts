@@ -3,11 +3,10 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
 import type { Lite } from '#core/server/store.ts';
-import { writtenOut } from '#core/shared/searched.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
-import { _coNameCanon } from '../shared/company-name.ts';
+import { _coNameCanon, otherSpelling } from '../shared/company-name.ts';
 import type { Company } from '../shared/company.ts';
 import { mergedNames } from '../shared/merged-names.ts';
 import type { CompanyIndex } from './door.ts';
@@ -40,10 +39,6 @@ class Firsts {
     this.keys.push(key);
   }
 }
-
-/** A name as others write it: "Mueller" for Müller, and "JP Harlow" for "J.P. Harlow". */
-const otherSpelling = (name: string): string =>
-  _coNameCanon(writtenOut(name)).replace(/(?<![\p{L}\p{N}])(\p{L}) (?=\p{L}(?![\p{L}\p{N}]))/gu, '$1');
 
 class Accounts {
   readonly byName = new Firsts();

@@ -15,6 +15,8 @@ test.each([
   ['Härle GbR', 'harle'],
   ['Harlow Spa, LLC', 'harlow spa'],
   ['Harlow U.S.A.', 'harlow u s a'],
+  ['Harlow® SE', 'harlow'],
+  ['600 Harlow Ave SE', '600 harlow ave se'],
   ['Aceros Harlow, S.L.', 'aceros harlow'],
 ])('%s is %s', (name, canon) => expect(_coNameCanon(name)).toBe(canon));
 

@@ -1,11 +1,10 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { unaccented } from '#core/shared/searched.ts';
+import { unaccented, writtenOut } from '#core/shared/searched.ts';
 
 /** Words of a company's legal form; "and" is what "& Co" leaves behind. */
 const legalWords = new Set(
-  'ab ag and as bv co company corp corporation eg gbr ggmbh gmbh haftungsbeschrankt haftungsbeschränkt inc incorporated kg kgaa limited llc llp lp ltd mbh nv ohg oy oyj plc pllc pte pty sa sarl sas spa srl ug'.split(
-    ' ',
-  ),
+  `ab ag and aps as asa bv bvba co company corp corporation eg eurl gbr gesmbh ggmbh gmbh haftungsbeschrankt haftungsbeschränkt inc
+  incorporated kg kgaa kft lda limited llc llp lp ltd ltda mbh nv ohg oy oyj plc pllc pte pty sa sarl sas sasu se spa srl ug`.split(/\s+/),
 );
 
 /** A name as the papers write it, without "Inc." and the like; in a newspaper one word alone would name too many others. */
@@ -24,10 +23,12 @@ export function withoutLegalForm(name: string, leastWords = 2): string {
 /** Legal forms as they read once their points are blanks: "S.à r.l.", "S.p.A.", "GmbH und Co. KG". */
 const spacedForms = new RegExp(rawLines`
   (?<=\S\S) (?:
-    s a r l|s a s|s p a|s r l|s r o|s l(?: u)?|s a(?: de c v)?|s de r l de c v|b v|n v|a s|a/s|l l c|l l p|l p|e k|e v|e g|
-    sp z o o|p(?:ty|vt|rivate) l(?:td|imited)|gmbh und co kg|g m b h
+    s a r l|s a s|s p a|s r l|s r o|s l(?: u)?|s a(?: de c v)?|s de r l de c v|b v|n v|a s|a/s|d o o|k k|l l c|l l p|l p|p c|e k|e v|
+    e g|sp z o o|p(?:ty|vt|rivate) l(?:td|imited)|gmbh und co kg|g(?:es)? m b h
   )$
 `);
+/** "600 Maryland Ave SE" is a street, and "SAP SE" a firm. */
+const isStreet = /\d/;
 /** Of the many that treat guests; the legal form is written "S.p.A." or "SpA". */
 const isSpa = /(?<!\p{L})(?:Spa|spa|SPA)(?!\p{L})/u;
 
@@ -52,10 +53,24 @@ export function firmNamed(text: string = ''): string {
 export function _coNameCanon(name: string): string {
   const text = unaccented(name)
     .replace(/['’‘]/g, '')
-    .replace(/[.,"“”()]/g, ' ')
+    .replace(/[.,"“”()®™]/g, ' ')
     .replaceAll('&', ' and ');
   const words = text.trim().replace(/\s+/g, ' ').replace(spacedForms, '').split(' ').filter(Boolean);
-  const isLegal = (word = ''): boolean => legalWords.has(word) && !(word === 'spa' && isSpa.test(name));
+  const isLegal = (word = ''): boolean =>
+    legalWords.has(word) && !(word === 'spa' && isSpa.test(name)) && !(word === 'se' && isStreet.test(name));
   while (words.length > 1 && isLegal(words.at(-1))) words.pop();
   return words.join(' ');
+}
+
+/**
+ * A name as others write it, to be compared beside `_coNameCanon`: "Mueller" for Müller, "JP Harlow" for "J.P. Harlow", "Coca Cola"
+ * for Coca-Cola, "Harlow & Fils" for "Harlow et Fils", and "Boeing" for "The Boeing Company".
+ */
+export function otherSpelling(name: string): string {
+  const plain = writtenOut(name)
+    .replace(/[-‐‑–—]/g, ' ')
+    .replace(/ (?:\+|und|et|y) /g, ' & ');
+  return _coNameCanon(plain)
+    .replace(/^the (?=\S)/, '')
+    .replace(/(?<![\p{L}\p{N}])(\p{L}) (?=\p{L}(?![\p{L}\p{N}]))/gu, '$1');
 }

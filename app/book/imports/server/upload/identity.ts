@@ -1,5 +1,4 @@
-import { writtenOut } from '#core/shared/searched.ts';
-import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { _coNameCanon, otherSpelling } from '#book/companies/shared/company-name.ts';
 import { mergedNames } from '#book/companies/shared/merged-names.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
@@ -54,7 +53,7 @@ const company: Identity = {
     const { exact, canon, site } = namesOf(record);
     if (!exact) return [];
     const before = mergedNames(record).map((name) => `name ${comparableName(name)} (merged)`);
-    const other = otherSpelling(record);
+    const other = otherSpelling(nameOf(record));
     return [
       `name ${exact}`,
       `name ${canon} (any)`,
@@ -71,7 +70,7 @@ const company: Identity = {
     const likely = site
       ? [`name ${canon} (${site})`, `name ${canon} ()`, `website ${site}`]
       : [`name ${canon} (any)`, `name ${inOneWord(canon)} (in one word)`];
-    const other = otherSpelling(row);
+    const other = otherSpelling(nameOf(row));
     const alike = site ? [`name ${other} (written out, ${site})`, `name ${other} (written out, )`] : [`name ${other} (written out, any)`];
     return [`name ${exact}`, ...likely, `name ${exact} (merged)`, ...alike];
   },
@@ -79,11 +78,10 @@ const company: Identity = {
 
 const inOneWord = (name: string): string => name.replace(/[^\p{L}\p{N}]/gu, '');
 
-/** "Müller" as "Mueller", which is also how it stands in lists of other programs. */
-const otherSpelling = (record: Fields): string => _coNameCanon(writtenOut(firstText(record, 'companyName', 'name')));
+const nameOf = (record: Fields): string => firstText(record, 'companyName', 'name');
 
 function namesOf(record: Fields): { exact: string; canon: string; site: string } {
-  const name = firstText(record, 'companyName', 'name');
+  const name = nameOf(record);
   return { exact: comparableName(name), canon: _coNameCanon(name), site: websiteOf(record) };
 }
 
@@ -101,6 +99,20 @@ function named(nameOf: (record: Fields) => string, fields: readonly string[]): I
   return { fields, kept: keys, asked: keys, isVague: true };
 }
 
+/** Price lists have many sizes under one name, each with a number of its own. A product on file without one may be any of them. */
+const product: Identity = {
+  fields: ['name', 'sku'],
+  isVague: true,
+  kept(record) {
+    const [sku, name] = ['sku', 'name'].map((field) => comparable(firstText(record, field)));
+    return [sku && `sku ${sku}`, name && `name ${name}`, name && !sku && `name ${name} (without a number)`].filter(Boolean) as string[];
+  },
+  asked(row) {
+    const [sku, name] = ['sku', 'name'].map((field) => comparable(firstText(row, field)));
+    return sku ? [`sku ${sku}`, `name ${name} (without a number)`] : [`name ${name}`];
+  },
+};
+
 const known: { readonly [type: string]: Identity } = {
   contact: person,
   lead: person,
@@ -108,6 +120,7 @@ const known: { readonly [type: string]: Identity } = {
   partner: company,
   vendor: company,
   opportunity: deal,
+  product,
 };
 
 export function identityOf(type: string, matchKey: string): Identity {

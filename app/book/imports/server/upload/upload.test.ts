@@ -96,6 +96,14 @@ test('records of one name are known by the field that their type says, such as a
   expect(stored(type)).toMatchObject([{ serial: 'S-1', status: 'Stopped' }, { serial: 'S-2' }, { serial: 'S-3' }]);
 });
 
+test('a new price list changes each size of a product by its number', async () => {
+  await upload('product', [{ name: 'Bolt M8' }]);
+  const list = (...prices: string[]): Fields[] => prices.map((price, at) => ({ name: 'Bolt M8', sku: `M8-${at}`, price }));
+  expect(await upload('product', list('1.10', '1.20'))).toMatchObject({ created: 1, updated: 1 });
+  expect(await upload('product', list('1.30', '1.40', '1.50'))).toMatchObject({ created: 1, updated: 2 });
+  expect(stored('product')).toMatchObject([{ price: 1.3 }, { price: 1.4 }, { price: 1.5 }]);
+});
+
 test('a place without a name is called by its address, and known by it when its list comes again', async () => {
   await app.api(saveType, { type: 'home', label: 'Homes', fields: ['name', 'address', 'beds'] });
   const homes = ['77 Fern Way', '5 Orchard Row'].map((address) => ({ address, beds: '3' }));
@@ -188,6 +196,16 @@ test('who wants no mail by the list’s own column gets none, and a later “no�
   }
 });
 
+test.each([
+  ['Coca-Cola GmbH', 'Coca Cola'],
+  ['The Boeing Company', 'Boeing'],
+  ['Dupont & Fils', 'Dupont et Fils'],
+  ['Allianz SE', 'Allianz'],
+])('%s is %s of another list', async (onFile, listed) => {
+  await upload('company', [{ companyName: onFile }]);
+  expect(await upload('company', [{ companyName: listed, companyCity: 'Lund' }])).toMatchObject({ created: 0, updated: 1 });
+});
+
 test('two firms whose names differ by the legal form are one, unless their websites say otherwise', async () => {
   expect(
     await upload('company', [
@@ -233,6 +251,13 @@ test('amounts and days are read as their column writes them; what is unreadable 
     expect.not.objectContaining({ amount: expect.anything() }),
     { amount: 850_000 },
   ]);
+});
+
+test('a number that a spreadsheet cut short takes the place of none on file', async () => {
+  const person = { firstName: 'Mia', lastName: 'Rask', email: 'mia@rask.example' };
+  await upload('contact', [{ ...person, phone: '4915112345678' }]);
+  expect(await upload('contact', [{ ...person, phone: '4.91511E+12', jobTitle: 'Buyer' }])).toMatchObject({ updated: 1 });
+  expect(stored('contact').at(-1)).toMatchObject({ phone: '4915112345678', jobTitle: 'Buyer' });
 });
 
 test.each([

@@ -179,3 +179,21 @@ test('a number is the same with and without its country', async () => {
     ['Berlin-1', 'Berlin-2'],
   ]);
 });
+
+test('records are alike in another spelling and by a second address, but not under two numbers', async () => {
+  for (const [type, id, record] of [
+    ['company', 'Alike-1', { companyName: 'Müller-Holm GmbH' }],
+    ['company', 'Alike-2', { companyName: 'The Mueller Holm SE' }],
+    ['contact', 'Alike-3', { firstName: 'Jörg', lastName: 'Müller', company: 'Holm + Sohn' }],
+    ['contact', 'Alike-4', { name: 'Joerg Mueller', company: 'Holm & Sohn' }],
+    ['contact', 'Alike-5', { firstName: 'Ada', lastName: 'Rask', email: 'ada@rask.example', altEmail: 'ada@old.example' }],
+    ['contact', 'Alike-6', { firstName: 'Ada', lastName: 'Lind', email: 'ada@old.example' }],
+    ['product', 'Alike-7', { name: 'Pump', sku: 'P-1' }],
+    ['product', 'Alike-8', { name: 'Pump', sku: 'P-2' }],
+    ['product', 'Alike-9', { name: 'PUMP', sku: 'p-2' }],
+  ] as const)
+    await put(type, { id, ...record });
+  const groups = (await Promise.all(['company', 'contact', 'product'].map(groupsOf))).flat();
+  const alike = groups.map(({ records }) => records.map(({ id }) => id)).filter(([id]) => id!.startsWith('Alike'));
+  expect(alike.map((ids) => ids.join().replaceAll('Alike-', ''))).toEqual(['1,2', '3,4', '5,6', '8,9']);
+});

@@ -1,11 +1,11 @@
 import type { Database } from 'better-sqlite3';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { mayBeSameFirstName } from '#book/contacts/shared/same-person.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
 import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
 import { familyName, generationOf, matchFields, matchKeys } from './match-keys.ts';
-import { isPersonType } from './person-places.ts';
+import { isPersonType, personOf } from './person-places.ts';
+import { comparable } from '../../shared/comparable.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { isProtected } from '../../shared/columns.ts';
 import { displayName } from '../../shared/record-name.ts';
@@ -31,6 +31,8 @@ interface Seen {
   /** The company above this one. */
   parent: string;
   generation: string;
+  /** A serial or article number. */
+  number: string;
   /** Of a person. */
   names: readonly [first: string, last: string];
 }
@@ -41,12 +43,9 @@ const mayShareName = ([first, last]: Seen['names'], [otherFirst, otherLast]: See
   (last !== '' && otherLast !== '' && mayBeSameFirstName(first, otherLast) && mayBeSameFirstName(last, otherFirst));
 
 const noNames: Seen['names'] = ['', ''];
-function namesIn(person: Fields): Seen['names'] {
-  const first = firstText(person, 'firstName') || firstNameOf(firstText(person, 'name'));
-  return [first, firstText(person, 'lastName')];
-}
+const namesIn = (person: Fields): Seen['names'] => [firstText(person, 'firstName'), firstText(person, 'lastName')];
 
-/** Who registers for two events is a guest of both: one of two registrations would be missing from its event. So are father and son two. */
+/** Who registers for two events is a guest of both: one of two registrations would be missing from its event. So are father and son two, and pumps with a number each. */
 const areTwo = (one: string, other: string): boolean => one !== '' && other !== '' && one !== other;
 
 /** A company and its division or brand mostly share a website and a phone number; two divisions of one name may be one. */
@@ -55,30 +54,34 @@ const areKin = (one: Seen, other: Seen, reason: string): boolean =>
 
 /** Whether two records that share something may be one. */
 function mayJoin(one: Seen, other: Seen, reason: string, isPerson: boolean): boolean {
-  const isApart = areTwo(one.event, other.event) || areTwo(one.generation, other.generation);
+  const isApart = (['event', 'generation', 'number'] as const).some((field) => areTwo(one[field], other[field]));
   if (isApart || isSplit(one.side, other.side) || areKin(one, other, reason)) return false;
   return mayBeOne(one.last, other.last) && (reason !== 'email' || !isPerson || mayShareName(one.names, other.names));
 }
 
-/** Groups a type's records: whoever shares a key with any member of a group is in it. */
-export function findGroups(db: Database, type: string): DuplicateGroup[] {
+/** Groups a type's records: whoever shares a key with any member of a group is in it. Those whose `numberField` differs are several. */
+export function findGroups(db: Database, type: string, numberField: string): DuplicateGroup[] {
   const isPerson = isPersonType(type);
   const firstWith = new Map<string, Seen[]>();
   const groupOf = new Map<string, Joined>();
   const columns = matchFields.map((field) => `, data ->> '$.${field}' AS "${field}"`).join('');
-  for (const row of db.prepare<[], Fields & { id: string }>(`SELECT id${columns} FROM "${type}" ORDER BY rowid`).iterate()) {
-    if (row['_pendingConfirm']) continue;
+  const sql = `SELECT id${columns}, data ->> ? AS number FROM "${type}" ORDER BY rowid`;
+  for (const stored of db.prepare<[string | null], Fields & { id: string }>(sql).iterate(numberField || null)) {
+    if (stored['_pendingConfirm']) continue;
+    const row = isPerson ? { ...stored, ...personOf(stored) } : stored;
     const side = firstText(row, 'space');
     const event = type === 'lead' ? firstText(row, 'eventId') : '';
     const parent = firstText(row, 'parentCompanyId');
     const generation = isPerson ? generationOf(row) : '';
+    const number = comparable(firstText(row, 'number'));
     const names = isPerson ? namesIn(row) : noNames;
-    for (const [reason, value] of Object.entries(matchKeys(type, row))) {
-      const key = value && `${reason}:${value}`;
-      if (!key) continue;
+    const keys = matchKeys(type, row).flatMap(([reason, values]) => [...new Set(values)].map((value) => [reason, value] as const));
+    for (const [reason, value] of keys) {
+      if (!value) continue;
+      const key = `${reason}:${value}`;
       const last = reason === 'phone' && isPerson ? familyName(row) : '';
       const known = firstWith.get(key) ?? [];
-      const own: Seen = { id: row.id, last, side, event, parent, generation, names };
+      const own: Seen = { id: row.id, last, side, event, parent, generation, number, names };
       const first = known.find((one) => mayJoin(one, own, reason, isPerson));
       if (!first) firstWith.set(key, [...known, own]);
       else join(groupOf, first.id, row.id, reason, key);
@@ -86,6 +89,7 @@ export function findGroups(db: Database, type: string): DuplicateGroup[] {
       if (first && !isSide(first.side)) first.side = side;
       if (first) first.event ||= event;
       if (first) first.generation ||= generation;
+      if (first) first.number ||= number;
       if (first && !first.names[0]) first.names = names;
     }
   }

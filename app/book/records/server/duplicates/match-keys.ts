@@ -1,4 +1,5 @@
-import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { writtenOut } from '#core/shared/searched.ts';
+import { _coNameCanon, otherSpelling } from '#book/companies/shared/company-name.ts';
 import { _firstNameCanon } from '#book/contacts/shared/first-names.ts';
 import { _ctNameKey, plainEmail } from '#book/contacts/shared/same-person.ts';
 import { comparable, comparableName } from '../../shared/comparable.ts';
@@ -11,6 +12,7 @@ export const matchFields = [
   'firstName',
   'lastName',
   'email',
+  'altEmail',
   'phone',
   'mobile',
   'company',
@@ -28,18 +30,30 @@ export const matchFields = [
   '_pendingConfirm',
 ] as const;
 
-/** What records of a type may share, by the reason that a person is told; an empty key matches nothing. */
-export function matchKeys(type: string, record: Fields): Record<string, string> {
-  if (type === 'opportunity') return { name: dealKey(record) };
-  const name = _coNameCanon(firstText(record, 'companyName', 'name', 'title', 'label'));
-  const firstName = _firstNameCanon(firstText(record, 'firstName'));
-  return {
-    email: plainEmail(firstText(record, 'email')),
-    ...(isPersonType(type)
-      ? { phone: phoneKey(record, firstName), name: personKey(record) }
-      : { url: websiteOf(record), phone: phoneKey(record, name.split(' ')[0] ?? ''), name }),
-  };
+/** What records of a type may share: the reason that a person is told, and the keys, of which an empty one matches nothing. */
+export function matchKeys(type: string, record: Fields): readonly (readonly [reason: string, keys: readonly string[]])[] {
+  if (type === 'opportunity') return [['name', [dealKey(record)]]];
+  const email = ['email', ['email', 'altEmail'].map((field) => plainEmail(firstText(record, field)))] as const;
+  if (isPersonType(type)) {
+    const phone = phoneKey(record, _firstNameCanon(firstText(record, 'firstName')));
+    return [email, ['phone', [phone]], ['name', [personKey(record), personKey(spelledOtherwise(record))]]];
+  }
+  const name = firstText(record, 'companyName', 'name', 'title', 'label');
+  const canon = _coNameCanon(name);
+  return [
+    email,
+    ['url', [websiteOf(record)]],
+    ['phone', [phoneKey(record, canon.split(' ')[0] ?? '')]],
+    ['name', [canon, otherSpelling(name)]],
+  ];
 }
+
+/** "Jörg Müller" as "Joerg Mueller" writes himself. */
+const spelledOtherwise = (person: Fields): Fields => ({
+  firstName: writtenOut(firstText(person, 'firstName')),
+  lastName: writtenOut(firstText(person, 'lastName')),
+  company: otherSpelling(firstText(person, 'company')),
+});
 
 /** Two deals with one name at two companies are two deals. */
 function dealKey(deal: Fields): string {
