@@ -11,7 +11,7 @@ export const _ACC_SYN: Headings = [
   ],
   ['companyUrl', /^(?:company )?(?:web ?site|web ?page|web|url|domain|home ?page|www)(?: ?(?:url|address|name))?$/i],
   ['companyLinkedinUrl', /^(?:company )?linked ?in(?: ?(?:company )?(?:url|page|profile))?$/i],
-  ['companyPhone', /^(?:company |main |office )?(?:tele)?phone(?: ?(?:number|no\.?))?$|^tel\.?$/i],
+  ['companyPhone', /^(?:company |main |office )?(?:tele)?phone(?: ?(?:number|no\.?|#))?$|^tel\.?$/i],
   ['companyAddress', /^(?:company |street |hq )?address(?: ?(?:line )?1)?$|^street$/i],
   ['companyCity', /^(?:company |hq )?(?:city|town)$/i],
   ['companyState', /^(?:company |hq )?(?:state|province|region|county)$/i],
@@ -25,7 +25,7 @@ export const _ACC_SYN: Headings = [
 
 /** The columns of a list of people, or of the companies that they work for. */
 const listHeadings: Headings = [
-  ['email', /^(?:(?:work|business|contact) )?e-?mail(?: ?(?:address|id|1))?$/i],
+  ['email', /^(?:(?:work|business|contact|attendee) )?e-?mail(?: ?(?:address|id|1))?$/i],
   ['firstName', /^(?:first|given|fore) ?name$|^first$/i],
   ['lastName', /^(?:last|family) ?name$|^(?:last|surname)$/i],
   ['name', /^(?:(?:full|contact|attendee|person) ?)?name$|^(?:contact|attendee|person|who)$/i],
@@ -37,7 +37,7 @@ const listHeadings: Headings = [
     'phone',
     new RegExp(
       rawLines`
-        ^(?:(?:work|direct|mobile|cell) ?)?(?:tele)?phone(?: ?(?:number|no\.?))?$|^(?:tel\.?|mobile|cell)$|
+        ^(?:(?:work|direct|mobile|cell) ?)*(?:tele)?phone(?: ?(?:number|no\.?|#))?$|^(?:tel\.?|mobile|cell)$|
         ^contact (?:number|no\.?)$|^direct (?:line|dial|number)$
       `,
       'i',
@@ -103,7 +103,10 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['first name', 'vorname|prénom|nombre|voornaam|fornavn|förnamn'],
   ['last name', 'nachname|familienname|nom(?: de famille)?|apellidos?|cognome|achternaam|sobrenome|etternavn|efternavn|efternamn'],
   ['job title', 'funktion|stelle|berufsbezeichnung|fonction|poste|cargo|puesto|ruolo|functie|stilling|befattning'],
-  ['company', 'firma|firmenname|unternehmen|kunde|société|entreprise|empresa|azienda|bedrijf|företag|virksomhed|bedrift'],
+  [
+    'company',
+    'firma|firmenname|unternehmen|kunde|société|raison sociale|ragione sociale|razón social|entreprise|empresa|azienda|bedrijf|företag|virksomhed|bedrift',
+  ],
   ['website', 'webseite|internetseite|site (?:web|internet)|sitio web|sito(?: web)?|hjemmeside|hemsida|nettside'],
   ['mobile', 'mobil(?:telefon|nummer)?|handy(?:nummer)?|portable|móvil|celular|cellulare|mobiel'],
   [
@@ -198,7 +201,7 @@ export function plainHeading(header: string, type: string): string {
   const about = type === 'company' ? /^(?:primary|billing|business|company|member) /i : type === 'opportunity' ? ofDeals : ofPeople;
   return withoutRecord(header.trim().replaceAll('_', ' '), type)
     .replace(/ *\([^()]*\)$/, (unit) => (inThousands.test(unit) ? unit : ''))
-    .replace(/ 1 - (?:(?:value|name)$|(?=title$))/i, ' ')
+    .replace(/(?: 1 - (?:(?:value|name)$|(?=title$))| 1$)/i, ' ')
     .trimEnd()
     .replace(/^address 1 - /i, '')
     .replace(about, '')

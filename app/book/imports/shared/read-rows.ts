@@ -33,6 +33,9 @@ interface Column extends Notation {
 export const saysNothing = (cell: string): boolean =>
   /^\s*(?:NULL|\\N|#(?:N\/A|REF!|VALUE!|NAME\?|DIV\/0!)|[-–—]+|[Nn]\/[Aa])\s*$/.test(cell);
 
+/** What a spreadsheet leaves of a long number, such as that of a phone, in a file of text. */
+const isCutShort = (cell: string): boolean => /^\s*\d(?:[.,]\d+)?E\+\d\d\s*$/.test(cell);
+
 /** Enough to tell how a column is written, and few enough to be looked at in one step. */
 const cellsLookedAt = 1000;
 
@@ -88,6 +91,11 @@ export function rowReader(rows: readonly Row[], destination: Destination): (row:
     if (!isNamed) return { doubts: [{ kind: 'nameless', sentence: 'it has no name, and is left out' }] };
     const row = { ...given };
     const doubts: Doubt[] = [];
+    for (const [field, text] of Object.entries(given)) {
+      if (columns.has(field) || !isCutShort(text)) continue;
+      delete row[field];
+      doubts.push({ kind: 'unread', sentence: `${unreadable('number', text)}, and is left out` });
+    }
     for (const [field, column] of columns) {
       const text = given[field];
       if (!text) continue;

@@ -195,6 +195,8 @@ test.each([
     'firstName|lastName|phone|__KEEP__Von allen E-Mails abgemeldet',
   ],
   ['lead', 'Lead|Company / Account|Lead Source|Lead Status', 'name|company|source|'],
+  ['contact', 'Name 1|Name 2|Attendee Email|Work Direct Phone', 'name||email|phone'],
+  ['company', 'Raison sociale|Phone #|Address 1|Address 2', 'companyName|companyPhone|companyAddress|'],
 ])('a %s is known by what other systems call %s', (type, columns, fields) => {
   const headers = columns.split('|');
   const mapping = propose(headers, [headers.map((header) => (header === 'URL' ? profile : 'x'))], type);
