@@ -1,7 +1,7 @@
 import { unaccented } from '#core/shared/searched.ts';
 import { isOneEditApart } from '#book/records/shared/similarity.ts';
 import { _firstNameCanon } from './first-names.ts';
-import { _NAME_SUFFIX_RE, withoutTitle } from './person-name.ts';
+import { _NAME_SUFFIX_RE, withoutTitle, type PersonParts } from './person-name.ts';
 
 export interface Person {
   firstName?: string;
@@ -52,6 +52,16 @@ export function mayBeSameFirstName(a: string, b: string): boolean {
   const isInitial = (one: string, of: string): boolean => one.length === 1 && of.startsWith(one);
   const isSame = (one: string, other: string): boolean => firstNameScore(one, other) > 0 || isInitial(one, other) || isInitial(other, one);
   return !ours.length || !theirs.length || ours.some((one) => theirs.some((other) => isSame(one, other)));
+}
+
+/**
+ * Whether two people of one address may be one person: a couple or a whole office may share it, while somebody whose two names stand
+ * the other way round is still themselves.
+ */
+export function mayShareName(one: PersonParts, other: PersonParts): boolean {
+  const isTurned =
+    one.last !== '' && other.last !== '' && mayBeSameFirstName(one.first, other.last) && mayBeSameFirstName(one.last, other.first);
+  return isTurned || mayBeSameFirstName(one.first, other.first);
 }
 
 function firstNameScore(a: string, b: string): number {

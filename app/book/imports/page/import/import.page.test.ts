@@ -196,6 +196,8 @@ test.each([
   ],
   ['lead', 'Lead|Company / Account|Lead Source|Lead Status', 'name|company|source|'],
   ['contact', 'Name 1|Name 2|Attendee Email|Work Direct Phone', 'name||email|phone'],
+  ['contact', 'Guest|Email', 'name|email'],
+  ['contact', 'Nom complet|Courriel', 'name|email'],
   ['company', 'Raison sociale|Phone #|Address 1|Address 2', 'companyName|companyPhone|companyAddress|'],
 ])('a %s is known by what other systems call %s', (type, columns, fields) => {
   const headers = columns.split('|');

@@ -30,6 +30,8 @@ interface KeyIndex {
   /** Takes in a record, or what a row adds to one that is here. */
   keep(id: string, row: Fields): void;
   at(key: string): ReadonlySet<string>;
+  /** What is known of a record that has keys. */
+  of(id: string): Fields;
 }
 const nobody: ReadonlySet<string> = new Set();
 
@@ -43,6 +45,7 @@ function makeKeyIndex(identity: Identity, matchKey: string, asked: ReadonlySet<s
   };
   return {
     at: (key) => byKey.get(key) ?? nobody,
+    of: (id) => known.get(id) ?? {},
     keep(id, row) {
       const before = known.get(id);
       const record = before ? withRow(before, row, matchKey) : row;
@@ -88,6 +91,13 @@ export async function makeFinder({ store }: App, type: Table, matchKey: string, 
     },
   );
 
+  /** The record that has a key. Where several have it, or several rows, as those of a couple with one address, it must fit the row. */
+  const idAt = (key: string, row: Fields): string | undefined => {
+    const ids = [...index.at(key)];
+    const isShared = !isOutsideId(key) && (ids.length > 1 || (inFile.get(key) ?? 0) > 1);
+    return isShared && identity.mayMean ? ids.find((id) => identity.mayMean!(row, index.of(id))) : ids[0];
+  };
+
   return {
     find(row) {
       const keys = keysOf(row);
@@ -95,8 +105,11 @@ export async function makeFinder({ store }: App, type: Table, matchKey: string, 
         const id = byValues.get(valuesOf(row));
         return id ? { id, via: 'all values' } : undefined;
       }
-      const key = keys.find((one) => index.at(one).size > 0);
-      return key ? { id: [...index.at(key)][0]!, via: key.slice(0, key.indexOf(' ')) } : undefined;
+      for (const key of keys) {
+        const id = idAt(key, row);
+        if (id) return { id, via: key.slice(0, key.indexOf(' ')) };
+      }
+      return undefined;
     },
     add(id, row) {
       index.keep(id, row);

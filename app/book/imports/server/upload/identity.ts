@@ -2,9 +2,10 @@ import { _coNameCanon, otherSpelling } from '#book/companies/shared/company-name
 import { mergedNames } from '#book/companies/shared/merged-names.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
+import { namesOf as namesIn, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { mayShareName } from '#book/contacts/shared/same-person.ts';
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 
 /**
@@ -20,6 +21,8 @@ export interface Identity {
   asked(row: Fields): string[];
   /** One key may stand for several records, as the name of a deal does. */
   isVague?: boolean;
+  /** Whether a row may mean a record that has its key, where several have it. */
+  mayMean?(row: Fields, record: Fields): boolean;
 }
 
 /** A person by their e-mail; by name and company where one of the two has none. */
@@ -35,11 +38,13 @@ const person: Identity = {
     if (emails.length) return [...emails, ...(hasCompany ? named.map((name) => `name ${name}`) : [])];
     return named.flatMap((name) => [`name ${name}`, ...(hasCompany ? [`name ${name} with e-mail`] : [])]);
   },
+  mayMean: (row, record) => mayShareName(namesIn(row), namesIn(record)),
 };
 
 function partsOf(record: Fields): { emails: string[]; named: string[] } {
   const emails = addressesHeld(record).map((email) => `email ${email}`);
-  const name = comparableName(displayName('contact', { ...record, email: '' }));
+  const { first, last } = namesIn(record);
+  const name = comparableName(`${withoutTitle(first)} ${last}`);
   return { emails, named: name ? [`${name} at ${_coNameCanon(firstText(record, 'company'))}`] : [] };
 }
 

@@ -98,9 +98,15 @@ function withDealWords(row: Row): Row {
 
 const shapes: { readonly [type: string]: (row: Row) => Row } = {
   contact: (row) => withNameParts(withAddresses(row)),
-  lead: withAddresses,
+  lead: (row) => withNameInOrder(withAddresses(row)),
   opportunity: withDealWords,
 };
+
+/** A lead has its whole name in one field: "Park, Zoe" is Zoe Park there. */
+function withNameInOrder(row: Row): Row {
+  const { first, last } = splitName(row['name'] ?? '');
+  return last ? { ...row, name: `${first} ${last}` } : row;
+}
 
 /** Lists have the whole name of a person in one column; here first and last name are two. Beside a first name, a "Name" may be the last one alone. */
 function withNameParts(row: Row): Row {

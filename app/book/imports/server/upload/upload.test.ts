@@ -168,6 +168,20 @@ test('people without an address stay themselves, whatever their list says in its
   expect(app.store.get('contact', 'carl')?.email).toBe('carl@polar.example');
 });
 
+test('people who share an address are as many as their list has, also when it comes again', async () => {
+  const rows = ['Bob Moe', 'Cat Moe', 'Moe, Robert'].map((name) => ({ name, email: 'office@moe.example' }));
+  expect(await upload('contact', rows)).toMatchObject({ created: 2, duplicate: 1 });
+  expect(await upload('contact', rows)).toMatchObject({ created: 0, updated: 0, duplicate: 3 });
+  expect(await upload('contact', [{ ...rows[1]!, jobTitle: 'Buyer' }])).toMatchObject({ updated: 1 });
+  expect(stored('contact').slice(-2)).toMatchObject([{ lastName: 'Moe' }, { firstName: 'Cat', jobTitle: 'Buyer' }]);
+});
+
+test('a lead whose list writes the last name first is on file', async () => {
+  await upload('lead', [{ name: 'Zoe Park', company: 'Moe' }]);
+  expect(await upload('lead', [{ name: 'Park, Zoe', company: 'Moe', phone: '503-555-0101' }])).toMatchObject({ updated: 1 });
+  expect(stored('lead').at(-1)).toMatchObject({ name: 'Zoe Park' });
+});
+
 test('whom an AI proposed is on file once the user’s own list has them', async () => {
   await app.store.put('contact', { id: 'Cont-ai', email: 'ida@marsh.example', _pendingConfirm: true } as { id: string });
   expect(await upload('contact', [{ email: 'ida@marsh.example' }])).toMatchObject({ updated: 1 });

@@ -1,19 +1,10 @@
-import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { storedJson } from '#core/server/reply.ts';
 import { inThread } from '#core/server/thread.ts';
 import { dupes } from '../../shared/duplicates.ts';
-import { customTypes } from '../door.ts';
 import { recordType } from '../record-type.ts';
 import type { DuplicatesJob } from './duplicates-thread.ts';
-import { isPersonType } from './person-places.ts';
-
-/** The field by which records of one name are told apart, such as a serial number; empty for a type without one. */
-function numberField({ use }: App, type: string): string {
-  if (type === 'product') return 'sku';
-  const { matchKey = '' } = use(customTypes).all().get(type) ?? {};
-  return isPersonType(type) || /^(?:name|title|label)$/.test(matchKey) ? '' : matchKey;
-}
+import { numberField } from './number-field.ts';
 
 /** The groups of a large book are many: they are found, and written as text, in a thread of their own. */
 export const answerDupes: Answered = answer(dupes, { type: recordType }, async ({ type }, app) => {

@@ -49,6 +49,21 @@ test('what is renamed or added after the first check is found by the next', asyn
   expect(await find('contact', { firstName: 'Ilsa', lastName: 'Moreau' })).toEqual([['Cont-3', 99]]);
 });
 
+test('deals of one name at two companies, and products with two numbers, warn of nothing', async () => {
+  await put('opportunity', { id: 'Renewal', name: 'Renewal', companyId: 'Comp-1', company: 'Harlow & Sons, Inc.' });
+  await put('product', { id: 'Bolt', name: 'Bolt', sku: 'B-1' });
+  const known = [['Renewal', 100]];
+  expect(await find('opportunity', { name: 'Renewal', companyId: 'Comp-2', company: 'Orlick' })).toEqual([]);
+  expect(await find('opportunity', { name: 'Renewal', company: 'Harlow and Sons' })).toEqual(known);
+  expect(await find('product', { name: 'Bolt', sku: 'B-2' })).toEqual([]);
+  expect(await find('product', { name: 'Bolt' })).toEqual([['Bolt', 100]]);
+  for (const [type, id] of [
+    ['opportunity', 'Renewal'],
+    ['product', 'Bolt'],
+  ] as const)
+    await app.store.remove(type, id);
+});
+
 test('what differs by its number is another record', async () => {
   const home = tableName('home');
   await put(home, { id: 'h18', name: '18 Juniper Lane' });

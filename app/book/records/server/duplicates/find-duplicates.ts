@@ -1,9 +1,11 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { _contactDupScore, _ctNameKey, keysToAsk, plainEmail, surestKeys } from '#book/contacts/shared/same-person.ts';
 import { comparable, comparableName } from '../../shared/comparable.ts';
 import { _jaroWinkler } from '../../shared/similarity.ts';
 import type { DuplicateCandidate } from '../door.ts';
+import { numberField } from './number-field.ts';
 import { personIndex } from './person-index.ts';
 import { isPersonType, personOf, type PersonType } from './person-places.ts';
 import { readRows } from './read-rows.ts';
@@ -64,10 +66,26 @@ function nameScore(name: string, other: string): number {
   return isAnother ? 0 : _jaroWinkler(name, other);
 }
 
-async function scoreNames({ store }: App, type: Table, record: Fields, threshold: number): Promise<Scored[]> {
+/** Two deals with one name at two companies are two deals. */
+function isElsewhere(deal: Fields, other: Fields): boolean {
+  const differs = (field: string, keyOf: (text: string) => string): boolean | undefined => {
+    const [ours, theirs] = [deal, other].map((one) => keyOf(firstText(one, field)));
+    return ours && theirs ? ours !== theirs : undefined;
+  };
+  return differs('companyId', String) ?? differs('company', _coNameCanon) ?? false;
+}
+
+async function scoreNames(app: App, type: Table, record: Fields, threshold: number): Promise<Scored[]> {
+  const { store } = app;
   const name = displayName(type, record);
   const email = plainEmail(firstText(record, 'email'));
   const website = type === 'company' ? websiteOf(record) : '';
+  const number = numberField(app, type);
+  const isAnother = (row: Fields & { id: string }): boolean => {
+    if (type === 'opportunity') return isElsewhere(record, row);
+    const [ours, theirs] = number ? [record, store.get(type, row.id) ?? {}].map((one) => comparable(firstText(one, number))) : [];
+    return Boolean(ours && theirs && ours !== theirs);
+  };
   const scored: Scored[] = [];
   const fields = [
     'companyName',
@@ -79,6 +97,8 @@ async function scoreNames({ store }: App, type: Table, record: Fields, threshold
     'email',
     'companyUrl',
     'url',
+    'company',
+    'companyId',
     '_pendingConfirm',
   ] as const;
   for await (const rows of readRows(store, type, fields)) {
@@ -86,7 +106,7 @@ async function scoreNames({ store }: App, type: Table, record: Fields, threshold
       const sure = email !== '' && email === comparable(firstText(row, 'email'));
       const sameSite = website !== '' && website === websiteOf(row);
       const score = Math.max(nameScore(name, displayName(type, row)), sure ? 0.98 : 0, sameSite ? 0.92 : 0);
-      if (score >= threshold && !row._pendingConfirm)
+      if (score >= threshold && !row._pendingConfirm && !isAnother(row))
         scored.push({ id: row.id, score, sure, read: () => store.get(type, row.id) as AnyRecord | null });
     }
   }

@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { mayBeSameFirstName } from '#book/contacts/shared/same-person.ts';
+import { type PersonParts } from '#book/contacts/shared/person-name.ts';
+import { mayShareName } from '#book/contacts/shared/same-person.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
 import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
 import { familyName, generationOf, matchFields, matchKeys } from './match-keys.ts';
@@ -34,16 +35,8 @@ interface Seen {
   /** A serial or article number. */
   number: string;
   /** Of a person. */
-  names: readonly [first: string, last: string];
+  names: PersonParts;
 }
-
-/** A couple or a whole office may share one address; somebody whose two names stand the other way round is still themselves. */
-const mayShareName = ([first, last]: Seen['names'], [otherFirst, otherLast]: Seen['names']): boolean =>
-  mayBeSameFirstName(first, otherFirst) ||
-  (last !== '' && otherLast !== '' && mayBeSameFirstName(first, otherLast) && mayBeSameFirstName(last, otherFirst));
-
-const noNames: Seen['names'] = ['', ''];
-const namesIn = (person: Fields): Seen['names'] => [firstText(person, 'firstName'), firstText(person, 'lastName')];
 
 /** Who registers for two events is a guest of both: one of two registrations would be missing from its event. So are father and son two, and pumps with a number each. */
 const areTwo = (one: string, other: string): boolean => one !== '' && other !== '' && one !== other;
@@ -59,8 +52,10 @@ function mayJoin(one: Seen, other: Seen, reason: string, isPerson: boolean): boo
   return mayBeOne(one.last, other.last) && (reason !== 'email' || !isPerson || mayShareName(one.names, other.names));
 }
 
+const noNames: PersonParts = { first: '', last: '' };
+
 /** Groups a type's records: whoever shares a key with any member of a group is in it. Those whose `numberField` differs are several. */
-export function findGroups(db: Database, type: string, numberField: string): DuplicateGroup[] {
+export function findGroups(db: Database, type: string, numberField = ''): DuplicateGroup[] {
   const isPerson = isPersonType(type);
   const firstWith = new Map<string, Seen[]>();
   const groupOf = new Map<string, Joined>();
@@ -74,7 +69,7 @@ export function findGroups(db: Database, type: string, numberField: string): Dup
     const parent = firstText(row, 'parentCompanyId');
     const generation = isPerson ? generationOf(row) : '';
     const number = comparable(firstText(row, 'number'));
-    const names = isPerson ? namesIn(row) : noNames;
+    const names = isPerson ? { first: firstText(row, 'firstName'), last: firstText(row, 'lastName') } : noNames;
     const keys = matchKeys(type, row).flatMap(([reason, values]) => [...new Set(values)].map((value) => [reason, value] as const));
     for (const [reason, value] of keys) {
       if (!value) continue;
@@ -90,7 +85,7 @@ export function findGroups(db: Database, type: string, numberField: string): Dup
       if (first) first.event ||= event;
       if (first) first.generation ||= generation;
       if (first) first.number ||= number;
-      if (first && !first.names[0]) first.names = names;
+      if (first && !first.names.first) first.names = names;
     }
   }
   const read = db
