@@ -90,6 +90,8 @@ test('the sender of a passage becomes a lead once; later passages add to it, and
   expect(await app.api(leadFromMail, envelope)).toMatchObject({ existingLead: { id, name: 'Bo Kay' } });
   await app.api(saveLead, { ...lead, title: 'Boss', company: 'Harlow', notes: 'Boats', appendToLeadId: id });
   expect(app.store.get('lead', id)).toMatchObject({ jobTitle: 'Buyer', company: 'Harlow', notes: 'Ice\n\nBoats' });
+  for (const phone of ['503-555-0111', '503-555-0122', '(503) 555-0111']) await app.api(saveLead, { ...lead, phone, appendToLeadId: id });
+  expect(app.store.get('lead', id)?.phone).toBe('(503) 555-0111, (503) 555-0122');
   expect(await app.api(saveLead, { ...lead, noteOnContactId: 'ann' })).toEqual({ ok: true, notedOnContact: true });
   expect((await app.store.find('note', { entityId: 'ann' }))[0]).toMatchObject({
     companyId: 'harlow',
@@ -105,6 +107,17 @@ test('whom a portal or a form writes for becomes the lead, and not the portal', 
   expect(await app.api(leadFromMail, { ...portal, text: letter, fromEmail: 'leads@homes.example' })).toMatchObject(dana);
   const form = 'First Name: Dana\nLast Name: Cole\nEmail: dana@cole.example\nPhone: (503) 555-0161\nComments: Call me.';
   expect(await app.api(leadFromMail, { ...portal, text: form, fromEmail: 'noreply@homes.example' })).toMatchObject(dana);
+});
+
+test('whose mail a colleague sends on becomes the lead, and not the colleague', async () => {
+  await app.saveConfig({ userEmail: 'elin@quill.example' });
+  const sent = { fromEmail: 'tom@quill.example', fromName: 'Tom Baker', subject: 'Fwd: Cold room', at: '' };
+  const signature = 'Dana Cole\nBuyer\n503-555-0161';
+  const forwarded = `Can you take this?\nFrom: Dana Cole <dana@cole.example>\nTo: Tom Baker <tom@quill.example>\n\nWe need a cold room.\n${signature}`;
+  const dana = { name: 'Dana Cole', title: 'Buyer', phone: '503-555-0161' };
+  expect(await app.api(leadFromMail, { ...sent, text: forwarded })).toMatchObject({ ...dana, email: 'dana@cole.example' });
+  expect(await app.api(leadFromMail, { ...sent, text: signature })).toMatchObject({ ...dana, email: '' });
+  expect(await app.api(leadFromMail, { ...sent, text: 'We need a cold room.' })).toMatchObject({ name: 'Tom Baker' });
 });
 
 test('an address finds the records at it, however it is spelled', async () => {

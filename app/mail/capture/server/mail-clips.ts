@@ -32,7 +32,7 @@ export async function contactsAt({ store, use }: App, email: string): Promise<Co
 }
 
 /** Whether a field has a number already: the same line and extension, or one from abroad as it is dialled there. */
-function holds(field: string, { key, digits }: Phone): boolean {
+export function holds(field: string, { key, digits }: Phone): boolean {
   const [whole = '', ...parts] = eachNumber(field);
   const isDialledThere = key.startsWith('+') ? numberIn(digits) : undefined;
   return (readPhone(whole) ? [whole] : [whole, ...parts]).some((one) => readPhone(one)?.key === key || isDialledThere?.(one));

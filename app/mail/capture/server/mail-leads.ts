@@ -16,11 +16,14 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { noAnswerAddress } from '#mail/mailbox/shared/no-answer.ts';
+import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
 import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
 import { _zvBareAddr, domainOf } from '#mail/inbox/shared/turns/names.ts';
+import { readPhone } from '#outreach/texts/shared/phone.ts';
 import { leadFromMail, type LeadFields, type LeadFound, readLead, saveLead } from '../shared/mail-clips.ts';
+import type { CapturedContact } from '../shared/capture.ts';
 import { peopleIn } from './extract/people.ts';
-import { contactsAt } from './mail-clips.ts';
+import { contactsAt, holds } from './mail-clips.ts';
 
 /** A form lists what was typed: "First name: Ann, Last name: Lee". */
 const formLabel = /^(?:(?:full|your|contact) )?name\s*:\s*(?=\S)/i;
@@ -36,6 +39,13 @@ function withoutLabels(lines: readonly string[]): string[] {
 /** A site or a portal, which passes on what somebody else wrote. */
 const passesOn = (email: string): boolean =>
   noAnswerAddress(email) || /^(?:leads?|(?:in|en)quir(?:y|ies)|notifications?|alerts?|forms?|wordpress)@/i.test(email);
+
+/** A signature names one person, whom the headers above it may name, too; of several, only the sender is meant. */
+function describedIn(found: readonly CapturedContact[], sender: string): CapturedContact | undefined {
+  const writer = found.find(({ email }) => email === sender);
+  const same = found.filter(({ name }) => name === (writer ?? found[0])?.name);
+  return writer || same.length === found.length ? same.reduce((told, one) => ({ ...one, ...told }), same[0]!) : undefined;
+}
 
 async function leadAt({ store, use }: App, email: string): Promise<{ id: string; name: string } | undefined> {
   const known = (await use(addressIndex)()).withAddress(email).filter(({ type }) => type === 'lead');
@@ -65,12 +75,14 @@ const labels: [keyof LeadFields, string][] = [
 ];
 const asNote = (fields: LeadFields): string => labels.flatMap(([key, label]) => (fields[key] ? `${label}: ${fields[key]}` : [])).join('\n');
 
-/** Fills what a lead lacks; its notes grow, and nothing that it says is replaced. */
+/** Fills what a lead lacks; its notes and numbers grow, and nothing that it says is replaced. */
 function additions(lead: Lead, { name, company, title, phone, notes }: LeadFields): Partial<Lead> {
   const given: Partial<Lead> = { name, company, jobTitle: title, phone };
   const blank = Object.entries(given).filter(([key, value]) => value && !lead[key as keyof Lead]);
   const more = notes && !lead.notes?.includes(notes) ? { notes: [lead.notes?.trim(), notes].filter(Boolean).join('\n\n') } : {};
-  return { ...Object.fromEntries(blank), ...more };
+  const number = lead.phone ? readPhone(phone) : null;
+  const another = number && !holds(lead.phone!, number) ? { phone: `${lead.phone}, ${number.display}` } : {};
+  return { ...Object.fromEntries(blank), ...more, ...another };
 }
 
 async function noteOn(app: App, contactId: string, fields: LeadFields): Promise<string> {
@@ -94,11 +106,15 @@ export const answerMailLeads: Answered[] = [
       .split('\n')
       .map((one) => one.trim())
       .filter(Boolean);
-    // A signature names one person; of several, only the sender is meant.
-    const found = peopleIn(withoutLabels(lines));
-    const person = found.find((one) => one.email === sender) ?? (found.length === 1 ? found[0] : undefined);
-    const isPassedOn = passesOn(sender) && Boolean(person?.email) && person?.email !== sender;
-    const email = isPassedOn ? person!.email! : sender;
+    const own = _ownMailIdentity(app.loadConfig());
+    const isOurs = (address = ''): boolean => isOfOwnFirm(own, address);
+    const person = describedIn(
+      peopleIn(withoutLabels(lines)).filter((one) => !isOurs(one.email)),
+      sender,
+    );
+    // What a colleague sends on is somebody else's enquiry, too.
+    const isPassedOn = person !== undefined && (isOurs(sender) || (passesOn(sender) && Boolean(person.email) && person.email !== sender));
+    const email = isPassedOn ? (person.email ?? '') : sender;
     const domain = domainOf(email || person?.email || '');
     const [lead, [contact]] = email ? [await leadAt(app, email), await contactsAt(app, email)] : [undefined, []];
     return {
