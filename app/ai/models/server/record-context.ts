@@ -11,7 +11,7 @@ import { notesOn } from '#book/notes/server/door.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { columns, customTypes, recordAddresses } from '#book/records/server/door.ts';
-import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay, onTheClock } from '#book/records/shared/calendar-day.ts';
 import { isProtected, labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
@@ -40,7 +40,7 @@ function factLines(record: object, isUsersOwn: (field: string) => boolean = () =
   const facts = Object.entries(record).filter(
     ([key, value]) => !ofNoUse.test(key) && !isProtected(key) && (typeof value !== 'object' || isUsersOwn(key)),
   );
-  return facts.flatMap(([key, value]) => phrase(`${labelOf(key)}: `, _ccFlattenServer(value).slice(0, longestFact)) || []);
+  return facts.flatMap(([key, value]) => phrase(`${labelOf(key)}: `, _ccFlattenServer(onTheClock(value)).slice(0, longestFact)) || []);
 }
 
 function ownFacts({ use, gather }: App, type: string, whole: AnyRecord, toOthers: boolean): string[] {

@@ -20,7 +20,7 @@ interface Keys {
   of(type: Type, row: Row): Iterable<string>;
 }
 
-const phones = ['phone', 'mobile', 'workPhone', 'directPhone'];
+const phones = ['phone', 'mobile', 'workPhone', 'directPhone', 'companyPhone'];
 const namesOfPeople = ['name', 'firstName', 'lastName', ...phones];
 /** No longer name is looked for. */
 const mostWords = 8;
@@ -37,13 +37,17 @@ const phoneKey = (phone: unknown): string =>
     .replace(/^1(?=\d{10}$)/, '')}`;
 
 const named: Keys = {
-  fields: { company: ['companyName', 'name'], contact: namesOfPeople, lead: namesOfPeople },
+  fields: { company: ['companyName', 'name', 'companyPhone'], contact: namesOfPeople, lead: namesOfPeople },
   of(type, row) {
     const held = (...names: string[]): unknown[] => names.map((name) => row[name]).filter(Boolean);
+    const numbers = held(...phones)
+      .flatMap(eachNumber)
+      .map(phoneKey)
+      .filter((key) => key.length > 6);
     if (type === 'company') {
       const name = firstText(row, 'companyName', 'name');
       const keys = [nameKey(name), nameKey(_coNameCanon(name))].filter(Boolean);
-      return new Set([...keys, ...keys.map(firstWordKey)]);
+      return new Set([...keys, ...keys.map(firstWordKey), ...numbers]);
     }
     const written = firstText(row, 'name') || held('firstName', 'lastName').join(' ');
     // Some write Jose OBrien, and Juergen for Jürgen, who is on file as "Dr. Jürgen".
@@ -52,10 +56,7 @@ const named: Keys = {
     return new Set([
       ...[name, ...others].filter((one) => one.includes(' ')),
       ...(name && type === 'contact' ? [firstWordKey(name)] : []),
-      ...held(...phones)
-        .flatMap(eachNumber)
-        .map(phoneKey)
-        .filter((key) => key.length > 6),
+      ...numbers,
     ]);
   },
 };

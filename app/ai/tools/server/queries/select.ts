@@ -21,7 +21,7 @@ import { aFlag, aNumber, aText, type ToolInput } from '../../shared/tool.ts';
 import { recordQueries, ToolRefusal } from '../door.ts';
 import { listOf, textsOf, typeIn } from '../tools/arguments.ts';
 import { dealFieldOf } from '../tools/deal-update.ts';
-import { inOneWord, isUser, ownerMeant, personFieldOf } from '../tools/field-rules.ts';
+import { inOneWord, isUser, ownerMeant, saidField } from '../tools/field-rules.ts';
 import { derivationsOf } from './derived.ts';
 import { sortRecs } from './shape.ts';
 
@@ -68,9 +68,10 @@ interface Test {
 export function fieldFinder(known: readonly string[], type: string): (name: string) => string {
   const stored = new Map(known.map((field) => [field.toLowerCase(), field]));
   return (name) => {
-    const spellings = [name, normalizeFieldName(name, type), ...alternatesOf(name)];
+    // The type of an activity is its activityType, and the score of a lead its leadScore.
+    const spellings = [name, normalizeFieldName(name, type), ...alternatesOf(name), type + name];
     const inWords = known.find((field) => inOneWord(field) === inOneWord(name));
-    const said = type === 'opportunity' ? dealFieldOf(name) : type === 'contact' ? personFieldOf(name) : undefined;
+    const said = type === 'opportunity' ? dealFieldOf(name) : saidField(type, name);
     const headed = known.find((field) => inOneWord(labelOf(field)) === inOneWord(name));
     const found = spellings.map((spelling) => stored.get(spelling.toLowerCase())).find(Boolean) ?? inWords ?? said ?? headed ?? name;
     // Only some accounts have a `nam`, and theirs is their owner.
@@ -275,6 +276,10 @@ const noMeetings: Test = {
   words: 'no meetings',
   passes: (record) => !isMeeting(record as Partial<Activity>),
 };
+const kinds: readonly (readonly [word: RegExp, test: Test])[] = [
+  [/^tasks?$/i, noMeetings],
+  [/^meetings?$/i, { ...noMeetings, words: 'meetings', passes: (record) => isMeeting(record as Partial<Activity>) }],
+];
 
 export interface Selected {
   /** With the fields that were named, and no others. */
@@ -308,8 +313,8 @@ export async function select(
   const given = [...single, ...listOf(input['filters']).flatMap(eachFilter)];
   const filters = await Promise.all(given.map((one) => testFor(app, type, one, fieldOf)));
   const window = windowTest(app, input, fieldOf);
-  const isOfTasks = /^tasks?$/i.test(typeIn(input)) && !filters.some(({ field }) => field === 'activityType');
-  const tests = [...filters, ...(window ? [window] : []), ...(isOfTasks ? [noMeetings] : [])];
+  const kind = filters.some(({ field }) => field === 'activityType') ? undefined : kinds.find(([word]) => word.test(typeIn(input)));
+  const tests = [...filters, ...(window ? [window] : []), ...(kind ? [kind[1]] : [])];
   const sortBy = fieldOf(firstText(input, 'sort_by'));
 
   const testedBy = tests.flatMap(({ field, reads = [] }) => [field, ...reads]);

@@ -3,8 +3,10 @@ import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { onTheClock } from '#book/records/shared/calendar-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
+import { dayOrValue } from '#insight/reports/shared/report-values.ts';
 import { isEmpty, type ValueReader } from '../../shared/query.ts';
 import type { AiAction, SearchResults } from '../../shared/tool.ts';
 
@@ -63,7 +65,7 @@ async function tally(records: readonly object[], field: string, read: ValueReade
   const groups = new Map<string, Group>();
   let noValue = 0;
   await eachInSteps(records, (record) => {
-    const key = cellText(read(record, field)).trim();
+    const key = cellText(dayOrValue(read(record, field))).trim();
     if (key) (groups.get(key) ?? groups.set(key, { key, count: 0 }).get(key)!).count += 1;
     else noValue += 1;
   });
@@ -149,7 +151,9 @@ export async function shapeList(records: readonly AnyRecord[], type: string, rea
     const values = fields.length
       ? fields.map((field) => [field, read(record, field)] as const)
       : Object.entries(record).map(([key, value]) => [key, isPrivate?.(key) ? '' : shortened(value)] as const);
-    return { id: record.id, _type: type, ...Object.fromEntries(values.filter(([, value]) => !isEmpty(value))) };
+    // On the user's clock: nobody's meeting is at the hour that it has elsewhere.
+    const shown = values.filter(([, value]) => !isEmpty(value)).map(([key, value]) => [key, onTheClock(value)]);
+    return { id: record.id, _type: type, ...Object.fromEntries(shown) };
   });
   const place = rows.length < records.length ? page.text : `${records.length} total`;
   const wantsFields = page.nextOffset !== null && !fields.length && records.length > LIST_MAX_FULL;

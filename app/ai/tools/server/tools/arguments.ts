@@ -29,7 +29,7 @@ const otherWords: { readonly [type: string]: readonly string[] } = {
   company: ['account', 'accounts'],
   contact: ['person', 'people'],
   opportunity: ['deal', 'deals'],
-  activity: ['task', 'tasks'],
+  activity: ['task', 'tasks', 'meeting', 'meetings'],
 };
 
 /** The type that a model named, by its key or by what people call it. */

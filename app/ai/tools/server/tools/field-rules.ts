@@ -35,20 +35,17 @@ export const inOneWord = (name: string): string => name.toLowerCase().replace(/[
 /** "Phone number" and "email address" are the phone and the email. A company number is not the company, nor an industry code the industry. */
 const saidTwice = /(?<=phone|mobile|cell|fax|e-?mail|street|zip|linkedin|website)[\s_](?:number|address|code|url|profile)$/i;
 
-/** What models call the fields of a person, where the user has none of that name. */
-const ofPeople: { readonly [name: string]: string } = {
-  fullname: 'name',
-  companyname: 'company',
-  account: 'company',
-  accountname: 'company',
-  organization: 'company',
-  organisation: 'company',
-  employer: 'company',
-  role: 'jobTitle',
-  position: 'jobTitle',
+/** What models call the fields of people, tasks and meetings, where the user has none of that name. */
+const otherWords: { readonly [type: string]: { readonly [field: string]: string } } = {
+  contact: { name: 'fullname', company: 'companyname organization organisation employer account accountname', jobTitle: 'role position' },
+  activity: { subject: 'title name', dueDate: 'due deadline', meetingStart: 'start starttime', meetingEnd: 'end endtime' },
 };
-export const personFieldOf = (name: string): string | undefined =>
-  Object.hasOwn(ofPeople, inOneWord(name)) ? ofPeople[inOneWord(name)] : undefined;
+
+/** The field that is meant by such a word. */
+export function saidField(type: string, name: string): string | undefined {
+  const words = Object.hasOwn(otherWords, type) ? Object.entries(otherWords[type]!) : [];
+  return words.find(([, said]) => said.split(' ').includes(inOneWord(name)))?.[0];
+}
 
 /** Tells under which key a field is stored that a model named as people say it. The user's own Owner stays Owner. */
 export function storedKeys(app: App, type: string): (name: string) => string {
@@ -60,9 +57,10 @@ export function storedKeys(app: App, type: string): (name: string) => string {
   const known = new Map([...carried, ...listed, ...kept].map((field) => [inOneWord(field), field]));
   const usual = (name: string): string => normalizeFieldName(name, type === 'partner' ? 'company' : type);
   const found = (name: string): string | undefined =>
-    byName.get(name.trim().toLowerCase()) ?? (usual(name) === name.trim() ? known.get(inOneWord(name)) : usual(name));
-  const said = (name: string): string | undefined => (type === 'contact' ? personFieldOf(name) : undefined);
-  return (name) => found(name) ?? found(name.replace(saidTwice, '')) ?? said(name) ?? name.trim();
+    byName.get(name.trim().toLowerCase()) ??
+    saidField(type, name) ??
+    (usual(name) === name.trim() ? known.get(inOneWord(name)) : usual(name));
+  return (name) => found(name) ?? found(name.replace(saidTwice, '')) ?? name.trim();
 }
 
 /** What to say of a value that only stands in for one. */

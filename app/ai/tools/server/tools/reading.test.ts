@@ -95,6 +95,16 @@ test('tasks and notes name the account and the person whom they know by ids', as
   await app.store.remove('activity', 'call');
 });
 
+test('times are told by the user’s clock, and grouped by their days', async () => {
+  const start = (hour: number): string => new Date(2020, 4, 6, hour, 30).toISOString();
+  for (const hour of [9, 23])
+    await app.store.put('activity', { id: `m${hour}`, activityType: 'meeting', subject: 'Visit', meetingStart: start(hour) });
+  const asked = { entity_type: 'meetings', filters: [{ field: 'subject', value: 'visit' }] };
+  expect(await app.read('query_records', { ...asked, return_fields: ['meetingStart'] })).toMatch(/2020-05-06 09:30(.|\n)*2020-05-06 23:30/);
+  expect(await app.read('query_records', { ...asked, group_by: 'meetingStart' })).toContain('2020-05-06: 2');
+  for (const hour of [9, 23]) await app.store.remove('activity', `m${hour}`);
+});
+
 test('"mine" are the deals and accounts of the user, who need not be named on each deal', async () => {
   await app.saveConfig({ userName: 'Sam Own' });
   await app.store.patch('company', 'har', { accountOwner: 'Sam Own' });
@@ -233,6 +243,13 @@ test('a type’s fields are told by most of its first 300 records', async () => 
 });
 
 test('records, notes and documents are found by their words', async () => {
+  await app.store.patch('contact', 'c0', { phone: '(503) 555-0148' });
+  await app.store.patch('company', 'har', { companyPhone: '+1 503 555 0149' });
+  const called = (query: string): Promise<string> => app.read('search_records', { query });
+  expect([await called('+1 503-555-0148'), await called('(503) 555-0149')]).toMatchObject([
+    expect.stringContaining('(id: c0)'),
+    expect.stringContaining('(id: har)'),
+  ]);
   await expect.poll(() => app.read('search_records', { query: 'marsv', record_type: 'company' })).toContain('(id: sea)');
   await expect
     .poll(() => app.read('search_records', { query: 'freezer', record_type: 'note' }))

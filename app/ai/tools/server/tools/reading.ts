@@ -12,10 +12,11 @@ import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { fieldsOf, isProtected, SUPERSEDED } from '#book/records/shared/columns.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isOnePhone } from '#book/records/shared/phone-number.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
-import { textSearch } from '#book/search/server/door.ts';
+import { nameIndex, textSearch } from '#book/search/server/door.ts';
 import { _mailHappened } from '#mail/mailbox/shared/message.ts';
-import { recordSearch } from '#book/search/shared/record-search.ts';
+import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _lveVal } from '../../shared/query.ts';
 import { aFlag, aNumber, aText, inputOf, someTexts } from '../../shared/tool.ts';
@@ -64,10 +65,25 @@ async function searchWritings(app: App, q: string, tables: readonly string[]): P
   return [`${counted(lines.length, 'match', 'matches')} for "${q}", the newest first (a search shows 20 at most):`, ...lines].join('\n');
 }
 
+/** Records by their name, or by the phone number that they have. */
+async function recordsFound(app: App, q: string, type: string): Promise<RecordHit[]> {
+  const search = async (words: string, of: string): Promise<RecordHit[]> => {
+    const { results } = await askSelf(app, recordSearch, { q: words, type: of, mode: isFromOutside() ? 'work' : 'both' });
+    return results.filter(({ otherSide }) => !otherSide);
+  };
+  const callers = isOnePhone(q) ? (await app.use(nameIndex)()).withPhone(q).filter((one) => !type || one.type === type) : [];
+  if (!callers.length) return search(q, type);
+  const hits = callers.slice(0, 20).map(async (one) => {
+    const named = await search(displayName(one.type, app.store.get(one.type, one.id) ?? {}), one.type);
+    return named.filter(({ id }) => id === one.id);
+  });
+  return (await Promise.all(hits)).flat();
+}
+
 const searchRecords: AiTool = {
   name: 'search_records',
   description:
-    'Finds records by name, e-mail address, company or website, and gives the ids that every other tool takes. With record_type note, activity or email it searches their text. To count, filter or list by a field, use query_records.',
+    'Finds records by name, e-mail address, phone number, company or website, and gives the ids that every other tool takes. With record_type note, activity or email it searches their text. To count, filter or list by a field, use query_records.',
   input_schema: inputOf(
     { query: aText('The words to look for.'), record_type: aText('Only this type, such as company, contact or opportunity.') },
     'query',
@@ -77,8 +93,7 @@ const searchRecords: AiTool = {
     const type = !named || named === 'all' || named === 'any' ? '' : named.startsWith('email') ? 'email' : typeNamed(app, named);
     const tables = fieldsOf(writings, type);
     if (tables) return searchWritings(app, q, tables);
-    const found = await askSelf(app, recordSearch, { q, type, mode: isFromOutside() ? 'work' : 'both' });
-    const results = found.results.filter(({ otherSide }) => !otherSide);
+    const results = await recordsFound(app, q, type);
     if (!results.length) return `No ${type || 'record'} matches "${q}". Try fewer or other words.`;
     const records = results.map(({ id, entityType, name, sub, email, company }) => ({
       id,
@@ -130,7 +145,7 @@ async function complete(app: App, type: TableName, page: readonly AnyRecord[]): 
 
 const queryRecords: AiTool = {
   name: 'query_records',
-  description: `Filters, counts, groups, lists and sorts all records of one type, exactly. Use it for every "how many", "which" and "per" question. Take numbers from the answer and its GROUPS_JSON block, never from counting rows; page with offset until no next page is named. Companies also have ${onEveryCompany.join(', ')} (accountType is customer or prospect; the two flags are yes or no), and deals a status: open, closed won or closed lost. The type task is the activities without the meetings, and the owner me is the user.`,
+  description: `Filters, counts, groups, lists and sorts all records of one type, exactly. Use it for every "how many", "which" and "per" question. Take numbers from the answer and its GROUPS_JSON block, never from counting rows; page with offset until no next page is named. Companies also have ${onEveryCompany.join(', ')} (accountType is customer or prospect; the two flags are yes or no), and deals a status: open, closed won or closed lost. The type task is the activities without the meetings, the type meeting those alone, and the owner me is the user.`,
   input_schema: inputOf(
     {
       entity_type: aRecord['entity_type'],

@@ -6,7 +6,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { columns, customTypes } from '#book/records/server/door.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localDay, onTheClock } from '#book/records/shared/calendar-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { fieldsOf, SHOWN_AT_FIRST } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -57,7 +57,7 @@ export function _colWords(key: string): string {
 
 /** A value as the HTML of its cell: a web or e-mail address is a link. */
 export function _cellR(value: unknown, column: string): string {
-  const text = cellText(value).trim();
+  const text = cellText(onTheClock(value)).trim();
   if (!text) return '<span class="muted">—</span>';
   const hasScheme = /^https?:\/\//i.test(text);
   if (/^(https?:\/\/)?([\w-]+\.)+[a-z]{2,}(\/\S*)?$/i.test(text) && (hasScheme || /url|site|linkedin|domain|web/i.test(column))) {

@@ -155,6 +155,20 @@ test('a person and a deal move to the account that is named, and stay where they
   expect(result).toContain('Vats at Fjordline Seafood');
 });
 
+test('a task and a meeting get another time in the words for it, and a meeting stays as long as it was', async () => {
+  const meeting = { meetingStart: new Date(2027, 0, 4, 14).toISOString(), meetingEnd: new Date(2027, 0, 4, 15).toISOString() };
+  await app.store.put('activity', { id: 'act', activityType: 'meeting', subject: 'Visit', dueDate: '2027-01-04', ...meeting });
+  const stands = (): unknown => app.store.get('activity', 'act');
+  await update('meeting', 'act', { title: 'Tour', start: '2027-01-05 16:00' });
+  const moved = { meetingStart: new Date(2027, 0, 5, 16).toISOString(), meetingEnd: new Date(2027, 0, 5, 17).toISOString() };
+  expect(stands()).toMatchObject({ subject: 'Tour', dueDate: '2027-01-05', ...moved });
+  await update('activity', 'act', { 'due date': 'Jan 8, 2027' });
+  expect(stands()).toMatchObject({ dueDate: '2027-01-08', meetingStart: new Date(2027, 0, 8, 16).toISOString() });
+  expect(await update('task', 'act', { deadline: 'some day' })).toMatch(/^Nothing to change/);
+  await update('task', 'act', { deadline: 'tomorrow' });
+  expect(stands()).toMatchObject({ dueDate: localDay(new Date(Date.now() + 86_400_000)) });
+});
+
 test('a field of a type that only its records tell is found by its words', async () => {
   await app.use(customTypes).change((types) => types.set('contract', { type: 'contract', label: 'Contracts' }));
   await app.store.put(tableName('contract'), { id: 'old', name: 'Old', startDate: '2026-01-01' });

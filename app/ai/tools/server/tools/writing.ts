@@ -16,16 +16,17 @@ import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { DEAL_SUMMARY_FIELDS } from '#book/deals/shared/summary-fields.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { notes } from '#book/notes/server/door.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
 import { _customerWantOn } from '#book/record-page/shared/customer.ts';
 import { duplicates, fieldFormats } from '#book/records/server/door.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localDay, onTheClock } from '#book/records/shared/calendar-day.ts';
 import { _rowVal, cellText } from '#book/records/shared/cell-value.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { deleteRecord, linkRecords, saveField } from '#book/records/shared/record-routes.ts';
-import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
+import { createActivity, placeOn, updateActivity } from '#day/calendar/shared/activity-routes.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { withBreaks, withoutMarks } from '#ai/models/shared/own-words.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
@@ -155,6 +156,21 @@ const createRecord: AiTool = {
   },
 };
 
+/** What gives a task or a meeting another time; nothing for words that name none. A meeting stays as long as it was. */
+function movedTo({ meetingStart, meetingEnd }: Activity, field: string, written: string, now: Date): Partial<Activity> | undefined {
+  if (field === 'dueDate') {
+    const dueDate = dueDay(written, now);
+    return dueDate ? { dueDate } : undefined;
+  }
+  const before = new Date(meetingStart ?? now);
+  const at = [written, `${localDay(before)} ${written}`].map((one) => new Date(one)).find((one) => !Number.isNaN(one.getTime()));
+  if (!at || !/\d:\d\d/.test(written)) return undefined;
+  if (field === 'meetingEnd') return at > before ? { meetingEnd: at.toISOString() } : undefined;
+  const length = Date.parse(meetingEnd ?? '') - before.getTime();
+  const end = length > 0 && { meetingEnd: new Date(at.getTime() + length).toISOString() };
+  return { meetingStart: at.toISOString(), dueDate: localDay(at), ...end };
+}
+
 /** Each field goes the way of a cell that the user typed into. Gives what changed and what did not, in words. */
 async function setFields(app: App, { type, record }: Target, given: Fields): Promise<{ changes: string[]; refusals: string[] }> {
   const said = { changes: [] as string[], refusals: [] as string[] };
@@ -181,6 +197,13 @@ async function setFields(app: App, { type, record }: Target, given: Fields): Pro
       (ok ? said.changes : said.refusals).push(msg.replace(/^✓ /, ''));
     } else if (type === 'contact' && liftsOptOut(record, { [field]: cellText(value) }).length) {
       said.refusals.push(`${name} (they opted out, and only the user lifts that, on the page of the contact)`);
+    } else if (type === 'activity' && /^(dueDate|meeting(Start|End))$/.test(field) && cellText(meant)) {
+      const updates = movedTo({ ...record }, field, cellText(meant), new Date(app.now()));
+      if (updates) {
+        const { activity } = await askSelf(app, updateActivity, { action: 'update', activityId: record.id, updates });
+        said.changes.push(changeOf(field, onTheClock(record[field]), onTheClock(activity[field])));
+      } else
+        said.refusals.push(`${name} "${cellText(value)}" (give the day as YYYY-MM-DD, and that of a meeting’s start or end with its hour)`);
     } else if (typeof account === 'string') {
       said.refusals.push(`${name} "${cellText(value)}" (${account})`);
     } else if (account) {
