@@ -5,6 +5,7 @@ import { daysOf, isOrder, isSame, orders } from '#book/records/shared/order.ts';
 import { numberIn } from '#book/records/shared/phone-number.ts';
 import { leastOf } from '#book/records/shared/typed-field.ts';
 import { tagsIn } from '#book/records/shared/tags.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
 import { countryCode } from '#insight/maps/shared/countries.ts';
 import { stateCode } from '#insight/maps/shared/us-states.ts';
 
@@ -56,8 +57,12 @@ const reversed: { readonly [op: string]: string } = { ne: 'eq', ncontains: 'cont
 const spellings = (text: string): string[] => [searched(text), ...spelledOut(text).split('\n').filter(Boolean)];
 const membersOf = (value: unknown, field: string): string[] =>
   /^tags$/i.test(field) ? tagsIn(value) : Array.isArray(value) ? namesOf(value) : [];
-const isCalled = (text: string, wanted: string, field: string): boolean =>
-  /(phone|mobile|fax)$/i.test(field) && numberIn(wanted)?.(text) === true;
+/** Phone numbers and websites go by what they reach, however they are written. */
+function reachesSame(text: string, wanted: string, field: string): boolean {
+  if (/(phone|mobile|fax)$/i.test(field)) return numberIn(wanted)?.(text) === true;
+  const site = /(url|website|domain)$/i.test(field) ? websiteOf({ url: wanted }) : '';
+  return site !== '' && websiteOf({ url: text }) === site;
+}
 
 /** A state and a country go by their name and by their letters. */
 function placeCode(field: string, text: string): string | undefined {
@@ -70,7 +75,7 @@ function passesWords(op: string, value: unknown, wanted: string, field: string):
   const test = textTests[op]!;
   const code = placeCode(field, text);
   const forms = [text, ...membersOf(value, field)].flatMap(spellings);
-  if (forms.some((form) => test(form, wanted)) || isCalled(text, wanted, field)) return true;
+  if (forms.some((form) => test(form, wanted)) || reachesSame(text, wanted, field)) return true;
   return code !== undefined && wanted.split(',').some((part) => placeCode(field, part) === code);
 }
 
@@ -132,7 +137,11 @@ export function _fieldHit(record: object, { field, value, not = false }: { field
   const [cell, wanted] = [searched(text), searched(value)];
   if (!cell) return not;
   if (value === 'yes' || value === 'no' || /^(is|has)[A-Z]/.test(field)) return (cell === value) !== not;
-  return (holds(cell, wanted, field) || spelledOut(text).includes(wanted) || isCalled(text, wanted, field)) !== not;
+  const written = wanted.replace(/(?<=\s)&(?=\s)/g, 'and');
+  return (
+    ([wanted, written].some((one) => holds(cell, one, field)) || spelledOut(text).includes(written) || reachesSame(text, wanted, field)) !==
+    not
+  );
 }
 
 const figure = String.raw`\$?(-?[\d,]*\.?\d+)`;

@@ -13,6 +13,8 @@ import { _cfDayIn, daysMeant } from '#book/records/shared/typed-day.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { readOp } from '#insight/reports/shared/report-values.ts';
+import { countryCode } from '#insight/maps/shared/countries.ts';
+import { stateCode } from '#insight/maps/shared/us-states.ts';
 import { isDone, isOver, type Activity } from '#book/notes/shared/activity.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -60,6 +62,8 @@ interface Test {
   reads?: readonly string[];
   /** It asks for less or earlier than something, which can't be told of a record without a value. */
   isBelow?: boolean;
+  /** Its value has commas, and may be several. */
+  isList?: boolean;
   /** Its value is in words, and they name no days. */
   isWords?: boolean;
 }
@@ -189,7 +193,8 @@ function filterTest(given: ToolInput, fieldOf: (name: string) => string, now: Da
     const day = days && _cfDayOf(String(cell ?? ''));
     if (day) return (day >= days.first && day <= days.last) === (only.op === 'eq');
     if (tests.length) return tests.every(passes);
-    return matchNumber(cell, value) ?? _fieldHit(record, { field, value });
+    const figure = typeof cell === 'number' ? amountMeant(value) : undefined;
+    return matchNumber(cell, value) ?? (figure === undefined ? _fieldHit(record, { field, value }) : cell === figure);
   }
   return {
     field,
@@ -197,7 +202,8 @@ function filterTest(given: ToolInput, fieldOf: (name: string) => string, now: Da
     passes: (record) => holds(record) !== not,
     ...(tick !== undefined && { seen: (held) => (isTickBox = tickIn(held) !== undefined) }),
     isBelow: !not && tests.length > 0 && tests.every((test) => test.op.startsWith('lt')),
-    isWords: /^[a-z]/.test(value) && tick === undefined && !days && !tests.some((test) => /^\d/.test(test.value)),
+    isList: !tests.length && !days && value.includes(',') && !/\d,\d/.test(value),
+    isWords: /[a-z]/.test(value) && !_cfDayOf(value) && tick === undefined && !days && !tests.some((test) => /^\d/.test(test.value)),
   };
 }
 
@@ -240,6 +246,11 @@ function asMeant(app: App, type: string, filter: ToolInput, fieldOf: (name: stri
   const outcome =
     type === 'opportunity' && fieldOf(firstText(filter, 'field')) === 'status' && /^(won|lost|closed)$/i.test(firstText(filter, 'value'));
   if (outcome && /^(eq|ne)$/.test(opIn(filter))) return { ...filter, operator: '', op: opIn(filter) === 'eq' ? 'contains' : 'ncontains' };
+  // An account has a city, a state and a country, and each is a location.
+  if (isAccount(type) && /^(location|region)$/i.test(firstText(filter, 'field'))) {
+    const place = firstText(filter, 'value');
+    if (stateCode(place) ?? countryCode(place)) return { ...filter, field: stateCode(place) ? 'state' : 'country' };
+  }
   const isStanding =
     type === 'opportunity' && /^(deal ?)?stage$/i.test(firstText(filter, 'field')) && /^open$/i.test(firstText(filter, 'value'));
   return isStanding ? { ...filter, field: 'status' } : filter;
@@ -354,6 +365,8 @@ export async function select(
     if (typeof held === 'number')
       throw new ToolRefusal(`"${words}" names no figure, so this tells nothing. Give it as >5000 or 5000..20000.`);
   }
+  const list = found.length ? undefined : filters.find(({ isList }) => isList);
+  if (list) throw new ToolRefusal(`Nothing holds "${list.words}" as one text. Where several values are meant, give value as a list.`);
   const missing: string[] = [];
   for (const name of beside)
     if (found.length && !known.includes(fieldOf(name)) && isEmpty(await heldIn(all, fieldOf(name)))) missing.push(name);

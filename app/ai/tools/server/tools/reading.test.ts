@@ -14,7 +14,7 @@ beforeAll(async () => {
   app = await startToolApp();
   const { put } = app.store;
   await put('company', { id: 'sea', companyName: 'Marsvik Seafood', companyUrl: 'marsvik.test', customerOverride: 'on' });
-  await put('company', { id: 'har', companyName: 'Harlow & Sons' });
+  await put('company', { id: 'har', companyName: 'Harlow & Sons', companyState: 'OR' });
   await put('company', { id: 'con', companyName: 'Contracted' });
   await put(tableName('contract'), { id: 'k', account: 'contracted' });
   const states = ['NY', 'NY', 'NY', 'NY', 'OR', 'OR', 'AR', '', '', ''];
@@ -164,6 +164,7 @@ test.each([
   [{ entity_type: 'deal', filter_field: 'close date', filter_value: '2019-12-01 to 2020-02-01' }, ['big']],
   [{ entity_type: 'deal', filter_field: 'amount', filter_value: '>1m' }, ['big']],
   [{ entity_type: 'deal', filter_field: 'amount', filter_value: '$1m-$2m' }, ['big']],
+  [{ entity_type: 'company', filter_field: 'location', filter_value: 'Oregon' }, ['har']],
   [{ entity_type: 'deal', filter_field: 'amount', filter_value: 'less than 1m' }, ['small']],
   [{ entity_type: 'deal', filter_field: 'close date', filter_value: 'before March 1, 2020' }, ['big']],
   [{ entity_type: 'deal', filter_field: 'close date', filter_value: '2019-12-01 - 2020-02-01' }, ['big']],

@@ -16,7 +16,6 @@ import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { DEAL_SUMMARY_FIELDS } from '#book/deals/shared/summary-fields.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { notes } from '#book/notes/server/door.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
 import { _customerWantOn } from '#book/record-page/shared/customer.ts';
 import { duplicates, fieldFormats } from '#book/records/server/door.ts';
 import { localDay, onTheClock } from '#book/records/shared/calendar-day.ts';
@@ -33,7 +32,8 @@ import { isAiProtected } from '../../shared/protected-fields.ts';
 import { aFlag, anObject, aText, inputOf, type RecordTouched, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
 import { accountFor, accountMeant, aRecord, idIn, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
-import { _aiUpdateOpportunity, _oppDate, changeOf, dayInWords, readDealFields } from './deal-update.ts';
+import { dueDay, movedTo } from './activity-times.ts';
+import { _aiUpdateOpportunity, _oppDate, changeOf, readDealFields } from './deal-update.ts';
 import { registeredFields, saysNothing, storedKeys, valueMeant } from './field-rules.ts';
 
 /** Writes what a tool did to a record into the AI's audit log. */
@@ -156,21 +156,6 @@ const createRecord: AiTool = {
   },
 };
 
-/** What gives a task or a meeting another time; nothing for words that name none. A meeting stays as long as it was. */
-function movedTo({ meetingStart, meetingEnd }: Activity, field: string, written: string, now: Date): Partial<Activity> | undefined {
-  if (field === 'dueDate') {
-    const dueDate = dueDay(written, now);
-    return dueDate ? { dueDate } : undefined;
-  }
-  const before = new Date(meetingStart ?? now);
-  const at = [written, `${localDay(before)} ${written}`].map((one) => new Date(one)).find((one) => !Number.isNaN(one.getTime()));
-  if (!at || !/\d:\d\d/.test(written)) return undefined;
-  if (field === 'meetingEnd') return at > before ? { meetingEnd: at.toISOString() } : undefined;
-  const length = Date.parse(meetingEnd ?? '') - before.getTime();
-  const end = length > 0 && { meetingEnd: new Date(at.getTime() + length).toISOString() };
-  return { meetingStart: at.toISOString(), dueDate: localDay(at), ...end };
-}
-
 /** Each field goes the way of a cell that the user typed into. Gives what changed and what did not, in words. */
 async function setFields(app: App, { type, record }: Target, given: Fields): Promise<{ changes: string[]; refusals: string[] }> {
   const said = { changes: [] as string[], refusals: [] as string[] };
@@ -201,7 +186,7 @@ async function setFields(app: App, { type, record }: Target, given: Fields): Pro
       const updates = movedTo({ ...record }, field, cellText(meant), new Date(app.now()));
       if (updates) {
         const { activity } = await askSelf(app, updateActivity, { action: 'update', activityId: record.id, updates });
-        said.changes.push(changeOf(field, onTheClock(record[field]), onTheClock(activity[field])));
+        said.changes.push(changeOf(field, onTheClock(record[field]), onTheClock(_rowVal(activity, field))));
       } else
         said.refusals.push(`${name} "${cellText(value)}" (give the day as YYYY-MM-DD, and that of a meeting’s start or end with its hour)`);
     } else if (typeof account === 'string') {
@@ -299,14 +284,6 @@ const addNote: AiTool = {
     return `✓ Note added to ${target.label}.`;
   },
 };
-
-/** Who says "Jan 5" in December means the one to come. Empty where no day is named. */
-function dueDay(given: string, now: Date): string | null {
-  const written = text(plainValue('date', given));
-  const day = _oppDate(written, now) ?? dayInWords(written, now);
-  if (!day || day >= localDay(now) || /\d{4}/.test(written)) return day;
-  return _oppDate(written, new Date(now.getFullYear() + 1, 0, 1));
-}
 
 const createTask: AiTool = {
   name: 'create_task',
