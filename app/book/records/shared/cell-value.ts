@@ -73,6 +73,11 @@ export function sourceWords(source: string): string {
   return /^[a-z]+(?:[-_][a-z]+)+$/.test(source) ? capital(source.replace(/_auto$/, '').replace(/[-_]/g, ' ')) : source;
 }
 
+/** What a box says that is ticked or not. */
+export const yesOrNo = (isTicked: boolean): string => (isTicked ? 'Yes' : 'No');
+
+export const isTick = (text: string): boolean => text === 'true' || text === 'false';
+
 /** A value as text, the way a person reads it. */
 export function cellText(value: unknown): string {
   if (!value || typeof value !== 'object') return String(value ?? '');

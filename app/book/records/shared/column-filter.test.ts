@@ -80,6 +80,8 @@ test('a cell passes a filter as the person who set it means it', () => {
     ['5035550148', { op: 'eq', val: '+1 (503) 555-0148' }, true],
     [1_500_000, { op: 'eq', val: '500000' }, false],
     [12_500, '$12,500', true],
+    [false, { op: 'eq', val: 'no' }, true],
+    [true, { op: 'ne', val: 'Yes' }, false],
 
     ['https://www.harlow.example/', { op: 'eq', val: 'harlow.example' }, true],
     ['https://harlow.example', { op: 'starts', val: 'harl' }, true],

@@ -2,7 +2,7 @@ import { findable, isPlain, searched } from '#core/shared/searched.ts';
 import { _cfDayOf, shownForm } from './calendar-day.ts';
 import { readDay } from './read-day.ts';
 import { _cfDayIn, daysMeant, type Days } from './typed-day.ts';
-import { cellText } from './cell-value.ts';
+import { cellText, isTick, yesOrNo } from './cell-value.ts';
 import { numberIn as phoneIn } from './phone-number.ts';
 import { tagsIn } from './tags.ts';
 import { pastedSite } from './website.ts';
@@ -139,6 +139,7 @@ function wordTest(op: string, val: string, days?: Days): TextTest {
     const small = text.toLowerCase();
     if (fits(small) || (/^(?:https?:|www\.)/.test(small) && fits(bareAddress(small)))) return true;
     if (site !== val && bareAddress(small) === site) return true;
+    if (isTick(text)) return fits(yesOrNo(text === 'true').toLowerCase());
     return !isPlain(text) && findable(text).split('\n').some(fits);
   };
   const mayBeDay = /^[\d/-]+$/.test(wanted);

@@ -192,8 +192,8 @@ const labels: { readonly [field: string]: string } = {
 /** A column's heading, made from its field: `companyRevenue` is "Revenue", `tech_stack` is "Tech stack". */
 export function labelOf(field: string): string {
   if (Object.hasOwn(labels, field)) return labels[field] ?? field;
-  // A name that somebody typed keeps its own capitals.
-  if (/\s/.test(field.trim())) return capital(field);
+  // A name that somebody typed keeps its own capitals, and so does a short one of capitals alone, such as DOB or B2B.
+  if (/\s/.test(field.trim()) || /^[\p{Lu}\d]{2,4}$/u.test(field)) return capital(field);
   const words = field
     .replace(/^company(?=[A-Z])/, '')
     .replace('linkedIn', 'linkedin')

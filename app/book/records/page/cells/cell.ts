@@ -4,7 +4,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { _oppOutcome, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
-import { _etRowVal, _rowVal, cellText, sourceWords } from '../../shared/cell-value.ts';
+import { _etRowVal, _rowVal, cellText, sourceWords, yesOrNo } from '../../shared/cell-value.ts';
 import { isCode } from '../../shared/field-format.ts';
 import { fullMoney } from '../../shared/short-money.ts';
 import { normalizeUrl } from '../../shared/web-address.ts';
@@ -59,6 +59,7 @@ export function numberText(text: string, kind: ColumnKind): string {
 
 /** Money, counts and days as people write them; anything else as it is. */
 function plain(value: unknown, kind: ColumnKind): Html {
+  if (typeof value === 'boolean') return html`${yesOrNo(value)}`;
   const text = cellText(value);
   if (kind === 'text' || !text) return html`${text}`;
   const day = _cfDayOf(text);
@@ -88,5 +89,6 @@ export function cellWriter(field: string, kind: ColumnKind, formatters: Formatte
 /** What stands in a cell's editor: the stored value as text. */
 export function rawText(row: AnyRecord, field: string): string {
   const value = _rowVal(row, field);
+  if (typeof value === 'boolean') return yesOrNo(value);
   return isEmpty(value) ? '' : cellText(_etRowVal(row, field));
 }

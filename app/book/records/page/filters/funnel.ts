@@ -5,7 +5,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { holds } from '#core/shared/searched.ts';
 import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
-import { _etRowVal, cellText } from '../../shared/cell-value.ts';
+import { _etRowVal, cellText, isTick, yesOrNo } from '../../shared/cell-value.ts';
 import { _cfActive, _cfNorm, type ColumnFilter } from '../../shared/column-filter.ts';
 import { labelOf } from '../../shared/columns.ts';
 import { numberText } from '../cells/cell.ts';
@@ -48,6 +48,7 @@ export function _etSourceRows(type: string): AnyRecord[] {
 function shownAs(id: string, kind: ColumnKind): string {
   if (id === blank) return '(empty)';
   if (_cfDayOf(id)) return shownForm(id);
+  if (isTick(id)) return yesOrNo(id === 'true');
   return isFigure(kind) && _etIsNumeric(id) ? numberText(id, kind) : id;
 }
 
