@@ -103,6 +103,18 @@ test('a cell is also found by what it says in place of its value', () => {
   expect(cellTest({ op: 'empty' })('', 'Not enrolled')).toBe(true);
 });
 
+test('a state is found by its name and by its letters', () => {
+  const found = (val: string, op = 'contains'): string[] =>
+    ['Oregon', 'OR', 'California', 'Bavaria', ''].filter((state) => cellTest({ op, val }, 'companyState')(state));
+  expect([found('or'), found('Oreg'), found('Oregon', 'ne'), found('av'), found('', 'empty')]).toEqual([
+    ['Oregon', 'OR'],
+    ['Oregon', 'OR'],
+    ['California', 'Bavaria', ''],
+    ['Bavaria'],
+    [''],
+  ]);
+});
+
 test('each tag of a record counts by itself', () => {
   const passes = (op: string, tags: unknown): boolean => cellTest({ op, val: 'VIP' }, 'tags')(tags);
   expect([['vip', 'golf'], 'golf; vip', ['vipers'], []].map((tags) => [passes('eq', tags), passes('ne', tags)])).toEqual([

@@ -2,6 +2,7 @@ import { findable, isPlain, searched } from '#core/shared/searched.ts';
 import { _cfDayOf, shownForm } from './calendar-day.ts';
 import { readDay } from './read-day.ts';
 import { _cfDayIn, daysMeant, type Days } from './typed-day.ts';
+import { stateName } from '#insight/maps/shared/us-states.ts';
 import { cellText, isTick, yesOrNo } from './cell-value.ts';
 import { numberIn as phoneIn } from './phone-number.ts';
 import { tagsIn } from './tags.ts';
@@ -72,6 +73,7 @@ export type TextTest = (text: string, said?: string) => boolean;
 export function textTest(filter: unknown, field = ''): TextTest {
   if (isValueList(filter)) return listTest(filter);
   const condition = _cfNorm(filter);
+  if (/state$/i.test(field)) return stateTest(condition);
   const passes = conditionTest(condition, (filter as Condition | null)?.days);
   if (!/^tags$/i.test(field)) return passes;
   // Each tag counts by itself: who is "vip, golf" is a "vip".
@@ -83,6 +85,13 @@ function listTest({ vals, blanks = false }: ValueList): TextTest {
   const ticked = new Set(vals.map(String));
   ticked.delete('');
   return (text, said) => (said && ticked.has(said)) || (text ? ticked.has(text) || ticked.has(_cfDayOf(text)) : blanks);
+}
+
+/** `CT` is Connecticut, in a cell and in a filter; as a word, `or` would be in California too. */
+function stateTest({ op, val }: ReturnType<typeof _cfNorm>): TextTest {
+  const state = stateName(val);
+  const passes = conditionTest({ op: state && op === 'contains' ? 'eq' : op, val: state ?? val });
+  return (text) => passes(stateName(text) ?? text);
 }
 
 function conditionTest({ op, val }: ReturnType<typeof _cfNorm>, days = daysMeant(val)): TextTest {

@@ -106,8 +106,17 @@ function cellNow({ cell, type, entityId, field }: CellEdit): HTMLElement {
   return (!cell.isConnected && viewOf(type)?.container.querySelector<HTMLElement>(place)) || cell;
 }
 
+/** The cell as its column writes what the list holds of it now. */
+function writtenNow({ type, entityId, field }: CellEdit): Pick<CellEdit, 'html' | 'raw'> | undefined {
+  const column = viewOf(type)?.columns.find(({ key }) => key === field);
+  const row = _entityRows[type]?.find((one) => idOf(one, _entityRenderOpts[type]?.idField) === entityId);
+  return column && row && { html: html`${column.write(row)}`.text, raw: rawText(row, field) };
+}
+
 function restore(edit: CellEdit): void {
-  const { html: before, raw } = edit;
+  const now = writtenNow(edit);
+  // Somebody else may have changed the value while the editor stood open.
+  const { html: before, raw } = now && now.raw !== edit.raw ? now : edit;
   const cell = cellNow(edit);
   // Opened again meanwhile, it goes back once that edit is cancelled.
   if (_activeCellEdit?.cell === cell) return void Object.assign(_activeCellEdit, { html: before, raw });
@@ -134,12 +143,11 @@ function writeStored(edit: CellEdit, stored: unknown): void {
   const { type, entityId, field } = edit;
   const cell = cellNow(edit);
   _updateLocalRecord(type, entityId, field, stored);
-  const column = viewOf(type)?.columns.find(({ key }) => key === field);
-  const row = _entityRows[type]?.find((one) => idOf(one, _entityRenderOpts[type]?.idField) === entityId);
+  const now = writtenNow(edit);
   // An emptied cell keeps the mark that says so.
-  if (!column || !row || stored === '' || _activeCellEdit?.cell === cell) return;
-  cell.innerHTML = html`${column.write(row)}`.text;
-  cell.dataset['raw'] = rawText(row, field);
+  if (!now || stored === '' || _activeCellEdit?.cell === cell) return;
+  cell.innerHTML = now.html;
+  cell.dataset['raw'] = now.raw;
 }
 
 /** Closes the open editor and saves what changed; the cell shows it at once, and goes back where it can't be saved. */

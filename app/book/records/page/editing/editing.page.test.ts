@@ -47,6 +47,13 @@ test('Escape, and an editor left as it was, send nothing; another cell saves the
   on._cancelCellEdit();
 });
 
+test('an editor that is left as it was shows what somebody else has written meanwhile', async () => {
+  await userEvent.click(city('c3'));
+  on._updateLocalRecord('company', 'c3', 'companyCity', 'Camden');
+  await userEvent.keyboard('{Escape}');
+  expect([city('c3').textContent, city('c3').dataset['raw'], saved()]).toEqual(['Camden', 'Camden', []]);
+});
+
 test('a text of several lines keeps them, also when it is only looked at', async () => {
   const cell = Object.assign(document.createElement('td'), { textContent: '1 Elm St\nAmes' });
   document.body.append(cell);
