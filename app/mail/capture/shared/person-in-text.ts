@@ -69,8 +69,9 @@ const nameLabel = new RegExp(
 const firmLabel =
   /^(?:company|organi[sz]ation|business|firma|unternehmen|entreprise|soci[ée]t[ée]|empresa|azienda|bedrijf)(?: name)?[ \u00a0]?:\s*(?=\S)/i;
 
-/** A line of a form that was pasted, "Name: Ann Lee", without its label. */
-export const unlabelled = (line: string): string => line.replace(nameLabel, '');
+/** A line of a form that was pasted, "Name: Ann Lee", without its label, and without the stars by which plain text marks bold words. */
+export const unlabelled = (line: string): string =>
+  line.replace(/(?<![\p{L}\d*])\*([^\s*](?:[^*]*[^\s*])?)\*(?![\p{L}\d*])/gu, '$1').replace(nameLabel, '');
 
 /** What a pasted form says under "Company:"; empty for any other line. */
 export const firmUnder = (line: string): string => (firmLabel.test(line) ? line.replace(firmLabel, '').trim() : '');
@@ -110,6 +111,10 @@ function besideName(part: string): string[] {
   return isMore ? [before, after] : [part];
 }
 
+/** "Ann Lee, 503-555-0148" and "Contact: Ann Lee ann@lee.example" without what follows the name. */
+const besideNumber = (part: string): string =>
+  /^(?:[\p{L} ]+: *)?(\p{Lu}[^\d@:,;]*[\p{L}.])[ ,;:–—-]+(?:[+(]*\d|[^\s@]+@)/u.exec(part)?.[1] ?? '';
+
 /** Many signatures stand in one line, with strokes or dots between their parts, or in the cells of a table. */
 const partsOf = (text: string): string[] => text.split(/[\n\t]|\s*\|\s*|\s+[·•]\s+/).flatMap((part) => besideName(part.trim()));
 
@@ -118,7 +123,7 @@ export const plainName = (line: string): string =>
   line.replace(/^(?:i\. ?[AaVv]\.|ppa\.) ?(?=\p{Lu})/u, '').replace(/\s*\((?:she|he|they|sie|er|elle|il)\b[^()]*\)$/i, '');
 
 export function personIn(given: string): PersonInText {
-  const text = given
+  const text = withHyphens(given)
     .split('\n')
     .map((line) => unlabelled(plainName(line.trim())))
     .join('\n');
@@ -135,9 +140,12 @@ export function personIn(given: string): PersonInText {
       _SIG_TITLE_RE.test(line);
     return !isOther && length >= 2 && length <= 4 && line.length < 48;
   };
-  const local = email.slice(0, email.indexOf('@')).split(/[._]+/).map(capital).join(' ');
+  const local = email.slice(0, email.indexOf('@'));
   const parts = partsOf(text);
-  const name = [namedInHeader(parts, email), ...parts].find(isName) ?? local;
+  const names = [namedInHeader(parts, email), ...parts].filter(isName);
+  // The firm's name may stand above its person's.
+  const ofAddress = names.find((name) => name.split(' ').some((word) => word.length > 2 && local.includes(word.toLowerCase())));
+  const name = ofAddress ?? names[0] ?? parts.map(besideNumber).find(isName) ?? local.split(/[._]+/).map(capital).join(' ');
   return { ...splitName(beforeCredentials(name)), email, phone };
 }
 
