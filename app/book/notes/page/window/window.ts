@@ -65,7 +65,9 @@ export async function _zvNoteSave(save: HTMLButtonElement): Promise<void> {
   try {
     await _entitySaveNote(target);
     _zvNoteClose();
-    if (on._entityDetailState) await on._zvCardRefresh(['notes', 'activities']);
+    // Whoever is tagged on a deal joins it.
+    const joined = target.type === 'opportunity' ? ['contacts', 'deal_people'] : [];
+    if (on._entityDetailState) await on._zvCardRefresh(['notes', 'activities', ...joined]);
   } catch (error) {
     on.showToast({ kind: 'error', title: 'Could not save note', msg: (error as Error).message });
     save.disabled = false;
