@@ -71,7 +71,16 @@ const hot = /\b(?:mark|flag|set|tag)\b[^.\n]{0,30}?\bhot\b/i;
 const findPeople =
   /\b(?:find|get|pull|look up|source)\b[^.\n]{0,30}?\b(?:exec(?:utive)?s?|decision makers?|leadership|contacts?|people|prospects?)\b/i;
 const seniority = /\b(?:exec(?:utive)?s?|decision makers?|leadership|vps?|c-?level|directors?)\b/i;
-const CREATE_VERB = /\b(?:create|add)\b|\b(?:make|open|start|log|set up)\s+(?:an?|the|new|this|it)\b/i;
+const record = '(?:opportunity|opp|deal|pipeline entry|lead|task|to-?do|reminder)';
+/** "Add a deal" and "New deal: cold rooms" ask for one; "they add two sites once the deal is signed" doesn't. */
+const CREATE_VERB = new RegExp(
+  rawLines`
+    \bcreate\b|
+    \b(?:add|make|open|start|log|set(?: up)?) (?:[^\s.]+ ){0,3}${record}\b|
+    (?:^|[.!?\n])\s*new ${record}\b
+  `,
+  'i',
+);
 const made: [RegExp, Intent['kind']][] = [
   [/\b(?:opportunity|opp|deal|pipeline entry)\b/i, 'opportunity'],
   [/\blead\b/i, 'lead'],

@@ -231,6 +231,8 @@ test('a note asks for one thing, and the first of the rules says which', () => {
     ['create a deal with the lead', { kind: 'opportunity' }],
     ['add a to-do', { kind: 'task' }],
     ['Their deals and leads', null],
+    ['They add two sites once the deal is signed', null],
+    ['Met Dana. New deal: cold rooms, 40k', { kind: 'opportunity' }],
     ['create trust', null],
   ];
   for (const [text, intent] of cases) expect(extractIntent(text), text).toEqual(intent);
