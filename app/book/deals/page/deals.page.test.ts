@@ -144,9 +144,14 @@ test('who has left is offered for a new deal as such, and the deal bears their n
   expect([...choose.options].map(({ text }) => text)).toEqual(['Nobody yet', 'Sara Moe', 'Ingrid Moe · No longer there']);
   choose.value = 'p2';
   document.querySelector<HTMLInputElement>('#newOppName')!.value = 'Renewal';
-  document.querySelector<HTMLButtonElement>('dialog [type=submit]')!.click();
+  const submit = document.querySelector<HTMLButtonElement>('dialog [type=submit]')!;
+  // A double click.
+  submit.click();
+  submit.click();
   const sent = (): unknown => served.asked.find(({ path }) => path === '/api/opportunities')?.body;
   await expect.poll(sent).toMatchObject({ opp: { contactId: 'p2', contactName: 'Ingrid Moe' } });
+  await expect.poll(() => document.querySelector('dialog [type=submit]')).toBeNull();
+  expect(toasts().match(/Renewal was added/g)).toHaveLength(1);
 });
 
 test('a deal that was begun by mistake can go again as its form is cancelled; one that has a name stays', async () => {

@@ -144,6 +144,7 @@ test('a deal that only the scoring has touched stalls; a note in the user’s ow
   const stalling = async (): Promise<object> => app.api(stallingDeals, {});
   await store.patch('opportunity', 'd1', { stageEnteredAt: daysAgo(30), dealScore: 71 }, { actor: 'system' });
   await store.put('note', { id: 'n1', companyId: 'c1', text: 'Stage moved to Qualified', date: daysAgo(1) });
+  await store.put('note', { id: 'n4', companyId: 'c1', kind: 'status', text: 'Opportunity created: Pumps', date: daysAgo(1) });
   await store.put('activity', { id: 'a1', oppId: 'd1', activityType: 'task', status: 'open', date: daysAgo(2), meetingStart: daysAgo(1) });
   await store.put('activity', { id: 'a2', companyId: 'c1', activityType: 'call', status: 'done', completedAt: daysAgo(25) });
   expect(await stalling()).toMatchObject({ quiet: [{ ids: ['d1'], why: 'nothing for 25 days (since an activity)' }] });

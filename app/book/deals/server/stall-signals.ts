@@ -4,7 +4,7 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import type { Store } from '#core/server/store.ts';
 import type { AuditRow } from '#core/shared/audit.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { textOf } from '#book/notes/shared/note.ts';
+import { type Note, textOf } from '#book/notes/shared/note.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { accountOf, type Opportunity } from '../shared/opportunity.ts';
@@ -42,14 +42,17 @@ function makeChangeReader(store: Store): () => Promise<Changes> {
   };
 }
 
+/** What the app or an AI noted by itself, such as a status: nobody works a deal by that. */
+const isNotedByApp = ({ system, promptName, kind }: Partial<Note>): boolean => Boolean(system || promptName) || kind === 'status';
+
 /** When the latest note in somebody's own words was written on each of these deals and accounts. */
 async function lastNotes(store: Store, wanted: ReadonlySet<unknown>, now: number): Promise<Map<unknown, number>> {
-  const fields = ['entityId', 'companyId', 'opportunityId', 'date', 'createdAt', 'system', 'promptName'] as const;
+  const fields = ['entityId', 'companyId', 'opportunityId', 'date', 'createdAt', 'system', 'promptName', 'kind'] as const;
   const last = new Map<unknown, number>();
   // From the end: the newest notes mostly stand there, and the text of older ones need not be read then.
   await eachInSteps((await store.findLiteSoon('note', fields)).toReversed(), (row) => {
     const about = [row.entityId, row.companyId, row.opportunityId].filter((id) => wanted.has(id));
-    if (!about.length || row.system || row.promptName) return;
+    if (!about.length || isNotedByApp(row as Partial<Note>)) return;
     const at = Math.min(now, timeOf(row.date) || timeOf(row.createdAt));
     const newerFor = about.filter((id) => at > (last.get(id) ?? 0));
     const note = newerFor.length ? store.get('note', row.id) : null;
@@ -102,7 +105,7 @@ export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn' | 
       for (const id of ids) if (id) times.set(id, Math.max(times.get(id) ?? 0, at));
     };
     for (const note of notes) {
-      if (note.system || note.promptName || SYS_NOTE.test(textOf(note).trim())) continue;
+      if (isNotedByApp(note) || SYS_NOTE.test(textOf(note).trim())) continue;
       keep(noteAt, Math.min(now, timeOf(note.date) || timeOf(note.createdAt)), [note.entityId, note.companyId, note.opportunityId]);
     }
     for (const activity of activities) {

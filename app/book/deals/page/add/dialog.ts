@@ -117,9 +117,14 @@ export async function openAddDeal(type: string, id: string): Promise<void> {
     ],
   });
   keepsTyped(dialog);
+  let isAdding = false;
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
     sent.preventDefault();
+    // A double click adds one deal, and says so once.
+    if (isAdding) return;
+    isAdding = true;
     void add(dialog, home).then(async (added) => {
+      isAdding = typeof added !== 'string';
       const place = dialog.querySelector('#oppWhy');
       if (place) place.textContent = typeof added === 'string' ? added : '';
       if (typeof added === 'string') return;

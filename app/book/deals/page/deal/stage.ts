@@ -55,7 +55,7 @@ const startOf = ({ startedAt, oppCreated, createdAt }: Opportunity): string => _
 export async function _oppEditStarted(): Promise<void> {
   const deal = openDeal();
   if (!deal) return;
-  const hint = `The real-world start — the first meeting, the RFP, the day it became a deal. Reports and cycle time use THIS date; the record’s own creation stamp (${(deal.createdAt ?? '').slice(0, 10)}) is kept as-is.`;
+  const hint = `The real-world start — the first meeting, the RFP, the day it became a deal. Reports and cycle time use THIS date; the record’s own creation stamp (${_cfDayOf(deal.createdAt ?? '')}) is kept as-is.`;
   const typed = (await _zvAskP('When did this deal actually start?', startOf(deal), { type: 'date', hint }))?.trim();
   if (typed === undefined) return;
   const noon = Date.parse(`${typed}T12:00`);
