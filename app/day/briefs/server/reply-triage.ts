@@ -141,7 +141,7 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
       entId: record?.id ?? '',
       shared,
       subject,
-      snippet: (ownWords(words) || words).replace(/\s+/g, ' ').trim().slice(0, 220),
+      snippet: (ownWords(words, mail.from) || words).replace(/\s+/g, ' ').trim().slice(0, 220),
       date: timeOf(mail),
       category: cat,
       categoryLabel: label,
@@ -185,7 +185,7 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
   const { subject = '' } = mail;
   const whose = writer.record ? displayName(type, record) : mail.fromName || to;
   const task = guided(app, `a reply to this email from ${whose}, answering each thing it asks.`);
-  const intent = `${task}\nSubject: ${subject}\n${ownWords(wordsOf(app, mail)).slice(0, 3000)}`;
+  const intent = `${task}\nSubject: ${subject}\n${ownWords(wordsOf(app, mail), mail.from).slice(0, 3000)}`;
   const { body } = await askSelf(app, draftEmail, { entityType: type, entityId: record.id, intent });
   const about = { contactId: type === 'contact' ? record.id : '', contactEmail: to, companyId };
   // The sender may want answers elsewhere.

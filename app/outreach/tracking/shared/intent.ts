@@ -56,8 +56,8 @@ const intents: readonly [intent: Intent, phrases: string][] = [
 const plainReply: Intent = { cat: 'reply', label: 'Reply', color: '#7b6dff', suggestion: 'They replied — keep the thread going.' };
 
 /** What the sender wrote, without the mail that they quote: its footer says "Unsubscribe". */
-export function ownWords(body: string): string {
-  return (_emailThreadSegments(body)[0]?.text ?? '').replace(/^>.*$/gm, '').trim();
+export function ownWords(body: string, from = ''): string {
+  return (_emailThreadSegments(body, from)[0]?.text ?? '').replace(/^>.*$/gm, '').trim();
 }
 
 export function _triageClassify(subject: string, body: string): Intent {
