@@ -117,6 +117,14 @@ test('a word to one customer goes to another with no answer, unless that one’s
   expect(await quotes('<aside@a>', 'dana@home.example')).toEqual([true, true, true]);
 });
 
+test('numbered points keep their numbers in the conversation under a reply', async () => {
+  const points = message({ id: 'm7', body: 'Wide doors\nHigh gates', bodyHtml: '<ol><li>Wide doors</li><li>High gates</li></ol>' });
+  served.answers['/api/inbox/message'] = { ok: true, message: points };
+  await on._mailCompose({ mode: 'reply', title: 'Sensors', msgs: [points] });
+  const quoted = (): (string | null)[] => [...document.querySelectorAll('[data-zvquote] ol li')].map(({ textContent }) => textContent);
+  await expect.poll(quoted).toEqual(['Wide doors', 'High gates']);
+});
+
 test('a plain forward hands on the whole message, with the history that it quotes', async () => {
   const bodyHtml = '<p>New words</p><div>On Mar 1, 2026 at 9:00, Elin wrote:</div><blockquote>Old words</blockquote>';
   served.answers['/api/inbox/message'] = { ok: true, message: message({ id: 'm1', bodyHtml }) };

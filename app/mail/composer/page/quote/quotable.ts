@@ -142,9 +142,9 @@ export async function _zvQuoteFetchHtml(id: string): Promise<string> {
 /** The HTML of designed messages by their id; empty for a plain one, which is not asked for again either. */
 export const _zvRichCache: { [id: string]: string } = {};
 
-async function designedHtml(id: string): Promise<string> {
+async function designedHtml({ id, segments, body = '' }: InboxMessage): Promise<string> {
   const { html, own } = await _zvQuoteFetchHtmlX(id);
-  const isDesigned = own ? on._zvNoteIsRich(html) : _zvHtmlIsRich(html);
+  const isDesigned = own ? on._zvNoteIsRich(html) : _zvHtmlIsRich(html) || on.holdsRows(html, segments?.[0]?.text ?? body);
   return isDesigned && html.length <= longestQuote ? html : '';
 }
 
@@ -152,6 +152,8 @@ async function designedHtml(id: string): Promise<string> {
 export async function _zvQuoteRichMap({ msgs }: ThreadContext, most = 8): Promise<Record<string, string>> {
   const stored = msgs.filter(({ id }) => id && !id.startsWith('local-'));
   const newest = stored.toSorted((a, b) => b.at.localeCompare(a.at)).slice(0, most);
-  const entries = await Promise.all(newest.map(async ({ id, at }) => [at, (_zvRichCache[id] ??= await designedHtml(id))] as const));
+  const entries = await Promise.all(
+    newest.map(async (message) => [message.at, (_zvRichCache[message.id] ??= await designedHtml(message))] as const),
+  );
   return Object.fromEntries(entries.filter(([, content]) => content));
 }

@@ -79,7 +79,15 @@ export {
   _zvBubbleBorderCss,
   _zvBubbleBorderEmail,
 } from './looks.ts';
-export { _zvDropDeadDecor, _zvMailBodyText, _zvNlToBr, _zvNoteIsRich, _zvRichNormalize, _zvStripEmbeddedHistoryHtml } from './mail-html.ts';
+export {
+  _zvDropDeadDecor,
+  _zvMailBodyText,
+  _zvNlToBr,
+  _zvNoteIsRich,
+  _zvRichNormalize,
+  _zvStripEmbeddedHistoryHtml,
+  holdsRows,
+} from './mail-html.ts';
 export { _inboxGenThreadSummary, _inboxLoadThreadSummary, _inboxSummarize, _inboxThreadSumHtml, _threadSumLinesHtml } from './summary.ts';
 export { _emailImgBar, _emailImgLoadOnce, _emailImgOnce, _emailSenderTrusted, _emailTrustList, _emailTrustSender } from './trust.ts';
 export { _zvNeedsReplyMark } from './waiting.ts';
