@@ -8,7 +8,7 @@ export type DayOrder = 'month first' | 'day first';
 const monthNames = [
   'jan january januar januari janvier janv enero ene gennaio janeiro',
   'feb february februar februari février févr fév febrero febbraio fevereiro fev',
-  'mar march märz mär mars maart mrt marzo março marts',
+  'mar march märz mär mrz mars maart mrt marzo março marts',
   'apr april avril avr abril abr aprile',
   'may mai maj mei mayo maggio maio',
   'jun june juni juin junio giugno giu junho',

@@ -18,6 +18,7 @@ test.each<[string, string, unknown]>([
   ['closeDate', 'Fri, Sept 3rd, 2027', '2027-09-03'],
   ['closeDate', '3-Apr-27', '2027-04-03'],
   ['closeDate', 'Mittwoch, 3. März 2027', '2027-03-03'],
+  ['closeDate', '15. Mrz 27', '2027-03-15'],
   ['closeDate', '5 de mayo de 2027', '2027-05-05'],
   ['Start date', '1/31/2027 12:05 AM', '2027-01-31 00:05'],
   ['date', '2027-01-31T09:00:00.000Z', '2027-01-31T09:00:00.000Z'],
