@@ -25,7 +25,7 @@ export const _ACC_SYN: Headings = [
 
 /** The columns of a list of people, or of the companies that they work for. */
 const listHeadings: Headings = [
-  ['email', /^(?:(?:work|business|contact|attendee) )?e-?mail(?: ?(?:address|id|1))?$/i],
+  ['email', /^(?:(?:work|business|contact|attendee|client|customer) )?e-?mail(?: ?(?:address|id|1))?$/i],
   ['firstName', /^(?:first|given|fore) ?name$|^first$/i],
   ['lastName', /^(?:last|family) ?name$|^(?:last|surname)$/i],
   ['name', /^(?:(?:full|contact|attendee|participant|guest|person) ?)?name$|^(?:contact|attendee|participant|guest|person|who)$/i],
@@ -91,22 +91,31 @@ export function addHeadings(type: string, headings: Headings): void {
   byType[type] = headings;
 }
 
+/** A column of names alone. It holds whole ones, unless another column has the other half. */
+const plainNames = 'name|nom|nombre|nome|naam|na[mv]n';
+const plainName = new RegExp(`^\\s*(?:${plainNames})\\s*$`, 'i');
+export const isPlainName = (header: string): boolean => plainName.test(header);
+
 /** What sheets from other countries call these columns. */
 const abroad: readonly (readonly [english: string, words: string])[] = [
+  ['name', plainNames],
   [
     'email',
     rawLines`
       e-mail-?adress?e?|e-?mail (?:geschäftlich|dienstlich|professionnel)|adresse e-?mail|courriel|correo(?: electrónico)?|
-      e-?postadress?e?|mail(?:adresse)?
+      e-?post(?:adress?e?)?|mail(?:adresse)?
     `,
   ],
   ['full name', 'vor- und nachname|nom complet|nombre completo|nome completo|teilnehmer(?:in)?'],
-  ['first name', 'vorname|prénom|nombre|voornaam|fornavn|förnamn'],
-  ['last name', 'nachname|familienname|nom(?: de famille)?|apellidos?|cognome|achternaam|sobrenome|etternavn|efternavn|efternamn'],
+  ['first name', 'vorname|prénom|voornaam|fornavn|förnamn'],
+  ['last name', 'nachname|familienname|nom de famille|apellidos?|cognome|achternaam|sobrenome|etternavn|efternavn|efternamn'],
   ['job title', 'funktion|stelle|berufsbezeichnung|fonction|poste|cargo|puesto|ruolo|functie|stilling|befattning'],
   [
     'company',
-    'firma|firmenname|unternehmen|kunde|société|raison sociale|ragione sociale|razón social|entreprise|empresa|azienda|bedrijf|företag|virksomhed|bedrift',
+    rawLines`
+      firma|firmenname|unternehmen|kunde(?:nname)?|société|raison sociale|ragione sociale|razón social|entreprise|empresa|
+      azienda|bedrijf|företag|virksomhed|bedrift
+    `,
   ],
   ['website', 'webseite|internetseite|site (?:web|internet)|sitio web|sito(?: web)?|hjemmeside|hemsida|nettside'],
   ['mobile', 'mobil(?:telefon|nummer)?|handy(?:nummer)?|portable|móvil|celular|cellulare|mobiel'],
@@ -229,7 +238,7 @@ export function fillMap(map: readonly string[], headings: Headings, headers: rea
 
 /**
  * What each column of a list of people or companies holds; empty for the others. Beside first names, a "Name" is the last
- * one, and beside a "Job title", a "Title" is "Mr." or "Dr.".
+ * one, and the first one beside last names; beside a "Job title", a "Title" is "Mr." or "Dr.".
  */
 export function _listMap(headers: readonly string[]): string[] {
   const namesJob = headers.some((header) => /^\s*job[ _]?title\s*$/i.test(header));
@@ -239,8 +248,8 @@ export function _listMap(headers: readonly string[]): string[] {
     listHeadings,
     asked,
   );
-  const isHalf = map.includes('firstName') && !map.includes('lastName');
-  return map.map((field, at) => (isHalf && /^\s*name\s*$/i.test(headers[at]!) ? 'lastName' : field));
+  const missing = ['firstName', 'lastName'].filter((half) => !map.includes(half));
+  return map.map((field, at) => (missing.length === 1 && isPlainName(headers[at]!) ? missing[0]! : field));
 }
 
 /** No company's website, though the column may be called "URL". */
@@ -265,7 +274,7 @@ export function _accKeyFor(header: string): ColumnKey {
  */
 export function _accKeysFor(headers: readonly string[]): ColumnKey[] {
   const keys = headers.map(_accKeyFor);
-  const isPerson = (at: number): boolean => /^\s*name\s*$/i.test(headers[at]!);
+  const isPerson = (at: number): boolean => isPlainName(headers[at]!);
   const isNamed = keys.some(({ key }, at) => key === 'companyName' && !isPerson(at));
   return keys.map((found, at) => {
     if (isNamed && isPerson(at)) return { key: '', custom: true };

@@ -5,7 +5,7 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { isOptOutName } from '#book/contacts/shared/contact-status.ts';
 import { CUSTOM_LISTS, type ColumnRegistry } from '#book/records/shared/column-registry.ts';
 import { columnConfig, customColumns } from '#book/records/shared/column-routes.ts';
-import { fieldForHeading, isStatusName, personsPage, plainHeading } from '../../shared/column-names.ts';
+import { fieldForHeading, isPlainName, isStatusName, personsPage, plainHeading } from '../../shared/column-names.ts';
 import { importDefinition, isBuiltIn, type ImportDefinition } from '../../shared/import-definition.ts';
 import { KEEP, upload } from './state.ts';
 
@@ -82,8 +82,8 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
     for (const [at, header] of headers.entries())
       if (/^Column \d+$/.test(header) && rows.some((row) => isFullAddress(String(row[at]).trim()))) take(header, 'email');
   // Beside the company's, a plain "Name" is that of a person.
-  const namesFirm = headers.some((header) => /^(?:company|account|organi[sz]ation|firma)(?: name)?$/i.test(header.trim()));
-  const isOfPerson = (header: string): boolean => type === 'company' && namesFirm && /^name$/i.test(header.trim());
+  const namesFirm = headers.some((header) => fieldForHeading(header, 'contact') === 'company');
+  const isOfPerson = (header: string): boolean => type === 'company' && namesFirm && isPlainName(header);
   const guesses = [
     (header: string) => header,
     (header: string) => (isOfPerson(header) ? '' : fieldForHeading(header, type)),

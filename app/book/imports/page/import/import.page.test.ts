@@ -198,6 +198,9 @@ test.each([
   ['contact', 'Name 1|Name 2|Attendee Email|Work Direct Phone', 'name||email|phone'],
   ['contact', 'Guest|Email', 'name|email'],
   ['contact', 'Nom complet|Courriel', 'name|email'],
+  ['contact', 'Nome|Cognome|E-post', 'name|lastName|email'],
+  ['company', 'Nom|Société|Ville', '|companyName|companyCity'],
+  ['company', 'Nom|Ville', 'companyName|companyCity'],
   ['company', 'Raison sociale|Phone #|Address 1|Address 2', 'companyName|companyPhone|companyAddress|'],
 ])('a %s is known by what other systems call %s', (type, columns, fields) => {
   const headers = columns.split('|');

@@ -97,24 +97,32 @@ function withDealWords(row: Row): Row {
 }
 
 const shapes: { readonly [type: string]: (row: Row) => Row } = {
-  contact: (row) => withNameParts(withAddresses(row)),
-  lead: (row) => withNameInOrder(withAddresses(row)),
+  contact: (row) => withNameParts(withWholeName(withAddresses(row))),
+  lead: (row) => withNameInOrder(withWholeName(withAddresses(row))),
   opportunity: withDealWords,
 };
 
-/** A lead has its whole name in one field: "Park, Zoe" is Zoe Park there. */
+/** Lists have the whole name of a person in one column, or call one half of it "Name" beside the other. */
+function withWholeName(row: Row): Row {
+  const { name = '', firstName = '', lastName = '' } = row;
+  const words = (text: string): string => ` ${comparable(text.replaceAll(',', ' '))} `;
+  if (!name || Boolean(firstName) === Boolean(lastName) || words(name).includes(words(firstName || lastName))) return row;
+  return firstName ? { ...row, lastName: name, name: `${firstName} ${name}` } : { ...row, firstName: name, name: `${name} ${lastName}` };
+}
+
+/** A contact has its name in two parts. */
+function withNameParts(row: Row): Row {
+  const { name = '', firstName, lastName } = row;
+  if (!name || (firstName && lastName)) return row;
+  if (lastName && name.endsWith(` ${lastName}`)) return { ...row, firstName: name.slice(0, -lastName.length).trim() };
+  const { first, last } = splitName(name);
+  return last ? { ...row, firstName: first, lastName: last } : row;
+}
+
+/** A lead has it in one: "Park, Zoe" is Zoe Park there. */
 function withNameInOrder(row: Row): Row {
   const { first, last } = splitName(row['name'] ?? '');
   return last ? { ...row, name: `${first} ${last}` } : row;
-}
-
-/** Lists have the whole name of a person in one column; here first and last name are two. Beside a first name, a "Name" may be the last one alone. */
-function withNameParts(row: Row): Row {
-  const { name = '', firstName = '', lastName } = row;
-  if (!name || lastName) return row;
-  if (firstName && !name.toLowerCase().includes(firstName.toLowerCase())) return { ...row, lastName: name, name: `${firstName} ${name}` };
-  const { first, last } = splitName(name);
-  return last ? { ...row, firstName: first, lastName: last } : row;
 }
 
 /** Finds the record of each row; of the rows of one record the later ones count, but its key stays as it came first. */

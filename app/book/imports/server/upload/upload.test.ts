@@ -436,17 +436,23 @@ test('whoever deletes a wrong list of companies and brings in the right one find
   expect(await app.store.find('opportunity', { name: 'Slipway' })).toMatchObject([{ companyId: onFile() }]);
 });
 
-test('beside a first name, the name of a person is the last one, unless it is the whole', async () => {
-  const people = [
+test('beside one half of a person’s name, “Name” is the other half, unless it is the whole', async () => {
+  const people: Fields[] = [
     { name: 'Groß', firstName: 'Uwe', email: 'uwe@parts.example' },
+    { name: 'Hermann', firstName: 'Ann', email: 'ann@parts.example' },
     { name: 'Ida Orr', firstName: 'Ida', email: 'ida@parts.example' },
+    { name: 'Eva', lastName: 'Quist', email: 'eva@parts.example' },
+    { name: 'Mary Ann Lee', lastName: 'Lee', email: 'mary@parts.example' },
   ];
   await upload('contact', people);
-  for (const [email, lastName] of [
-    ['uwe@parts.example', 'Groß'],
-    ['ida@parts.example', 'Orr'],
+  for (const [email, firstName, lastName] of [
+    ['uwe@parts.example', 'Uwe', 'Groß'],
+    ['ann@parts.example', 'Ann', 'Hermann'],
+    ['ida@parts.example', 'Ida', 'Orr'],
+    ['eva@parts.example', 'Eva', 'Quist'],
+    ['mary@parts.example', 'Mary Ann', 'Lee'],
   ] as const)
-    expect(await app.store.find('contact', { email })).toMatchObject([{ lastName }]);
+    expect(await app.store.find('contact', { email })).toMatchObject([{ firstName, lastName }]);
 });
 
 test('a company that was merged into another does not come back with the list that it came from', async () => {
