@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { isTableName } from '#core/shared/records.ts';
 import { recordContext } from '#ai/models/server/door.ts';
 import type { About, AssistantAnswer, Question, SearchHit, Turn } from '#ai/models/shared/assistant.ts';
 import { mentions, toolLoops } from '#ai/tools/server/door.ts';
@@ -9,6 +10,7 @@ import { type AiAction, noResponse } from '#ai/tools/shared/tool.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { documentation } from '#frame/help/server/door.ts';
 import { askAssistant } from '../shared/ask-routes.ts';
@@ -44,13 +46,19 @@ async function recordsBlock(app: App, records: readonly About[]): Promise<string
   return blocks.filter(Boolean).join('\n\n');
 }
 
+function nameOf({ store }: App, type: string, id: string): string {
+  const record = isTableName(type) ? store.get(type, id) : null;
+  return record ? displayName(type, record) || firstText(record, 'text').slice(0, 80) : '';
+}
+
 function hitsIn(app: App, actions: readonly AiAction[]): SearchHit[] {
   const found = actions.flatMap((action) => (action.type === 'search_results' ? action.records : []));
   return [...new Map(found.map((record) => [record.id, record])).values()].map((record) => ({
     entityType: record._type,
     id: record.id,
-    name: firstText(record, 'name'),
-    sub: firstText(record, 'detail'),
+    // The model asks for the fields that it needs, and a task has no name.
+    name: firstText(record, 'name') || nameOf(app, record._type, record.id),
+    sub: firstText(record, 'detail', 'company'),
     email: firstText(record, 'email'),
     entityLabel: singularLabel(record._type, app.use(customTypes).all().get(record._type)),
   }));

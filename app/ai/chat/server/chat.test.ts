@@ -124,6 +124,10 @@ test('the model gets the question once, with its account and the documentation; 
   await app.api(askAssistant, { text: 'Remind me to call Orlick', history: [], context: '', about, isOther: true });
   expect((await app.store.find('activity', {})).find(({ subject }) => subject === 'Call Orlick')).not.toHaveProperty('companyId', 'harlow');
 
+  model.say({ tools: [{ name: 'query_records', input: { entity_type: 'task', return_fields: ['dueDate'] } }] }, 'One.');
+  const listed = await app.api(askAssistant, { text: 'What is there to do?', history: [], context: '' });
+  expect(listed).toMatchObject({ hits: [{ entityType: 'activity', name: 'Call Orlick' }] });
+
   // One that broke off says so, and one that is empty is no answer.
   const go = { text: 'Go on', history: [], context: '' };
   model.say({ text: 'It began in', cut: true }, '');
