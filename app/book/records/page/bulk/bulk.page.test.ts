@@ -45,6 +45,10 @@ test('one field is set on all ticked records; those that can be written are offe
   field.value = 'companyZip';
   on._bulkPreview();
   expect(find('#bulkPreview').textContent).toContain('97103 → ∅');
+  // What stands there now reads as it does in the list.
+  field.value = 'companyRevenue';
+  on._bulkPreview();
+  expect(find('#bulkPreview').textContent).toContain('$1,680,000 → ∅');
   field.value = 'companyCity';
   find<HTMLInputElement>('#bulkValueInput').value = 'Salem';
   on._bulkPreview();

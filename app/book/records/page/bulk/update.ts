@@ -10,13 +10,15 @@ import { bulkUpdate, type BulkUpdate } from '../../shared/bulk-routes.ts';
 import { cellText, _etRowVal } from '../../shared/cell-value.ts';
 import { labelOf, type Column } from '../../shared/columns.ts';
 import { oneRecord } from '../../shared/record-routes.ts';
+import { cellWriter } from '../cells/cell.ts';
+import { kindOf } from '../cells/column-kind.ts';
 import { rowName } from '../cells/name-cell.ts';
 import { choicesOf } from '../editing/cell-edit.ts';
 import { _etWhichFailed, failureOf } from './failures.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { loadList } from '../lists/list.ts';
-import { wordFor } from '../types.ts';
+import { _edtDef, wordFor } from '../types.ts';
 
 interface BulkState {
   type: string;
@@ -126,9 +128,11 @@ export function _bulkPreview(): void {
   const { type, ids, items } = _bulkState;
   offerChoices(type, chosen().field, chosen().mode);
   const { field: key, mode, value } = chosen();
+  const declared = _edtDef(type)?.fieldTypes?.[key];
+  const write = cellWriter(key, kindOf(key, items, declared), undefined, declared);
   const one = (row: AnyRecord): Html => {
-    const now = cellText(_etRowVal(row, key));
-    return html`<div><dt class="cut">${rowName(type, row)}</dt><dd class="cut"><span class="muted">${now || '∅'}</span> → ${mode === 'clear' || !value ? '∅' : value}</dd></div>`;
+    const now = cellText(_etRowVal(row, key)) ? write(row) : '∅';
+    return html`<div><dt class="cut">${rowName(type, row)}</dt><dd class="cut"><span class="muted">${now}</span> → ${mode === 'clear' || !value ? '∅' : value}</dd></div>`;
   };
   const rest = ids.length - rowsShown;
   place.innerHTML = html`${key && html`<dl class="facts">${items.slice(0, rowsShown).map(one)}</dl>`}
