@@ -174,6 +174,13 @@ test('a short name opens its record with Enter; another text goes to the chat, a
   await type('home');
   await vi.waitFor(() => expect(find('#zvsFind')?.textContent).toContain('Home Marsvik'));
   expect(chosen()).toBeUndefined();
+  answers['/api/entity-search'] = { ok: true, results: [hit('Müller Eis'), hit('Müller Eis')] };
+  await type('müller');
+  await vi.waitFor(() => expect(find('#zvsFind')?.textContent).toContain('Müller Eis'));
+  expect(chosen()).toBeUndefined();
+  answers['/api/entity-search'] = { ok: true, results: [hit('Müller Eis')] };
+  await type('mueller');
+  await vi.waitFor(() => expect(chosen()).toBe('Müller Eis'));
   answers['/api/entity-search'] = { ok: true, results: [hit('Marsvik Seafood'), hit('Marsvik Ice')] };
   await type('marsvik');
   await vi.waitFor(() => expect(chosen()).toBe('Marsvik Seafood'));

@@ -3,6 +3,8 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
+import { findable, searched } from '#core/shared/searched.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
 import { startFuzzy } from '../../shared/ask.ts';
@@ -43,10 +45,15 @@ const isRequest = new RegExp(
   'i',
 );
 
-/** Whether Enter may take the text for the record: it is its name, or the whole first words of it. */
-function isMeant(text: string, { name }: Item): boolean {
-  if (isRequest.test(text)) return false;
-  return `${name.toLowerCase()} `.startsWith(`${text.toLowerCase()} `);
+/** Whether Enter may take the text for the first record: it is its name, or the whole first words of it, and of no namesake. */
+function isMeant(text: string, [first, ...others]: readonly Item[]): boolean {
+  if (!first || isRequest.test(text)) return false;
+  const isNamesake = ({ name, entityType }: Item): boolean =>
+    entityType === first.entityType && comparableName(name) === comparableName(first.name);
+  const begins = findable(first.name)
+    .split('\n')
+    .some((name) => `${name} `.startsWith(`${searched(text)} `));
+  return begins && !others.some(isNamesake);
 }
 
 function rowHtml({ name, sub, entityLabel, entityType }: Item, at: number): Html {
@@ -116,7 +123,7 @@ const search = typedSearch(pauseMs, find, (found, text) => {
   if (!found || chatBox()?.value.trim() !== text) return;
   ({ items, isNear: dym } = found);
   const [first] = items;
-  const isChosen = first && (dym ? items.length === 1 && !isAsked.test(text) : isMeant(text, first));
+  const isChosen = first && (dym ? items.length === 1 && !isAsked.test(text) : isMeant(text, items));
   sel = isChosen ? 0 : -1;
   paint();
 });

@@ -81,7 +81,7 @@ describe('a typed request', () => {
     ['muehle', { view: 'search', term: 'Mühle', type: 'company' }],
     ['Friday’s meetings', { view: 'day', date: parseDate('friday', today) }],
     ['the roof deal', { view: 'search', term: 'roof', type: 'opportunity' }],
-    ['Dana at Marsvik', { view: 'search', term: 'Dana Castell', type: 'contact' }],
+    ['Dana at Marsvik', { view: 'search', term: 'Dana at Marsvik', type: 'contact' }],
     ['companies in the seafood industry', { view: 'list', type: 'company', f: { q: 'seafood' } }],
     ['update Dana Castell last name Müller', { view: 'search', term: 'Dana Castell', update: { field: 'last name', value: 'Müller' } }],
     ['day after tomorrow', { view: 'day', date: addDays(today, 2) }],

@@ -58,7 +58,7 @@ async function bareName(text: string, app: App): Promise<Understood | undefined>
   const byName = found.filter(({ name }) => holdsWords(name, words));
   const [first, other] = byName.length > 0 ? byName : found.filter(({ name, sub }) => holdsWords(`${name} ${sub}`, words));
   // "Marsvik" is the company, and not all who work there.
-  if (first) return { view: 'search', term: other ? text : first.name, ...(!other && { type: first.entityType }) };
+  if (first) return { view: 'search', term: other || !byName.length ? text : first.name, ...(!other && { type: first.entityType }) };
   const [nearest] = await app.use(nearNames).find(text);
   // A name that has more words than were typed is no slip of the finger, and one word may begin many.
   const isWhole = nearest && Number.isInteger(nearest.score) && (nearest.score > 0 || words.length > 1);
