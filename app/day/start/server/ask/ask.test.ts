@@ -81,6 +81,8 @@ describe('a typed request', () => {
     ['muehle', { view: 'search', term: 'Mühle', type: 'company' }],
     ['Friday’s meetings', { view: 'day', date: parseDate('friday', today) }],
     ['the roof deal', { view: 'search', term: 'roof', type: 'opportunity' }],
+    ['roof deals', { view: 'list', type: 'opportunity', f: { q: 'roof' } }],
+    ['seafood companies', { view: 'list', type: 'company', f: { q: 'seafood' } }],
     ['Dana at Marsvik', { view: 'search', term: 'Dana at Marsvik', type: 'contact' }],
     ['companies in the seafood industry', { view: 'list', type: 'company', f: { q: 'seafood' } }],
     ['update Dana Castell last name Müller', { view: 'search', term: 'Dana Castell', update: { field: 'last name', value: 'Müller' } }],

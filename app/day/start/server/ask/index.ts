@@ -71,17 +71,20 @@ async function isNamed(words: string, type: string, app: App): Promise<boolean> 
   return known.ok && known.results.some(({ name, otherSide }) => !otherSide && holdsWords(name, wordsIn(words)));
 }
 
-/** "Marsvik deals", where a customer, a partner or a person is called so, and "negotiation deals". */
+/** "Marsvik deals", where a customer, a partner, a person or some of the deals are called so, and "negotiation deals". */
 async function listOf(text: string, speech: Speech, app: App): Promise<Understood | undefined> {
   const { type, name, noun, state } = listOfName(text, speech) ?? {};
   if (!type || !name) return undefined;
   // "Hudson Products" is a firm.
   if (await isNamed(`${name} ${noun}`, '', app)) return undefined;
-  const isName = await isNamed(name, 'company,partner,contact', app);
+  const isPlural = noun?.endsWith('s') === true;
+  const isName = await isNamed(name, `company,partner,contact${isPlural ? `,${type}` : ''}`, app);
   const isStage = type === 'opportunity' && _oppStageOf(name) !== '';
   if (!isName && !isStage) return undefined;
   // "The Marsvik account" is one.
-  return type === 'company' ? { view: 'search', term: name, type } : { view: 'list', type, f: { q: name, ...(state && { state }) } };
+  return type === 'company' && !isPlural
+    ? { view: 'search', term: name, type }
+    : { view: 'list', type, f: { q: name, ...(state && { state }) } };
 }
 
 /** "Deal cold room", "client Dana": what it is, and its name. */
