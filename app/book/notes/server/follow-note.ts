@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 import type { Activity } from '../shared/activity.ts';
 import { _isAiNote } from '../shared/ai-note.ts';
 import { followUpDay } from '../shared/follow-up.ts';
@@ -38,11 +39,17 @@ function about({ entityType = '', entityId = '', text, companyId, contactId, opp
   };
 }
 
+/** A note's text without the mails that were pasted into it. */
+function ownWords({ text = '' }: Pick<Note, 'text'>): string {
+  const [own, ...pasted] = _emailThreadSegments(text);
+  return unquoted(pasted.length ? (own?.text ?? '') : text);
+}
+
 function taskSubject(note: Note): string {
   const people = taggedPeople(note);
   const who = mentionsOf(note).filter(({ id = '' }) => people.includes(id));
   if (who.length === 1 && who[0]?.label) return `Follow up with ${who[0].label}`;
-  return _detectNextSteps(unquoted(note.text ?? '')).find(({ subject }) => subject.startsWith('Follow up with'))?.subject ?? 'Follow up';
+  return _detectNextSteps(ownWords(note)).find(({ subject }) => subject.startsWith('Follow up with'))?.subject ?? 'Follow up';
 }
 
 const talk = /call|meet|demo|visit|on-?site/i;
@@ -114,7 +121,7 @@ function soFar(text: string, written: Date): string {
 /** What the user says a note is of counts before its words, but those of an attempt that reached nobody. */
 function talkIn({ text = '', noteType = '' }: Note, written: Date, { loadConfig }: App): ActivityClass | null {
   if (/^internal/i.test(noteType)) return null;
-  const said = unquoted(text).replace(planned, ' ').replace(notHeld, ' ').replace(notTried, ' ');
+  const said = ownWords({ text }).replace(planned, ' ').replace(notHeld, ' ').replace(notTried, ' ');
   const told = _classifyNoteActivity(said);
   if (told?.kind === 'outreach') return told;
   if (!talk.test(noteType)) return _classifyNoteActivity(soFar(said, written));
@@ -124,7 +131,7 @@ function talkIn({ text = '', noteType = '' }: Note, written: Date, { loadConfig 
 const writtenAt = (note: Note, { now }: App): Date => new Date(noteTime(note, now()) || now());
 
 function promisedIn(note: Note, written: Date): Pick<Activity, 'subject' | 'dueDate'> | undefined {
-  const dueDate = followUpDay(unquoted(note.text ?? ''), written);
+  const dueDate = followUpDay(ownWords(note), written);
   return dueDate ? { subject: taskSubject(note), dueDate } : undefined;
 }
 

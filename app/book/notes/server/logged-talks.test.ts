@@ -56,6 +56,17 @@ test('a talk that somebody asked for, or that never was, is not logged', async (
   expect((await app.store.find('activity', { contactId: 'Cont-not' })).map(({ notes }) => notes)).toEqual([texts[3]]);
 });
 
+test('what somebody promised in a mail that was pasted is no task of the user', async () => {
+  const mail = 'From: Dana <dana@x.example>\nSent: Monday, March 2, 2026 9:00\nTo: Elin\nSubject: Loggers\n\n';
+  const texts = [
+    `${mail}I had a call with our CFO and follow up next week`,
+    `They hesitate. Follow up in 3 days\n\n${mail}We met with a rival`,
+  ];
+  for (const [at, text] of texts.entries()) await app.api(saveRecord, note(`mail-${at}`, { entityId: 'Cont-mail', text }) as never);
+  const made = await app.store.find('activity', { contactId: 'Cont-mail' });
+  expect(made.map(({ id }) => id)).toEqual(['Act-mail-1']);
+});
+
 test('a call with one of an account’s people is another than the meeting with somebody else that day', async () => {
   const meeting = { activityType: 'meeting', subject: 'The hall', status: 'done', companyId: 'Comp-2', contactIds: ['Cont-a'] };
   await app.store.put('activity', { id: 'met', date: new Date(app.now()).toISOString(), ...meeting });
