@@ -24,6 +24,10 @@ export function _parseFollowupOffsetDays(text: string): number | null {
 const between =
   /(?:[\s,:–—-]|(?<![\p{L}'’])(?:i|we|i['’]ll|we['’]ll|will|to|should|must|need|have|please|let['’]?s|then|also|and|a)(?=[\s,:]))*$/iu;
 const besideDay = /^\W*(?:(?:and|but|so|then|on|by|\p{L}+day)\W+)*$/iu;
+/** "Our follow-up call on Monday went well" promises nothing. */
+const wasDone = /^[a-z]+[ -]?[a-z]+(?: (?:call|meeting|e-?mail|visit))?(?: (?:on )?\w+day)? (?:was|were|went|sent|held|done)\b/i;
+/** The day that this means was named before: "She is away until March 16. Follow up then." */
+const atThatTime = /^[^.,;]*\b(?:then|(?:when|once|after) [^.,;]{1,20}\b(?:back|returns?))\W*$/i;
 const isPast = /\b(?:went|was|had|did|sent|done|got|held)\b/i;
 
 /** The day that a promise begins with; one on which something else happens is none. */
@@ -50,11 +54,11 @@ export function followUpDay(text: string, from: Date): string | null {
   const end = endOfSentence.exec(rest);
   // With its mark: "15.03." ends on one of its own.
   const sentence = end ? rest.slice(0, end.index + end[0].length) : rest;
+  if (wasDone.test(sentence)) return null;
   const inFront = at > 0 && !isPast.test(sentence) ? dayInFront(text.slice(0, at), from) : null;
   const named = inFront ?? extractDate(sentence, from) ?? periodNamed(sentence, from, 'first');
   if (named) return named.date;
-  // "She is away until March 16. Follow up then."
-  const then = /^[^.,;]*\bthen\W*$/i.test(sentence) && extractDate(sentencesOf(text.slice(0, at)).slice(-2).join(' '), from);
+  const then = atThatTime.test(sentence) && extractDate(sentencesOf(text.slice(0, at)).slice(-2).join(' '), from);
   if (then) return then.date;
   const offset = _parseFollowupOffsetDays(text);
   return offset === null ? null : localDay(new Date(from.getFullYear(), from.getMonth(), from.getDate() + offset));
