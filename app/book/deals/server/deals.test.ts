@@ -148,6 +148,11 @@ test('a deal that only the scoring has touched stalls; a note in the user’s ow
   await store.put('activity', { id: 'a1', oppId: 'd1', activityType: 'task', status: 'open', date: daysAgo(2), meetingStart: daysAgo(1) });
   await store.put('activity', { id: 'a2', companyId: 'c1', activityType: 'call', status: 'done', completedAt: daysAgo(25) });
   expect(await stalling()).toMatchObject({ quiet: [{ ids: ['d1'], why: 'nothing for 25 days (since an activity)' }] });
+  // What is filed on another deal of the account says nothing about this one.
+  const onOther = { entityType: 'opportunity', entityId: 'd2', companyId: 'c1', date: daysAgo(1) };
+  await store.put('note', { id: 'n5', ...onOther, text: 'The pumps are on their way' });
+  await store.put('activity', { id: 'a5', ...onOther, activityType: 'call', status: 'done' });
+  expect(await stalling()).toMatchObject({ quiet: [{ ids: ['d1'] }] });
   await store.put('note', { id: 'n2', companyId: 'c1', text: 'Ada wants a pilot', date: daysAgo(2) });
   expect(await stalling()).toMatchObject({ quiet: [] });
   await store.remove('note', 'n2');

@@ -11,6 +11,7 @@ import { accountOf, type Opportunity } from '../shared/opportunity.ts';
 import { lastWork, type StallingDeal, stallOf, type StallSignals, SYS_NOTE, timeOf, WORK_FIELDS } from '../shared/stall.ts';
 import type { Deals } from './door.ts';
 import { type LightDeal, lightDeals } from './light-deals.ts';
+import { toldOf } from './rating/on-file.ts';
 
 type Changes = Map<string, Pick<StallSignals, 'changeAt' | 'pushedAt'>>;
 const rowsAtOnce = 400;
@@ -47,11 +48,11 @@ const isNotedByApp = ({ system, promptName, kind }: Partial<Note>): boolean => B
 
 /** When the latest note in somebody's own words was written on each of these deals and accounts. */
 async function lastNotes(store: Store, wanted: ReadonlySet<unknown>, now: number): Promise<Map<unknown, number>> {
-  const fields = ['entityId', 'companyId', 'opportunityId', 'date', 'createdAt', 'system', 'promptName', 'kind'] as const;
+  const fields = ['entityType', 'entityId', 'companyId', 'opportunityId', 'date', 'createdAt', 'system', 'promptName', 'kind'] as const;
   const last = new Map<unknown, number>();
   // From the end: the newest notes mostly stand there, and the text of older ones need not be read then.
   await eachInSteps((await store.findLiteSoon('note', fields)).toReversed(), (row) => {
-    const about = [row.entityId, row.companyId, row.opportunityId].filter((id) => wanted.has(id));
+    const about = toldOf(row as Partial<Note>).filter((id) => wanted.has(id));
     if (!about.length || isNotedByApp(row as Partial<Note>)) return;
     const at = Math.min(now, timeOf(row.date) || timeOf(row.createdAt));
     const newerFor = about.filter((id) => at > (last.get(id) ?? 0));
@@ -77,9 +78,9 @@ export function happenedAt(activity: Pick<Activity, (typeof activityFields)[numb
 
 async function lastActivities(store: Store, wanted: ReadonlySet<unknown>, now: number): Promise<Map<unknown, number>> {
   const last = new Map<unknown, number>();
-  const rows = await store.findLiteSoon('activity', ['entityId', 'companyId', 'opportunityId', 'oppId', ...activityFields]);
+  const rows = await store.findLiteSoon('activity', ['entityType', 'entityId', 'companyId', 'opportunityId', 'oppId', ...activityFields]);
   await eachInSteps(rows, (row) => {
-    const about = [row.entityId, row.companyId, row.opportunityId, row.oppId].filter((id) => wanted.has(id));
+    const about = toldOf(row as Partial<Activity>).filter((id) => wanted.has(id));
     for (const id of about) last.set(id, Math.max(last.get(id) ?? 0, happenedAt(row as Activity, now)));
   });
   return last;
@@ -106,12 +107,9 @@ export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn' | 
     };
     for (const note of notes) {
       if (isNotedByApp(note) || SYS_NOTE.test(textOf(note).trim())) continue;
-      keep(noteAt, Math.min(now, timeOf(note.date) || timeOf(note.createdAt)), [note.entityId, note.companyId, note.opportunityId]);
+      keep(noteAt, Math.min(now, timeOf(note.date) || timeOf(note.createdAt)), toldOf(note));
     }
-    for (const activity of activities) {
-      const { entityId, companyId, opportunityId, oppId } = activity;
-      keep(actAt, happenedAt(activity, now), [entityId, companyId, opportunityId, oppId]);
-    }
+    for (const activity of activities) keep(actAt, happenedAt(activity, now), toldOf(activity));
     const latest = (times: typeof noteAt, deal: Opportunity): number => Math.max(times.get(deal.id) ?? 0, times.get(accountOf(deal)) ?? 0);
     return new Map(
       deals.map((deal) => [deal.id, lastWork(deal, { ...changes.get(deal.id), noteAt: latest(noteAt, deal), actAt: latest(actAt, deal) })]),

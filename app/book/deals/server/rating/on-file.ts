@@ -15,12 +15,23 @@ interface Filed {
   entityType?: string;
   entityId?: string;
   opportunityId?: string;
+  oppId?: string;
+  companyId?: string;
 }
 
+const dealsNamed = ({ entityType, entityId, opportunityId, oppId }: Filed): string[] =>
+  [opportunityId, oppId, entityType === 'opportunity' && entityId].flatMap((id) => id || []);
+
 /** What is filed on a deal says nothing about the account's others; what is filed on none tells of them all. */
-export function tellsOf(dealId: string, { entityType, entityId, opportunityId }: Filed): boolean {
-  const deals = [opportunityId, entityType === 'opportunity' && entityId].filter(Boolean);
+export function tellsOf(dealId: string, filed: Filed): boolean {
+  const deals = dealsNamed(filed);
   return !deals.length || deals.includes(dealId);
+}
+
+/** By the same rule: the deals that a record tells of, else its account and whatever it is filed on. */
+export function toldOf(filed: Filed): (string | undefined)[] {
+  const deals = dealsNamed(filed);
+  return deals.length ? deals : [filed.entityId, filed.companyId];
 }
 
 const keptMs = 10_000;
