@@ -98,6 +98,11 @@ export async function makeFinder({ store }: App, type: Table, matchKey: string, 
     return isShared && identity.mayMean ? ids.find((id) => identity.mayMean!(row, index.of(id))) : ids[0];
   };
 
+  const found = new Set<string>();
+  /** By a weaker key: a record that no other row means, or means more surely. */
+  const unclaimedAt = (key: string): string | undefined =>
+    [...index.at(key)].find((id) => !found.has(id) && !inFile.has(identity.kept(index.of(id))[0]!));
+
   return {
     find(row) {
       const keys = keysOf(row);
@@ -106,12 +111,13 @@ export async function makeFinder({ store }: App, type: Table, matchKey: string, 
         return id ? { id, via: 'all values' } : undefined;
       }
       for (const key of keys) {
-        const id = idAt(key, row);
+        const id = identity.isVague && key !== keys[0] ? unclaimedAt(key) : idAt(key, row);
         if (id) return { id, via: key.slice(0, key.indexOf(' ')) };
       }
       return undefined;
     },
     add(id, row) {
+      found.add(id);
       index.keep(id, row);
       byValues.set(valuesOf(row), id);
     },

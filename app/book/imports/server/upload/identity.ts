@@ -4,6 +4,8 @@ import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { namesOf as namesIn, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { mayShareName } from '#book/contacts/shared/same-person.ts';
+import { isOpen } from '#book/deals/shared/stages.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
@@ -90,14 +92,32 @@ function namesOf(record: Fields): { exact: string; canon: string; site: string }
   return { exact: comparableName(name), canon: _coNameCanon(name), site: websiteOf(record) };
 }
 
-/** Two deals with one name at two companies are two deals. */
-const deal: Identity = named(
-  (record) => {
-    const name = comparable(firstText(record, 'name', 'title'));
-    return name && `${name} at ${_coNameCanon(firstText(record, 'company'))}`;
+/**
+ * Two deals with one name at two companies are two deals. So are last year's "Renewal" and this year's: the day on which they began
+ * tells them apart, though it may be corrected while a deal is open.
+ */
+const deal: Identity = {
+  fields: ['name', 'title', 'company', 'startedAt', 'stage'],
+  isVague: true,
+  kept(record) {
+    const { name, since } = dealParts(record);
+    if (!name) return [];
+    const isLoose = !since || isOpen(record);
+    return [...(since ? [`${name} since ${since}`] : []), name, ...(isLoose ? [`${name} (open or undated)`] : [])];
   },
-  ['name', 'title', 'company'],
-);
+  asked(row) {
+    const { name, since } = dealParts(row);
+    return !name ? [] : since ? [`${name} since ${since}`, `${name} (open or undated)`] : [name];
+  },
+};
+
+function dealParts(record: Fields): { name: string; since: string } {
+  const name = comparable(firstText(record, 'name', 'title'));
+  return {
+    name: name && `name ${name} at ${_coNameCanon(firstText(record, 'company'))}`,
+    since: _cfDayOf(firstText(record, 'startedAt')),
+  };
+}
 
 function named(nameOf: (record: Fields) => string, fields: readonly string[]): Identity {
   const keys = (record: Fields): string[] => [nameOf(record)].filter(Boolean).map((name) => `name ${name}`);

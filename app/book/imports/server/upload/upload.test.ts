@@ -298,6 +298,21 @@ test('a German list brings its thousands, and deals that are won or lost as such
   expect(stored('opportunity').slice(-4)).toMatchObject(stages.map((stage) => ({ stage })));
 });
 
+test('deals of one name are told apart by the day on which they began', async () => {
+  const row = (startedAt: string, stage: string, amount = '5'): Fields => ({ name: 'Renewal', company: 'Tarn', startedAt, stage, amount });
+  await upload('opportunity', [row('2025-10-01', 'Closed Won')]);
+  expect(await upload('opportunity', [row('2026-10-01', 'Proposal'), row('2026-11-01', 'Proposal')])).toMatchObject({ created: 2 });
+  const later = [row('2026-11-01', 'Proposal', '7'), row('2026-10-01', 'Closed Won'), row('2025-10-01', 'Closed Won')];
+  expect(await upload('opportunity', later)).toMatchObject({ created: 0, updated: 2, duplicate: 1 });
+  // The day was corrected in the list.
+  expect(await upload('opportunity', [row('2026-11-05', 'Proposal', '7')])).toMatchObject({ created: 0, updated: 1 });
+  expect((await app.store.find('opportunity', { company: 'Tarn' })).map(({ startedAt }) => startedAt)).toEqual([
+    '2025-10-01',
+    '2026-10-01',
+    '2026-11-05',
+  ]);
+});
+
 test('a closed deal that comes back with the day that lists show keeps its planned one', async () => {
   const closed = { id: 'Op-quay', name: 'Quay', stage: 'Closed Won', stageEnteredAt: '2026-03-10', closeDate: '2026-06-01' };
   await app.store.put('opportunity', closed);

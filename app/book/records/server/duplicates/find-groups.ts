@@ -6,6 +6,7 @@ import { isSide } from '#mail/filing/shared/wall.ts';
 import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
 import { familyName, generationOf, matchFields, matchKeys } from './match-keys.ts';
 import { isPersonType, personOf } from './person-places.ts';
+import { _cfDayOf } from '../../shared/calendar-day.ts';
 import { comparable } from '../../shared/comparable.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { isProtected } from '../../shared/columns.ts';
@@ -68,7 +69,8 @@ export function findGroups(db: Database, type: string, numberField = ''): Duplic
     const event = type === 'lead' ? firstText(row, 'eventId') : '';
     const parent = firstText(row, 'parentCompanyId');
     const generation = isPerson ? generationOf(row) : '';
-    const number = comparable(firstText(row, 'number'));
+    const given = firstText(row, 'number');
+    const number = type === 'opportunity' ? _cfDayOf(given) : comparable(given);
     const names = isPerson ? { first: firstText(row, 'firstName'), last: firstText(row, 'lastName') } : noNames;
     const keys = matchKeys(type, row).flatMap(([reason, values]) => [...new Set(values)].map((value) => [reason, value] as const));
     for (const [reason, value] of keys) {
