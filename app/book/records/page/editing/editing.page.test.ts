@@ -2,7 +2,8 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import type { Served } from '#core/page/testing.ts';
-import { find, openLists } from '../testing.ts';
+import { refreshList } from '../lists/list.ts';
+import { companies, find, openLists } from '../testing.ts';
 
 let served: Served;
 const saved = (): unknown[] => served.asked.filter(({ path }) => path === '/api/entity-field').map(({ body }) => body);
@@ -52,6 +53,23 @@ test('an editor that is left as it was shows what somebody else has written mean
   on._updateLocalRecord('company', 'c3', 'companyCity', 'Camden');
   await userEvent.keyboard('{Escape}');
   expect([city('c3').textContent, city('c3').dataset['raw'], saved()]).toEqual(['Camden', 'Camden', []]);
+});
+
+test('a change elsewhere waits until the cell in which somebody types is left', async () => {
+  const rows = served.answers['/api/grid/rows'];
+  await userEvent.click(city('c3'));
+  await userEvent.keyboard('Ber');
+  served.answers['/api/grid/rows'] = {
+    ok: true,
+    fields: ['companyName', 'companyCity', 'companyRevenue', 'seenAt'],
+    rows: companies.map(([id, name, place]) => [id, name, place, 5, null]),
+  };
+  await refreshList('company');
+  await userEvent.keyboard('gen{Enter}');
+  await expect.poll(saved).toMatchObject([{ entityId: 'c3', value: 'Bergen' }]);
+  await expect.poll(() => find('[data-id=c3] [data-field=companyRevenue]').textContent).toBe('$5');
+  served.answers['/api/grid/rows'] = rows;
+  await refreshList('company');
 });
 
 test('a text of several lines keeps them, also when it is only looked at', async () => {

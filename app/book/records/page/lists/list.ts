@@ -6,6 +6,7 @@ import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { isWalled } from '#mail/filing/shared/wall.ts';
 import type { ColumnFilters } from '../../shared/column-filter.ts';
 import { namesQuarter, withQuarters } from '../../shared/quarter-filter.ts';
+import { _activeCellEdit } from '../editing/cell-edit.ts';
 import { countAgain } from '../filters/quick-filters.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { renderEntityTable } from '../grid/render.ts';
@@ -211,6 +212,7 @@ export async function loadList(type: string, isOpened = false): Promise<void> {
 const rest = 20;
 /** What changed shows after this long, however slow the computer is. */
 const longestRest = 10_000;
+const editPauseMs = 300;
 const refreshes = new Map<string, { nextAt: number; timer?: ReturnType<typeof setTimeout> }>();
 
 /** Reads a list again because its records changed: at once, or when it has rested. */
@@ -219,8 +221,10 @@ export async function refreshList(type: string): Promise<void> {
   refreshes.set(type, state);
   const began = performance.now();
   clearTimeout(state.timer);
-  if (began < state.nextAt) {
-    state.timer = setTimeout(() => void refreshList(type), state.nextAt - began);
+  // Rows that are drawn anew would close the cell in which somebody types.
+  const wait = Math.max(state.nextAt - began, _activeCellEdit?.type === type ? editPauseMs : 0);
+  if (wait > 0) {
+    state.timer = setTimeout(() => void refreshList(type), wait);
     return;
   }
   if (isTableName(type)) outdate(type);
