@@ -110,6 +110,8 @@ describe('a quoted turn', () => {
     ['05/10/2026 10:12', '2026-05-11', '2026-05-10'],
     ['Le mar. 3 nov. 2026 à 10:12', '2026-11-05', '2026-11-03'],
     ['5 Oct, 10:12', '2026-10-07', '2026-10-05'],
+    ['Il giorno mar 6 gen 2026 alle ore 10:12', '2026-01-09', '2026-01-06'],
+    ['wt., 6 paź 2026 o 10:12', '2026-10-09', '2026-10-06'],
     ['Tue, Dec 29 at 10:12', '2027-01-02', '2026-12-29'],
   ])('of “%s” in a mail of %s was written on %s', (date, carried, day) => {
     expect(turnTime({ si: 1, date, mAt: `${carried}T18:00:00Z` })).toBe(Date.parse(`${day}T10:12`));

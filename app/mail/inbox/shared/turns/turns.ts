@@ -140,9 +140,20 @@ function inItsYear(time: number, line: string, carried: number): number[] {
   return [year, year - 1].map((each) => new Date(time).setFullYear(each));
 }
 
+/** Short months that are another word elsewhere; between a day and a year they can be nothing else. */
+const shortMonths = new Map(
+  'gen:jan sty:jan lut:feb kwi:apr mag:may cze:jun lip:jul ago:aug sie:aug set:sep wrz:sep paź:oct lis:nov gru:dec'
+    .split(' ')
+    .map((pair) => pair.split(':') as [string, string]),
+);
+const monthWithin = /(?<=\d (?:de )?)\p{L}{3}(?=\.? (?:de )?20\d\d)/u;
+
 /** The times that a quote's header may mean, in any language: "05/10/2026 10:12" is in May or in October. */
 function writtenTimes(date: string, carried: number): number[] {
-  const line = date.replace(/\s+/g, ' ').replaceAll(' at ', ' ');
+  const line = date
+    .replace(/\s+/g, ' ')
+    .replaceAll(' at ', ' ')
+    .replace(monthWithin, (name) => shortMonths.get(name.toLowerCase()) ?? name);
   const read = (text: string): number => timeOf(readWhen(text, new Date())?.startsAt);
   const mark = numbers.exec(line)?.[2];
   if (!mark) return inItsYear(timeOf(line) || read(line), line, carried);

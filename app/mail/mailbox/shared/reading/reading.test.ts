@@ -240,6 +240,7 @@ test.each([
   ['Monday is fine.\n\nBest,\nAnn\n\nWe also need four doors.', 'Monday is fine.\n\nBest,\nAnn\n\nWe also need four doors.'],
   ['Monday is fine.\n\nThanks & Regards,\n[cid:image001.png@01DA]\n*Ann Lee*\n*Buyer*', 'Monday is fine.'],
   ['Ja.\n\nBesten Dank und freundliche Grüße\nAnn', 'Ja.'],
+  ['Ja.\n\nMfG\ni. A. Dr. Ann Lee\nEinkauf\nTel. 0711 555 0148\nUnsere Hinweise zum Datenschutz finden Sie im Netz.', 'Ja.'],
   ['Vielen Dank!\nWir nehmen vier Tore.', 'Vielen Dank!\nWir nehmen vier Tore.'],
   ['Merci beaucoup !', 'Merci beaucoup !'],
   ['Yes.\n\nRegards,\nAnn\n\nThis email and any files with it are confidential and intended solely for the addressee.', 'Yes.'],

@@ -80,7 +80,8 @@ function isSignature(lines: string[], needsName: boolean, writer = ''): boolean 
   if (written.some((line) => line.endsWith('?') || postscript.test(line))) return false;
   if (written.filter((line) => listed.test(line)).length > 1) return false;
   const name = nameIn(written[0] ?? '');
-  const isWriters = lettersOf(name) !== '' && writer.includes(lettersOf(name));
+  // "i. A. Dr. Ann Lee" is Ann Lee.
+  const isWriters = name.split(/[^\p{L}]+/u).some((word) => word.length > 1 && writer.includes(word.toLowerCase()));
   const prose = written.findIndex((line) => line.length > 120 || isSentence(line));
   const goesOn = isWriters && written.slice(1, prose).some(isFurniture) && !written.some((line) => greeting.test(line));
   if (prose >= 0 && !goesOn) return false;
