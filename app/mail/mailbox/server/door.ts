@@ -34,6 +34,8 @@ import type { MessageFile } from './mime/message-file.ts';
 import type { DynamicsToken } from './oauth/microsoft-token.ts';
 import type { SalesforceAccess } from './oauth/salesforce.ts';
 
+export { plainOf } from './mime/strip-html.ts';
+
 /** How other features take part in the mail that comes and goes. */
 export interface MailHooks {
   /** Why a message must stay here; empty when it may go. */

@@ -71,6 +71,7 @@ test.each([
   ['Email not displaying correctly? View it in your browser\nBooked: Jan 20 at 10am', 'Your reminder'],
   ['Booked on 10 January 2026 at 09:12\nOutbound\nWed 14 Jan 2026\nOslo 18:05', 'Your reminder'],
   ['Please pay by January 14, 2026 5:00 PM. Register at our portal.', undefined],
+  ['Booking invoice 2231, written at 10:14\nDue date: January 24, 2026', undefined],
 ])('%j announces %s', (text, name) => expect(_eventDetect(text, 'Re: Your reminder', now)?.name).toBe(name));
 
 test.each([
@@ -88,6 +89,9 @@ test.each([
   ['Nous vous invitons\nle mercredi 14 janvier 2026 de 14h à 16h\nHôtel Bristol, Paris', 'Invitation', 'Hôtel Bristol, Paris'],
   ['Come to our factory on Wednesday 14 January at 14.00.\n\nMikko', 'Come to our factory', ''],
   ['Ice Day\nWednesday 14 January, 14.00-16.00\nRoom 4', 'Ice Day', 'Room 4'],
+  ['Ice Day\nWednesday 14 January, 14.00 - 16.00, at the quay\n\nKind regards,\nSiri Hansen', 'Ice Day', ''],
+  ['The Fjord\nWed, Jan 14, 2026 at 2 PM\nTable for 4\nModify or cancel your reservation', 'The Fjord', ''],
+  ['Thank you for joining us on January 6 at 10:00!\nNext webinar\nJanuary 14, 2 PM', 'Next webinar', ''],
 ])('%j invites to %j at %j', (text, name, venue) => {
   expect(_eventDetect(text, 'Invitation', now)).toMatchObject({ name, startsAt: '2026-01-14T14:00', venue });
 });

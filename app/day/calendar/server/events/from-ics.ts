@@ -27,11 +27,12 @@ export function calendarText({ name, filename, mime, contentType, b64, data, tex
   return content.includes('BEGIN:VEVENT') ? content : '';
 }
 
-/** The dates that a calendar announces, from a year ago to two years ahead; one that calls them off, or can't be read, has none. */
+/** The dates that a calendar announces, from a year ago to two years ahead, those ahead first; one that calls them off, or can't be read, has none. */
 function _calIcsParse(text: string, now: number): Occurrence[] {
   if (isAnswer(text) || /^METHOD:CANCEL/im.test(text)) return [];
   try {
-    return meetingsFromIcs(text, now - 400 * dayMs, now + 800 * dayMs).filter(({ status }) => status !== 'CANCELLED');
+    const dates = meetingsFromIcs(text, now - 400 * dayMs, now + 800 * dayMs).filter(({ status }) => status !== 'CANCELLED');
+    return [...dates.filter(({ end }) => end > now), ...dates.filter(({ end }) => end <= now).toReversed()];
   } catch {
     return [];
   }
@@ -86,11 +87,9 @@ export interface InvitedMeeting {
 /** What a guest writes back, such as another time that they propose: until the organizer agrees, the meeting stands as it was. */
 export const isAnswer = (text: string): boolean => /^METHOD:(?:REPLY|COUNTER|DECLINECOUNTER|REFRESH)/im.test(text);
 
-/** The meetings that a calendar invites to, those ahead first. An answer or a cancellation invites to nothing. */
+/** The meetings that a calendar invites to. An answer or a cancellation invites to nothing. */
 export function invitedMeetings(text: string, now: number): InvitedMeeting[] {
-  const dates = _calIcsParse(text, now);
-  const [ahead, past] = [dates.filter(({ end }) => end > now), dates.filter(({ end }) => end <= now)];
-  return [...ahead, ...past.toReversed()].map(({ start, end, seriesStart, allDay, summary, organizer, url, joinUrl, ...facts }) => {
+  return _calIcsParse(text, now).map(({ start, end, seriesStart, allDay, summary, organizer, url, joinUrl, ...facts }) => {
     // A day is a date and no moment: it is the same wherever the user is.
     const iso = (time: number): string => (allDay ? `${localDay(new Date(time))}T00:00:00.000Z` : new Date(time).toISOString());
     const { uid, location, description, sequence, attendees } = facts;

@@ -4,7 +4,8 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { anyMonth } from '#book/records/shared/read-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { EventCandidate } from '../../shared/events.ts';
-import { foreignEndings, subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
+import { foreignEndings, foreignThanks, subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
+import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 import { asItStands, formerTime } from '../../shared/called-off.ts';
 import { timesIn } from '../../shared/clock-times.ts';
 import { zoneOfDeparture } from './departures.ts';
@@ -47,10 +48,18 @@ const noEvent = new RegExp(
     \b(?:
       by|before|until|no later than|due(?: on)?|
       (?:booked|ordered|issued|purchased|paid|printed|created|updated|sent|renews|expires|ends) on|
-      (?:booking|order|invoice|issue) date:?|date of issue:?
+      (?:booking|order|invoice|issue|due) date:?|date of issue:?
     )\s+(?:\p{L}+,?\s+)?$
   `,
   'iu',
+);
+/** What mail programs and footers say. */
+const chrome = new RegExp(
+  rawLines`
+    email not displaying|view (?:it |this )?in your browser|having trouble viewing|unsubscribe|
+    (?:update(?: your)?|manage) preferences|privacy policy|access my account|click here|refer a friend|write a review
+  `,
+  'i',
 );
 const link = /https?:\/\/[^\s<>"')\]]+/i;
 
@@ -63,8 +72,9 @@ function labelled(lines: readonly string[], names: RegExp): string {
   );
 }
 
-/** How letters end. */
-const signsOff = new RegExp(`^(?:(?:sincerely|regards|best|thanks|thank you|the team)\\b|(?:${foreignEndings})(?!\\p{L}))`, 'iu');
+const ending = new RegExp(`^(?:(?:sincerely|regards|best|thanks|thank you|the team)\\b|(?:${foreignEndings})(?!\\p{L}))`, 'iu');
+/** Whether a letter ends with this line, be it "Kind regards," or "Cheers, Tom". */
+const signsOff = (line: string): boolean => ending.test(line) || _CAP_SIGNOFF_RE.test(line.replace(/,.*/, ''));
 
 /** Whether a line can name something: it says more than a time or an address, and is no label of what stands below it. */
 const isTitle = (line: string): boolean =>
@@ -116,7 +126,7 @@ function afterDate(line: string, date: string): string {
   const after = line.slice(line.indexOf(date) + date.length);
   const [whole = ''] = /(?<=(?:\s[–—-]|:)\s+)\p{L}[^()]*(?:\([^()]*\))?$/u.exec(after) ?? [];
   const parts = [whole, ...after.split(/\s[–—|-]\s/).slice(1)].map((words) => words.trim());
-  return (date && parts.find((words) => isTitle(words) && !timesIn(words).start && !zoneIn(words))) || '';
+  return (date && parts.find((words) => isTitle(words) && !/^\d\d?[.:]\d\d/.test(words) && !timesIn(words).start && !zoneIn(words))) || '';
 }
 
 /** The same where its time follows the title, as in a list of dates: "Jan 14: Demo, 2:30 PM". */
@@ -126,8 +136,8 @@ function beforeTime(line: string, date: string): string {
   return date && isTitle(words) ? words : '';
 }
 
-/** One reading of a text; what is not found is empty. Its day is the first from `dayLine` on that `isOther` doesn't lead to. */
-export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, isOther: RegExp = deadline): EventCandidate {
+/** One reading of a text; what is not found is empty. Its day is the first from `dayLine` on that `isOther` doesn't lead to, and none before `earliest`. */
+export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, isOther: RegExp = deadline, earliest = ''): EventCandidate {
   const written = text.split('\n').map((line, place) => ({
     place,
     line: line
@@ -137,7 +147,7 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
   }));
   const kept = written.filter(({ line }) => line);
   const lines = kept.map(({ line }) => line);
-  const dayIn = (line: string) => daysIn(line, now).find((day) => !isOther.test(line.slice(0, day.at)));
+  const dayIn = (line: string) => daysIn(line, now).find(({ day, at }) => day >= earliest && !isOther.test(line.slice(0, at)));
   // A meeting that was moved is not where it stood before.
   const isFormer = (at: number): boolean =>
     [lines[at], lines[at - 1]?.endsWith(':') && lines[at - 1]].some((line) => line && formerTime.test(line));
@@ -155,7 +165,7 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
   const above = lines.slice(0, Math.max(0, at)).toReversed().find(isAbove);
   const { heading, sentence } = beforeDate(dateLine, found?.text ?? '');
   const next = lines.slice(at + 1, at + 4);
-  const end = next.findIndex((line) => signsOff.test(line));
+  const end = next.findIndex(signsOff);
   const below = next.slice(0, end < 0 ? undefined : end).filter((line) => isTitle(line) && !timesIn(line).start);
   const name =
     labelled(lines, nameLabel) ||
@@ -166,10 +176,10 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
     beforeTime(dateLine, found?.text ?? '') ||
     (found && below[0]) ||
     '';
-  // A place is no sentence, and one word below a letter is its writer's name.
-  const isSigned = (line: string): boolean => line === lines.at(-1) && /[.!?]$/.test(dateLine) && /^\p{L}+$/u.test(line);
-  const place =
-    found && below.find((line) => line !== name && !isSigned(line) && !/[.!?,]$/.test(line) && !noPlace.test(line) && line.length <= 100);
+  // What follows a sentence is the rest of a letter, and "See you there" names nothing.
+  const isPlace = (line: string): boolean =>
+    line !== name && line.length <= 100 && !/[.!?,]$|^\S+(?: [\p{Ll}'’]+){2,}$/u.test(line) && !noPlace.test(line) && !chrome.test(line);
+  const place = found && !/[.!?]$/.test(dateLine) && below.find(isPlace);
   const venue = labelled(lines, placeLabel) || place || '';
 
   const named = namedZone(`${timed ?? ''} ${rest}`);
@@ -208,20 +218,14 @@ const invites = new RegExp(
   ].join('|'),
   'iu',
 );
-/** What mail programs and footers say, and how letters begin and end. */
-const chrome = new RegExp(
-  rawLines`
-    email not displaying|view (?:it |this )?in your browser|having trouble viewing|unsubscribe|
-    (?:update(?: your)?|manage) preferences|privacy policy|access my account|click here|refer a friend|write a review
-  `,
-  'i',
-);
+/** How letters begin, and what they begin with in place of a title. */
 const greets = new RegExp(
   rawLines`
     ^(?:
       (?:hello|hi|hey|dear|sincerely|regards|thanks|thank you)\b|
       (?:hallo|guten tag|sehr geehrte|liebe|bonjour|madame|monsieur|chère?|hola|estimad|buongiorno|gentile|beste|geachte|hej)
-      (?!\p{L}{3})
+      (?!\p{L}{3})|
+      (?:${foreignThanks})(?!\p{L})
     )
   `,
   'iu',
@@ -250,9 +254,9 @@ export function _eventDetect(given: string, subject: string, now: Date = new Dat
   if (!invites.test(isAnswer ? given : `${subject}\n${given}`)) return null;
   const dayAfter = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1);
   const text = asItStands(given).replace(nearDay, (_, tomorrow) => localDay(tomorrow ? dayAfter : now));
-  const event = _eventParse(text, now, 0, noEvent);
+  const event = _eventParse(text, now, 0, noEvent, localDay(now));
   if (!event.date || !event.timeStart) return null;
-  if ([chrome, greets, signsOff].some((list) => list.test(event.venue))) event.venue = '';
+  if (chrome.test(event.venue) || greets.test(event.venue) || signsOff(event.venue)) event.venue = '';
   const isNamed = event.name && ![chrome, greets, noTitle].some((list) => list.test(event.name));
   if (isNamed && (isAnswer || !ownBooking.test(subject))) return event;
   const name = subject.replace(subjectPrefixes, '').trim();

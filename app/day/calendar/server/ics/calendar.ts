@@ -1,4 +1,5 @@
 import { eachInSteps } from '#core/server/pause.ts';
+import { plainOf } from '#mail/mailbox/server/door.ts';
 import type { Attendee } from '../../shared/meeting.ts';
 import { type DateTime, parseDT, wallMs } from './date-time.ts';
 import { type Block, blocksOf, type Line, lineOf, textIn, valueIn } from './lines.ts';
@@ -77,6 +78,10 @@ function dayOrTimes(block: Block, name: string): DateTime[] {
   return timesIn(block, name).map((time) => (isDay && !time.utc && time.h + time.mi === 0 ? { ...time, date: true, tzid: '' } : time));
 }
 
+/** Google and others write a text that was formatted as HTML. */
+const isHtml = /<br\s*\/?>|<\/(?:p|b|i|u|a|ul|ol|li|div|span|strong|em|h\d)>/i;
+const plain = (text: string): string => (isHtml.test(text) ? plainOf(text.replaceAll('\n', '<br>')) : text);
+
 function eventOf(block: Block): CalendarEvent {
   const [dtstart] = dayOrTimes(block, 'DTSTART');
   const [location, description, organizer] = [textIn(block, 'LOCATION'), textIn(block, 'DESCRIPTION'), lineOf(block, 'ORGANIZER')];
@@ -93,7 +98,7 @@ function eventOf(block: Block): CalendarEvent {
     status: valueIn(block, 'STATUS').trim().toUpperCase(),
     summary: textIn(block, 'SUMMARY'),
     location,
-    description,
+    description: plain(description),
     attendees: block.lines.filter(isPerson).map((line) => ({ ...personOf(line), response: (line.params['PARTSTAT'] ?? '').toLowerCase() })),
     organizer: organizer && personOf(organizer),
     url: valueIn(block, 'URL'),

@@ -118,6 +118,12 @@ test.each([
   ]);
 });
 
+test('a description that was formatted is read as text, and one that only holds an address in brackets stays', () => {
+  const about = (text: string): string | undefined => read(event('DTSTART:20250310T090000Z', `DESCRIPTION:${text}`))[0]?.description;
+  expect(about('<b>Prices</b><br>R&amp;D\\n\\nBring <i>samples</i>')).toBe('Prices\nR&D\n\nBring samples');
+  expect(about('Write to <a@x.example>\\n  1 < 2')).toBe('Write to <a@x.example>\n  1 < 2');
+});
+
 test('an agenda ends where the way to join begins', () => {
   expect(agendaOf('<p>Prices</p>\r\n\r\nDates\njoin zoom meeting\n123')).toBe('Prices \nDates');
   expect(agendaOf('x'.repeat(5000))).toHaveLength(900);
