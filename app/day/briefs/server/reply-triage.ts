@@ -17,12 +17,12 @@ import { draftEmail } from '#mail/composer/shared/routes.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { answeringSubject, bare } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
-import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { otherAddress, timeOf, wasSettled, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { noAnswerMail, nobodyAnswers } from '#mail/mailbox/shared/no-answer.ts';
-import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
 import { calendarInvitation, replyPrefix } from '#mail/mailbox/shared/reading/languages.ts';
+import { beginningOf } from '#mail/mailbox/shared/reading/segments.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { answering, makeDraftFor } from '#mail/mailbox/shared/triage-drafts.ts';
 import { rules } from '#outreach/automations/server/door.ts';
@@ -40,7 +40,7 @@ const windowMs = 21 * 86_400_000;
 /** What was found in a list of mails: the index gives out another one once a mail has changed. */
 const openIn = new WeakMap<readonly IndexedMail[], Promise<IndexedMail[]>>();
 
-/** The received mails of the last weeks that the user has not answered, nor written to their sender since, the newest first. */
+/** The customers' mails of the last weeks that nobody has answered, and to whose sender the user has not written since; the newest first. */
 async function unanswered(app: App): Promise<IndexedMail[]> {
   const mails = await app.use(mailIndex).mails();
   const since = new Date(app.now() - windowMs).toISOString();
@@ -50,7 +50,8 @@ async function unanswered(app: App): Promise<IndexedMail[]> {
   return (await found).filter(({ at }) => at >= since);
 }
 
-async function openAmong({ store }: App, mails: readonly IndexedMail[], since: string): Promise<IndexedMail[]> {
+async function openAmong({ store, loadConfig }: App, mails: readonly IndexedMail[], since: string): Promise<IndexedMail[]> {
+  const own = _ownMailIdentity(loadConfig());
   const received: { mail: IndexedMail; later: number }[] = [];
   /** The index knows the first address of a mail alone. */
   function reachedBy({ tbl, id, addr }: IndexedMail): string[] {
@@ -61,13 +62,19 @@ async function openAmong({ store }: App, mails: readonly IndexedMail[], since: s
   const sent = new Map<string, IndexedMail[]>();
   /** What answers each mail, by its Message-ID: an answer may go to another address than the sender's. */
   const answers = new Map<string, IndexedMail[]>();
+  /** Whom a colleague answered in which conversation, with a copy to the user. */
+  const helped = new Set<string>();
+  const within = ({ root, irt, msgid }: IndexedMail, address: string): string => `${bare(root || irt || msgid)} ${address}`;
   await eachInSteps(mails, (mail) => {
     if (mail.at < since) return false;
     if (mail.dir === 'out' && mail.bok) {
       const answered = bare(mail.irt);
       if (answered && !answers.get(answered)?.push(mail)) answers.set(answered, [mail]);
       for (const address of reachedBy(mail)) if (!sent.get(address)?.push(mail)) sent.set(address, [mail]);
-    } else if (mail.dir === 'in' && !mail.gone && mail.addr) received.push({ mail, later: sent.get(mail.addr)?.length ?? 0 });
+    } else if (mail.dir === 'in' && isOfOwnFirm(own, mail.addr)) {
+      if (mail.irt) for (const address of reachedBy(mail)) helped.add(within(mail, address));
+    } else if (mail.dir === 'in' && !mail.gone && mail.addr && !helped.has(within(mail, mail.addr)))
+      received.push({ mail, later: sent.get(mail.addr)?.length ?? 0 });
     return true;
   });
   const isOwn = ({ tbl, id }: IndexedMail): boolean => !store.findLiteIds(tbl, ['sequenceId', 'isNotice'], [id]).some(wentByItself);
@@ -112,10 +119,10 @@ function writerAt({ store }: App, names: Addresses, address: string) {
 
 /** With `senders`, only the replies from these people are read at all. */
 export async function repliesWaiting(app: App, mode?: string, senders?: Senders): Promise<ReplyWaiting[]> {
-  const [own, now] = [_ownMailIdentity(app.loadConfig()), new Date(app.now()).toISOString()];
+  const now = new Date(app.now()).toISOString();
   const isMeant = ({ addr, acct }: IndexedMail): boolean =>
     !senders || senders.addresses.has(addr) || (acct !== '' && acct === senders.companyId);
-  const wanted = (await unanswered(app)).filter((mail) => !own.emails.includes(mail.addr) && isMeant(mail));
+  const wanted = (await unanswered(app)).filter(isMeant);
   if (!wanted.length) return [];
   const names = await app.use(addressIndex)();
   const showsMail = await app.use(wall).mailOf(mode ?? '');
@@ -125,12 +132,14 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
     const [mail]: AnyMail[] = app.store.findLeanIds(tbl, [id]);
     const { type = '', record, shared } = writerAt(app, names, addr);
     // The first mail of a company is no reply, and whoever wrote it is on no record yet.
-    const isFirst = mail && acct !== '' && !own.domains.includes(_domainFromEmail(addr)) && !nobodyAnswers(mail);
+    const isFirst = mail && acct !== '' && !nobodyAnswers(mail);
     if (!mail || !(record || isFirst || replyPrefix.test(mail.subject ?? '')) || !asksForAnAnswer(mail, now) || _doNotContact(record))
       return;
     if (!showsMail(mail, 'in')) return;
     const [words, { subject = '', asks = null, asksKind = '' }] = [wordsOf(app, mail), mail];
-    const { cat, label, color, suggestion } = _triageClassify(subject, words);
+    const { cat, label, color, suggestion } = _triageClassify(subject, words, mail.from);
+    // Behind the notice of a booking a person waits. Of what else programs send, only an absence is worth knowing.
+    if (cat !== 'ooo' && mail.mailClass !== 'event' && nobodyAnswers(mail)) return;
     found.push({
       id,
       from: addr,
@@ -141,7 +150,7 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
       entId: record?.id ?? '',
       shared,
       subject,
-      snippet: (ownWords(words, mail.from) || words).replace(/\s+/g, ' ').trim().slice(0, 220),
+      snippet: (ownWords(words, mail.from) || beginningOf(words, mail.from)).replace(/\s+/g, ' ').slice(0, 220),
       date: timeOf(mail),
       category: cat,
       categoryLabel: label,

@@ -60,8 +60,9 @@ export function ownWords(body: string, from = ''): string {
   return (_emailThreadSegments(body, from)[0]?.text ?? '').replace(/^>.*$/gm, '').trim();
 }
 
-export function _triageClassify(subject: string, body: string): Intent {
-  const own = ownWords(body);
+export function _triageClassify(subject: string, body: string, from = ''): Intent {
+  // The question mark in a link asks nothing.
+  const own = ownWords(body, from).replace(/https?:\/\/\S+/gi, '');
   const text = `${subject} \n ${own}`.toLowerCase().replaceAll('’', "'");
   // The phrases are English; a machine's subject and a wish for no more mail are known in other languages too.
   const told = autoReplySubject.test(subject) ? 'ooo' : wantsNoMail(subject, own) ? 'unsubscribe' : '';

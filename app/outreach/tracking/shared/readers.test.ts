@@ -14,6 +14,7 @@ test.each([
   ['Could we circle back next quarter?', 'not_now'],
   ['Sounds good?', 'interested'],
   [`Thanks, noted.${quote}`, 'reply'],
+  ['It is signed: https://sign.example/view?id=12', 'reply'],
 ])('the intent of %j is %s', (body, cat) => expect(_triageClassify('Re: Hello', body).cat).toBe(cat));
 
 test('who says that they want no more mail opts out, in any language; who writes of something else does not', () => {

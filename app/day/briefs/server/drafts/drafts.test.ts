@@ -363,6 +363,30 @@ test('the first mail of a company on file waits, though its writer is on no reco
   expect(ai.asked.at(-1)?.all).toContain('Offer a call on Thursdays.');
 });
 
+test('nothing waits that a colleague answered with a copy to the user, nor what colleagues and programs write', async () => {
+  const app = await startApp();
+  const receive = async (id: string, from: string, to: string, hoursAgo: number, more: object = {}): Promise<void> => {
+    const date = new Date(Date.now() - hoursAgo * 3_600_000).toISOString();
+    const mail = { id, dir: 'in', from, addr: from, to, subject: 'Re: Sensors', body: 'Ten, please', date, messageId: `<${id}>` } as const;
+    await app.store.put('email', { ...mail, ...more });
+  };
+  const [ann, tom, elin] = ['ann@harlow.example', 'tom@quill.example', 'elin@quill.example'];
+  const answering = (id: string): object => ({ inReplyTo: `<${id}>`, references: `<${id}>` });
+  await receive('answered', ann, elin, 9);
+  await receive('passed on', ann, elin, 8);
+  await receive('to ann', tom, ann, 7, { cc: elin, ...answering('answered') });
+  await receive('to elin', tom, elin, 6, answering('passed on'));
+  await receive('ticket', ann, elin, 5, { mailClass: 'notification', body: 'We have received your request.' });
+  await receive('away', ann, elin, 4, { mailClass: 'notification', subject: 'Automatic reply: Sensors' });
+  await receive('forwarded', ann, elin, 3, {
+    subject: 'FW: Sizes',
+    body: '---------- Forwarded message ---------\nFrom: Bo <bo@x.example>\nDate: Mon\nSubject: Sizes\nTo: Ann\n\nWhich size?',
+  });
+  expect(await app.api(replyTriage, {})).toMatchObject({
+    items: [{ id: 'forwarded', snippet: 'Which size?' }, { id: 'away', category: 'ooo' }, { id: 'passed on' }],
+  });
+});
+
 test('replies wait at work also for who has a private mailbox alone, and for nobody else there', async () => {
   const app = await startApp();
   await app.saveConfig({ gmailEmail: 'me@gmail.com' });

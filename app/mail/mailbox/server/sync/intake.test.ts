@@ -217,11 +217,13 @@ test('a question to the firm’s group address is a person’s mail; a newslette
   };
   const newsletter = [...group, 'List-Unsubscribe: <https://news.example/out?to=sales@seller.com>'];
   const absence = ['Precedence: bulk', 'Auto-Submitted: auto-replied'];
-  const stored = [group, newsletter, newsletter.toReversed(), absence].map((headers) => storedFrom('ann@acme.com', headers));
+  const readReceipt = ['Content-Type: multipart/report; report-type=disposition-notification; boundary=b'];
+  const stored = [group, newsletter, newsletter.toReversed(), absence, readReceipt].map((headers) => storedFrom('ann@acme.com', headers));
   expect(stored.map(({ mailClass, listUnsub }) => [mailClass, Boolean(listUnsub)])).toEqual([
     [undefined, false],
     ['bulk', true],
     ['bulk', true],
+    ['notification', false],
     ['notification', false],
   ]);
   const inGroupsName = storedFrom(`"'Åse Lee' via Sales" <sales@seller.com>`, [

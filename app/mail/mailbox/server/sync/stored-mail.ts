@@ -132,7 +132,8 @@ function writerToGroup(headers: ParsedMessage['headers'], account: string): stri
 function mailClassOf(headers: ParsedMessage['headers'], isForFirm: boolean): string {
   const sentBy = headers.get('auto-submitted')?.toLowerCase() ?? 'no';
   // Some programs mark the note of an absent person as bulk, too.
-  if (sentBy.startsWith('auto-replied')) return 'notification';
+  const isReadReceipt = /report-type="?disposition-notification/i.test(headers.get('content-type') ?? '');
+  if (sentBy.startsWith('auto-replied') || isReadReceipt) return 'notification';
   if (!isForFirm && (headers.has('list-unsubscribe') || /bulk|list|junk/i.test(headers.get('precedence') ?? ''))) return 'bulk';
   return sentBy.startsWith('auto-') || noAnswerAddress(headers.get('from') ?? '') ? 'notification' : '';
 }
