@@ -147,16 +147,31 @@ const oneFamily = new RegExp(String.raw`^(?:${particle}\s+){0,3}\S+, *(\S.*)$`, 
 /** "Dr. Huber, Anna" is greeted as "Huber, Anna" is. */
 const titledFamily = new RegExp(String.raw`^${title}+(?=[^\s,]+,\s*\p{Lu})`, 'iu');
 
+const nickname = /\s+["'“”„‘’][^"“”]+["'“”‘’]$/;
+const middleInitials = /(?<=\p{L}{2}\S*)(?:\s+\p{L}\.?)+$/u;
+/** A first name without the initials that follow it: "John Q.". */
+export const withoutInitials = (first: string): string => first.replace(middleInitials, '');
+
+/** A first name without what lists write beside it, and nobody is called: "Robert (Bob)", "Ann 🌸". */
+const calledBy = (first: string): string => withoutInitials(unadorned(first).replace(inBrackets, '').replace(nickname, '')) || first;
+
+/** What stands where a first name is asked for and not known: an address, "-" or "n/a". */
+const noName = /@|:\/\/|^\P{L}*$|^n\/a$/iu;
+
 /**
  * A first name as a letter has it, which doesn't shout: in forms and lists many write themselves "FINN MOE" or "finn moe". Two
  * letters may be initials.
  */
 export function asGreeted(given: string, last: string): string {
+  if (noName.test(given)) return '';
   // Some lists have the whole name in the column of the first.
-  const first = last && given.toLowerCase().endsWith(` ${last.toLowerCase()}`) ? given.slice(0, -last.length).trim() : given;
+  const first = calledBy(last && given.toLowerCase().endsWith(` ${last.toLowerCase()}`) ? given.slice(0, -last.length).trim() : given);
   const isShouted = /^\p{Lu}[\p{Lu}\s'’-]*\p{Lu}$/u.test(first) && first.length > 2 && last === last.toUpperCase();
   return capital(isShouted ? first.replace(/(?<=\p{L})\p{L}+/gu, (rest) => rest.toLowerCase()) : first);
 }
+
+/** A last name as a letter has it, without what follows it in lists: "Huber, MBA", "Lind (Berlin)". */
+export const familyName = (last: string): string => (noName.test(last) ? '' : last.replace(inBrackets, '').split(',')[0]!.trim());
 
 /** What a person is called in a greeting; empty where only the address is known, or what stands there is no name. */
 export function firstNameOf(written: string): string {

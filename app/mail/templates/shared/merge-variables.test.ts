@@ -47,6 +47,20 @@ test.each([
   expect(_applyEmailVarMap(text, vars)).toBe(merged);
 });
 
+test.each([
+  ['John Q.', 'Smith, MBA', 'Hi John, Smith'],
+  ['Robert (Bob)', 'Lind (Berlin)', 'Hi Robert, Lind'],
+  ['Robert “Bob”', "O'Brien", "Hi Robert, O'Brien"],
+  ['Ann 🌸', 'de la Cruz', 'Hi Ann, de la Cruz'],
+  ['Tom & Lisa', '[not provided]', 'Hi Tom & Lisa'],
+  ['J. R.', 'Moe', 'Hi J. R., Moe'],
+  ['info@harlow.example', 'Lind', 'Hi, Lind'],
+  ['N/A', '-', 'Hi'],
+])('%s %s is greeted as people are called', (firstName, lastName, greeted) => {
+  const person = _buildEmailVarMap({ contact: { firstName, lastName } });
+  expect(_applyEmailVarMap('Hi {{FirstName}}, {{LastName}}', person)).toBe(greeted);
+});
+
 test('a token is filled though its name was made bold or marked by Word, and an empty one leaves no gap', () => {
   const text = '<p>Hi {{<span class="SpellE">FirstName</span>}}, <b>{{First</b>Name}}; for {{<b>Last\u200bName</b>}}.</p>';
   expect(_applyEmailVarMap(text, { FirstName: 'Ann', LastName: '' })).toBe('<p>Hi <span class="SpellE">Ann</span>, <b>Ann</b>; for.</p>');

@@ -1,5 +1,5 @@
 import { xmlText } from '#core/shared/xml-text.ts';
-import { asGreeted, firstNameOf, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { asGreeted, familyName, firstNameOf, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { makeRoomFor } from '#mail/mailbox/shared/signature.ts';
 
@@ -33,7 +33,7 @@ export function _buildEmailVarMap(sources: MergeSources = {}): MergeVars {
     Object.entries({
       FirstName:
         asGreeted(withoutTitle(firstText(contact, 'firstName')), firstText(contact, 'lastName')) || firstNameOf(firstText(contact, 'name')),
-      LastName: firstText(contact, 'lastName'),
+      LastName: familyName(firstText(contact, 'lastName')),
       Email: firstText(contact, 'email'),
       Company: account,
       CompanyName: account,

@@ -6,7 +6,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { writtenOut } from '#core/shared/searched.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Contact, EmailCandidate } from '../../shared/contact.ts';
-import { _NAME_SUFFIX_RE, beforeCredentials, withoutTitle } from '../../shared/person-name.ts';
+import { _NAME_SUFFIX_RE, beforeCredentials, withoutInitials, withoutTitle } from '../../shared/person-name.ts';
 import type { AccountDomain, AddressGuesses } from '../door.ts';
 
 interface Convention {
@@ -46,8 +46,7 @@ export function _emNorm(name: unknown): string {
   return plain.replace(/[ßæœøłđþ]/g, (letter) => letters[letter] ?? '').replace(/[^a-z\d]/g, '');
 }
 
-/** What lists write beside a name, and no address has: "Dr. John P." and "Smith Jr.". */
-const middleInitials = /(?<=\p{L}{2}\S*)(?:\s+\p{L}\.?)+$/u;
+/** Lists write "Smith Jr.", and no address has that. */
 function withoutSuffix(last: string): string {
   const words = beforeCredentials(last).trim().split(/\s+/);
   while (words.length > 1 && _NAME_SUFFIX_RE.test(words.at(-1)!)) words.pop();
@@ -57,7 +56,7 @@ function withoutSuffix(last: string): string {
 type Spelling = [first: string, last: string];
 /** The ways in which firms spell a name in an address: of "Jürgen", `juergen` in German countries first, elsewhere `jurgen`. */
 function spellingsOf(firstName: unknown, lastName: unknown, domain = ''): Spelling[] {
-  const first = withoutTitle(String(firstName ?? '').trim()).replace(middleInitials, '');
+  const first = withoutInitials(withoutTitle(String(firstName ?? '').trim()));
   const last = withoutSuffix(String(lastName ?? ''));
   const short: Spelling = [_emNorm(first), _emNorm(last)];
   const long: Spelling = [_emNorm(writtenOut(first)), _emNorm(writtenOut(last))];
