@@ -52,10 +52,10 @@ export function isFinalFailure(mail: Report): boolean {
 }
 
 const refusals = [
-  String.raw`\b5\.(?:2\.[23]|3\.4|4\.5)\b|\b4\.7\.\d|\b5\.7\.(?:2\d|30|[567]\d\d)\b`,
+  String.raw`\b5\.(?:2\.[23]|3\.4|4\.(?:5|6|14)|6\.\d+)\b|\b4\.7\.\d|\b5\.7\.(?:2\d|30|[567]\d\d)\b`,
   '(?:mailbox|inbox|postfach|quota)[^\\n]{0,80} (?:full|voll|exceeded)|over ?quota|exceeded .{0,20}quota',
   '(?:message|mail)(?: size)? (?:is )?(?:too (?:large|big)|exceeds)|content restriction',
-  String.raw`\bspam\b|spamhaus|unsolicited|black ?list|block ?list|blocked using|reputation|client host|your ip\b`,
+  String.raw`\bspam\b|spamhaus|unsolicited|black ?list|block ?list|\bblocked\b|polic(?:y|ies)\b|prohibit|reputation|client host|your ip\b`,
   String.raw`dmarc|\b(?:spf|dkim)\b|unauthenticated|(?:sending|hourly|daily|rate) (?:limit|quota)|limit for sending`,
 ];
 const refusal = new RegExp(refusals.join('|'), 'i');

@@ -88,7 +88,12 @@ test.each([
   ['You have reached a limit for sending mail. Your message was not sent.', true],
   ['5.7.26 This mail has been blocked because the sender is unauthenticated', true],
   ['5.7.1 Service unavailable; Client host [192.0.2.1] blocked using zen.spamhaus.org', true],
+  ['550 5.7.1 Message blocked due to its content', true],
+  ['550 Administrative prohibition - envelope rejected', true],
+  ['550 5.7.1 TRANSPORT.RULES.RejectMessage; the message was rejected by organization policy', true],
+  ['554 5.4.14 Hop count exceeded - possible mail loop', true],
   ['5.1.1 user unknown', false],
+  ['550 5.4.1 Recipient address rejected: Access denied', false],
   ['5.1.1 Recipient address rejected by anti-spam.harlow.example', false],
   ['5.7.1 Recipient not authorized', false],
 ])('%j refuses the mail and not its address: %s', (told, refused) => expect(isRefusal(told)).toBe(refused));
@@ -123,6 +128,12 @@ test.each([
   ['I am out 12/28-1/5.', '2027-01-05', ''],
   ['I am out until the 4th.', '2027-01-04', ''],
   ['Out of the office from the 28th to the 8th of January.', '2027-01-08', ''],
+  ['I am out of the office January 4-8, 2027.', '2027-01-08', ''],
+  ['Away 28-31 December', '2026-12-31', ''],
+  ['I am out Dec 28-Jan 2.', '2027-01-02', ''],
+  ['Ich bin vom 4.-8.1. im Urlaub.', '2027-01-08', ''],
+  ['Im Urlaub: 28.12.-8.1.', '2027-01-08', ''],
+  ['I am away from January 4 to 5 February.', '2027-02-05', ''],
 ])('the absence %j', (body, returnAt, delegate) => {
   expect(_oooParse('Automatic reply: Hello', body, new Date(2026, 11, 26))).toEqual({ returnAt, delegate });
 });

@@ -94,7 +94,7 @@ export interface Absence {
 export function _oooParse(subject: string, body: string, now: Date = new Date()): Absence | null {
   const text = ownLines(body).join(' ');
   if (!autoReplySubject.test(subject) && !away.test(text.slice(0, 400))) return null;
-  return { returnAt: returnDay(`${text}. ${subject}`, now), delegate: delegateIn(text) };
+  return { returnAt: returnDay(`${text.replace(/\.$/, '')}. ${subject}`, now), delegate: delegateIn(text) };
 }
 
 export type Signature = Record<'linkedIn' | 'phone' | 'title' | 'companyUrl', string>;

@@ -42,6 +42,19 @@ const ordinalAlone = new RegExp(
 );
 const monthAlone = new RegExp(`(?<=(?<!\\p{L})(?:in|im|en|until|bis) )(?=(?:${months})(?: 20\\d\\d|[.,]? ?$|[.,] (?!\\d)))`, 'gu');
 
+const upTo = String.raw`\.?( ?[-–—] ?| (?:to|through|thru|until|till?|bis|au|al|t/m|tot) )`;
+const aMonth = `(?:${months})(?!\\p{L})`;
+const noDate = `(?![\\d:]| ?[ap]\\.?m\\b| ?(?:uhr|h)\\b|[./]\\d| ${aMonth})`;
+const monthOnce = new RegExp(`(?<!\\p{L})(${aMonth}[.,]? )(\\d\\d?)${upTo}(?=\\d\\d?${noDate})`, 'gu');
+const monthLast = new RegExp(`(?<![\\d./:])(\\d\\d?)${upTo}(?=\\d\\d?\\.? (${aMonth}))`, 'gu');
+const monthLastInFigures = new RegExp(`(?<![\\d./:])(\\d\\d?)${upTo}(?=\\d\\d?(\\.\\d\\d?\\.))`, 'gu');
+const closeDash = new RegExp(`(?<=\\d\\.?|${aMonth}) ?[-–—] ?(?=\\d\\d?(?:[/.]\\d|\\.? ${aMonth})|${aMonth} \\d)`, 'gu');
+
+/** "December 24-28", "24 to 28 December" and "24.-28.12." name their month once, for both days. */
+function withBothMonths(text: string): string {
+  return text.replace(monthOnce, '$1$2$3$1').replace(monthLast, '$1 $3$2').replace(monthLastInFigures, '$1$3$2').replace(closeDash, ' – ');
+}
+
 /** With every day of figures alone as `YYYY-MM-DD`. Of the two that "4/1" may mean it is the next to come: few are away for long. */
 function withWholeDays(text: string, now: Date): string {
   const near = (month: string, date: string): string => nearestDay(Number(month), Number(date), now, 7);
@@ -89,10 +102,8 @@ const nextDay = (day: string): string => {
 
 /** `YYYY-MM-DD`, or empty. The day of a return is surer than the end of a stay. */
 export function returnDay(notice: string, now: Date): string {
-  const plain = withWholeOrdinals(notice.toLowerCase(), now)
-    .replace(/(\d)(?:st|nd|rd|th|er)\b(?: of)?/g, '$1')
-    .replace(/(?<=\d)[-–—](?=\d\d?[/.]\d)/g, ' – ');
-  const text = withWholeDays(plain.replace(monthAlone, '1 '), now);
+  const plain = withWholeOrdinals(notice.toLowerCase(), now).replace(/(\d)(?:st|nd|rd|th|er)\b(?: of)?/g, '$1');
+  const text = withWholeDays(withBothMonths(plain).replace(monthAlone, '1 '), now);
   const days = namedDays(text, now);
   const found = days.map(({ day, at, end }, index) => {
     const before = text
