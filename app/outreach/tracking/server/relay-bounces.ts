@@ -5,7 +5,7 @@ import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
 import { bounces, sendQueue } from '#outreach/sequences/server/door.ts';
 import type { RelayReport } from '../shared/hosted.ts';
-import { classify, codeOf, type RelayOutcome, type ReportKind } from '../shared/relay-bounce.ts';
+import { classify, codeOf, hasFailed, type RelayOutcome, type ReportKind } from '../shared/relay-bounce.ts';
 import { _trackParseTs } from '../shared/open-suspect.ts';
 import { _oooParse } from '../shared/replies.ts';
 import { peopleAt } from './people.ts';
@@ -34,6 +34,7 @@ async function applyOne(app: App, token: string, report: RelayReport): Promise<R
   const send = sends.find(({ trackId }) => trackId === token);
   const person = (await peopleAt(app, to, track?.contactId || (send ?? sends[0])?.contactId)).find(({ type }) => type === 'contact');
   const contact = store.get('contact', person?.rec.id ?? '');
+  if (kind === 'soft' && send && hasFailed(report)) await markBounced(app, send, at, kind);
   const outcome: RelayOutcome = { to, kind, contactId: contact?.id ?? '', retargeted: false, exhausted: false, cancelled: 0 };
   if (!contact) return outcome;
 

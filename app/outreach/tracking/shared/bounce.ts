@@ -81,9 +81,15 @@ export function _extractBouncedRecipient(mail: Report, sentSet: ReadonlySet<stri
   const text = `${textOfReport(mail)}\n${mail.subject ?? ''}`;
   // A report on several recipients has a paragraph for each.
   const failed = text.split(/\r?\n[ \t]*\r?\n/).find((paragraph) => /^action: *failed/im.test(paragraph)) ?? '';
-  const stated = /^[ \t]*(?:final|original)-recipient:(.*)$/im.exec(`${failed}\n${text}`)?.[1];
+  const statedIn = (told: string): string[] =>
+    [...told.matchAll(/^[ \t]*(?:final|original)-recipient:(.*)$/gim)].map(([, address = '']) => firstAddress(address)).filter(Boolean);
+  const stated = [statedIn(failed), statedIn(text)].find(({ length }) => length) ?? [];
   const named = addressesIn(mail);
-  return firstAddress(stated ?? '') || (named.find((one) => sentSet.has(one)) ?? named.find((one) => !robot.test(one)) ?? '');
+  // The final one is where the recipient's server passed the mail on to.
+  return (
+    (stated.find((one) => sentSet.has(one)) ?? stated[0]) ||
+    (named.find((one) => sentSet.has(one)) ?? named.find((one) => !robot.test(one)) ?? '')
+  );
 }
 
 /** Each once, in their order. */

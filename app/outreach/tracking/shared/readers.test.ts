@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { _extractBouncedRecipient, _isBounceMessage, diagnosisOf, isDeliveryReport, isFinalFailure, isRefusal } from './bounce.ts';
 import { _trackClickBase } from './hosted.ts';
 import { _triageClassify, _triageImports, asksToUnsubscribe } from './intent.ts';
+import { classify, noteText } from './relay-bounce.ts';
 import { _oooParse, _sigHarvest, hasLeft } from './replies.ts';
 import { classifyRow } from './scanner-clicks.ts';
 import type { EmailTrack } from './track.ts';
@@ -98,9 +99,22 @@ test.each([
   ['5.7.1 Recipient not authorized', false],
 ])('%j refuses the mail and not its address: %s', (told, refused) => expect(isRefusal(told)).toBe(refused));
 
+test('a mail that was refused for good is not told as delayed', () => {
+  const outcome = { to: 'ann@x.io', contactId: '', retargeted: false, exhausted: false, cancelled: 0 };
+  const noteOf = (status: string, reason: string): string => {
+    const report = { to: 'ann@x.io', status, reason };
+    return noteText(report, { ...outcome, kind: classify(report) });
+  };
+  expect(noteOf('5.2.2', 'mailbox full')).toBe('Email bounced: ann@x.io (5.2.2 mailbox full)');
+  expect(noteOf('4.2.2', 'mailbox full')).toBe('Delivery delayed to ann@x.io (4.2.2 mailbox full)');
+});
+
 test('the failed address is the one that the report states, else one that was written to', () => {
   const dsnText = 'Final-Recipient: rfc822; ben@x.io\nAction: delivered\n\nFinal-Recipient: rfc822; <Ann@x.io>\nAction: failed';
   expect(_extractBouncedRecipient({ dsnText, body: 'Warning' })).toBe('ann@x.io');
+  const passedOn = 'Original-Recipient: rfc822; ann@x.io\nFinal-Recipient: rfc822; aholm@x.onmicrosoft.example\nAction: failed';
+  for (const told of [passedOn, passedOn.split('\n').toSorted().join('\n')])
+    expect(_extractBouncedRecipient({ dsnText: told }, new Set(['ann@x.io']))).toBe('ann@x.io');
   const folded =
     'Diagnostic-Code: smtp; 550-5.7.1 Our system has detected that this\n 550-5.7.1 message is likely unsolicited mail.\nAction: failed';
   expect(diagnosisOf({ dsnText: folded })).toContain('this 550-5.7.1 message is likely unsolicited mail.');

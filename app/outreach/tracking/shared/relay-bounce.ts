@@ -43,12 +43,15 @@ declare module '#core/shared/config.ts' {
 
 export const codeOf = ({ status, code }: RelayReport): string => String(status || code || '');
 
+/** Whether the server will not try again; the address may be right all the same. */
+export const hasFailed = (report: RelayReport): boolean => codeOf(report).startsWith('5');
+
 /** An address is given up only where the report says that it failed for good. */
 export function classify(report: RelayReport): ReportKind {
   if (report.auto) return hasLeft(`${report.subject}\n${report.reason}`) ? 'left' : 'ooo';
   const code = codeOf(report);
   if (isRefusal(`${code} ${report.reason}`)) return 'soft';
-  const isFinal = code ? code.startsWith('5') : /unknown|no such|not (?:found|exist)|rejected|denied/i.test(report.reason ?? '');
+  const isFinal = code ? hasFailed(report) : /unknown|no such|not (?:found|exist)|rejected|denied/i.test(report.reason ?? '');
   return isFinal ? 'hard' : 'soft';
 }
 
@@ -61,5 +64,5 @@ export function noteText(report: RelayReport, { to, kind, retargeted, exhausted,
   if (kind === 'ooo') return `Auto-reply from ${to}: out of office${quoted}`;
   const why = `${codeOf(report)} ${reason}`.trim().slice(0, 220);
   const next = retargeted ? ' — next address guess queued' : exhausted ? ` — marked undeliverable${stopped}` : '';
-  return `${kind === 'soft' ? 'Delivery delayed to' : 'Email bounced:'} ${to}${why && ` (${why})`}${next}`;
+  return `${kind === 'soft' && !hasFailed(report) ? 'Delivery delayed to' : 'Email bounced:'} ${to}${why && ` (${why})`}${next}`;
 }

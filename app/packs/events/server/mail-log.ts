@@ -28,7 +28,7 @@ export function clicksOf(track: Track): number {
 }
 
 export function statusOf(
-  { sentAt = '' }: Pick<EmailSend, 'sentAt'>,
+  { sentAt = '', status: sendStatus }: Pick<EmailSend, 'sentAt' | 'status'>,
   track: Track,
   bounce: { kind?: string } | null | undefined,
   contact: Pick<Contact, 'status' | 'lastBounceAt'> | null | undefined,
@@ -36,7 +36,8 @@ export function statusOf(
   const kind = (bounce ?? track?.bounce)?.kind;
   if (kind === 'left') return 'left';
   if (kind === 'hard' || track?.bounced) return 'bounced';
-  if (kind === 'soft') return 'delayed';
+  // A filter or a full mailbox may refuse a mail for good.
+  if (kind === 'soft') return sendStatus === 'bounced' ? 'bounced' : 'delayed';
   if (kind === 'ooo') return 'ooo';
   // Who left or bounced before the mail went was not reached by something else.
   const [status, leftAt, bouncedAt] = [comparable(contact?.status), firstText(contact ?? {}, 'leftCompanyAt'), contact?.lastBounceAt ?? ''];
@@ -119,7 +120,7 @@ export function makeEventMailLog({ store, now }: Pick<App, 'store' | 'now'>): Ev
       clicks: clicksOf(track),
       scanned: Boolean(track?.clickSuspect && track.clickCount),
       at: timeOf(send),
-      status: statusOf({ sentAt: timeOf(send) }, track, bounce, person),
+      status: statusOf({ sentAt: timeOf(send), status: send.status }, track, bounce, person),
       contactId: person ? contactId : '',
       bounce,
     };
