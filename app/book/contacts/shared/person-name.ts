@@ -158,20 +158,23 @@ const calledBy = (first: string): string => withoutInitials(unadorned(first).rep
 /** What stands where a first name is asked for and not known: an address, "-" or "n/a". */
 const noName = /@|:\/\/|^\P{L}*$|^n\/a$/iu;
 
-/**
- * A first name as a letter has it, which doesn't shout: in forms and lists many write themselves "FINN MOE" or "finn moe". Two
- * letters may be initials.
- */
+/** Longer than two letters, which may be initials. */
+const capitalsAlone = /^(?=.{3})\p{Lu}[\p{Lu}\s'’-]*\p{Lu}$/u;
+const inSmallLetters = (name: string): string => name.replace(/(?<=\p{L})\p{L}+/gu, (rest) => rest.toLowerCase());
+
+/** A first name as a letter has it, which doesn't shout: in forms and lists many write themselves "FINN MOE" or "finn moe". */
 export function asGreeted(given: string, last: string): string {
   if (noName.test(given)) return '';
   // Some lists have the whole name in the column of the first.
   const first = calledBy(last && given.toLowerCase().endsWith(` ${last.toLowerCase()}`) ? given.slice(0, -last.length).trim() : given);
-  const isShouted = /^\p{Lu}[\p{Lu}\s'’-]*\p{Lu}$/u.test(first) && first.length > 2 && last === last.toUpperCase();
-  return capital(isShouted ? first.replace(/(?<=\p{L})\p{L}+/gu, (rest) => rest.toLowerCase()) : first);
+  return capital(capitalsAlone.test(first) && last === last.toUpperCase() ? inSmallLetters(first) : first);
 }
 
-/** A last name as a letter has it, without what follows it in lists: "Huber, MBA", "Lind (Berlin)". */
-export const familyName = (last: string): string => (noName.test(last) ? '' : last.replace(inBrackets, '').split(',')[0]!.trim());
+/** A last name as a letter has it, without what follows it in lists: "Huber, MBA", "Lind (Berlin)". "Claire DUPONT" is as she writes it. */
+export function familyName(last: string, first: string): string {
+  const name = noName.test(last) ? '' : last.replace(inBrackets, '').split(',')[0]!.trim();
+  return capitalsAlone.test(first) && capitalsAlone.test(name) ? inSmallLetters(name) : name;
+}
 
 /** What a person is called in a greeting; empty where only the address is known, or what stands there is no name. */
 export function firstNameOf(written: string): string {

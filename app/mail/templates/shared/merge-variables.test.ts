@@ -54,6 +54,8 @@ test.each([
   ['Ann 🌸', 'de la Cruz', 'Hi Ann, de la Cruz'],
   ['Tom & Lisa', '[not provided]', 'Hi Tom & Lisa'],
   ['J. R.', 'Moe', 'Hi J. R., Moe'],
+  ['FINN', "O'BRIEN", "Hi Finn, O'Brien"],
+  ['Claire', 'DUPONT', 'Hi Claire, DUPONT'],
   ['info@harlow.example', 'Lind', 'Hi, Lind'],
   ['N/A', '-', 'Hi'],
 ])('%s %s is greeted as people are called', (firstName, lastName, greeted) => {

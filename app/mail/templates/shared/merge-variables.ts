@@ -33,7 +33,7 @@ export function _buildEmailVarMap(sources: MergeSources = {}): MergeVars {
     Object.entries({
       FirstName:
         asGreeted(withoutTitle(firstText(contact, 'firstName')), firstText(contact, 'lastName')) || firstNameOf(firstText(contact, 'name')),
-      LastName: familyName(firstText(contact, 'lastName')),
+      LastName: familyName(firstText(contact, 'lastName'), firstText(contact, 'firstName')),
       Email: firstText(contact, 'email'),
       Company: account,
       CompanyName: account,
