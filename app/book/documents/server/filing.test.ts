@@ -207,6 +207,10 @@ test('companies are suggested by a file’s name and by its text', async () => {
       { companyId: 'co-2', score: 4 },
     ],
   });
+  await app.store.put('company', { id: 'kai', companyName: 'Berger Logistik GmbH & Co. KG' });
+  expect(await app.api(routes.suggestByName, { filename: 'Berger_Logistik Angebot.pdf' })).toMatchObject({
+    suggestions: [{ companyId: 'kai' }],
+  });
 });
 
 test('a shared document becomes one of the room, unless it is too large', async () => {

@@ -23,5 +23,11 @@ test('a receipt is read as it is written where it comes from', () => {
   expect(read('Café Lune\nle 1er août 2026\nNet à payer 18,00 €')).toEqual([18, '2026-08-01']);
   expect(read('Taxi Huber\n12.12.2026 20:14\nZu zahlen 64,50 €')).toEqual([64.5, '2026-12-12']);
   expect(_docTextReceipt('Lark Studio LLC\nCREDIT NOTE CN-0031\nTotal -$250.00', 'a.pdf')).toBeNull();
+  expect(read('Hotel Krone\nGesamtpreis 1.300 €')).toEqual([1300, '']);
+  expect(read('Lark Studio\nTotal due on December 2, 2026 $127.19')).toEqual([127.19, '2026-12-02']);
+  expect(_docTextReceipt('Receipt\nReceipt number 2345\nDate paid December 1, 2026\nLark, Inc.\nTotal 45 USD', 'a.pdf')).toMatchObject({
+    merchant: 'Lark, Inc.',
+    total: 45,
+  });
   expect(read('Harbor Inn\n45/45/2024\nTotal 12.00')).toEqual([12, '']);
 });

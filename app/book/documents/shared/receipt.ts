@@ -31,19 +31,26 @@ const totalLabels = [
   /\bgrand\s+total\b/gi,
   /\bamount\s+charged\b/gi,
   /\bcard\s+total\b/gi,
-  /\btotal\b|\b(?:gesamt(?:betrag|summe)?|summe|zu zahlen|(?:rechnungs|end|zahl)betrag|net à payer|totaal|totale)\b/gi,
+  /\btotal\b|\b(?:gesamt(?:betrag|summe|preis)?|summe|zu zahlen|(?:rechnungs|end|zahl)betrag|net à payer|totaal|totale)\b/gi,
   /\bamount\s+due\b/gi,
   /\bbalance\s+due\b/gi,
 ];
 const nearChars = 60;
-/** With cents or with a currency mark: a bare number may be a count of items. Blanks part thousands only before a decimal comma. */
-const amount = /(?:\d{1,3}(?:[^\S\r\n]\d{3})+(?=,)|\d[\d,.'’]*)[.,]\d{2}(?![\d/-])|(?<=[$€£] ?)\d[\d,]*/;
+/** With cents or beside a currency mark: a bare number may be a count of items. Blanks part thousands only before a decimal comma. */
+const amount = new RegExp(
+  rawLines`
+    (?:\d{1,3}(?:[^\S\r\n]\d{3})+(?=,)|\d[\d,.'’]*)[.,]\d{2}(?![\d/-])|(?<=(?:[$€£]|USD|EUR|GBP|CHF) ?)\d[\d,.'’]*|
+    \d[\d,.'’]*(?= ?(?:[$€£]|(?:USD|EUR|GBP|CHF)\b)(?! ?\d))
+  `,
+);
+/** Whole thousands are written with a point in some countries, and with a comma in others. */
+const readTotal = (figure: string): number => Number(readAmount(figure.replace(/[.,](?!\d{1,2}$)/g, ''))) || 0;
 
 /** Of several totals the largest counts: the others are before tax, or of the food alone. */
 function _docAmountNear(text: string, label: RegExp): number {
   const read = [...text.matchAll(label)].map(({ index, 0: words }) => {
     const after = text.slice(index + words.length, index + words.length + nearChars);
-    return Number(readAmount(amount.exec(after)?.[0] ?? '')) || 0;
+    return readTotal(amount.exec(after)?.[0] ?? '');
   });
   return Math.max(0, ...read);
 }
@@ -62,22 +69,6 @@ const heading = new RegExp(
 /** Whoever has to pay is named there, in the same line or the next. */
 const payer = /^(?:(?:bill(?:ed)?|sold|ship(?:ped)?|invoice(?:d)?) to|prepared for|customer|client)\b\s*:?\s*/i;
 
-function payeeIn(text: string, filename: string): string {
-  const lines = text
-    .split(/\r?\n/, 12)
-    .map((line) => line.trim())
-    .filter(Boolean);
-  const named = lines.find(
-    (line, at) =>
-      /[a-z]{3}/i.test(line) &&
-      !/^page\b/i.test(line) &&
-      !heading.test(line) &&
-      !payer.test(line) &&
-      lines[at - 1]?.replace(payer, '') !== '',
-  );
-  return named?.slice(0, 60) ?? (filename.replace(/\.[a-z\d]+$/i, '') || 'Receipt');
-}
-
 const days = [
   /\b20\d\d-\d\d-\d\d\b/,
   /\b\d\d?[/.-]\d\d?[/.-]20\d\d\b/,
@@ -92,6 +83,23 @@ const days = [
   ),
   /(?<![\d/.-])\d\d?([/.-])\d\d?\1\d\d(?![\d/.-])/,
 ];
+/** What stands beside a day or a number only says which: "Date paid", "Invoice date:", "Order no.: 118". */
+const label = /^dat(?:e|um)\b|:\s*(?:\S*\d\S*)?$/i;
+
+function namesSomebody(line: string): boolean {
+  const words = days.reduce((rest, day) => rest.replace(day, ''), line).trim();
+  return /[a-z]{3}/i.test(words) && !/^page\b/i.test(words) && !heading.test(words) && !payer.test(words) && !label.test(words);
+}
+
+function payeeIn(text: string, filename: string): string {
+  const lines = text
+    .split(/\r?\n/, 12)
+    .map((line) => line.trim())
+    .filter(Boolean);
+  const named = lines.find((line, at) => namesSomebody(line) && lines[at - 1]?.replace(payer, '') !== '');
+  return named?.slice(0, 60) ?? (filename.replace(/\.[a-z\d]+$/i, '') || 'Receipt');
+}
+
 /** Where the day stands before the month, also between slashes. */
 const dayFirst = /[€£]|\b(?:eur|gbp|chf)\b/i;
 

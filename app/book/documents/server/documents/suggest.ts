@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { nameIndex } from '#book/search/server/door.ts';
@@ -25,7 +26,9 @@ export function _docNameVariants(name: string): string[] {
     form = form.replace(lastWord, '');
     if (form.length >= 5) forms.push(form);
   }
-  return forms;
+  // Legal forms from anywhere, such as "GmbH & Co. KG".
+  const bare = _coNameCanon(name);
+  return bare.length >= 5 && !forms.includes(bare) ? [...forms, bare] : forms;
 }
 
 /** A name in the file's name is a strong case by itself; in the text it takes several mentions. */
@@ -35,7 +38,7 @@ const [pieceChars, mostChars, mostSuggested] = [2000, 60_000, 5];
 async function suggest(app: App, filename: string, text: string, side = 'work'): Promise<Suggestion[]> {
   const names = await app.use(nameIndex)();
   const ownDomains = _ownMailDomains(app.loadConfig());
-  const letters = (words: string): number => words.replace(/[^\p{L}\p{N}]/gu, '').length;
+  const letters = (words: string): number => words.replaceAll('&', 'and').replace(/[^\p{L}\p{N}]/gu, '').length;
 
   function named(piece: string): { id: string; name: string }[] {
     return names.mentionedIn(piece).flatMap(({ text: words, records }) =>
