@@ -51,7 +51,7 @@ test('a file on a contact lies with the company, and opens after a rename, a ref
   expect(await app.api(routes.renameDocument, { id: second, filename: 'Deck.pdf' })).toMatchObject({ ok: false });
 
   const paths = [placeOf(id)];
-  expect(await app.api(routes.renameDocument, { id, filename: '../Offer.pdf' })).toEqual({ ok: true, filename: 'Offer.pdf', warnings: [] });
+  expect(await app.api(routes.renameDocument, { id, filename: '../Offer' })).toEqual({ ok: true, filename: 'Offer.pdf', warnings: [] });
   paths.push(placeOf(id));
   const refile = () => app.api(routes.refileDocument, { docId: id, entityType: 'company', entityId: 'co-2' });
   expect([await refile(), await refile()]).toMatchObject([{ moved: true }, { moved: false }]);

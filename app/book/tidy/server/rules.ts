@@ -16,7 +16,7 @@ export function _tidyRuleMatch(app: App, rule: TidyRule, filePath: string): bool
   const extensions = rule.exts
     .toLowerCase()
     .split(/[\s,]+/)
-    .map((one) => one.replace(/^\./, ''))
+    .map((one) => one.replace(/^\*?\./, ''))
     .filter(Boolean);
   const words = rule.match
     .toLowerCase()

@@ -90,7 +90,7 @@ test('a file saved into a watched folder is filed by its rule, and stays where a
   await askSelf(app, saveRule, {
     dir: '~/Inbox',
     match: 'invoice | receipt',
-    exts: '.ZIP, png',
+    exts: '*.ZIP, .png',
     action: 'folder',
     targetName: 'Bills',
     enabled: true,

@@ -1,5 +1,5 @@
 import { rename, rm, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { copyAnew, isTaken, moveAnew } from '#core/server/move-file.ts';
@@ -62,8 +62,14 @@ async function isSameFile(one: string, other: string): Promise<boolean> {
   return a.dev === b?.dev && a.ino === b.ino;
 }
 
+/** A name that was typed without an ending keeps the file's; "Offer v1.2" has none. */
+function nameFor(file: StoredFile, typed: string): string {
+  const name = _vaultSafe(typed);
+  return name && extensionOf(file.name) && /^\d*$/.test(extensionOf(name)) ? _vaultSafe(name + extname(file.name)) : name;
+}
+
 export async function renameFile(app: App, file: StoredFile, typed: string): Promise<{ filename: string; warnings: string[] }> {
-  const filename = _vaultSafe(typed);
+  const filename = nameFor(file, typed);
   if (!filename) throw new Refusal('Nothing of that name can stand in a file’s name.');
   const to = join(dirname(file.path), filename);
   if (await isSameFile(file.path, to)) {
@@ -76,9 +82,7 @@ export async function renameFile(app: App, file: StoredFile, typed: string): Pro
   }
   const [was, now] = [extensionOf(file.name), extensionOf(filename)];
   const warnings =
-    was === now
-      ? []
-      : [`The extension changed from ${was ? `.${was}` : 'none'} to ${now ? `.${now}` : 'none'}, so the file may open in another program.`];
+    was === now ? [] : [`The extension changed from ${was ? `.${was}` : 'none'} to .${now}, so the file may open in another program.`];
   return { filename, warnings };
 }
 
