@@ -104,6 +104,12 @@ test.each(['text', 'text/plain charset=utf-8', 'multipart/mixed'])('a mail that 
   expect(_imapParseMessage(message(`Content-Type: ${type}`, '', 'Hello'))).toMatchObject({ body: 'Hello', attachments: [] });
 });
 
+test('the signature of a signed mail is none of its files', () => {
+  const signature = 'Content-Type: application/pkcs7-signature; name=smime.p7s\r\nContent-Disposition: attachment; filename=smime.p7s';
+  const signed = message('Content-Type: multipart/signed; boundary=b', '', '--b\r\n\r\nHello', `--b\r\n${signature}\r\n\r\nMIAG`, '--b--');
+  expect(_imapParseMessage(signed)).toMatchObject({ body: 'Hello', attachments: [] });
+});
+
 test.each([
   ['a character that was cut short', Buffer.from('\r\nGrüße ü').subarray(0, -1), 'Grüße'],
   ['base64 in padded pieces', message('Content-Transfer-Encoding: base64', '', 'SGk=', 'IEFubg==', 'IQ=='), 'Hi Ann!'],

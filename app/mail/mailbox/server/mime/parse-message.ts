@@ -86,9 +86,11 @@ const read = new Set([
   'message/delivery-status',
   'message/disposition-notification',
 ]);
+/** A signed mail brings its signature along, under names such as smime.p7s. It is for mail programs, and no file to keep. */
+const forPrograms = /^message\/delivery-status$|^application\/(?:(?:x-)?pkcs7|pgp)-signature$/;
 
 export function isFile({ type, name, attached }: MimePart): boolean {
-  return type !== 'message/delivery-status' && (attached || name !== '' || !read.has(type));
+  return !forPrograms.test(type) && (attached || name !== '' || !read.has(type));
 }
 
 /** "To view this message, please use an HTML viewer" stands for a letter that is in the HTML alone. */
