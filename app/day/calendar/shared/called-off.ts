@@ -28,6 +28,6 @@ export const calledOffName: RegExp = new RegExp(`^\\s*${calendarPrefix('cancelle
 export const formerTime: RegExp =
   /^[\s>*]*(?:former|previous|old|original|bisherige\w*|ursprüngliche\w*|alte\w*|ancien\w*|initial\w*|anterior)(?:ly)?\b[^:\n]{0,40}:/i;
 
-const movedFrom = /\b(?:change|move|reschedule|shift|postpone|push)(?:e?d)?\b(?: [^.!?\n]{1,40}?)? from\s[^!?\n]{2,60}?\sto\s/gi;
+const movedFrom = /\b(?:chang|mov|reschedul|shift|postpon|push)(?:e?[ds]?|ing)\b(?: [^.!?\n]{1,40}?)? from\s[^!?\n]{2,60}?\sto\s/gi;
 /** A text without the times that it was "moved from". */
 export const asItStands = (text: string): string => text.replace(movedFrom, 'is now ');

@@ -195,6 +195,8 @@ test.each<[string, string, string, string | undefined, string?]>([
     `Can we move our call from Jan 13 2pm UTC to Jan 14 3pm UTC? ${room}`,
     '2026-01-14T15:00:00.000Z',
   ],
+  ['one who moves it', 'Demo', `Our call moves from Jan 13 2pm UTC to Jan 14 3pm UTC. ${room}`, '2026-01-14T15:00:00.000Z'],
+  ['one who leaves the choice', 'Demo', `These suit me:\n- Tue Jan 13, 10 AM\n- Wed Jan 14, 2 PM\n${room}`, undefined],
   [
     'a German calendar’s copy',
     'WG: Demo',

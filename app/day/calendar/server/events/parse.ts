@@ -76,9 +76,9 @@ const ending = new RegExp(`^(?:(?:sincerely|regards|best|thanks|thank you|the te
 /** Whether a letter ends with this line, be it "Kind regards," or "Cheers, Tom". */
 const signsOff = (line: string): boolean => ending.test(line) || _CAP_SIGNOFF_RE.test(line.replace(/,.*/, ''));
 
-/** Whether a line can name something: it says more than a time or an address, and is no label of what stands below it. */
+/** Whether a line can name something: it says more than a time or an address, and neither greets nor is a label of what stands below it. */
 const isTitle = (line: string): boolean =>
-  /\p{L}{3}/u.test(line) && !/:$|\S@\S/.test(line) && !label.test(line) && !link.test(line) && line.length <= 140;
+  /\p{L}{3}/u.test(line) && !/[:,]$|\S@\S/.test(line) && !label.test(line) && !link.test(line) && line.length <= 140;
 
 const weekdays = [
   rawLines`

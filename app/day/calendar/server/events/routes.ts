@@ -136,7 +136,7 @@ export const eventRoutes: Answered[] = [
   answer(parseEvents, { text: z.string(), sourceEmailId: text }, ({ text: given, sourceEmailId = '' }, { now, store }) => {
     // What a mail calls tomorrow is the day after it was written.
     const at = new Date(Date.parse(store.get('email', sourceEmailId)?.date ?? '') || now());
-    const written = given.slice(0, 16_000);
+    const written = saidIn({}, given.slice(0, 16_000));
     const near = _eventParse(written, at).date ? '' : withNearDays(written, at);
     const whole = near && _eventParse(near, at).timeStart ? near : written;
     const candidates = _eventParseAll(whole, at).filter(({ name }) => !asks.test(name));

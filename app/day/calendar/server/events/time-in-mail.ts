@@ -72,7 +72,7 @@ export const withNearDays = (text: string, sentAt: Date): string =>
 function* timesOf(text: string, sentAt: Date): Generator<TimeFound> {
   const lines = asItStands(text)
     .split('\n', 10 * mostLines)
-    .map((line) => line.replace(/^[\s>*•]+|[\s*]+$/g, ''))
+    .map((line) => line.replace(/^[\s>*•–-]+|[\s*]+$/g, ''))
     .filter(Boolean)
     .slice(0, mostLines);
   const valueAt = (at: number): string => (lines[at] ?? '').replace(timeLabel, '').slice(0, mostOfLine);

@@ -68,7 +68,8 @@ export function _bookingIcs(meeting: MeetingText, now: number = Date.now()): str
     `SUMMARY:${escapeText(subject)}`,
     ...(description ? [`DESCRIPTION:${escapeText(description)}`] : []),
     ...(location ? [`LOCATION:${escapeText(location)}`] : []),
-    `ORGANIZER;CN=${nameIn(organizerName)}:mailto:${organizerEmail}`,
+    // Without a mailbox nobody may be known yet; calendar programs refuse an empty address.
+    ...(organizerEmail ? [`ORGANIZER;CN=${nameIn(organizerName)}:mailto:${organizerEmail}`] : []),
     ...invited
       .filter(({ email }) => email)
       .map(

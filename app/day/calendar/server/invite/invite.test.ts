@@ -190,6 +190,7 @@ test('an invitation goes through Google, else as a file that calendar programs o
     description: 'One; two\nthree',
     activityId: 'five',
   };
+  await app.store.put('contact', { id: 'elin', firstName: 'Elin', lastName: 'Berg', email: 'elin@marsvik.example' });
   await app.store.put('activity', { id: 'five', subject: 'Tasting', meetingStart: tomorrow, meetingEnd: later });
   const made = await app.api(makeInvite, given);
   const file = await (await app.request((made.ok && made.url) || '')).text();
@@ -202,7 +203,7 @@ test('an invitation goes through Google, else as a file that calendar programs o
     tomorrow,
   ]);
   expect(event.attendees.map((one) => one.getFirstValue())).toEqual(['mailto:elin@marsvik.example']);
-  expect(app.store.get('activity', 'five')?.attendees).toEqual([{ email: 'elin@marsvik.example', name: '' }]);
+  expect(app.store.get('activity', 'five')?.attendees).toEqual([{ email: 'elin@marsvik.example', name: 'Elin Berg' }]);
   // A calendar takes the later of two invitations to one meeting.
   await app.store.patch('activity', 'five', { joinUrl: 'https://teams.example/join' });
   const again = await app.api(makeInvite, given);
@@ -240,4 +241,5 @@ test('what a visitor is called can’t break out of its line', () => {
   expect(event?.getFirstPropertyValue('attendee')).toBe('mailto:c@x.example');
   expect(text).toContain('ORGANIZER;CN="Quill, Ann":mailto:a@x.example\r\n');
   expect(text.match(/METHOD/g)).toHaveLength(2);
+  expect(_bookingIcs({ ...meeting, organizerName: '', organizerEmail: '' })).not.toContain('ORGANIZER');
 });

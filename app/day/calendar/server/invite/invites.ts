@@ -10,6 +10,7 @@ import { request, type Refused } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { mailProgram } from '#mail/message-files/server/door.ts';
 import { sendReady } from '#mail/mailbox/shared/sending.ts';
@@ -42,14 +43,14 @@ function keepFile(app: App, text: string): string {
   return request(inviteFileAt, { file }).path;
 }
 
-function guestsOf({ store }: App, { emails, contactIds = [] }: InviteRequest): Person[] {
-  const known = new Map(
-    contactIds.flatMap((id) => {
-      const contact = store.get('contact', id);
-      return contact?.email ? [[contact.email.toLowerCase(), displayName('contact', contact)] as const] : [];
-    }),
-  );
-  return [...new Set(emails.map((email) => email.trim().toLowerCase()))].map((email) => ({ email, name: known.get(email) ?? '' }));
+/** Each by name where they are on file; of several with one address the one who was picked. */
+async function guestsOf({ store, use }: App, { emails, contactIds = [] }: InviteRequest): Promise<Person[]> {
+  const addresses = await use(addressIndex)();
+  return [...new Set(emails.map((email) => email.trim().toLowerCase()))].map((email) => {
+    const people = addresses.withAddress(email);
+    const known = people.find(({ id }) => contactIds.includes(id)) ?? people[0];
+    return { email, name: known ? displayName(known.type, store.get(known.type, known.id) ?? {}) : '' };
+  });
 }
 
 /** Whose name and address stand on the app's own invitations: calendars take a change only from the one who invited. */
@@ -61,7 +62,7 @@ export async function organizerOf(app: App): Promise<Pick<MeetingText, 'organize
 
 async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok: false; error: string }> {
   const { subject, start, end, allDay, description = '', location = '', video, meet, activityId = '' } = asked;
-  const guests = guestsOf(app, asked);
+  const guests = await guestsOf(app, asked);
   const wrong = guests.find(({ email }) => !isFullAddress(email));
   if (wrong) return { ok: false, error: `“${wrong.email}” is not an email address.` };
   if (!(Date.parse(end) > Date.parse(start))) return { ok: false, error: 'The meeting needs a start and a later end.' };
