@@ -54,9 +54,11 @@ function completed(listed: Thread<InboxMessage>): Thread<InboxMessage> {
   return beyond.length ? { ...threadOf([...listed.msgs, ...beyond]), key: listed.key } : listed;
 }
 
+/** Mail that its conversation's row leaves out, as the user's own among what was received, belongs to that row's thread. */
 function threadWith(id: string): Thread<InboxMessage> | undefined {
-  const listed = listedThreads().get(id);
-  return listed ? completed(listed) : loaded.get(id);
+  const [threads, whole] = [listedThreads(), loaded.get(id)];
+  const listed = threads.get(id) ?? whole?.ids.map((one) => threads.get(one)).findLast(Boolean);
+  return listed ? completed(listed) : whole;
 }
 
 const hasSegments = (msgs: readonly InboxMessage[]): boolean => msgs.some(({ segments }) => segments?.length);

@@ -4,6 +4,7 @@ import { hearWrites } from '../actions/read.ts';
 import { readConfigAgain } from '../config.ts';
 import { afterFrame } from '../conversation/places.ts';
 import { clearNewMail, fetchInBackground, paintNewMail, sayTrouble, takeNewMail } from '../mailboxes/new-mail.ts';
+import { followConversation } from '../reader/open.ts';
 import { inbox } from '../state.ts';
 import { closeReader } from './frame.ts';
 import { _inboxRowSelPaint } from './selection.ts';
@@ -25,7 +26,7 @@ export function _zvMailChanged(): void {
   inbox._zvInboxStale = true;
   if (on._activePanel !== 'inbox') return;
   clearTimeout(reloading);
-  reloading = setTimeout(() => void on.loadInboxPage(), reloadMs);
+  reloading = setTimeout(() => void on.loadInboxPage().then(followConversation), reloadMs);
 }
 
 wrap('onEvent', 'inbox', (before) => (event) => {

@@ -211,6 +211,15 @@ export function _inboxBubbleRepaint(): Promise<void> {
   return _inboxCurMsgId ? on._inboxOpenMsg(_inboxCurMsgId) : on._inboxOpenThread(inbox._inboxCurThreadHash);
 }
 
+/** Draws the open conversation again where it has gained mail: an answer stands in no list of what was received. */
+export async function followConversation(): Promise<void> {
+  const open = inbox._inboxOpenMsgObj;
+  const answer = open && readingPane() ? await ask(readConversation, { id: open.id }) : undefined;
+  if (!answer?.ok || inbox._inboxOpenMsgObj?.id !== open?.id) return;
+  const held = new Set(messagesOf(_inboxLiveHash(inbox._inboxCurThreadHash)).map(({ id }) => id));
+  if (answer.messages.some(({ id }) => !held.has(id))) await on._inboxBubbleRepaint();
+}
+
 /** Puts a link to the conversation's account into its head; without an account the place stays empty. */
 export async function _inboxThreadCompany(hash: string, emails: readonly string[], subject = ''): Promise<void> {
   const from = emails.find(domainOf) ?? '';

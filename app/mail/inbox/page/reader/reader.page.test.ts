@@ -1,6 +1,8 @@
 import { afterEach, expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { tidyQuoted } from '../conversation/mail-html.ts';
+import { inbox } from '../state.ts';
+import { followConversation } from './open.ts';
 import { elin, layOut, mail, openThread, posted, startPage, texts } from './testing.ts';
 
 const served = await startPage();
@@ -72,6 +74,20 @@ test('a row of a paged list opens with the rest of its conversation, and a reply
   const isShown = original() !== null;
   document.querySelector<HTMLElement>('.original-head')!.click();
   expect([isShown, original()?.checkVisibility()]).toEqual([false, true]);
+});
+
+test('an answer joins the open conversation, whose list holds only what was received, and can be answered itself', async () => {
+  const [question, sent] = [mail('e', 1), mail('e', 2, { from: elin })];
+  layOut(served, [question, sent]);
+  on._inboxThreadMsgs = [question];
+  served.answers['/api/inbox/conversation'] = { ok: true, messages: [question] };
+  await on._inboxOpenMsg('e1');
+  served.answers['/api/inbox/conversation'] = { ok: true, messages: [question, sent] };
+  await followConversation();
+  expect(texts('.bub-text')).toEqual(['Words 1', 'Words 2']);
+  await on._inboxOpenMsg('e2');
+  const hash = on._inboxLiveHash(inbox._inboxCurThreadHash);
+  expect(on._inboxThreadData[hash]).toMatchObject({ replyToId: 'e2', msgs: [{ id: 'e1' }, { id: 'e2' }] });
 });
 
 const hostile = `<script>top.harmed = true</script><img src="x" onerror="top.harmed = true"><style>body{display:none}</style>

@@ -120,6 +120,13 @@ wrote:
   ]);
 });
 
+test.each([
+  'Best regards,\nAnn Lee\nHead of Operations | Harlow & Co.\nT: +353 1 234 5678',
+  'Best,\nAnn Lee\nThe Harlow Roofing Company of Oregon, Inc.\n555-010-2030',
+])('a signature may name a firm whose short form ends in a full stop: %j', (signature) =>
+  expect(_emailThreadSegments(`That works for us.\n\n${signature}`, 'Ann Lee')[0]?.text).toBe('That works for us.'),
+);
+
 test('headers may stand without their colons', () => {
   const body =
     'Yes.\n\n------ Original Message ------\nFrom "Ann Lee" <ann@harlow.example>\nTo "Bo"\nDate 5 Jan 2026\nSubject Gates\n\nFour?';

@@ -7,7 +7,7 @@ import { _fixMojibake } from './mojibake.ts';
 import { withoutPadding } from './padding.ts';
 import { quotedLines } from './quoted-lines.ts';
 import { _ebExtractWho } from './names.ts';
-import { _CAP_SIGNOFF_RE, _DEVICE_RE, _sigTitleLine } from './signature.ts';
+import { _CAP_SIGNOFF_RE, _capIsOrgLine, _DEVICE_RE, _sigTitleLine } from './signature.ts';
 
 /** One message of a thread, as a mail's text holds it. */
 export interface Segment extends QuotedSender {
@@ -108,8 +108,10 @@ const listed = /^(?:[-–•*]\s+(?=\S+ \S)|\d{1,3}[.)]\s|\d+\s*(?:[x×]|pcs|pie
 /** Below a signature stands what its writer had forgotten. */
 const postscript = /^\(?p\.? ?(?:p\.? ?)?[sd](?:\.|:|\s)/i;
 
+/** "Head of Sales, Lee & Sons Inc." ends in a full stop, too. */
 function isSentence(line: string): boolean {
-  return /\s\p{Ll}+[.!]$/u.test(line) || (/[.!]$/.test(line) && line.split(/\s+/).length > 4);
+  const words = line.split(/\s+/);
+  return /\s\p{Ll}+[.!]$/u.test(line) || (/[.!]$/.test(line) && words.length > 4 && !_capIsOrgLine(words.at(-1)!));
 }
 
 /** Above the list of people that the app adds to its own mails. */
