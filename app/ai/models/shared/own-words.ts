@@ -66,10 +66,17 @@ export function ownWords(answer: string): string {
 
 const labelled = new RegExp(String.raw`^[\s*]*${subjectLabel}\s?:\**(.*)\n([^]*)$`, 'i');
 
-/** The subject that a model put above a mail, which may be empty, and the mail. */
+/** An answer that is shown as it stands, without the marks that models write though they were asked for plain text. */
+export const withoutMarks = (answer: string): string =>
+  answer
+    .replace(/^ *#{1,6} +|\*\*/gm, '')
+    .replace(/^( *)\* +/gm, '$1- ')
+    .trim();
+
+/** The subject that a model put above a mail, which may be empty, and the mail as plain text. */
 export function mailIn(text: string): { subject: string; body: string } {
   const [, subject = '', body = text] = labelled.exec(text) ?? [];
-  return { subject: subject.replaceAll('**', '').trim(), body: body.trim() };
+  return { subject: withoutMarks(subject), body: withoutMarks(body) };
 }
 
 const refused = '(?:(?:assist|help)(?: you)? with (?:that|this)|write|draft|comply|create|generate|fulfil)';
@@ -129,10 +136,3 @@ export function signed(text: string, { name, company }: { name: string; company:
 /** The argument of a tool in which a model wrote its line breaks as signs. A path such as C:\\new holds none. */
 export const withBreaks = (text: string): string =>
   text.includes('\n') ? text : text.replace(/(?<=[,!?]|\p{L}\.|\\n)\\n|\\n(?=\\n|[-*•] |\d+[.)] )/gu, '\n');
-
-/** An answer that is shown as it stands, without the marks that models write though they were asked for plain text. */
-export const withoutMarks = (answer: string): string =>
-  answer
-    .replace(/^ *#{1,6} +|\*\*/gm, '')
-    .replace(/^( *)\* +/gm, '$1- ')
-    .trim();

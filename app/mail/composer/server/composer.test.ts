@@ -157,8 +157,9 @@ test('the AI writes from the dated conversation, without unsent drafts; the reci
     id: 'm1',
     dir: 'in',
     addr: 'ann@harlow.example',
+    from: 'Ann Lee <ann@harlow.example>',
     date: '2026-03-01T10:00:00Z',
-    body: 'What does it cost?',
+    body: 'What does it cost?\n\nAnn Lee\nHead of Sales',
   });
   await app.store.put('email_send', { id: 'd1', status: 'pending', contactEmail: 'ann@harlow.example', body: 'Never sent' });
   const to = 'stranger@x.example, Ann <ann@harlow.example>';
@@ -167,9 +168,9 @@ test('the AI writes from the dated conversation, without unsent drafts; the reci
   expect(await app.api(recipientValues, { to: 'bo@new.example' })).toMatchObject({ firstName: 'Bo', company: 'New Ltd' });
   expect(await app.api(mailVariants, { to })).toMatchObject({ ok: false });
 
-  const model = await scriptAi(app, '**Subject:** The price\n\nHi Ann,\n\nIt is 40.', 'No subject here');
+  const model = await scriptAi(app, '**Subject:** The price\n\nHi Ann,\n\nIt is **40**.', 'No subject here');
   expect(await app.api(mailVariants, { to })).toEqual({ ok: true, variants: [{ subject: 'The price', body: 'Hi Ann,\n\nIt is 40.' }] });
-  expect(model.asked[0]?.prompt).toMatch(/\[2026-03-01\] THEM.*What does it cost\?/);
+  expect(model.asked[0]?.prompt).toMatch(/\[2026-03-01\] THEM.*What does it cost\?$/m);
   expect(model.asked[0]?.prompt).not.toContain('Never sent');
   expect(await app.api(draftEmail, { entityType: 'company', entityId: 'c1', intent: 'a visit' })).toMatchObject({
     ok: true,

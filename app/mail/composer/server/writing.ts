@@ -48,7 +48,7 @@ async function conversationWith({ store }: App, addresses: string[]): Promise<st
   const each = new Map(mails.map((mail) => [mail.row.messageId || mail.row.id, mail]));
   const latest = [...each.values()].toSorted((a, b) => timeOf(a.row).localeCompare(timeOf(b.row))).slice(-8);
   const lines = latest.map(({ row, table }) => {
-    const words = _emailThreadSegments((row.bodyText || row.body || row.snippet || '').slice(0, 20_000))[0]?.text ?? '';
+    const words = _emailThreadSegments((row.bodyText || row.body || row.snippet || '').slice(0, 20_000), row.from)[0]?.text ?? '';
     const who = directionOf(row, table) === 'out' ? 'YOU' : 'THEM';
     return `[${localDayOf(timeOf(row))}] ${who} (${row.subject ?? ''}): ${words.replace(/\s+/g, ' ').slice(0, 700)}`;
   });

@@ -56,24 +56,35 @@ const lastLines = [
   'passcode',
 ];
 
-/** Text or HTML without the join link, dial-in numbers and ids of a Teams invitation. */
-export function _mailStripMeetingBoiler(text: string): string {
-  // Only these letters: others may change their length in lower case.
-  const lower = text.replace(/[A-Z]/g, (letter) => letter.toLowerCase());
+/** A filter of links writes the address of Teams into one of its own. */
+const invites = (lower: string): boolean => /teams\.microsoft\.com(?:\/|%2f)|meeting id/.test(lower);
+
+type Stretch = [start: number, end: number];
+
+/** The invitation that stands between two rules, in whatever language it is. */
+function ruledOff(lower: string): Stretch | undefined {
+  const rules = [...lower.matchAll(/_{8,}/g)].map(({ 0: { length }, index }) => [index, index + length] as const);
+  for (const [at, [start, from]] of rules.entries()) {
+    const [to, end] = rules[at + 1] ?? [from, from];
+    const between = lower.slice(from, to);
+    if (between.includes('microsoft teams') && invites(between)) return [start, end];
+  }
+  return undefined;
+}
+
+/** The invitation below its English heading, as far as one of its known last lines. */
+function headed(lower: string): Stretch | undefined {
   const phrase = lower.indexOf('microsoft teams meeting');
-  const near = phrase < 0 ? '' : lower.slice(phrase, phrase + 6000);
-  if (!near.includes('teams.microsoft.com/') && !near.includes('meeting id')) return text;
+  if (phrase < 0 || !invites(lower.slice(phrase, phrase + 6000))) return undefined;
   const ends = lastLines.flatMap((marker) => {
     const at = lower.indexOf(marker, phrase);
     return at >= 0 && at < phrase + 6000 ? [at + marker.length] : [];
   });
-  if (!ends.length) return text;
+  if (!ends.length) return undefined;
 
-  const isHtml = /<[a-z][a-z0-9]*[\s/>]/.test(lower);
   const ruleAbove = lower.lastIndexOf(rule, phrase);
   let start = ruleAbove >= 0 && phrase - ruleAbove < 800 ? ruleAbove : phrase;
   while (lower[start - 1] === '_') start--;
-  if (isHtml) start = lower.lastIndexOf('>', start) + 1;
 
   let end = Math.max(...ends);
   const pass = (mark: string, within: number): void => {
@@ -84,7 +95,18 @@ export function _mailStripMeetingBoiler(text: string): string {
   pass('>', 120);
   pass(rule, 500);
   while (lower[end] === '_') end++;
+  return [start, end];
+}
 
+/** Text or HTML without the join link, dial-in numbers and ids of a Teams invitation. */
+export function _mailStripMeetingBoiler(text: string): string {
+  // Only these letters: others may change their length in lower case.
+  const lower = text.replace(/[A-Z]/g, (letter) => letter.toLowerCase());
+  const invitation = ruledOff(lower) ?? headed(lower);
+  if (!invitation) return text;
+  const isHtml = /<[a-z][a-z0-9]*[\s/>]/.test(lower);
+  const [from, end] = invitation;
+  const start = isHtml ? lower.lastIndexOf('>', from) + 1 : from;
   const note = isHtml
     ? '<div style="color:#888;font-size:11px;font-style:italic">[Teams meeting details removed from quote — the invite is on the thread]</div>'
     : '[Teams meeting details removed from quote]';

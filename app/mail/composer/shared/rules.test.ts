@@ -90,6 +90,10 @@ test('a quote loses the machinery of a Teams invitation, and keeps the words aro
   expect(_mailStripMeetingBoiler(markup).replace(/<[^>]*>/g, '')).toBe(
     'Before[Teams meeting details removed from quote — the invite is on the thread]After',
   );
+  const german = `<p>Bis Montag</p><div>${rule}</div><b>Microsoft Teams</b> <a href="https://filter.example/?url=https%3A%2F%2Fteams.microsoft.com%2Fl">Teilnehmen</a><p>Besprechungsoptionen</p><div>${rule}</div>`;
+  expect(_mailStripMeetingBoiler(german).replace(/<[^>]*>/g, '')).toBe(
+    'Bis Montag[Teams meeting details removed from quote — the invite is on the thread]',
+  );
   const mention = 'Shall I set up a Microsoft Teams meeting? More info follows.';
   expect(_mailStripMeetingBoiler(mention)).toBe(mention);
 });

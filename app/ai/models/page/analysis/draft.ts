@@ -15,7 +15,7 @@ import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
-import { mailIn, ownWords, withoutMarks } from '../../shared/own-words.ts';
+import { mailIn, ownWords } from '../../shared/own-words.ts';
 
 function runWith(id: string): Note | undefined {
   return Object.values(on._aiaData?.runsByKey ?? {})
@@ -38,7 +38,7 @@ export async function _aiaEmailText(runId: string): Promise<void> {
 export function _aiaEmailOpen(runId: string): void {
   const run = runWith(runId);
   if (!run) return;
-  const { subject, body } = mailIn(withoutMarks(ownWords(textOf(run))));
+  const { subject, body } = mailIn(ownWords(textOf(run)));
   const about = [run.promptName, on._aiaData?.company].filter(Boolean).join(' — ');
   const opened = openDialog({
     title: 'Write a mail from this',

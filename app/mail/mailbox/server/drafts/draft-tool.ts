@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { ToolRefusal, type AiTool } from '#ai/tools/server/door.ts';
 import { aText, inputOf } from '#ai/tools/shared/tool.ts';
-import { leftBlank, mailIn, ownWords, withBreaks, withoutMarks } from '#ai/models/shared/own-words.ts';
+import { leftBlank, mailIn, ownWords, withBreaks } from '#ai/models/shared/own-words.ts';
 import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
@@ -57,7 +57,7 @@ export const draftTool: AiTool = {
     const toEmail = given('contact_email') || firstText(input, 'email') || (to.includes('@') ? to : '');
     const toName = given('contact_name') || (to.includes('@') ? '' : to);
     const written = mailIn(ownWords(withBreaks(given('body'))));
-    const [subject, body] = [given('subject') || written.subject, withoutMarks(written.body)];
+    const [subject, body] = [given('subject') || written.subject, written.body];
     if (!body) throw new ToolRefusal('The email has no body. Call draft_email again with one.');
     if (typedAddresses(toEmail).length > 1)
       throw new ToolRefusal('Nothing was drafted: a draft has one recipient. Call draft_email once for each, or give the others in cc.');
