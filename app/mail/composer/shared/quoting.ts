@@ -1,4 +1,5 @@
 /** Rules for what of a message goes into a quote. */
+import { _zvNameFlip, writtenName } from '#mail/inbox/shared/turns/names.ts';
 
 /** Texts by which a quote of the app's own is known where it carries no mark. */
 export const quoteMarkers: RegExp = /Conversation history|CONVERSATION HISTORY|Threading provided by|Threaded by zovira|Messages by zovira/;
@@ -22,11 +23,12 @@ export function holdsPhoto(content: string): boolean {
   return content.split(/src="data:image\//i).some((rest, at) => at > 0 && rest.indexOf('"') > smallestPhoto);
 }
 
+/** Who is quoted, by their name as it is said, else by what their address tells. */
 export function _zvQuoteNameOf(given = ''): string {
-  const written = given.trim();
-  const bracket = written.indexOf('<');
-  if (bracket > 0) return written.slice(0, bracket).replaceAll('"', '').trim();
-  const address = bracket === 0 ? (written.slice(1).split('>', 1)[0] ?? '') : written;
+  const [before = '', bracketed] = given.trim().split(/[<>]/);
+  const name = bracketed === undefined ? '' : _zvNameFlip(writtenName(before));
+  if (name) return name;
+  const address = bracketed ?? before;
   return address.indexOf('@') > 0 ? address.slice(0, address.indexOf('@')).replace(/[._]/g, ' ') : address;
 }
 

@@ -105,7 +105,7 @@ test('only a sign-off with the writer’s name is cut', () => {
 });
 
 test('names of quoted writers, and which mail counts as designed', () => {
-  expect(['"Lee, Ann" <a@a.example>', '<ann.lee@a.example', 'Ann', ''].map(_zvQuoteNameOf)).toEqual(['Lee, Ann', 'ann lee', 'Ann', '']);
+  expect(['"Lee, Ann" <a@a.example>', '<ann.lee@a.example', 'Ann', ''].map(_zvQuoteNameOf)).toEqual(['Ann Lee', 'ann lee', 'Ann', '']);
   expect(['<table>', '<table><img>', `${'<p style=>'.repeat(12)}`].map(_zvHtmlIsRich)).toEqual([false, true, false]);
 });
 

@@ -77,7 +77,13 @@ export function _zvQuoteTrimHtml(content: string, senderName = ''): string {
   if (!answersWithin(body)) cutFrom(body, [...body.querySelectorAll('*')].find(beginsHistory));
   // A newsletter begins with words that only lists of mail show.
   const unseen = '[style*="display:none" i], [style*="display: none" i]';
-  for (const left of body.querySelectorAll(`[data-zv-sig], [data-signature], ${unseen}`)) left.remove();
+  for (const left of body.querySelectorAll(`[data-zv-sig], [data-signature], ${unseen}`)) {
+    // The dashes over a signature stand outside it.
+    const above = left.previousElementSibling;
+    const dashes = above?.localName === 'br' ? above.previousElementSibling : above;
+    if (dashes?.textContent.trim() === '--') dashes.remove();
+    left.remove();
+  }
   // Other signatures are a small table at the end that names the sender.
   const table = [...body.querySelectorAll('table:not(table table)')].at(-1);
   const signed = table?.textContent.trim() ?? '';
