@@ -384,6 +384,19 @@ test('a list that is pasted from Word keeps its bullets in the mail', async () =
   expect(get('inbCmpBody2').querySelector<HTMLElement>('[class]')?.style.marginLeft).toBe('36pt');
 });
 
+test.each([
+  '<p>Twelve.</p><p>Best regards,</p><p><b>Dana Castell</b></p><p>Head of Operations</p><p><img src="https://a.example/logo.png"></p>',
+  '<div>Twelve.<br><br>Thanks,<br>Dana<br>COO, Marsvik &amp; Co.<br><img src="https://a.example/logo.png"></div>',
+  '<div>Twelve.<div><br></div><span>-- </span><br><div data-signature="1">Dana Castell<br>+47 400 00 000</div></div>',
+])('a quote leaves out the signature, however it is laid out: %s', (content) => {
+  expect(
+    on
+      ._zvQuoteTrimHtml(content, 'Dana Castell')
+      .replace(/<(?!img)[^>]*>/g, ' ')
+      .trim(),
+  ).toBe('Twelve.');
+});
+
 test('what a customer answered between the quoted lines stays in the quote, with the lines', () => {
   const head = '<div>On Mar 1, 2026 at 9:00, Elin wrote:</div>';
   const answered = `<p>See below.</p>${head}<blockquote>How many?</blockquote><p>Twelve</p><blockquote>When?</blockquote><p>Soon</p>`;

@@ -5,8 +5,10 @@ import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { readMessage } from '#mail/inbox/shared/routes.ts';
 import { _ebQuoteHeader } from '#mail/mailbox/shared/reading/boundary.ts';
 import { foreignHeaders } from '#mail/mailbox/shared/reading/languages.ts';
-import { _mailStripMeetingBoiler, _zvHtmlIsRich, _zvOwnLookHtml, _zvQuoteNameOf, quoteMarkers } from '../../shared/quoting.ts';
+import { _ebStripSignature } from '#mail/mailbox/shared/reading/segments.ts';
+import { _mailStripMeetingBoiler, _zvHtmlIsRich, holdsPhoto, _zvOwnLookHtml, _zvQuoteNameOf, quoteMarkers } from '../../shared/quoting.ts';
 import { inert } from '../editor/dom.ts';
+import { _zvHtmlToPlain } from '../editor/plain.ts';
 import type { ThreadContext } from '../state.ts';
 
 /** More never goes into the editor. */
@@ -70,11 +72,33 @@ function answersWithin(body: HTMLElement): boolean {
   });
 }
 
+const unspaced = (text: string): string => text.replace(/\s+/g, '');
+
+/** Cuts HTML where its text ends without the signature. What holds a photograph is more than one. */
+function cutSignature(body: HTMLElement, senderName: string): void {
+  const text = _zvHtmlToPlain(body.innerHTML);
+  const [whole, said] = [unspaced(text), unspaced(_ebStripSignature(text, senderName))];
+  if (!said || said === whole || !whole.startsWith(said)) return;
+  const walker = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_TEXT);
+  let left = said.length;
+  for (let node = walker.nextNode() as Text | null; node && left >= 0; node = walker.nextNode() as Text | null) {
+    const words = node.parentElement?.closest('style, script') ? '' : unspaced(node.data);
+    if (words && !left) {
+      const before = body.innerHTML;
+      cutFrom(body, node);
+      if (holdsPhoto(before) && !holdsPhoto(body.innerHTML)) body.innerHTML = before;
+      return;
+    }
+    left -= words.length;
+  }
+}
+
 /** A message without the history that it quotes, its sender's signature and banners. A message that is all quote stays whole. */
 export function _zvQuoteTrimHtml(content: string, senderName = ''): string {
   const whole = _zvKillBanners(content);
   const body = inert(whole);
-  if (!answersWithin(body)) cutFrom(body, [...body.querySelectorAll('*')].find(beginsHistory));
+  const isWoven = answersWithin(body);
+  if (!isWoven) cutFrom(body, [...body.querySelectorAll('*')].find(beginsHistory));
   // A newsletter begins with words that only lists of mail show.
   const unseen = '[style*="display:none" i], [style*="display: none" i]';
   for (const left of body.querySelectorAll(`[data-zv-sig], [data-signature], ${unseen}`)) {
@@ -88,6 +112,7 @@ export function _zvQuoteTrimHtml(content: string, senderName = ''): string {
   const table = [...body.querySelectorAll('table:not(table table)')].at(-1);
   const signed = table?.textContent.trim() ?? '';
   if (senderName && signed.includes(senderName) && signed.length < 400 && body.textContent.trim().endsWith(signed)) cutFrom(body, table);
+  if (!isWoven) cutSignature(body, senderName);
   while (body.lastChild?.nodeName === 'BR') body.lastChild.remove();
   return body.textContent.trim() || body.querySelector('img') ? body.innerHTML.trim() : whole;
 }
