@@ -24,6 +24,8 @@ test('a person’s name is first name and last name, whatever wrote it', () => {
 test.each([
   ['Dana Castell', 'Dana', 'Castell'],
   ['Ødegård, Kari', 'Kari', 'Ødegård'],
+  ['Castell, Dana M', 'Dana M', 'Castell'],
+  ["d'Arcy, Mia", 'Mia', "d'Arcy"],
   [' Ida  van Dyke', 'Ida', 'van Dyke'],
   ['van der Berg, Oona', 'Oona', 'van der Berg'],
   ['Dr. Mara Lind', 'Dr. Mara', 'Lind'],

@@ -12,11 +12,11 @@ export interface PersonParts {
   last: string;
 }
 
-const namePart = String.raw`\p{Lu}[\p{L}'’.\-]+`;
+const namePart = String.raw`(?:\p{Ll}{1,4}['’])?\p{Lu}[\p{L}'’.\-]+`;
 /** What stands before many surnames: "van der Berg", "de la Cruz". */
 const particle = '(?:v[ao]n|de[nrls]?|d[aiou]|dos|das|della|la|le|te[nr]?|zu[mr]?|a[fv]|bin|el|al)';
 const familyFirst = new RegExp(
-  String.raw`^\s*((?:${particle}\s+){0,3}${namePart}(?:\s+${namePart})?)\s*,\s*(${namePart}(?:\s+${namePart}){0,2})\s*$`,
+  String.raw`^\s*((?:${particle}\s+){0,3}${namePart}(?:\s+${namePart})?)\s*,\s*(${namePart}(?:\s+(?:${namePart}|\p{Lu})){0,2})\s*$`,
   'u',
 );
 

@@ -6,7 +6,7 @@ test.each<[CardFormat | undefined, string, string | number, string]>([
   ['currency', '12 months', '12 months', '12 months'],
   ['currency', '-300', -300, '-$300'],
   ['currency', '', '', ''],
-  ['integer', '1,200 people', 1200, '1,200'],
+  ['integer', '1,200', 1200, '1,200'],
   ['phoneUS', '(503) 555-0148', '5035550148', '(503) 555-0148'],
   ['phoneUS', '503 555 0148, ask Ana', '503 555 0148, ask Ana', '503 555 0148, ask Ana'],
   ['url', 'example.com', 'https://www.example.com', 'https://www.example.com'],

@@ -38,7 +38,7 @@ export function _fmtApply(format: string | undefined, value: unknown): string {
 /** What a typed text stores in a field: amounts are numbers. One that can't be read stays as it is; an amount is then refused. */
 export function typedIn({ key, format }: Pick<CardField, 'key' | 'format'>, text: string): string | number {
   if (format === 'currency') return _zvRevenueParse(text.trim());
-  if (format === 'integer') return readAmount(text) ?? readAmount(text.replace(/ \p{L}+$/u, '')) ?? text.trim();
+  if (format === 'integer') return readAmount(text) ?? text.trim();
   if (format === 'url') return normalizeUrl(text) || text.trim();
   if (format === 'linkedinUrl') return normalizeLinkedinUrl(text, key.startsWith('company') ? 'company' : 'in') || text.trim();
   return format === 'phoneUS' && isOnePhone(text) ? _digits(text) : text.trim();

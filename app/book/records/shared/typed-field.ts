@@ -1,6 +1,6 @@
 import { readDay, type DayOrder } from './read-day.ts';
 import { guessFormat, isFieldFormat, readAmount, type DecimalMark, type FieldFormat } from './field-format.ts';
-import { amountInWords } from './typed-number.ts';
+import { amountInWords, countInWords } from './typed-number.ts';
 
 /** The kinds of value that are read when they come in, whichever way, and never stored as they were typed. */
 export type ValueKind = FieldFormat | 'date';
@@ -66,7 +66,10 @@ export function readValue(field: string, kind: ValueKind, typed: string, { mark,
   if (kind === 'percent') return readAmount(text.replace(/%$/, ''), mark ?? '.');
   const amount = readAmount(text, mark);
   if (amount !== undefined || !estimate.test(field)) return amount;
-  return endsOf(text) ? text : amountInWords(text);
+  if (kind !== 'number') return endsOf(text) ? text : amountInWords(text);
+  // LinkedIn writes "51-200 employees".
+  const size = text.replace(/\s+\p{L}+$/u, '');
+  return readAmount(size) ?? (endsOf(size) ? size : countInWords(text));
 }
 
 const nouns: { readonly [Kind in ValueKind]: string } = { currency: 'amount', number: 'number', percent: 'percentage', date: 'date' };

@@ -11,6 +11,12 @@ export function amountInWords(text: string): number | undefined {
   return others.length || /^[\d.,]*$/.test(figure) ? undefined : readAmount(figure);
 }
 
+/** How many a text speaks of: `about 45 people`, `~300`. People come whole, so the point of `ca. 1.200` parts thousands. */
+export function countInWords(text: string): number | undefined {
+  const [figure, ...others] = text.match(figures) ?? [];
+  return others.length ? undefined : (readAmount(figure) ?? readAmount(figure, ','));
+}
+
 /** A revenue as a whole number, also from words such as `over $100 million a year`. A text that names none for sure comes back. */
 export function _zvRevenueParse(value: unknown): number | string {
   const text = String(value ?? '');

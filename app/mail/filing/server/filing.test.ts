@@ -203,7 +203,7 @@ test('a contact without an account goes to the first that claims its domain', as
   await store.put(tableName('school'), { id: 'tallis', name: 'Tallis', website: 'tallis.example' });
   await store.put('partner', { id: 'twin', name: 'Harlow too', url: 'harlow.example' });
   await store.put('partner', { id: 'agency', name: 'The Agency' });
-  for (const [id, companyUrl] of Object.entries({ free: 'gmail.com', page: 'linkedin.com/company/page', own: 'quill.example', Abc: '' })) {
+  for (const [id, companyUrl] of Object.entries({ free: 'gmail.com', page: 'booking.com/hotel/page', own: 'quill.example', Abc: '' })) {
     await store.put('company', { id, companyName: id, companyUrl });
   }
   const addresses = {
@@ -214,7 +214,7 @@ test('a contact without an account goes to the first that claims its domain', as
     private: 'e@gmail.com',
     colleague: 'f@eu.quill.example',
     short: 'g@abc.example',
-    directory: 'h@linkedin.com',
+    directory: 'h@booking.com',
   };
   for (const [id, email] of Object.entries(addresses)) await store.put('contact', { id, email });
   await store.link('linked', 'orlick');

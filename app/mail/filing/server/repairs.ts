@@ -2,11 +2,11 @@ import { getDomain } from 'tldts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { LinkChange, Store } from '#core/server/store.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { _normPersonParts } from '#book/contacts/shared/person-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { ownDomain } from '#book/records/shared/website.ts';
 import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
 import { isFirms, isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
@@ -75,8 +75,8 @@ const registrable = (domain: string): string => getDomain(domain, { allowPrivate
 
 /** The registrable domain of an account's site; empty without one. */
 export function _acctRecDom(account: object): string {
-  const site = domOf(firstText(account, ...siteFields).replace(/^.*?:\/\//, ''));
-  return site.indexOf('.') > 0 ? registrable(site) : '';
+  const site = ownDomain(firstText(account, ...siteFields));
+  return site && registrable(site);
 }
 
 /** The types of accounts beside companies: partners, then those of the user's own. */
