@@ -4,6 +4,7 @@ import { features } from '#features.server.ts';
 import { companyBrief } from '../shared/brief.ts';
 import { companyCore, companyFamily } from '../shared/company-core.ts';
 import { companyLink } from '../shared/link.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 
 async function startApp(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -35,6 +36,16 @@ test('only what is sent changes, and the answer is the company as it is stored',
     error: expect.stringContaining('Company can’t be left empty'),
   });
   expect(app.store.get('company', 'c1')?.name).toBe('Harlow & Sons');
+});
+
+test('what was typed while a company was merged is saved on the one that stays', async () => {
+  const app = await startApp();
+  for (const [id, companyName] of Object.entries({ c1: 'Harlow', c2: 'Harlow & Sons' }))
+    await app.store.put('company', { id, companyName });
+  await app.api(dupesMerge, { type: 'company', keepId: 'c2', mergeIds: ['c1'] });
+  expect(await app.api(companyCore, { id: 'c1', fields: { companyCity: 'Astoria' } })).toMatchObject({
+    record: { id: 'c2', companyCity: 'Astoria' },
+  });
 });
 
 test('a company knows who is above it and who is below', async () => {

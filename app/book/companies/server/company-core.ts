@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
-import { fieldFormats } from '#book/records/server/door.ts';
+import { fieldFormats, heirs } from '#book/records/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { companyCore, companyFamily, type Kin } from '../shared/company-core.ts';
 import { companies } from './door.ts';
@@ -12,9 +12,11 @@ export const answerCompanyCore: Answered = answer(
   companyCore,
   { id: z.string(), fields, extraFields: z.record(z.string(), z.string()).optional() },
   async ({ id, fields: core, extraFields }, { store, use }) => {
-    const read = use(fieldFormats).readTyped('company', { ...extraFields, ...core }, store.get('company', id));
+    // The form may have stood open while the company was merged with another.
+    const stored = store.get('company', id) ?? store.get('company', use(heirs)(id));
+    const read = use(fieldFormats).readTyped('company', { ...extraFields, ...core }, stored);
     if (typeof read === 'string') return refuse(400, read);
-    const record = await store.patch('company', id, { ...read, id });
+    const record = stored && (await store.patch('company', stored.id, { ...read, id: stored.id }));
     return record ? { ok: true, record } : refuse(404, 'This company is not on file any more.');
   },
 );

@@ -11,6 +11,7 @@ test.each([
   ['  ', ''],
   ['müller.example', 'https://www.müller.example'],
   ['n/a', ''],
+  ['info@harlow.example', ''],
   ['None.', ''],
   ['see below: a.b', ''],
   [undefined, ''],

@@ -1,5 +1,5 @@
-/** A site's name has a point or a port: `n/a`, `none` and `see below` lead nowhere. */
-const leadsToSite = /^(?:https?:\/\/\S|[^\s./?#:]+(?:\.[^\s./?#:]+)*(?:\.[^\s./?#:]+|:\d+)(?:[/?#:]|$))/i;
+/** A site's name has a point or a port: `n/a`, `see below` and a mail address lead nowhere. */
+const leadsToSite = /^(?:https?:\/\/\S|[^\s./?#:@]+(?:\.[^\s./?#:@]+)*(?:\.[^\s./?#:@]+|:\d+)(?:[/?#:]|$))/i;
 
 /**
  * A web address as people type it, made one that can be followed: always `https`, and `www.` before a bare domain. Empty

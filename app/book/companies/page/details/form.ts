@@ -61,5 +61,6 @@ export async function _coDetailsSave(): Promise<void> {
   if (on._entityDetailState?.id !== state.id) return;
   on._entityDetailState.record = { ...answer.record };
   on._cardEditShrink(['company_details', 'life_details']);
-  await on._entityDetailRefresh();
+  // It may have been merged with another meanwhile.
+  await (answer.record.id === state.id ? on._entityDetailRefresh() : on._openEntityPage('company', answer.record.id));
 }
