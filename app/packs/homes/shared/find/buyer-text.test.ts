@@ -100,6 +100,25 @@ test.each([
   ],
   ['We live in Astoria now. $100k cash to put down. Location: Seaside', { Where: ['Seaside'] }],
   ['Relocating from Denver to Bend, near a coffee shop, stairs are ok', { Where: ['Bend'], When: ['New job'] }],
+  [
+    'No condos, townhomes or mobile homes. Not looking for a duplex',
+    { 'Deal-breakers': ['Townhouse', 'Condo', 'Multi-family', 'Manufactured'] },
+  ],
+  ['House only, no condos/townhomes, 3b/2b', { Size: ['3+ beds', '2+ baths'], 'Deal-breakers': ['Townhouse', 'Condo'] }],
+  [
+    'We’re renting in Harlow. Moving from Denver by June 15, 2027, no more than 30 minutes from Salem',
+    { Where: ['Salem'], When: ['By June 15, 2027'] },
+  ],
+  ['Need to sell our house first, it’s worth around 450. For my parents, who are 70 and 75, budget 375', { Budget: ['Up to $375K'] }],
+  ['2,000 sq ft on a 10,000 sq ft lot', { Size: ['2,000+ sq ft', '0.23 acres+'] }],
+  [
+    '1st time buyer, interested in new construction with a big kitchen, a pool would be nice, ready now',
+    {
+      'Must-haves': ['Large kitchen'],
+      When: ['As soon as possible', 'First home'],
+      'Also mentioned': ['Pool would be nice'],
+    },
+  ],
 ])('%s', (words, read) => {
   expect(shown(parse(words, { areas }))).toEqual(read);
 });

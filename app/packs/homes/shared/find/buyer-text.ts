@@ -53,11 +53,13 @@ export function normalize(text: string): string {
       .replace(/(?<=\b(?:under|below|over|than|up to|around|about|is|of|at) )a mil(?:lion)?\b/g, '1 million')
       .replace(/(\d ?[km]?)[ -]?ish\b/g, '$1')
       // As forms of other sites have it.
-      .replace(/\b(bed(?:room)?s?|bath(?:room)?s?) ?: ?(\d{1,2}(?:\.\d)?)(?=\+?(?:[\s.,;]|$))/g, '$2 $1,')
+      .replace(/\b(bed(?:room)?s?|bath(?:room)?s?) ?: ?(\d{1,2}(?:\.\d)?)(?: ?- ?\d)?(?=\+?(?:[\s.,;]|$))/g, '$2 $1,')
       .replace(/(?<![\d+] ?)\b(bed(?:room)?s?|bath(?:room)?s?) (\d{1,2}(?:\.\d)?)(?=\+?(?:[\n.,;]|$))/g, '$2 $1')
       .replace(/\bbdrms?\b/g, 'beds')
       .replace(/\b(?:locations?|areas?|towns?|city|cities|neighbou?rhoods?) ?: ?/g, 'in ')
       .replace(/\bclose in to\b/g, 'close to')
+      .replace(/(?<=[a-z]{3}) ?\/ ?(?=[a-z]{3})/g, ' or ')
+      .replace(/\b(\d)b ?\/ ?(\d(?:\.5)?)b\b/g, '$1/$2')
       .replace(/\b(?:an|one)\s+acre/g, '1 acre')
       .replace(/\b[a-z]+\b/g, (word) => (Object.hasOwn(NUMWORDS, word) ? String(NUMWORDS[word]) : word))
       .replace(/\b(\d) hundred (?:k|thousand|grand)\b/g, '$100k')
@@ -124,12 +126,12 @@ const otherSums = [
   `(?<!\\bno )\\b(?:hoa(?: fees?| dues)?|fees?|dues|tax(?:es)?)${upTo}${smallSum}`,
 ].map((pattern) => new RegExp(`${pattern}(?:(?: an?| per| each| every) (?:month|year)\\b| ?/ ?(?:mo|month|yr|year)\\b)?`, 'g'));
 
-/** Up to where a thought ends; "3 beds, 2 baths" is one. */
+/** Up to where a thought ends, or says when; "3 beds, 2 baths" is one. */
 const clause = rawLines`
   (?:[^,;!?.]|\.(?=\d)|,(?= ?\d+(?:\.\d)? ?ba))+?
   (?=
     [;!?]|,(?! ?\d+(?:\.\d)? ?ba)|\.(?!\d)|$| (?:and|then|but|so|to|into|before|while|when|after|until|because|budget|looking|i|i'm|we|we're|want|need)
-    \b
+    \b| (?:next|within)\b| (?:${season.source})
   )
 `;
 /** Whoever sells a home tells of it in the words in which others wish for one. */
@@ -137,7 +139,8 @@ const ownHome = [
   `\\b(?:sell(?:ing)?|sold|listing) (?:our|my) ${clause}`,
   `\\b(?:ours|mine|(?:our|my)(?: \\w+){1,2})(?: \\w+){0,3}? (?:worth|bring|sell|sold|appraised|listed|valued)\\b(?: \\w+){0,3}? ${sum}`,
   `(?<=\\b(?:(?:downsiz|upsiz|upgrad|mov|relocat)(?:e|ing)|coming) )from ${clause}`,
-  `\\b(?:i|we)(?: (?:already|both|currently|now|still))? (?:live|rent) (?:in|near|at)\\b${clause}`,
+  `\\b(?:i|we)(?:'m|'re| am| are)?(?: (?:already|both|currently|now|still))? (?:live|living|rent|renting) (?:in|near|at)\\b${clause}`,
+  `\\b(?:worth|owe)(?: (?:about|around|over|at least|maybe|roughly))? ${sum}`,
   `\\b(?:currently|presently) (?:living|live|renting|rent|own|in)\\b${clause}`,
   rawLines`
     \b(?:
@@ -202,7 +205,9 @@ function readPrices(work: Work, profile: BuyerProfile): void {
   });
   work.each(
     new RegExp(`(?:\\b(?:between|from) )?${amount} ?(?:-|to|and) ?${amount}${otherUnit}`, 'g'),
-    ([, low = '', lowUnit, high = '', highUnit]) => {
+    ([whole, low = '', lowUnit, high = '', highUnit]) => {
+      // "My parents are 70 and 75."
+      if (/\d and /.test(whole) && !/between|from|\$/.test(whole) && !lowUnit && !highUnit) return false;
       const [from, to] = [priceOf(low, lowUnit, highUnit, true), priceOf(high, highUnit, lowUnit, true)];
       return from !== null && to !== null && from < to && set('priceMin', from) && set('priceMax', to);
     },
@@ -241,6 +246,8 @@ const bedsAndBaths = new RegExp(
   'g',
 );
 
+const squareFeetOfAcre = 43_560;
+
 function readSizes(work: Work, profile: BuyerProfile): void {
   work.each(bedsAndBaths, ([, beds, baths]) => {
     if (Number(beds) < Math.floor(Number(baths))) return false;
@@ -260,6 +267,10 @@ function readSizes(work: Work, profile: BuyerProfile): void {
     least('bathsMin'),
   );
   const feet = ' ?(?:sq\\.? ?f(?:ee)?t\\.?|square f(?:ee|oo)t|sqft|sf)';
+  const lot = `(\\d{4,6}) ?\\+?${feet} lot\\b|\\blot(?: (?:is|least|minimum|at|of|over|size))* (\\d{4,6})${feet}`;
+  work.each(new RegExp(lot, 'g'), ([, before, behind]) => {
+    profile.lotMinAcres = Math.round((Number(before ?? behind) / squareFeetOfAcre) * 100) / 100;
+  });
   work.each(new RegExp(`(\\d{3,5}) ?(?:-|to|and) ?(\\d{3,5})${feet}`, 'g'), ([, low, high]) => {
     Object.assign(profile, { sqftMin: Number(low), sqftMax: Number(high) });
   });
@@ -309,7 +320,7 @@ function readMoneyState(work: Work, profile: BuyerProfile): void {
   });
 }
 
-const small = '(?: an?| the| any| in| near| on| next to| interested)*';
+const small = '(?: an?| the| any| in| near| on| next to| interested| looking| for)*';
 /** In "no stairs or shared walls", what rules out the one rules out the other. */
 const before = (words: string): RegExp => new RegExp(`\\b(?:${words})${small}(?: [\\w'/-]+(?: [\\w'/-]+){0,2} (?:or|nor)${small})* $`);
 /** What stands shortly before a thing tells whether it is wanted. */
@@ -323,6 +334,18 @@ const ruledOut = before(
 const unneeded = before("(?:don'?t|do not|doesn'?t) (?:really )?(?:need|care about|mind)|no need for");
 const drawbacks: ReadonlySet<string> = new Set(['HOA', 'Near a highway', 'Shared walls', 'Stairs']);
 const isOptional = /^ (?:is |are )?(?:optional|not (?:needed|necessary|required|important|a must))\b/;
+const wouldBeNice = /^(?: (?:is |are |would be |'d be )?(?:an? (?:\w+ )?(?:plus|bonus)|nice|ideal|preferred)|,? but not)\b/;
+
+const kindBefore = new RegExp(`(?:${homeKinds.map(([, words]) => words.source).join('|')})(?:,|,? (?:or|nor|and))(?: an?)? $`);
+const endsInOr = /^[^ ,]+(?: [^ ,]+)?(?:, [^ ,]+(?: [^ ,]+)?)*,? (?:or|nor) /;
+/** Of "no condos, townhouses or mobile homes", none is wanted. */
+function isRuledOut(text: string, at: number): boolean {
+  const ahead = text.slice(Math.max(0, at - 120), at);
+  if (ruledOut.test(ahead)) return true;
+  const former = kindBefore.exec(ahead);
+  if (!former || (ahead.endsWith(', ') && !endsInOr.test(text.slice(at)))) return false;
+  return isRuledOut(text, at - ahead.length + former.index);
+}
 
 function readTimes(work: Work, profile: BuyerProfile): void {
   for (const [label, words] of timelines) work.each(words, () => void (profile.timeline ??= label));
@@ -337,8 +360,11 @@ function readLists(work: Work, profile: BuyerProfile): void {
         const [ahead, behind] = [work.whole.slice(Math.max(0, at - 120), at), work.whole.slice(at + whole.length)];
         if (unneeded.test(ahead) || isOptional.test(behind)) return;
         // Who can live with one doesn't ask for it.
-        if (drawbacks.has(label) && !ruledOut.test(ahead) && work.whole.trim() !== whole) return;
-        uniqPush(ruledOut.test(ahead) ? profile.dealBreakers : wanted, label);
+        const isUnwanted = isRuledOut(work.whole, at);
+        if (drawbacks.has(label) && !isUnwanted && work.whole.trim() !== whole) return;
+        if (isUnwanted) uniqPush(profile.dealBreakers, label);
+        else if (wouldBeNice.test(behind)) uniqPush(profile.extras, `${label} would be nice`);
+        else uniqPush(wanted, label);
       });
   };
   read(homeKinds, profile.kinds);
@@ -349,7 +375,10 @@ const placeEnd = new Set('near by with close in on for to that which where or so
 const placeSuffix = new Set('neighborhood neighbourhood area township twp county subdivision'.split(' '));
 const placed = new RegExp(
   rawLines`
-    (?<![\w-])(?:in|near|around|by|(?:mov(?:e|ing)|relocat(?:e|ing))\s+to|live in|living in|close to|out by|over by)\s(?:the\s)?
+    (?<![\w-])(?:
+      in|near|around|by|(?:mov(?:e|ing)|relocat(?:e|ing))\s+to|live in|living in|close to|out by|over by|
+      (?:min(?:ute)?s?|mi(?:les?)?|hours?|drive|distance)\s(?:from|of|to)
+    )\s(?:the\s)?
     ([a-z][a-z.'-]+(?:\s[a-z][a-z.'-]+){0,2})
   `,
   'g',
@@ -388,6 +417,11 @@ function readKnownAreas(work: Work, profile: BuyerProfile, options: Options): vo
     });
 }
 
+const things = [...homeKinds, ...features, ...motivations].map(([, pattern]) => pattern.source).join('|');
+const saysThing = new RegExp(things);
+/** "Interested in condos" names no place, and "in Farm Valley" does. */
+const isThing = new RegExp(`^(?:${things})$`);
+
 function readOtherAreas(work: Work, profile: BuyerProfile, typed: string): void {
   const lower = typed.toLowerCase();
   for (const [start, end] of clauseRanges(work.s)) {
@@ -402,7 +436,7 @@ function readOtherAreas(work: Work, profile: BuyerProfile, typed: string): void 
       from = wordsAt;
       if (NEG.test(work.s.slice(Math.max(start, at - 30), at + 4))) continue;
       const phrase = placeIn(captured);
-      if (!phrase) continue;
+      if (!phrase || isThing.test(phrase)) continue;
       const asTyped = lower.indexOf(phrase);
       const written = asTyped < 0 ? '' : typed.slice(asTyped, asTyped + phrase.length);
       addArea(profile.areas, /\p{Lu}/u.test(written) ? written : titleCase(phrase), false);
@@ -420,15 +454,13 @@ const nextPlace = new RegExp(
   `,
   'u',
 );
-const isThing = (words: string): boolean =>
-  [...homeKinds, ...features, ...motivations].some(([, pattern]) => new RegExp(pattern.source).test(words));
 
 function readListedAreas(profile: BuyerProfile, typed: string): void {
   // Those that are found join the list, and are followed too.
   for (const { name } of profile.areas) {
     const at = typed.toLowerCase().indexOf(name.toLowerCase());
     const [, next] = (at >= 0 && nextPlace.exec(typed.slice(at + name.length))) || [];
-    if (next && !stateName(next) && placeIn(next.toLowerCase()) === next.toLowerCase() && !isThing(next.toLowerCase()))
+    if (next && !stateName(next) && placeIn(next.toLowerCase()) === next.toLowerCase() && !saysThing.test(next.toLowerCase()))
       addArea(profile.areas, next, false);
   }
 }

@@ -23,15 +23,15 @@ export const NEG: RegExp = /\b(?:not|no|don'?t|never|avoid|away from|without|hat
 const set = (words: string): ReadonlySet<string> => new Set(words.split(' '));
 /** They end a phrase that named a place, without being part of it. */
 export const FILL: ReadonlySet<string> = set(
-  'please now soon asap ideally preferably maybe if possible and or but with for the a an area-wise too also somewhere anywhere really very just first',
+  'please now soon asap ideally preferably maybe if possible and or but with for the a an area-wise too also somewhere anywhere really very just first max maximum tops',
 );
 /** What stands after "in" or "near" and is no place. */
 export const NOTPL: ReadonlySet<string> = set(
-  'the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most ready closet closets pantry shower back front owner then addition need between person writing return question advance foreclosure rail stops hiking next few their your monday tuesday wednesday thursday friday saturday sunday today tomorrow tonight weekend noon progress buying purchasing finding getting having owning renting building viewing touring seeing looking moving living selling learning something anything homes houses places properties one this that these those it hwy route interstate i- us-',
+  'the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood construction law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most ready closet closets pantry shower back front owner then addition need between person writing return question advance foreclosure rail stops hiking next few their your monday tuesday wednesday thursday friday saturday sunday today tomorrow tonight weekend noon progress buying purchasing finding getting having owning renting building viewing touring seeing looking moving living selling learning something anything homes houses places properties one this that these those it hwy route interstate i- us-',
 );
 /** Alone they name no place, as they do in "Mill Lake". */
 export const LANDMARKS: ReadonlySet<string> = set(
-  'river lake beach ocean sea coast bay woods forest hills foothills mountains hospital university college airport church library bus city town country park parks spring summer fall autumn winter suburbs amenities shops restaurants cafes dining trails daycare elementary middle high low mid end beginning light myself ourselves',
+  'land new river lake beach ocean sea coast bay woods forest hills foothills mountains hospital university college airport church library bus city town country park parks spring summer fall autumn winter suburbs amenities shops restaurants cafes dining trails daycare elementary middle high low mid end beginning light myself ourselves',
 );
 
 const otherKind = '(?:condos?|condominiums?|townhouses?|townhomes?|duplex(?:es)?|apartments?)';
@@ -65,7 +65,7 @@ export const features: readonly [label: string, words: RegExp][] = [
   ['Fenced yard', /\bfenced(?:[- ]in)?(?: back)?(?: ?yard)?\b/g],
   ['Big yard', /\b(?:big|large|huge|good[- ]sized) (?:back ?)?yard\b/g],
   ['Yard', /\b(?:back ?)?yard\b|\bgarden\b/g],
-  ['Garage', /\b(?:\d(?:[- ]car)? )?garage\b|\b\d[- ]car gar\b/g],
+  ['Garage', /\b(?:\d(?:[- ]car)? )?garage\b|\b\d[- ]car\b(?: gar\b)?/g],
   ['Workshop', /(?<!\b(?:barber|book|coffee|gift|repair) )\b(?:work)?shop\b/g],
   ['Home office', /\b(?:home )?office\b|\bden\b|\bstudy\b/g],
   ['Pool', /\b(?:swimming )?pool\b/g],
@@ -75,9 +75,10 @@ export const features: readonly [label: string, words: RegExp][] = [
   ['Deck or patio', /\bdeck\b|\bpatio\b|\bporch\b|\bbalcony\b/g],
   ['View', /\bviews?\b/g],
   ['Waterfront', /\bwater ?front\b|\bon the (?:water|lake|river)\b/g],
-  ['New kitchen', /\b(?:new|updated|modern|remodeled|big|open) kitchen\b/g],
+  ['New kitchen', /\b(?:new|updated|modern|remodeled) kitchen\b/g],
+  ['Large kitchen', /\b(?:big|chef'?s|huge|large|spacious) kitchen\b/g],
   ['Move-in ready', /\bmove[- ]in ready\b|\bturn ?key\b/g],
-  ['Open floor plan', /\bopen (?:floor ?plan|concept|layout)\b/g],
+  ['Open floor plan', /\bopen (?:floor ?plan|concept|kitchen|layout)\b/g],
   ['Good schools', /\b(?:good|great|top|best) schools?\b|\bschool district\b/g],
   ['Quiet street', /\bquiet (?:street|neighbou?rhood|area|road)\b/g],
   ['Walkable', /\bwalkable\b|\bwalk to (?:shops|school|work|downtown)\b/g],
@@ -90,8 +91,8 @@ export const features: readonly [label: string, words: RegExp][] = [
 ];
 
 export const motivations: readonly [label: string, words: RegExp][] = [
-  ['First home', /\bfirst(?:[- ]time)? (?:home|house|buyers?|place)\b/g],
-  ['Growing family', /\b(?:growing family|baby|expecting|more room for (?:the )?kids)\b/g],
+  ['First home', /\b(?:first|1st)(?:[- ]time)? (?:home|house|buyers?|place)\b/g],
+  ['Growing family', /\b(?:growing family|family is growing|baby|expecting|more room for (?:the )?kids)\b/g],
   ['New job', /\b(?:new job|relocat\w+|transferr?ed|moving for work)\b/g],
   ['Downsizing', /\bdownsiz\w+\b|\bempty[- ]nest\w*\b/g],
   ['Retiring', /\bretir\w+\b/g],
@@ -102,7 +103,10 @@ export const motivations: readonly [label: string, words: RegExp][] = [
 
 export const timelines: readonly [label: string, words: RegExp][] = [
   ['Just looking for now', /\bjust (?:looking|browsing|curious)(?: for now| around)?\b|\bno (?:rush|hurry)\b/g],
-  ['As soon as possible', /\basap\b|\bas soon as (?:possible|we can|i can)\b|\bright away\b|\bimmediately\b/g],
+  [
+    'As soon as possible',
+    /\basap\b|\bready (?:to (?:buy|move) )?now\b|\bas soon as (?:possible|we can|i can)\b|\bright away\b|\bimmediately\b/g,
+  ],
   [
     'Within 6 months',
     new RegExp(
@@ -119,7 +123,7 @@ export const timelines: readonly [label: string, words: RegExp][] = [
     new RegExp(
       rawLines`
         \b(?:within |in (?:about )?)?(?:1|2|3) months?\b|\b(?:couple|few)(?: of)? (?:weeks|months)\b|\bnext month\b|
-        \b(?:within|in|in about) (?:\d+ weeks|[1-9]\d days)\b
+        \b(?:within|in|in about) (?:the next )?(?:\d+ ?(?:-|to) ?)?(?:\d+ weeks|[1-9]\d days)\b
       `,
       'g',
     ),
@@ -132,7 +136,8 @@ const months = rawLines`
 export const season: RegExp = new RegExp(
   rawLines`
     \b(?:(?:by|before|after|around|this|next|in) (?:the |coming |early |late |mid-?)?(?:end of |beginning of |next )?)
-    (?:spring|summer|fall|autumn|winter|the holidays|school starts|${months})\b|
+    (?:spring|summer|fall|autumn|winter|the holidays|school starts|${months})\b(?: \d{1,2}(?:st|nd|rd|th)?\b)?(?:,? 20\d\d\b)?|
+    \b(?:spring|summer|fall|autumn|winter|${months}) 20\d\d\b|
     \b(?:(?:by|before|after|around|at) )?(?:the )?end of (?:the |this )?(?:school )?(?:year|month)\b
   `,
   'g',
