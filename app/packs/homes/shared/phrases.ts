@@ -37,6 +37,7 @@ const BN_SYN: { readonly [wish: string]: readonly string[] } = {
   'new kitchen': newKitchen,
   'modern kitchen': newKitchen,
   'updated kitchen': newKitchen,
+  'big kitchen': ['large kitchen', 'spacious kitchen', 'gourmet kitchen', "chef's kitchen", 'chefs kitchen', 'chef’s kitchen'],
   basement: ['bsmt', 'bsmnt', 'lower level', 'daylight basement'],
   hardwood: ['hardwoods', 'hdwd', 'hrdwd', 'wood floors'],
   deck: ['patio', 'balcony', 'terrace', 'porch'],

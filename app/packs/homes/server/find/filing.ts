@@ -98,8 +98,11 @@ function profileToNeed(profile: BuyerProfile): { fields: { [field: string]: stri
     lotMinAcres && `At least ${lotMinAcres} ${lotMinAcres === 1 ? 'acre' : 'acres'}`,
     ...profile.extras,
   ];
+  // A budget is one wish: who now says "over 400k" is no longer "up to 300k".
+  const { priceMin: least, priceMax: most } = all;
+  const budget = least || most ? { priceMin: least || '', priceMax: most || '' } : {};
   return {
-    fields: Object.fromEntries(Object.entries(all).filter(([, value]) => value)),
+    fields: { ...Object.fromEntries(Object.entries(all).filter(([, value]) => value)), ...budget },
     extra: extra.filter((one) => typeof one === 'string'),
   };
 }

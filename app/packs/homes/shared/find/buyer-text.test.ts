@@ -114,7 +114,7 @@ test.each([
   [
     '1st time buyer, interested in new construction with a big kitchen, a pool would be nice, ready now',
     {
-      'Must-haves': ['Large kitchen'],
+      'Must-haves': ['Big kitchen'],
       When: ['As soon as possible', 'First home'],
       'Also mentioned': ['Pool would be nice'],
     },

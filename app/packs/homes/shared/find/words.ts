@@ -76,7 +76,7 @@ export const features: readonly [label: string, words: RegExp][] = [
   ['View', /\bviews?\b/g],
   ['Waterfront', /\bwater ?front\b|\bon the (?:water|lake|river)\b/g],
   ['New kitchen', /\b(?:new|updated|modern|remodeled) kitchen\b/g],
-  ['Large kitchen', /\b(?:big|chef'?s|huge|large|spacious) kitchen\b/g],
+  ['Big kitchen', /\b(?:big|chef'?s|huge|large|spacious) kitchen\b/g],
   ['Move-in ready', /\bmove[- ]in ready\b|\bturn ?key\b/g],
   ['Open floor plan', /\bopen (?:floor ?plan|concept|kitchen|layout)\b/g],
   ['Good schools', /\b(?:good|great|top|best) schools?\b|\bschool district\b/g],
