@@ -1,4 +1,5 @@
 /** Whether a home has what somebody wished for in a few words of their own. */
+import { NUMWORDS } from './find/words.ts';
 
 const oneLevel = [
   'single-level',
@@ -85,6 +86,13 @@ const toldWhole = (sought: string, text: string): boolean =>
   _bnWordIn(`${sought}s`, text) ||
   (sought.length > 4 && sought.endsWith('s') && _bnWordIn(sought.slice(0, -1), text));
 
+/** Of "a 3-car garage" or "two car garage", for how many cars. */
+const carsIn = (text: string): number[] =>
+  Array.from(
+    text.matchAll(/\b(\d|one|two|three|four|five|six)\+?(?:[ -]?car\b| garage\b)/g),
+    ([, cars = '']) => NUMWORDS[cars] ?? Number(cars),
+  );
+
 /** What to look for, made once for each phrase: every home is asked for the same few. */
 interface Plan {
   wish: string;
@@ -95,6 +103,8 @@ interface Plan {
   enough: number;
   /** It names a thing and says no more of it, as "small yard" does. */
   isPlain: boolean;
+  /** For how many a garage has to be. */
+  cars: number | undefined;
 }
 const plans = new Map<string, Plan>();
 const mostPlans = 2000;
@@ -123,6 +133,7 @@ function planOf(phrase: string): Plan {
     words,
     enough: isOneLevel ? Infinity : Math.max(1, Math.ceil(words.length * 0.6)),
     isPlain: words.every((one) => keys.some((key) => _bnWordIn(one, key) || _bnWordIn(one.replace(/s$/, ''), key))),
+    cars: carsIn(wish)[0],
   };
   if (plans.size >= mostPlans) plans.clear();
   plans.set(phrase, plan);
@@ -134,8 +145,9 @@ function planOf(phrase: string): Plan {
  * Where it is to rule a home out, any fenced yard is no "small yard".
  */
 export function _bnPhraseHit(phrase: string, hay: string, isToRuleOut: boolean = false): boolean | undefined {
-  const { wish, texts, synonyms, words, enough, isPlain } = planOf(phrase);
+  const { wish, texts, synonyms, words, enough, isPlain, cars } = planOf(phrase);
   if (!wish) return undefined;
+  if (cars) return carsIn(hay).some((has) => (isToRuleOut ? has === cars : has >= cars));
   if (wish.length >= 4 && hay.includes(wish)) return true;
   if ((isPlain || !isToRuleOut) && (texts.some((one) => hay.includes(one)) || synonyms.some((one) => told(one, hay)))) return true;
   if (!words.length) return undefined;

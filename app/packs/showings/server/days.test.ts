@@ -30,12 +30,14 @@ test('stops come back by their time under ids that stay, and people go by the na
     { address: 'B', at: '11:00', id: 'x' },
     { at: '09:00' },
     { address: 'C' },
+    { address: 'D', at: '1:30 PM' },
     { address: 'A', at: '9:30' },
   ]);
-  expect(stops.map(({ address, mins }) => [address, mins])).toEqual([
-    ['A', 30],
-    ['B', 30],
-    ['C', 30],
+  expect(stops.map(({ address, at, mins }) => [address, at, mins])).toEqual([
+    ['A', '09:30', 30],
+    ['B', '11:00', 30],
+    ['D', '13:30', 30],
+    ['C', undefined, 30],
   ]);
   expect(_sdNormalizeStops(stops)).toEqual(stops);
   const person = (name: string) => ({ name, lastName: name.split(' ').at(-1)! });

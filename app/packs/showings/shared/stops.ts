@@ -22,7 +22,8 @@ export function _sdNormalizeStops(given: unknown): Stop[] {
     const id = text(stop.id);
     const isTaken = !id || stops.some((one) => one.id === id);
     const mins = Math.round(Number(stop.mins));
-    stops.push({ ...stop, id: isTaken ? newId('stop-') : id, mins: mins > 0 ? mins : usualMins });
+    const at = _lsAt(stop.at) || stop.at;
+    stops.push({ ...stop, ...(at && { at }), id: isTaken ? newId('stop-') : id, mins: mins > 0 ? mins : usualMins });
   }
   return stops.toSorted((a, b) => (minutesOf(a.at) ?? Infinity) - (minutesOf(b.at) ?? Infinity) || 0);
 }

@@ -100,7 +100,7 @@ function profileToNeed(profile: BuyerProfile): { fields: { [field: string]: stri
   ];
   // A budget is one wish: who now says "over 400k" is no longer "up to 300k".
   const { priceMin: least, priceMax: most } = all;
-  const budget = least || most ? { priceMin: least || '', priceMax: most || '' } : {};
+  const budget: { [field: string]: string | number } = least || most ? { priceMin: least || '', priceMax: most || '' } : {};
   return {
     fields: { ...Object.fromEntries(Object.entries(all).filter(([, value]) => value)), ...budget },
     extra: extra.filter((one) => typeof one === 'string'),

@@ -15,6 +15,8 @@ test('wishes are found in a home’s text by their words, whole, in one or many,
   const hay = 'a ranch with a fenced yard, a gas range and a wood stove; two-car garage';
   const asked = ['fenced yard', 'gas range', 'fireplace', 'big yards', 'garden', 'boat dock', 'pool', 'a', ''];
   expect(asked.map((wish) => _bnPhraseHit(wish, hay))).toEqual([true, true, true, true, true, false, false, undefined, undefined]);
+  const garages = ['2 car garage', '2+ car garage', 'one-car garage', 'three car garage', '3-car garage'];
+  expect(garages.map((wish) => _bnPhraseHit(wish, hay))).toEqual([true, true, true, false, false]);
   const remarks = 'updated craftsman w/ hdwd flrs, full bsmt, 2-car gar, a/c, gas frplc, mtn vus. walk to shops.';
   const wanted = ['garage', 'basement', 'hardwood floors', 'central air', 'walkable', 'fireplace', 'a view', 'mountain view'];
   expect(['single story', 'one-level', 'modern kitchen'].map((wish) => _bnPhraseHit(wish, 'a ranch with an updated kitchen'))).toEqual([
