@@ -74,7 +74,8 @@ function fileTogether(app: App, dir: string, move: Move): Promise<Unmoved[]> {
 export async function fileByRules(app: App, given: string): Promise<boolean> {
   const path = resolve(fromHome(app, given));
   const [name, file] = [basename(path), await lstat(path).catch(() => undefined)];
-  if (!file?.isFile() || app.use(putBack).get(path) === file.mtimeMs) return false;
+  // Some browsers hold a download's name with an empty file until all of it has come.
+  if (!file?.isFile() || !file.size || app.use(putBack).get(path) === file.mtimeMs) return false;
   for (const rule of rulesOf(app).filter((one) => one.enabled !== false && _tidyRuleMatch(app, one, path))) {
     const dest = await destOf(app, rule, name);
     if (!dest) continue;

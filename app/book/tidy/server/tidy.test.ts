@@ -105,6 +105,10 @@ test('a file saved into a watched folder is filed by its rule, and stays where a
     3,
   ]);
 
+  writeFileSync(home('Inbox/Receipt-2.zip'), '');
+  await app.api(tidyFile, { path: home('Inbox/Receipt-2.zip') });
+  expect(existsSync(home('Inbox/Receipt-2.zip'))).toBe(true);
+
   const [bills] = await app.store.find('folder', { name: 'Bills' });
   await askSelf(app, updateFolder, { id: bills!.id, name: 'Bills 2026', kind: 'plain' });
   await expect.poll(async () => (await askSelf(app, tidyRules, {})).rules[0]?.targetName).toBe('Bills 2026');

@@ -27,6 +27,7 @@ const cell = (text: string): string => `<w:tc><w:p><w:r><w:t>${text}</w:t></w:r>
 const letter = {
   'word/document.xml': `<w:body><w:p><w:pPr><w:tabs><w:tab w:pos="9"/></w:tabs></w:pPr><w:r><w:t>Harlow</w:t><w:br/><w:t>Bath</w:t></w:r></w:p><w:tbl><w:tr>${cell('Dock')}${cell('$9')}</w:tr></w:tbl></w:body>`,
   'word/header1.xml': '<w:hdr><w:p><w:r><w:t>Varden Ltd</w:t></w:r></w:p></w:hdr>',
+  'word/footnotes.xml': '<w:footnotes><w:footnote><w:p><w:r><w:t>Net</w:t></w:r></w:p></w:footnote></w:footnotes>',
 };
 const form = `%PDF-1.4
 1 0 obj<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]>>>>endobj
@@ -44,7 +45,7 @@ test.each([
     '--- Slide 1 ---\nNo 2\nR&D\n\n--- Slide 2 ---\nNo 10\nR&D',
   ],
   ['terms.docx', zipOf({ 'word/document.xml': word }), 'Clause one'],
-  ['letter.docx', zipOf(letter), 'Varden Ltd\nHarlow\nBath\nDock\t$9'],
+  ['letter.docx', zipOf(letter), 'Varden Ltd\nHarlow\nBath\nDock\t$9\nNet'],
   ['order.pdf', latin(form), 'Crates: 25'],
   ['old.xls', workbookOf({ Q3: [['Kiel', 4]] }, { bookType: 'biff8' }), '--- Q3 ---\nKiel\t4'],
   ['page.html', latin('<meta charset="iso-8859-1"><script>no()</script><p>Gr\xfc<b>n</b></p>'), 'Grün'],

@@ -67,7 +67,7 @@ function _ooxmlXmlToText(xml: string): string {
 }
 
 /** A letterhead comes first, and what stands below each page last. */
-const textParts = [/^word\/header\d*\.xml$/, /^word\/document\d*\.xml$/, /^word\/footer\d*\.xml$/];
+const textParts = [/^word\/header\d*\.xml$/, /^word\/document\d*\.xml$/, /^word\/(?:foot|end)notes\.xml$/, /^word\/footer\d*\.xml$/];
 
 /** The words of a text document. Throws for a file that is none. */
 export async function _ooxmlToText(path: string): Promise<string> {
