@@ -49,6 +49,8 @@ test('a file on a contact lies with the company, and opens after a rename, a ref
     `zovira/Companies/Varden Inc/PDFs/Deck-${second.slice(-6)}.pdf`,
   ]);
   expect(await app.api(routes.renameDocument, { id: second, filename: 'Deck.pdf' })).toMatchObject({ ok: false });
+  await app.api(routes.renameDocument, { id: second, filename: 'Invoice 7' });
+  expect(app.store.get('document', second)).toMatchObject({ filename: 'Invoice 7.pdf', docCategory: 'Invoice' });
 
   const paths = [placeOf(id)];
   expect(await app.api(routes.renameDocument, { id, filename: '../Offer' })).toEqual({ ok: true, filename: 'Offer.pdf', warnings: [] });

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { copyAnew, isTaken, moveAnew } from '#core/server/move-file.ts';
 import { Refusal, Reply } from '#core/server/reply.ts';
+import { _docCategoryOf } from '../../shared/document-category.ts';
 import { ownerOf, type Owner } from '../../shared/document.ts';
 import { extensionOf } from '../../shared/file-kind.ts';
 import { followDocument, forgetReceipt } from '../files/expenses.ts';
@@ -72,11 +73,15 @@ export async function renameFile(app: App, file: StoredFile, typed: string): Pro
   const filename = nameFor(file, typed);
   if (!filename) throw new Refusal('Nothing of that name can stand in a file’s name.');
   const to = join(dirname(file.path), filename);
+  const { id, docCategory, docCategorySetBy } = file.document;
+  // A category that only the old name told goes by the new one.
+  const told = docCategorySetBy !== 'user' && docCategory === _docCategoryOf(file.name) && _docCategoryOf(filename);
+  const fields = { filename, ...(told && { docCategory: told }) };
   if (await isSameFile(file.path, to)) {
     await rename(file.path, to);
-    await app.store.patch('document', file.document.id, { ...pathFields(app, to), filename });
+    await app.store.patch('document', id, { ...pathFields(app, to), ...fields });
   } else {
-    await bring(app, file, to, { filename }).catch((error: unknown) => {
+    await bring(app, file, to, fields).catch((error: unknown) => {
       throw isTaken(error) ? new Refusal(`There is a file called “${filename}” in that folder already.`) : error;
     });
   }
