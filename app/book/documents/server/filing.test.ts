@@ -210,9 +210,9 @@ test('companies are suggested by a file’s name and by its text', async () => {
     ],
   });
   await app.store.put('company', { id: 'kai', companyName: 'Berger Logistik GmbH & Co. KG' });
-  expect(await app.api(routes.suggestByName, { filename: 'Berger_Logistik Angebot.pdf' })).toMatchObject({
-    suggestions: [{ companyId: 'kai' }],
-  });
+  await app.store.put('company', { id: 'bay', companyName: 'Harlow Group' });
+  const { suggestions } = await askSelf(app, routes.suggestByName, { filename: 'Harlow, Berger_Logistik Angebot.pdf' });
+  expect(suggestions.map(({ companyId }) => companyId)).toEqual(['kai', 'bay']);
 });
 
 test('a shared document becomes one of the room, unless it is too large', async () => {

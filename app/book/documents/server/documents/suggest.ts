@@ -3,10 +3,11 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
+import { unaccented } from '#core/shared/searched.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { nameIndex, type Known } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { showsIn } from '#mail/filing/shared/wall.ts';
 import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
@@ -33,27 +34,38 @@ export function _docNameVariants(name: string): string[] {
 
 /** A name in the file's name is a strong case by itself; in the text it takes several mentions. */
 const points = { inName: 8, inOpening: 4, inText: 2, mostForText: 12 };
-const [pieceChars, mostChars, mostSuggested] = [2000, 60_000, 5];
+const [pieceChars, mostChars, mostSuggested, mostNamesakes] = [2000, 60_000, 5, 100];
+const plainWords = (text: string): string =>
+  ` ${unaccented(text)
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim()} `;
 
 async function suggest(app: App, filename: string, text: string, side = 'work'): Promise<Suggestion[]> {
   const names = await app.use(nameIndex)();
   const ownDomains = _ownMailDomains(app.loadConfig());
   const letters = (words: string): number => words.replaceAll('&', 'and').replace(/[^\p{L}\p{N}]/gu, '').length;
 
-  function named(piece: string): { id: string; name: string }[] {
-    return names.mentionedIn(piece).flatMap(({ text: words, records }) =>
-      records.flatMap(({ type, id }) => {
-        const company = type === 'company' && app.store.get('company', id);
-        if (!company || ownDomains.has(websiteOf(company))) return [];
-        const name = displayName('company', company);
-        return _docNameVariants(name).some((form) => letters(form) <= letters(words)) ? [{ id, name }] : [];
-      }),
-    );
+  function companyOf({ type, id }: Known): { id: string; name: string } | undefined {
+    const company = type === 'company' && app.store.get('company', id);
+    return company && !ownDomains.has(websiteOf(company)) ? { id, name: displayName('company', company) } : undefined;
+  }
+  const companiesIn = (records: Known[], isMeant: (form: string) => boolean) =>
+    records.flatMap((known) => companyOf(known) ?? []).filter(({ name }) => _docNameVariants(name).some(isMeant));
+  const named = (piece: string) =>
+    names.mentionedIn(piece).flatMap(({ text: words, records }) => companiesIn(records, (form) => letters(form) <= letters(words)));
+  /** "Varden offer" also means the Varden Group, which the index knows by its whole name alone. */
+  function shortened(title: string): ReturnType<typeof named> {
+    const words = plainWords(title);
+    return words
+      .trim()
+      .split(' ')
+      .flatMap((word) => companiesIn(names.beginningWith(word).slice(0, mostNamesakes), (form) => words.includes(plainWords(form))));
   }
 
   const found = new Map<string, { name: string; byName: number; byText: number }>();
   const entry = ({ id, name }: { id: string; name: string }) => found.get(id) ?? found.set(id, { name, byName: 0, byText: 0 }).get(id)!;
-  for (const company of named(filename.replace(/\.[^.\s]+$/, ''))) entry(company).byName = points.inName;
+  const title = filename.replace(/\.[^.\s]+$/, '');
+  for (const company of [...named(title), ...shortened(title)]) entry(company).byName = points.inName;
   const starts = Array.from({ length: Math.ceil(Math.min(text.length, mostChars) / pieceChars) }, (_, at) => at * pieceChars);
   await eachInSteps(starts, (start) => {
     for (const company of named(text.slice(start, start + pieceChars)))
