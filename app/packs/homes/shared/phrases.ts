@@ -1,5 +1,5 @@
 /** Whether a home has what somebody wished for in a few words of their own. */
-import { NUMWORDS } from './find/words.ts';
+import { kinds, NUMWORDS } from './find/words.ts';
 
 const oneLevel = [
   'single-level',
@@ -105,7 +105,10 @@ interface Plan {
   isPlain: boolean;
   /** For how many a garage has to be. */
   cars: number | undefined;
+  /** It is a kind of home, which listing services call by other names: "Townhouse". */
+  isKind: boolean;
 }
+const kindNames = new RegExp(`^(?:${kinds.map(([label, words]) => `${label}|${words.source}`).join('|')})$`, 'i');
 const plans = new Map<string, Plan>();
 const mostPlans = 2000;
 
@@ -134,6 +137,7 @@ function planOf(phrase: string): Plan {
     enough: isOneLevel ? Infinity : Math.max(1, Math.ceil(words.length * 0.6)),
     isPlain: words.every((one) => keys.some((key) => _bnWordIn(one, key) || _bnWordIn(one.replace(/s$/, ''), key))),
     cars: carsIn(wish)[0],
+    isKind: kindNames.test(wish),
   };
   if (plans.size >= mostPlans) plans.clear();
   plans.set(phrase, plan);
@@ -201,3 +205,6 @@ export function _bnTypeHit(want: string, have: string): boolean {
   if (wanted.includes(home) || home.includes(wanted)) return true;
   return families.some((family) => isOf(wanted, family) && isOf(home, family));
 }
+
+/** Whether a home of type `have` is of the kind that somebody ruled out. */
+export const isRuledOutKind = (phrase: string, have: string): boolean => planOf(phrase).isKind && _bnTypeHit(phrase, have);

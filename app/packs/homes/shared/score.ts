@@ -4,7 +4,7 @@ import { stateName } from '#insight/maps/shared/us-states.ts';
 import { townKey } from './address-key.ts';
 import { BN_NUM, ruledOut, type Criteria } from './criteria.ts';
 import type { Fit } from './home-records.ts';
-import { _bnPhraseHit, _bnTypeHit, _bnWordIn, saysType } from './phrases.ts';
+import { _bnPhraseHit, _bnTypeHit, _bnWordIn, isRuledOutKind, saysType } from './phrases.ts';
 
 /** How well a home fits a search: the one judgement, whichever side it is looked at from. */
 export interface Score {
@@ -195,19 +195,19 @@ export function _bnScore(criteria: Criteria, listing: object, property: object |
   const outright = [price, beds].find((one) => one?.cap === hidden);
   if (outright) return { fit: 'out', score: 0, why: [outright.reason] };
   const about = homeText(listing, property);
+  const type = firstText(property ?? {}, 'propertyType') || firstText(listing, 'propertyType');
+  const isMet = (breaker: string): boolean => Boolean(_bnPhraseHit(breaker, about.has, true)) || isRuledOutKind(breaker, type);
   const found = [
     price,
     areaFound(criteria.areas, about.place),
     beds,
-    typeFound(criteria.types, firstText(property ?? {}, 'propertyType') || firstText(listing, 'propertyType')),
+    typeFound(criteria.types, type),
     roomsFound(criteria.bathsMin, fact('baths'), 8, 'bath'),
     sizeFound(criteria.sqftMin, fact('sqft')),
     // Ten wishes weigh no more than a few.
     ...must.map((wish) => wishFound(wish, about, Math.min(7, 24 / must.length))),
     ...breakers.map((one): Found | undefined =>
-      _bnPhraseHit(one.replace(without, '$1'), about.has, true)
-        ? { weight: 15, met: 0, reason: `deal-breaker: ${one}`, cap: 35 }
-        : undefined,
+      isMet(one.replace(without, '$1')) ? { weight: 15, met: 0, reason: `deal-breaker: ${one}`, cap: 35 } : undefined,
     ),
   ].filter((one) => one !== undefined);
   if (!found.length) return { fit: 'low', score: 40, why: ['nothing asked for yet'] };

@@ -121,10 +121,14 @@ export const confirmStop: Route<{ id: string; stopId: string; status: string }, 
   '/api/sdflow/confirm',
 );
 
+/** What people say around the names themselves, as in "Ana and Marcus" or "Mr. and Mrs. Whitfield". */
+const aroundNames = /(?<=\S )(?:and|&) (?=\S)|\b(?:mr|mrs|ms|dr)\.? (?=\S)|(?<=\S) family$/g;
+
 /** "Ana Whitfield" is one of "Ana & Marcus Whitfield". */
 export function goesBy({ name, zoneName }: Pick<DayBuyer, 'name' | 'zoneName'>, typed: string): boolean {
   const names = comparableName(`${name} ${zoneName}`);
   return comparableName(typed)
+    .replace(aroundNames, '')
     .split(' ')
     .every((word) => names.includes(word));
 }

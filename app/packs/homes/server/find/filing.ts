@@ -14,6 +14,7 @@ import { isLive } from '#zones/hub/shared/zone.ts';
 import { isFinished } from '../../shared/buyer-zone.ts';
 import { chips, fmtMoney } from '../../shared/find/chips.ts';
 import { clean, type BuyerProfile } from '../../shared/find/buyer-profile.ts';
+import { kinds as homeKinds } from '../../shared/find/words.ts';
 import type { BuyerAnswer, FindContact, FindInbox } from '../../shared/find/find.ts';
 import type { BuyerNeed, BuyerZone } from '../../shared/home-records.ts';
 import { _bzNameFor } from '../../shared/zone-content.ts';
@@ -100,9 +101,11 @@ function profileToNeed(profile: BuyerProfile): { fields: { [field: string]: stri
   ];
   // A budget is one wish: who now says "over 400k" is no longer "up to 300k".
   const { priceMin: least, priceMax: most } = all;
-  const budget: { [field: string]: string | number } = least || most ? { priceMin: least || '', priceMax: most || '' } : {};
+  const said: { [field: string]: string | number } = least || most ? { priceMin: least || '', priceMax: most || '' } : {};
+  // Nor does "no condos" go with the condo that they once wanted.
+  if (profile.dealBreakers.some((one) => homeKinds.some(([kind]) => kind === one))) said['propertyTypes'] = '';
   return {
-    fields: { ...Object.fromEntries(Object.entries(all).filter(([, value]) => value)), ...budget },
+    fields: { ...said, ...Object.fromEntries(Object.entries(all).filter(([, value]) => value)) },
     extra: extra.filter((one) => typeof one === 'string'),
   };
 }

@@ -102,7 +102,7 @@ test('who writes by the agent’s link becomes a contact with a search and a pag
   expect((await ida.store.find('automation_pending', { entityId: eve!.contactId })).map(({ status }) => status)).toEqual(['ran']);
 
   // Whoever mistypes their address again is no other buyer once the agent has put it right.
-  for (const words of ['a condo under 300k', 'a house over 400k']) {
+  for (const words of ['a condo under 300k', 'a house instead of a condo, over 400k']) {
     await send(words, { first: 'Lee', last: 'Roth', email: 'lee@gmial.example' });
     await link.sweep('timer');
     const [lee, another] = await ida.store.find('contact', { lastName: 'Roth' });
@@ -110,7 +110,7 @@ test('who writes by the agent’s link becomes a contact with a search and a pag
     await ida.store.patch('contact', lee!.id, { email: 'lee@gmail.example' });
   }
   const ofLee = (await ida.store.find('buyer_need')).find(({ buyer }) => buyer === 'Lee Roth');
-  expect([ofLee?.priceMin, ofLee?.priceMax || 0]).toEqual([400_000, 0]);
+  expect([ofLee?.priceMin, ofLee?.priceMax || 0, ofLee?.propertyTypes, ofLee?.dealBreakers]).toEqual([400_000, 0, '', 'Condo']);
 
   // The cards that were handed out before lead to the agent's address only.
   expect(await ida.api(rotateFind, {})).toEqual({ ok: true });

@@ -98,6 +98,13 @@ test('wishes are read as people write them', () => {
       `not seen: ${wish}`,
       `has: ${wish}`,
     ]);
+  const offered = (propertyType: string, dealBreakers: string): string =>
+    _bnScore(_bnCriteria({ priceMax: '450k', dealBreakers }), { listPrice: 438_000 }, { propertyType }).fit;
+  expect([offered('Townhome', 'Townhouse'), offered('Mobile Home', 'Manufactured'), offered('Single Family', 'ranch')]).toEqual([
+    'low',
+    'low',
+    'high',
+  ]);
   // A home with a garage has none that is shared, nor its parking on the street.
   expect(['shared garage', 'street parking', 'garages', 'parking'].map(ruled)).toEqual(['high', 'high', 'low', 'low']);
   // A quarter is told by the street.

@@ -328,7 +328,7 @@ const ruledOut = before(
   rawLines`
     no(?! (?:more|less|need)\b)|not(?! (?:sure|only|just|too|more|less)\b)|
     (?<!\b(?:can'?t|cannot|can not|won'?t|not|no|nothing|never)(?: \w+){0,3} )without|avoid|(?:don'?t|do not) (?:want|like)|hate|
-    never|nothing|anything but|except|(?:can'?t|cannot|can not) (?:do|have|handle|manage|climb|deal with)|(?:away|far) from
+    never|nothing|anything but|instead of|rather than|except|(?:can'?t|cannot|can not) (?:do|have|handle|manage|climb|deal with)|(?:away|far) from
   `,
 );
 const unneeded = before("(?:don'?t|do not|doesn'?t) (?:really )?(?:need|care about|mind)|no need for");
