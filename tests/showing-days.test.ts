@@ -8,7 +8,7 @@ test('a day for a couple is planned in four steps and opens on its own page', as
   page.setDefaultTimeout(60_000);
   page.on('pageerror', ({ message }) => expect(message).toBe(''));
   await page.waitForFunction(() => '_sdfOpen' in globalThis);
-  await page.evaluate("window._sdfOpen({ who: 'the Whitfields' })");
+  await page.evaluate("window._sdfOpen({ who: 'the Whitfields on Saturday' })");
   const sheet = page.locator('#sdfSheet');
   const next = sheet.locator('#sdfMain');
   await sheet.getByRole('tab', { name: 'Search all homes' }).click();

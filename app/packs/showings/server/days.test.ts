@@ -3,7 +3,7 @@ import { merges } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
-import { comingDays, confirmStop, createDay, dayBuyers, dayHomes, daySummary, namesTogether } from '../shared/day-flow.ts';
+import { comingDays, confirmStop, createDay, dayBuyers, dayHomes, daySummary, goesBy, namesTogether } from '../shared/day-flow.ts';
 import { planDay, routeOrder } from '../shared/plan.ts';
 import { clearZevirs, publishDay, unpublishDay, zevirDays, type ShowingDay } from '../shared/showing-day.ts';
 import { _sdNormalizeStops, shapeDay, toldOnPage } from '../shared/stops.ts';

@@ -55,7 +55,12 @@ function named(flow: Flow, { contactId, contactIds = [], zoneId, who = '' }: Ope
   if (contactIds.length) return together(contactIds.flatMap((id) => buyers.find((one) => one.contactIds.includes(id)) ?? []));
   if (contactId) return buyers.find(({ contactIds }) => contactIds.includes(contactId));
   if (zoneId) return buyers.find((one) => one.zoneId === zoneId);
-  const words = who.toLowerCase().replace(/^the /, '').trim();
+  // "The Whitfields on Saturday" were typed with the day.
+  const words = who
+    .toLowerCase()
+    .replace(/^the /, '')
+    .replace(/(?<=\S) (?:at|for|from|in|next|on|this|to|today|tomorrow|tonight|with)\b.*$/, '')
+    .trim();
   if (!words) return undefined;
   // A family is called by its name with an "s".
   const single = words.replace(/e?s$/, '');
