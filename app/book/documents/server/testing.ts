@@ -26,3 +26,34 @@ export function pdfOf(...pages: string[]): Buffer {
 export function zipOf(parts: { [name: string]: string }): Buffer {
   return Buffer.from(zipSync(Object.fromEntries(Object.entries(parts).map(([name, text]) => [name, strToU8(text)]))));
 }
+
+/** PDFs that may not be changed, with all their objects encrypted: one runs nothing, and one has a script on its page. */
+export const sealedPdfs: { quiet: Buffer<ArrayBuffer>; scripted: Buffer<ArrayBuffer> } = {
+  quiet: Buffer.from(
+    `
+    JVBERi0xLjUKJb/3ov4KMSAwIG9iago8PCAvUGFnZXMgMyAwIFIgL1R5cGUgL0NhdGFsb2cgPj4KZW5kb2JqCjIgMCBvYmoKPDwgL1R5cGUgL09ialN0bSAvTGVuZ3RoID
+    kwIC9GaWx0ZXIgL0ZsYXRlRGVjb2RlIC9OIDIgL0ZpcnN0IDkgPj4Kc3RyZWFtCvz9iJeWPLJS/MKNQ2UMCqKSBWin/ELJJwrzbOAa4+5cY50fyn+2Vwdez8KW1SMG7dF+
+    X/Ah/sPZlfSZJESGG7z5NW/BhUdduSmGSmLJMxchxDWztjz4VxHcImVuZHN0cmVhbQplbmRvYmoKNSAwIG9iago8PCAvRmlsdGVyIC9TdGFuZGFyZCAvTGVuZ3RoIDQwIC
+    9PIDxkOGE4MWYyZjc1NmIwM2YwZTc3NjM3NjYwN2RjNjdjMDk4NTMxYWMzZTUxZjZlNWNmMGZjMTQ3M2IxY2UwOTc1PiAvUCAtNCAvUiAyIC9VIDw5NWYxZGNhNzliZGQ5
+    NDZiODU1MjMxYTBlMTg0NGVjOGE2YzA1MjBhNjgzYzQzOWI3NmNmM2VkZjk1MmIyNmJlPiAvViAxID4+CmVuZG9iago2IDAgb2JqCjw8IC9UeXBlIC9YUmVmIC9MZW5ndG
+    ggMzcgL0ZpbHRlciAvRmxhdGVEZWNvZGUgL0RlY29kZVBhcm1zIDw8IC9Db2x1bW5zIDQgL1ByZWRpY3RvciAxMiA+PiAvVyBbIDEgMiAxIF0gL1Jvb3QgMSAwIFIgL1Np
+    emUgNyAvSUQgWzw0NzhjYmI3Y2RhYWY4ODQzYjE2NGE2MWRkMzk3ZjcxNT48MzE0MTU5MjY1MzU4OTc5MzIzODQ2MjY0MzM4MzI3OTU+XSAvRW5jcnlwdCA1IDAgUiA+Pg
+    pzdHJlYW0KeJxjYgACJkYGfgYmBgZDEOsQiMXAyPSf4dd/JgbGcwwAK4kE2wplbmRzdHJlYW0KZW5kb2JqCnN0YXJ0eHJlZgo0NTgKJSVFT0YK
+    `,
+    'base64',
+  ),
+  scripted: Buffer.from(
+    `
+    JVBERi0xLjUKJb/3ov4KMSAwIG9iago8PCAvUGFnZXMgMyAwIFIgL1R5cGUgL0NhdGFsb2cgPj4KZW5kb2JqCjIgMCBvYmoKPDwgL1R5cGUgL09ialN0bSAvTGVuZ3RoID
+    EyMiAvRmlsdGVyIC9GbGF0ZURlY29kZSAvTiAyIC9GaXJzdCA5ID4+CnN0cmVhbQr8/YiXljyyUvzCjUNlDAqikgVop/xCyScK82zgGuPuXGOdH8p/tlcHXs/CltUjBu3R
+    fl/wIf7DGQl4fSoBU6WpwIwOyAn3hDfZtHlFQiQGL5ZztTG7aEA7rfzSwBoOhTmntt4puwlOChTHwT1bquaH7MMhnvej+YoKPmVuZHN0cmVhbQplbmRvYmoKNSAwIG9iag
+    o8PCAvRmlsdGVyIC9TdGFuZGFyZCAvTGVuZ3RoIDQwIC9PIDxkOGE4MWYyZjc1NmIwM2YwZTc3NjM3NjYwN2RjNjdjMDk4NTMxYWMzZTUxZjZlNWNmMGZjMTQ3M2IxY2Uw
+    OTc1PiAvUCAtNCAvUiAyIC9VIDw5NWYxZGNhNzliZGQ5NDZiODU1MjMxYTBlMTg0NGVjOGE2YzA1MjBhNjgzYzQzOWI3NmNmM2VkZjk1MmIyNmJlPiAvViAxID4+CmVuZG
+    9iago2IDAgb2JqCjw8IC9UeXBlIC9YUmVmIC9MZW5ndGggMzYgL0ZpbHRlciAvRmxhdGVEZWNvZGUgL0RlY29kZVBhcm1zIDw8IC9Db2x1bW5zIDQgL1ByZWRpY3RvciAx
+    MiA+PiAvVyBbIDEgMiAxIF0gL1Jvb3QgMSAwIFIgL1NpemUgNyAvSUQgWzw0NzhjYmI3Y2RhYWY4ODQzYjE2NGE2MWRkMzk3ZjcxNT48MzE0MTU5MjY1MzU4OTc5MzIzOD
+    Q2MjY0MzM4MzI3OTU+XSAvRW5jcnlwdCA1IDAgUiA+PgpzdHJlYW0KeJxjYgACJkYGfgYmBgZDEOsQiMXAyPSfUfo/kHWOAQAldQP8CmVuZHN0cmVhbQplbmRvYmoKc3Rh
+    cnR4cmVmCjQ5MQolJUVPRgo=
+    `,
+    'base64',
+  ),
+};

@@ -19,6 +19,7 @@ import { workbookFiles } from '#book/records/shared/sheet-files.ts';
 import { strToU8, zipSync } from 'fflate';
 import { features } from '#features.server.ts';
 import { textExtraction } from '../door.ts';
+import { sealedPdfs } from '../testing.ts';
 import { isQuietPdf } from './quiet-pdf.ts';
 
 let app: TestApp;
@@ -72,6 +73,11 @@ test('what is shown runs nothing, and other files are only saved', async () => {
   expect((await shown(id)).status).toBe(415);
   expect(await (await shown((await file('invoice.pdf', '<p>Please log in</p>')).id)).text()).toContain('called a PDF, but it holds none');
   expect((await app.request(request(documentFile, { id }).path)).headers.get('content-disposition')).toMatch(/^attachment/);
+});
+
+test('a PDF that may not be changed is shown, unless it runs something', async () => {
+  const statuses = [sealedPdfs.quiet, sealedPdfs.scripted].map(async (bytes) => (await shown((await file('Prices.pdf', bytes)).id)).status);
+  expect(await Promise.all(statuses)).toEqual([200, 415]);
 });
 
 test('a document never names another file of this computer', async () => {

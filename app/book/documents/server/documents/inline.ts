@@ -5,6 +5,7 @@ import { decodeText } from '#core/server/csv.ts';
 import { disposition } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { inThread } from '#core/server/thread.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { extensionOf, isText, kindOf, pictureType } from '../../shared/file-kind.ts';
 import { textToRead } from '../extraction/mail-text.ts';
 import { _icnsPng } from './pictures.ts';
@@ -53,7 +54,9 @@ export async function asShown(app: App, path: string, name: string, mime?: strin
       : shown('text/plain; charset=utf-8', name, words, nothingRuns);
   }
   if (kind !== 'pdf') return refuse(415, 'Files of this kind can’t be shown here.');
-  const { isPdf, isQuiet } = await inThread<string, PdfLook>(new URL('./quiet-pdf-thread.ts', import.meta.url), path);
+  const look = await inThread<string, PdfLook>(new URL('./quiet-pdf-thread.ts', import.meta.url), path).catch((error: Error) => error);
+  if (look instanceof Error) return refuse(415, `This PDF can’t be shown here: ${reasonOf(look)}. Save the file to open it elsewhere.`);
+  const { isPdf, isQuiet } = look;
   // What a site sent in its place, such as a page to log in, or a download that broke off at its start.
   if (!isPdf) return refuse(415, 'This file is called a PDF, but it holds none. It may have to be downloaded again.');
   // A policy of its own would keep the browser's reader for PDF files from drawing it.

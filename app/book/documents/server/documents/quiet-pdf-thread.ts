@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { answerThread } from '#core/server/thread.ts';
-import { isQuietPdf } from './quiet-pdf.ts';
+import { withPdf } from '../pdf/open-pdf.ts';
+import { isQuietPdf, isSealedPdf, runsNothing } from './quiet-pdf.ts';
 
 export interface PdfLook {
   isPdf: boolean;
@@ -12,5 +13,6 @@ const startBytes = 1024;
 
 await answerThread(async (path: string): Promise<PdfLook> => {
   const bytes = await readFile(path);
-  return { isPdf: bytes.subarray(0, startBytes).includes('%PDF-'), isQuiet: isQuietPdf(bytes) };
+  const isPdf = bytes.subarray(0, startBytes).includes('%PDF-');
+  return { isPdf, isQuiet: isQuietPdf(bytes) || (isPdf && isSealedPdf(bytes) && (await withPdf(path, runsNothing))) };
 });

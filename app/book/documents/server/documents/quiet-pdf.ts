@@ -1,4 +1,5 @@
 import { inflateSync } from 'node:zlib';
+import type { PDFDocumentProxy } from 'pdfjs-dist';
 
 /** A name in a PDF, each of whose letters may be written as its code. */
 function named(name: string): RegExp {
@@ -8,6 +9,34 @@ function named(name: string): RegExp {
 const script = named('JavaScript');
 const objects = named('ObjStm');
 const encrypted = named('Encrypt');
+
+/** A PDF that may be read but not changed or copied from: its objects are hidden from whoever doesn't decrypt them. */
+export function isSealedPdf(bytes: Buffer): boolean {
+  const text = bytes.toString('latin1');
+  return encrypted.test(text) && !script.test(text);
+}
+
+interface Leading {
+  url?: string | null;
+  dest?: unknown;
+  action?: string | null;
+}
+/** What leads nowhere may run a program instead. */
+const leads = ({ url, dest, action }: Leading): boolean => Boolean(url || dest || action);
+
+/** The same as `isQuietPdf` of one that is sealed. */
+export async function runsNothing(pdf: PDFDocumentProxy): Promise<boolean> {
+  const lines = (await pdf.getOutline()) ?? [];
+  for (const { items } of lines) lines.push(...items);
+  if ((await pdf.hasJSActions()) || !lines.every(leads)) return false;
+  for (let number = 1; number <= pdf.numPages; number += 1) {
+    const page = await pdf.getPage(number);
+    const annotations = (await page.getAnnotations()) as (Leading & { subtype?: string; actions?: object | null })[];
+    if ((await page.getJSActions()) || annotations.some((one) => one.actions || (one.subtype === 'Link' && !leads(one)))) return false;
+    page.cleanup();
+  }
+  return true;
+}
 
 const mostUnpacked = 64 * 1024 * 1024;
 

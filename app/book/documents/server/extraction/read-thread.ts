@@ -1,39 +1,17 @@
 import { decodePage } from '#core/server/outbound/body-up-to.ts';
 import { readFile } from 'node:fs/promises';
-import { createRequire } from 'node:module';
-import { dirname, join } from 'node:path';
 import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { answerThread } from '#core/server/thread.ts';
 import type { Extraction } from '../../shared/extraction.ts';
+import { locked, withPdf } from '../pdf/open-pdf.ts';
 import { plainText } from '../web/read-page.ts';
 import { mostChars, type ReadJob } from './extract-text.ts';
 import { _ooxmlToText, pptxSlides } from './office.ts';
-
-const locked = 'it is protected by a password';
 
 /** A protected text document or presentation is a compound file that holds the sealed one. */
 async function isSealed(path: string): Promise<boolean> {
   const bytes = await readFile(path);
   return bytes.readUInt32BE(0) === 0xd0_cf_11_e0 && bytes.includes('EncryptedPackage', 0, 'utf16le');
-}
-
-async function withPdf(path: string, read: (pdf: PDFDocumentProxy) => Promise<Extraction>): Promise<Extraction> {
-  const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');
-  const assets = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
-  const loading = getDocument({
-    data: new Uint8Array(await readFile(path)),
-    cMapUrl: join(assets, 'cmaps/'),
-    standardFontDataUrl: join(assets, 'standard_fonts/'),
-    wasmUrl: join(assets, 'wasm/'),
-    verbosity: 0,
-  });
-  try {
-    return await read(await loading.promise);
-  } catch (error) {
-    throw (error as Error).name === 'PasswordException' ? new Error(locked) : error;
-  } finally {
-    await loading.destroy();
-  }
 }
 
 interface Annotation {
