@@ -110,6 +110,8 @@ test.each([
     { Where: ['Salem'], When: ['By June 15, 2027'] },
   ],
   ['Need to sell our house first, it’s worth around 450. For my parents, who are 70 and 75, budget 375', { Budget: ['Up to $375K'] }],
+  ['Zip codes 97103 and 97138, between 350k & 400k, we rent for $1,800-2,200/mo', { Where: ['97103', '97138'], Budget: ['$350K–$400K'] }],
+  ['Our limit is 400k, we don’t want to see anything over 400. Not a fixer', { Budget: ['Up to $400K'], 'Deal-breakers': ['Fixer-upper'] }],
   ['2,000 sq ft on a 10,000 sq ft lot', { Size: ['2,000+ sq ft', '0.23 acres+'] }],
   [
     '1st time buyer, interested in new construction with a big kitchen, a pool would be nice, ready now',

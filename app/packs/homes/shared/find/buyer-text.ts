@@ -26,8 +26,8 @@ const notOver = new RegExp(
   rawLines`
     \b(?:no|not|nothing|never|cannot|\w+n't|(?:ca|could|do|should|wo|would)nt)
     (?: (?:
-        afford|be|cost|expect|go|going|have|like|look|looking|much|pay|paying|plan|planning|price|priced|spend|spending|stretch|to|
-        try|trying|want|wanting|way|willing|wish
+        afford|anything|be|cost|expect|go|going|have|homes|houses|like|look|looking|much|pay|paying|plan|planning|price|priced|see|spend|
+        spending|stretch|to|try|trying|want|wanting|way|willing|wish
       )
     )*
   ` + ' (?:over|above|beyond|past|exceed|(?:more|higher|bigger|larger|greater) than) (?=\\$? ?\\d)',
@@ -152,7 +152,7 @@ const ownHome = [
 
 const beforePrice = new RegExp(rawLines`
   \b(?:budget|price|spend|afford|max(?:imum)?|under|below|up to|over|above|than|least|most|approved (?:for|at))
-  (?: is| of| about| around)? $
+  (?: is| of| about| around)? $|\b(?:between|from) (?:\$? ?\d+ (?:and|to) )?$
 `);
 
 /** Numbers that look like prices: a phone, a rent, and a zip, which is a place. */
@@ -161,8 +161,11 @@ function readOtherNumbers(work: Work, profile: BuyerProfile, options: Options): 
   // Homes for those of an age.
   work.each(/(?<![$\d])(?:55|62) ?(?:\+|plus\b|(?:and|or) (?:over|older|up)\b)(?! ?k)/g, () => undefined);
   work.each(/(?:\+?1[ .-]?)?(?:\(\d{3}\) ?|\b\d{3}[ .-])\d{3}[ .-]\d{4}\b/g, () => undefined);
-  work.each(/\$? ?\b\d+(?:\.\d+)?k? ?(?:(?:an?|per|each|every) |\/ ?)(?:month|mo|week|year|yr)\b|\$? ?\b\d+ monthly\b/g, () => undefined);
-  work.each(/(?<!(?<!\b\d{5})[$\d.,-] ?)\b\d{5}\b(?! ?(?:-|to|and|k|thousand|grand|dollars)\b| ?- ?\d)/g, ([zip], at) => {
+  work.each(
+    /\$? ?\b\d+(?:\.\d+)?k?(?: ?(?:-|to) ?\$? ?\d+)? ?(?:(?:an?|per|each|every) |\/ ?)(?:month|mo|week|year|yr)\b|\$? ?\b\d+ monthly\b/g,
+    () => undefined,
+  );
+  work.each(/(?<!(?<!\b\d{5})[$\d.,-] ?)\b\d{5}\b(?! ?(?:-|to|k|thousand|grand|dollars)\b| ?- ?\d)/g, ([zip], at) => {
     if (beforePrice.test(work.s.slice(0, at))) return false;
     return addArea(profile.areas, zip, areaNames(options).includes(zip));
   });
@@ -204,7 +207,7 @@ function readPrices(work: Work, profile: BuyerProfile): void {
     return Object.assign(profile, { preApproved: true, preApprovedAmount: value });
   });
   work.each(
-    new RegExp(`(?:\\b(?:between|from) )?${amount} ?(?:-|to|and) ?${amount}${otherUnit}`, 'g'),
+    new RegExp(`(?:\\b(?:between|from) )?${amount} ?(?:-|to|and|&) ?${amount}${otherUnit}`, 'g'),
     ([whole, low = '', lowUnit, high = '', highUnit]) => {
       // "My parents are 70 and 75."
       if (/\d and /.test(whole) && !/between|from|\$/.test(whole) && !lowUnit && !highUnit) return false;

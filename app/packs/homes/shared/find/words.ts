@@ -57,15 +57,15 @@ export const kinds: readonly [label: string, words: RegExp][] = [
 /** Things that a home has; each may be wanted or ruled out. */
 export const features: readonly [label: string, words: RegExp][] = [
   ['HOA', /\bh\.?o\.?a\.?s?\b|\bhomeowners'? association\b/g],
-  ['Near a highway', /\b(?:near |next to |by |on )?(?:a |the )?(?:highways?|freeways?|busy (?:road|street)s?)\b/g],
-  ['Fixer-upper', /\bfixer(?:-| )?uppers?\b|\bneeds work\b|\bprojects?\b/g],
+  ['Near a highway', /\b(?:near |next to |by |on )?(?:a |the )?(?:highways?|freeways?|busy (?:road|street)s?|main roads?)\b/g],
+  ['Fixer-upper', /\bfixers?(?:(?:-| )?uppers?)?\b|\bneeds work\b|\bprojects?\b/g],
   ['Shared walls', /\bshared walls?\b/g],
   ['Stairs', /\bstairs\b/g],
   ['Single level', /\b(?:single|one|1)[- ](?:level|story|storey|floor(?! ?plan))\b|\brambler\b/g],
   ['Fenced yard', /\bfenced(?:[- ]in)?(?: back)?(?: ?yard)?\b/g],
   ['Big yard', /\b(?:big|large|huge|good[- ]sized) (?:back ?)?yard\b/g],
   ['Yard', /\b(?:back ?)?yard\b|\bgarden\b/g],
-  ['Garage', /\b(?:\d(?:[- ]car)? )?garage\b|\b\d[- ]car\b(?: gar\b)?/g],
+  ['Garage', /\b(?:\d(?:[- ]car)? )?garage\b|\b\d[- ]?car\b(?: gar\b)?/g],
   ['Workshop', /(?<!\b(?:barber|book|coffee|gift|repair) )\b(?:work)?shop\b/g],
   ['Home office', /\b(?:home )?office\b|\bden\b|\bstudy\b/g],
   ['Pool', /\b(?:swimming )?pool\b/g],
