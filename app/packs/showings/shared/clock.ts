@@ -13,6 +13,8 @@ export function _lsAt(time: unknown): string {
   const [, hours, minutes = '0', half = ''] = /^(\d\d?)(?::(\d\d))?\s*(am?|pm?)?/i.exec(String(time ?? '').trim()) ?? [];
   if (!hours) return '';
   const [hour, isLate] = [Number(hours), half.toLowerCase().startsWith('p')];
-  const ofDay = isLate && hour < 12 ? hour + 12 : half && !isLate && hour === 12 ? 0 : hour;
+  // Nobody shows a home at half past two in the night; a clock would write that "02:30".
+  const isAfternoon = isLate || (!half && /^[1-6]$/.test(hours));
+  const ofDay = isAfternoon && hour < 12 ? hour + 12 : half && !isLate && hour === 12 ? 0 : hour;
   return ofDay < 24 && Number(minutes) < 60 ? timeOf(ofDay * 60 + Number(minutes)) : '';
 }
