@@ -90,7 +90,7 @@ function placeName(area: string): string {
 }
 
 /** A home is ruled out by "no garage" where it has none, and by "no HOA" where there is one. */
-const lacked = new RegExp(
+export const lacked: RegExp = new RegExp(
   rawLines`
     ^(?:no|without|lack of|lacking|not enough)\s+(?:an?\s+)?
     (

@@ -139,11 +139,13 @@ test('a chip is rewritten or taken off as it is shown', () => {
   applyEdit(profile, 'Where', 'astoria, or, seaside', { areas });
   applyEdit(profile, 'Must-haves', '4 beds');
   applyEdit(profile, 'Deal-breakers', 'pink walls');
+  applyEdit(profile, 'Deal-breakers', 'no garage');
   expect(shown(removeChip(profile, 'kinds:1'))).toEqual({
     Where: ['Old Mill', 'Astoria', 'Seaside'],
     Budget: ['Up to $450K'],
     Size: ['2+ beds'],
     'Kind of home': ['Townhouse'],
+    'Must-haves': ['Garage'],
     'Deal-breakers': ['Pink walls'],
   });
 });
@@ -153,8 +155,10 @@ test.each([
   ['Size', '1500-2000', '1,500–2,000 sq ft'],
   ['Budget', '1.5', 'Up to $1.5M'],
   ['Where', 'close to downtown', 'Downtown'],
+  ['Where', 'San José', 'San José'],
+  ['Where', 'Portland, Oregon 97202', 'Portland | 97202'],
 ] as const)('under %s, “%s” is read as %s', (group, typed, label) => {
-  expect(shown(applyEdit(empty(), group, typed, { areas }))).toEqual({ [group]: [label] });
+  expect(shown(applyEdit(empty(), group, typed, { areas }))).toEqual({ [group]: label.split(' | ') });
 });
 
 test('only what is still open is asked, and each answer lands', () => {

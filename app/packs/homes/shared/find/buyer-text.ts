@@ -378,13 +378,13 @@ const placeEnd = new Set('near by with close in on for to that which where or so
 const placeSuffix = new Set('neighborhood neighbourhood area township twp county subdivision'.split(' '));
 const placed = new RegExp(
   rawLines`
-    (?<![\w-])(?:
+    (?<![\w\-])(?:
       in|near|around|by|(?:mov(?:e|ing)|relocat(?:e|ing))\s+to|live in|living in|close to|out by|over by|
       (?:min(?:ute)?s?|mi(?:les?)?|hours?|drive|distance)\s(?:from|of|to)
     )\s(?:the\s)?
-    ([a-z][a-z.'-]+(?:\s[a-z][a-z.'-]+){0,2})
+    (\p{Ll}[\p{Ll}.'\-]+(?:\s\p{Ll}[\p{Ll}.'\-]+){0,2})
   `,
-  'g',
+  'gu',
 );
 
 /** The words of a phrase that name the place, or nothing. */

@@ -1,5 +1,6 @@
 // Shows what a buyer looks for as chips, which can be taken off or rewritten.
 import { stateName } from '#insight/maps/shared/us-states.ts';
+import { lacked } from '../criteria.ts';
 import { addArea, empty, uniqPush, type BuyerProfile } from './buyer-profile.ts';
 import { cap, parse, titleCase, type Options } from './buyer-text.ts';
 import { GROUPS, type Group } from './words.ts';
@@ -88,7 +89,11 @@ const saysWhere = /^(?:in|near|around|by|close to|within|\d+ (?:min|mile|hour)\w
 function parseFor(group: Group, text: string, options: Options): BuyerProfile {
   if (group === 'Where') {
     const names = text.split(/[,;/]| or /).flatMap((name) => (stateName(name) ? [] : name.trim() || []));
-    if (names.length > 1) return { ...empty(), areas: names.flatMap((name) => parseFor(group, name, options).areas) };
+    if (names.length > 1) {
+      // In "Portland, Oregon 97202" the state is no place of its own.
+      const areas = names.flatMap((name) => parseFor(group, name, options).areas).filter(({ name }) => !stateName(name));
+      return { ...empty(), areas };
+    }
     const found = parse(saysWhere.test(text) ? text : `in ${text}`, options);
     return found.areas.length ? found : { ...empty(), areas: [{ name: titleCase(text), known: false }] };
   }
@@ -102,6 +107,9 @@ function parseFor(group: Group, text: string, options: Options): BuyerProfile {
     return parse(least ? `${text.replace(/\+$/, '')} ${Number(least) < 20 ? 'beds' : 'sq ft'}` : text, options);
   }
   if (group !== 'Deal-breakers') return parse(text, options);
+  // Whom "no garage" puts off wants one.
+  const [, wanted] = lacked.exec(text) ?? [];
+  if (wanted) return parse(wanted, options);
   const found = parse(`no ${text}`, options);
   return { ...found, dealBreakers: found.dealBreakers.length ? found.dealBreakers : [cap(text)], mustHaves: [] };
 }
