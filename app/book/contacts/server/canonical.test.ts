@@ -118,6 +118,11 @@ test('a contact that is renamed by its whole name keeps the new one', () => {
   expect(_canonicalizeContact({ ...before, lastName: 'Marsh', name: 'x' }, before)).toMatchObject({ name: 'Ann Marsh' });
 });
 
+test('a person whose names are emptied goes by their address', () => {
+  const before = _canonicalizeContact({ id: 'Con-1', firstName: 'Info', lastName: 'Desk', email: 'info@harlow.example' });
+  expect(_canonicalizeContact({ ...before, firstName: '', lastName: '' }, before).name).toBe('info@harlow.example');
+});
+
 test('who is called by an address is called by the new one once it is corrected', () => {
   const before = _canonicalizeContact({ id: 'Con-1', email: 'ann@harlow.exmple' });
   expect(_canonicalizeContact({ ...before, email: 'ann@harlow.example' }, before).name).toBe('ann@harlow.example');

@@ -48,7 +48,11 @@ export function dropDeadStatus(person: AnyRecord, previous: AnyRecord): void {
 /** A person's whole name and its parts are one name: what was typed anew changes the other. Changes the record in place. */
 export function keepOneName(person: AnyRecord, previous: AnyRecord): void {
   const isTyped = (field: string): boolean => (person[field] ?? '') !== (previous[field] ?? '');
-  if (!wholeOf(person)) return;
+  if (!wholeOf(person)) {
+    // Who had a name that was wrong goes by their address again.
+    if (wholeOf(previous) && !isTyped('name')) person.name = '';
+    return;
+  }
   if (isTyped('firstName') || isTyped('lastName')) {
     if (!isTyped('name')) person.name = wholeOf(person);
   } else if (isTyped('name') && /^[^@]+$/.test(String(person.name ?? ''))) {

@@ -8,7 +8,7 @@ import { isProtected, labelOf } from '../shared/columns.ts';
 import { _fieldFmtNormValue, guessFormat, isFieldFormat, type FieldFormat } from '../shared/field-format.ts';
 import { firstText, type Fields } from '../shared/first-text.ts';
 import { nearDay } from '../shared/near-day.ts';
-import { displayName } from '../shared/record-name.ts';
+import { displayName, personName } from '../shared/record-name.ts';
 import type { TypeDefinition } from '../shared/type-definition.ts';
 import { readValue, valueKindOf, whyUnread, type ValueKind } from '../shared/typed-field.ts';
 import { loadCustomColumnRegistry } from './columns/registry.ts';
@@ -115,9 +115,10 @@ function endsEarly(typed: object, before: object | null | undefined): string {
 
 const isBlank = (value: unknown): boolean => typeof value === 'string' && !value.trim();
 
-/** Whether a record goes by no name after a change; a company has its name in two fields, which never differ. */
+/** Whether a record goes by no name after a change; a company has its name in two fields, which never differ, a person in parts. */
 function isNameless(type: string, stored: object, read: object): boolean {
-  const renamed = ('companyName' in read || 'name' in read) && { companyName: '', name: '' };
+  const hasParts = (type === 'contact' || type === 'lead') && personName(stored) !== '';
+  const renamed = (hasParts || 'companyName' in read || 'name' in read) && { companyName: '', name: '' };
   return !displayName(type, { ...stored, ...renamed, ...read });
 }
 

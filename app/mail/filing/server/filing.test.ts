@@ -181,10 +181,13 @@ test('the sweeps repair names and addresses, once', async () => {
   leave('contact', 'whole', { name: 'Moss, Lia' });
   leave('contact', 'junior', { firstName: 'Hale, Jr.' });
   await store.patch('company', 'harlow', { companyAddress: 'HARLOW, 12 Dock Road,Astoria' });
-  await store.patch('company', 'orlick', { companyAddress: 'Orlick, Astoria' });
+  await store.patch('company', 'orlick', { companyAddress: 'Orlick, Astoria, OR 97103, USA' });
   for (let run = 0; run < 2; run += 1) await Promise.all([_contactNameRepairSweep(app), _companyAddrRepairSweep(app)]);
   expect(store.getAll('contact').map(({ name, firstName }) => name ?? firstName)).toEqual(['Ann B. Lee', 'Lia Moss', 'Hale, Jr.']);
-  expect(store.getAll('company').map(({ companyAddress }) => companyAddress)).toEqual(['12 Dock Road, Astoria', 'Orlick, Astoria']);
+  expect(store.getAll('company').map(({ companyAddress }) => companyAddress)).toEqual([
+    '12 Dock Road, Astoria',
+    'Orlick, Astoria, OR 97103, USA',
+  ]);
   expect(app.lines.filter((line) => /^\[(names|addr)]/.test(line)).sort()).toEqual([
     '[addr] stripped the company name from 1 saved address(es)',
     '[names] repaired 2 comma/backslash-mangled contact name(s)',

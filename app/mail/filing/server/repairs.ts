@@ -59,7 +59,9 @@ function repairedAddress(company: object): object | undefined {
   const repairs = addressFields.flatMap((field) => {
     const [head = '', ...rest] = firstText(company, field).split(',').map(text);
     const street = rest.join(', ');
-    return /\d/.test(street) && squeezed(head).length >= 3 && squeezed(head) === squeezedName(company) ? [[field, street]] : [];
+    // Who sits at "Union Station, Denver, CO 80202" may be called after the place: the only number there is the town's.
+    const isStreet = /\d/.test(rest[0] ?? '') || rest.filter((part) => /\d/.test(part)).length > 1;
+    return isStreet && squeezed(head).length >= 3 && squeezed(head) === squeezedName(company) ? [[field, street]] : [];
   });
   return repairs.length ? Object.fromEntries(repairs) : undefined;
 }
