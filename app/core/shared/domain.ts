@@ -1,4 +1,5 @@
 import { capital } from './capital.ts';
+import { rawLines } from './raw-lines.ts';
 
 /** A web address as people write it, reduced to its host: no scheme, no `www.`, no path. */
 export function domOf(address: unknown): string {
@@ -23,7 +24,7 @@ export function _domainBrand(domain: string): DomainBrand {
   const site = domOf(domain);
   const labels = site.split('.').filter(Boolean);
   if (labels.length < 2) return { dom: site, brand: capital(site) };
-  const at = labels.length - (hasTwoPartSuffix(labels) ? 3 : 2);
+  const at = labels.length - 1 - suffixLength(labels);
   const words = labels[at]?.split(/[-_ ]/).filter(Boolean) ?? [];
   return { dom: labels.slice(at).join('.'), brand: words.map(capital).join(' ') };
 }
@@ -32,13 +33,21 @@ export function _domainBrand(domain: string): DomainBrand {
 export const domainName = (domain: string): string => _domainBrand(domain).dom.split('.')[0] ?? '';
 
 const secondLevels = new Set(['co', 'com', 'net', 'org', 'gov', 'edu', 'ac', 'gob', 'mil', 'or', 'ne']);
-/** Under these, too, each name is somebody else's: hospitals, schools, ministries. */
-const ofCountries =
-  /^(?:(?:nhs|ltd|plc|sch|police)\.uk|(?:go|gr|ed|lg)\.jp|(?:govt|school|health)\.nz|(?:go|re)\.kr|gv\.at|gouv\.fr|gc\.ca|asn\.au|id\.au)$/;
+/** Under these, too, each name is somebody else's: hospitals, schools, ministries, and who has no domain of their own at Microsoft. */
+const shared = new RegExp(rawLines`
+  ^(?:
+    (?:nhs|ltd|plc|sch|police)\.uk|(?:go|gr|ed|lg)\.jp|(?:govt|school|health)\.nz|(?:go|re)\.kr|gv\.at|gouv\.fr|gc\.ca|asn\.au|id\.au|
+    onmicrosoft\.com
+  )$
+`);
+/** American schools, colleges and libraries are named below their state: `salem.k12.or.us`. */
+const ofStates = /\.(?:k12|cc|lib)\.[a-z]{2}\.us$/;
 
-function hasTwoPartSuffix(labels: string[]): boolean {
+/** How many labels follow a firm's own. */
+function suffixLength(labels: string[]): number {
   const [second = '', last = ''] = labels.slice(-2);
-  if (labels.length < 3) return false;
-  if (ofCountries.test(`${second}.${last}`)) return true;
-  return (secondLevels.has(second) && last.length <= 3) || ((last === 'gov' || last === 'us') && second.length === 2);
+  if (labels.length < 3) return 1;
+  if (ofStates.test(labels.join('.'))) return 3;
+  const isShared = shared.test(`${second}.${last}`) || (secondLevels.has(second) && last.length <= 3);
+  return isShared || ((last === 'gov' || last === 'us') && second.length === 2) ? 2 : 1;
 }
