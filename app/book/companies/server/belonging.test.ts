@@ -120,7 +120,7 @@ test('a deal that names a partner as its company came by them, and has no custom
   await app.store.remove('opportunity', 'opportunity-1');
 });
 
-test('the people of a deleted partner are contacts like others again, and join the company of its name', async () => {
+test('the people of a deleted account are contacts like others again, and join the company of its name', async () => {
   await put('partner', { id: 'Partner-4', name: 'Eastmere' });
   await put('contact', { id: 'Cont-e', name: 'Ida', company: 'Eastmere', partnerId: 'Partner-4', partnerName: 'Eastmere' });
   await releasePeople(app, 'Partner-4');
@@ -130,6 +130,10 @@ test('the people of a deleted partner are contacts like others again, and join t
   await releasePeople(app, 'Partner-4');
   const { partnerId, partnerName, companyId, company } = app.store.get('contact', 'Cont-e') ?? {};
   expect([partnerId, partnerName, companyId, company]).toEqual([undefined, undefined, 'Comp-e', 'Eastmere']);
+  await app.store.remove('company', 'Comp-e');
+  await releasePeople(app, 'Comp-e');
+  expect(app.store.get('contact', 'Cont-e')).toMatchObject({ company: 'Eastmere' });
+  expect(app.store.get('contact', 'Cont-e')?.companyId).toBeUndefined();
 });
 
 test('whoever takes a partner for a company writes to the partner', async () => {

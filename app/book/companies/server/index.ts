@@ -78,9 +78,9 @@ export const companies: ServerFeature = {
   },
   onWrite(write, app) {
     const { action, table, record, actor, into } = write;
-    // Whom these people reach is settled first, by the partner that they name.
-    if (action === 'delete' && table === 'partner' && actor === 'user' && !into)
-      app.after('the people of a deleted partner', 5000, () => releasePeople(app, record.id));
+    // Whom these people reach is settled first, by the account that they name.
+    if (action === 'delete' && (table === 'company' || table === 'partner') && actor === 'user' && !into)
+      app.after('the people of a deleted account', 5000, () => releasePeople(app, record.id));
     return Promise.all([moveParentLink(write, app), app.use(websiteRule)(write)]);
   },
   cardContracts: companyCards,

@@ -82,13 +82,14 @@ export async function moveToNamed(app: App, type: Joined, ids: readonly string[]
   }
 }
 
-/** The people of a partner that was deleted stand among the contacts again, with the account that they name where there is one. */
-export async function releasePeople(app: App, partnerId: string): Promise<void> {
+/** The people of an account that was deleted stand among the contacts again, with the account that they name where there is one. */
+export async function releasePeople(app: App, accountId: string): Promise<void> {
   const { store } = app;
-  if (accountWith(store, partnerId)) return;
-  const people = await store.find('contact', { partnerId });
-  for (const { id } of people) {
-    await store.patch('contact', id, offPartner, { actor: 'system', reason: 'its partner was deleted' });
+  if (accountWith(store, accountId)) return;
+  const people = await store.findAny('contact', { companyId: [accountId], partnerId: [accountId] });
+  for (const { id, partnerId } of people) {
+    const off = partnerId === accountId ? offPartner : { companyId: undefined };
+    await store.patch('contact', id, off, { actor: 'system', reason: 'its account was deleted' });
     await pause();
   }
   await joinNamed(
