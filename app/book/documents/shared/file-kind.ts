@@ -47,8 +47,12 @@ export function isMedia(name: string, mime = ''): boolean {
 export function _emlIsEml(name: string, mime = ''): boolean {
   return extensionOf(name) === 'eml' || mime.toLowerCase() === 'message/rfc822';
 }
+/** An iPhone's photo, which only a Mac turns into one that windows can draw. */
+export function isHeic(name: string, mime = ''): boolean {
+  return /^hei[cf]$/.test(extensionOf(name)) || /^image\/hei[cf]/i.test(mime);
+}
 export function _zvIsImageDoc(name: string, mime = ''): boolean {
-  return Boolean(pictureType(name)) || /^(heic|tiff?)$/.test(extensionOf(name)) || /^image\//i.test(mime);
+  return Boolean(pictureType(name)) || isHeic(name) || /^tiff?$/.test(extensionOf(name)) || /^image\//i.test(mime);
 }
 
 const typeFolders: readonly [folder: string, extensions: string, mime?: RegExp][] = [

@@ -12,7 +12,7 @@ import { systemPrograms } from '#core/server/platform/system-programs.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
-import { extensionOf, pictureType } from '#book/documents/shared/file-kind.ts';
+import { extensionOf, isHeic, pictureType } from '#book/documents/shared/file-kind.ts';
 import { keepTextedFile, textedFile, type TextedFile } from '../shared/routes.ts';
 import { messagesDb, messagesFolder, type MessagesDb } from './messages-db.ts';
 
@@ -36,8 +36,7 @@ interface Named {
   name: string;
   mime: string;
 }
-const isHeic = ({ name, mime }: Named): boolean => /\.hei[cf]$/i.test(name) || /^image\/hei[cf]/.test(mime);
-const isPicture = (file: Named): boolean => file.mime.startsWith('image/') || isHeic(file);
+const isPicture = (file: Named): boolean => file.mime.startsWith('image/') || isHeic(file.name, file.mime);
 
 interface Attachment {
   id: number;
@@ -114,7 +113,7 @@ async function jpegFor(app: App, id: string, picture: OnDisk, side?: number): Pr
     if (ran.ok && (await sizeOf(growing))) return rename(growing, jpeg.path).then(() => jpeg);
     await rm(growing, { force: true });
   }
-  return isHeic(picture) ? null : picture;
+  return isHeic(picture.name, picture.mime) ? null : picture;
 }
 
 /** Anybody can text a page or a drawing with a script in it: it must not run as a page of the app. */
@@ -148,7 +147,7 @@ export const answerAttachments: Answered[] = [
     if (!app.store.get('contact', contactId)) return refuse(404, 'That contact is not on file.');
     const file = await locate(app, id);
     if (!file) return refuse(404, gone);
-    const { path, name, mime } = (isHeic(file) && (await jpegFor(app, id, file))) || file;
+    const { path, name, mime } = (isHeic(file.name, file.mime) && (await jpegFor(app, id, file))) || file;
     const owner = { entityType: 'contact', entityId: contactId };
     const document = await app
       .use(documentFiling)

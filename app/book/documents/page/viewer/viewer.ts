@@ -2,7 +2,7 @@ import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, sectionHead, waitingRows } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import { isText, kindOf } from '../../shared/file-kind.ts';
+import { isHeic, isText, kindOf } from '../../shared/file-kind.ts';
 import { _entityDocsCache, _zvDocPaneDocId, mayLeave, openPane } from './pane.ts';
 import { sheetTable } from './sheet-editor.ts';
 import { documentSource, mailSource, readShown, type Source } from './source.ts';
@@ -13,10 +13,15 @@ interface Shown {
   actions?: Html | false | undefined;
 }
 
-/** The browser's own reader draws it, from an address of the server's: it draws nothing of what a page made. */
-async function pdf({ shown, name }: Source, id?: string): Promise<Html> {
+/** Fails with the server's sentence for a file that it can't show, of which the browser would only draw a broken frame. */
+async function checkShown(shown: string): Promise<void> {
   const probe = await fetch(shown, { method: 'HEAD' });
   if (!probe.ok) await readShown(shown);
+}
+
+/** The browser's own reader draws it, from an address of the server's: it draws nothing of what a page made. */
+async function pdf({ shown, name }: Source, id?: string): Promise<Html> {
+  await checkShown(shown);
   return html`<iframe${attributes({ id, title: name, src: `${shown}#navpanes=0&view=FitH` })}></iframe>`;
 }
 
@@ -48,7 +53,8 @@ async function contentOf(source: Source, at: number, inFiles: boolean): Promise<
   const text = async (look?: string): Promise<Html> =>
     html`<pre${attributes({ id: textId, class: look, tabindex: 0 })}>${await (await readShown(shown)).text()}</pre>`;
   if (kind === 'pdf') return { body: await pdf(source, frameId) };
-  if (kind === 'picture')
+  if (isHeic(name, mime)) await checkShown(shown);
+  if (kind === 'picture' || isHeic(name, mime))
     return { body: html`<img${attributes({ id: frameId, src: shown, alt: name, onclick: call('_zvImgLightbox', shown, name) })} />` };
   if (kind === 'text') return { actions: edit, body: await text() };
   if (kind === 'words')

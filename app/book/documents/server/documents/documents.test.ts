@@ -8,6 +8,7 @@ import {
   documentSheet,
   documentsFor,
   fileDocument,
+  orgShelf,
   removeDocument,
   saveSheet,
   saveText,
@@ -17,8 +18,11 @@ import {
 import { request } from '#core/shared/route.ts';
 import { workbookFiles } from '#book/records/shared/sheet-files.ts';
 import { strToU8, zipSync } from 'fflate';
+import sharp from 'sharp';
 import { features } from '#features.server.ts';
-import { textExtraction } from '../door.ts';
+import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
+import { imitatePrograms } from '../../../../../services/stand-ins/system-programs.ts';
+import { documentFiling, textExtraction } from '../door.ts';
 import { sealedPdfs } from '../testing.ts';
 import { isQuietPdf } from './quiet-pdf.ts';
 
@@ -78,6 +82,23 @@ test('what is shown runs nothing, and other files are only saved', async () => {
 test('a PDF that may not be changed is shown, unless it runs something', async () => {
   const statuses = [sealedPdfs.quiet, sealedPdfs.scripted].map(async (bytes) => (await shown((await file('Prices.pdf', bytes)).id)).status);
   expect(await Promise.all(statuses)).toEqual([200, 415]);
+});
+
+test('an iPhone’s photo is shown and read where a Mac can turn it into a JPEG', async () => {
+  expect((await shown((await file('IMG_1.HEIC', 'x')).id)).status).toBe(415);
+  const jpeg = await sharp({ create: { width: 9, height: 9, channels: 3, background: 'red' } })
+    .jpeg()
+    .toBuffer();
+  const mac = await startTestApp([
+    ...features,
+    imitatePrograms({ '/usr/bin/sips': ({ args }) => (writeFileSync(args.at(-1)!, jpeg), '') }).feature,
+  ]);
+  await scriptAi(mac, 'Total $5.00');
+  const { id } = await mac.use(documentFiling).file({ ...orgShelf, filename: 'IMG_1.HEIC', mimeType: '' }, Buffer.from('x'));
+  await mac.use(textExtraction).settled();
+  expect(mac.store.get('document', id)?.extractedText).toBe('Total $5.00');
+  expect((await mac.request(request(documentFile, { id, inline: 1 }).path)).headers.get('content-type')).toBe('image/jpeg');
+  await mac.close();
 });
 
 test('a document never names another file of this computer', async () => {

@@ -6,9 +6,9 @@ import { disposition } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { inThread } from '#core/server/thread.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { extensionOf, isText, kindOf, pictureType } from '../../shared/file-kind.ts';
+import { extensionOf, isHeic, isText, kindOf, pictureType } from '../../shared/file-kind.ts';
 import { textToRead } from '../extraction/mail-text.ts';
-import { _icnsPng } from './pictures.ts';
+import { _icnsPng, jpegOf } from './pictures.ts';
 import type { PdfLook } from './quiet-pdf-thread.ts';
 
 /** Always saved and never shown: a page from outside must not run as one of the app's. */
@@ -39,6 +39,12 @@ export async function asShown(app: App, path: string, name: string, mime?: strin
   if (extensionOf(name) === 'icns') {
     const picture = _icnsPng(await readFile(path));
     return picture ? shown('image/png', name, picture, nothingRuns) : refuse(415, 'This icon holds no picture that can be shown here.');
+  }
+  if (isHeic(name, mime)) {
+    const photo = await jpegOf(app, path);
+    return photo
+      ? shown('image/jpeg', name, photo, nothingRuns)
+      : refuse(415, 'This photo can’t be shown on this computer. Save it to open it elsewhere.');
   }
   if (kind === 'picture') return shown(pictureType(name, mime) ?? 'image/png', name, createReadStream(path), nothingRuns);
   if (isText(name, mime) && (await stat(path)).size > longestText)

@@ -1,3 +1,9 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { App } from '#core/server/app.ts';
+import { systemPrograms } from '#core/server/platform/system-programs.ts';
+
 const pngMark = '\x89PNG';
 
 /** Whether base64 begins with the bytes of a picture. */
@@ -28,4 +34,19 @@ export function _icnsPng(bytes: Buffer): Buffer | null {
   }
   found.sort((a, b) => a.pixels - b.pixels);
   return (found.find(({ pixels }) => pixels >= 128) ?? found.at(-1))?.data ?? null;
+}
+
+/** An iPhone's photo as a JPEG; nothing on a computer that can't make one. */
+export async function jpegOf(app: App, path: string): Promise<Buffer | undefined> {
+  const programs = app.use(systemPrograms);
+  if (programs.platform !== 'darwin') return undefined;
+  const folder = await mkdtemp(join(tmpdir(), 'zovira-photo-'));
+  try {
+    const jpeg = join(folder, 'photo.jpg');
+    const args = ['-s', 'format', 'jpeg', '-s', 'formatOptions', '82', '-Z', '2400', path, '--out', jpeg];
+    const ran = await programs.run('/usr/bin/sips', args, { patienceMs: 20_000 });
+    return ran.ok ? await readFile(jpeg) : undefined;
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
 }

@@ -1,6 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { ai } from '#ai/models/server/door.ts';
 import type { Extraction } from '../../shared/extraction.ts';
+import { isHeic } from '../../shared/file-kind.ts';
+import { jpegOf } from '../documents/pictures.ts';
 import { readInThread } from './extract-text.ts';
 
 const readPicture = `Write out all the text in this picture, line by line and exactly as it stands. If it holds no text, say in one sentence what it shows. Add nothing of your own.`;
@@ -14,7 +16,10 @@ async function look(app: App, prompt: string, base64: string): Promise<Extractio
 export async function _zvVisionExtract(app: App, path: string): Promise<Extraction> {
   if (!app.use(ai)._aiReady()) return { text: '', method: 'vision', error: 'Pictures are read by the AI, and none is set up yet.' };
   const { default: sharp } = await import('sharp');
-  const fitted = sharp(path).rotate().resize(1600, 1600, { fit: 'inside', withoutEnlargement: true });
+  const photo = isHeic(path) ? await jpegOf(app, path) : undefined;
+  const fitted = sharp(photo ?? path)
+    .rotate()
+    .resize(1600, 1600, { fit: 'inside', withoutEnlargement: true });
   return look(app, readPicture, (await fitted.flatten({ background: 'white' }).jpeg().toBuffer()).toString('base64'));
 }
 
