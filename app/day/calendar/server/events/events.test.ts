@@ -71,6 +71,7 @@ test.each([
   ['Email not displaying correctly? View it in your browser\nBooked: Jan 20 at 10am', 'Your reminder'],
   ['Booked on 10 January 2026 at 09:12\nOutbound\nWed 14 Jan 2026\nOslo 18:05', 'Your reminder'],
   ['Please pay by January 14, 2026 5:00 PM. Register at our portal.', undefined],
+  ['I’d like to invite you to lunch on January 14 at 12:30 PM.\n\nDana', 'Your reminder'],
   ['Booking invoice 2231, written at 10:14\nDue date: January 24, 2026', undefined],
 ])('%j announces %s', (text, name) => expect(_eventDetect(text, 'Re: Your reminder', now)?.name).toBe(name));
 

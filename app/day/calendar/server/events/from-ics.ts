@@ -6,6 +6,7 @@ import { localClock } from '../../shared/activity-days.ts';
 import type { EventCandidate } from '../../shared/events.ts';
 import { everyoneAt } from '../../shared/meeting.ts';
 import { dayMs } from '../ics/date-time.ts';
+import { textOfBytes } from '../ics/lines.ts';
 import { meetingsFromIcs, type Occurrence } from '../ics/occurrences.ts';
 
 /** A file of a mail, however it names its parts. */
@@ -23,7 +24,7 @@ export interface MailFile {
 /** The calendar in a file; empty for any other file. */
 export function calendarText({ name, filename, mime, contentType, b64, data, text }: MailFile): string {
   if (!/^(?:text\/calendar|application\/ics)/i.test(mime ?? contentType ?? '') && !/\.ics$/i.test(name ?? filename ?? '')) return '';
-  const content = text ?? Buffer.from(b64 ?? data ?? '', 'base64').toString();
+  const content = text ?? textOfBytes(Buffer.from(b64 ?? data ?? '', 'base64'));
   return content.includes('BEGIN:VEVENT') ? content : '';
 }
 

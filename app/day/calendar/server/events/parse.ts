@@ -235,7 +235,7 @@ const noTitle = new RegExp(
   rawLines`
     ^(?:
       (?:
-        your|please|we|our|ihre?|wir|hiermit|votre|nous|vous|su|outbound|inbound|return|hinfahrt|hinflug|aller|departure|arrival|
+        your|please|i|we|our|ihre?|wir|hiermit|votre|nous|vous|su|outbound|inbound|return|hinfahrt|hinflug|aller|departure|arrival|
         pick-?up|drop-?off|check-?(?:in|out)|scheduled|(?:new|updated) (?:date|time|departure)
       )(?!\p{L})|
       \p{L}[\p{L} ]{1,20}:\s|.*\b\d{4,5} \p{Lu}

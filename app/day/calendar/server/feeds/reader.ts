@@ -3,7 +3,7 @@ import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { FeedEvent } from '../../shared/feeds.ts';
 import type { FeedReader } from '../door.ts';
-import { type Block, blocksOf, type Line, lineOf, textIn, valueIn } from '../ics/lines.ts';
+import { type Block, blocksOf, type Line, lineOf, textIn, textOfBytes, valueIn } from '../ics/lines.ts';
 import { _icsToIso } from './dates.ts';
 
 const freshMs = 300_000;
@@ -39,7 +39,7 @@ async function download(app: Pick<App, 'fetch'>, url: string): Promise<string> {
   if (!answer.ok) throw new Error(`HTTP ${answer.status}`);
   const body = await bodyUpTo(answer, mostBytes);
   if (body.length >= mostBytes) throw new Error('That calendar is too large to read.');
-  const text = body.toString();
+  const text = textOfBytes(body);
   if (!/BEGIN:V(CALENDAR|EVENT)/.test(text)) throw new Error('Not an iCalendar feed');
   return text;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { agendaOf } from './agenda.ts';
-import { parseLine } from './lines.ts';
+import { parseLine, textOfBytes } from './lines.ts';
 import { meetingsFromIcs } from './occurrences.ts';
 
 const block = (kind: string, ...lines: string[]): string => [`BEGIN:${kind}`, ...lines, `END:${kind}`].join('\r\n');
@@ -122,6 +122,11 @@ test('a description that was formatted is read as text, and one that only holds 
   const about = (text: string): string | undefined => read(event('DTSTART:20250310T090000Z', `DESCRIPTION:${text}`))[0]?.description;
   expect(about('<b>Prices</b><br>R&amp;D\\n\\nBring <i>samples</i>')).toBe('Prices\nR&D\n\nBring samples');
   expect(about('Write to <a@x.example>\\n  1 < 2')).toBe('Write to <a@x.example>\n  1 < 2');
+});
+
+test('a line that was folded within a letter is read whole', () => {
+  const [head, tail] = [Buffer.from('SUMMARY:Kü').subarray(0, -1), Buffer.from('ü').subarray(1)];
+  expect(textOfBytes(Buffer.concat([head, Buffer.from('\r\n '), tail, Buffer.from('hlräume')]))).toBe('SUMMARY:Kühlräume');
 });
 
 test('an agenda ends where the way to join begins', () => {

@@ -35,6 +35,14 @@ export function _icsUnescape(text: string): string {
   return text.replace(/\\([\\;,n])/gi, (_, mark: string) => (/n/i.test(mark) ? '\n' : mark));
 }
 
+/** The text of a calendar file. Some programs fold a line in the middle of a letter such as "ü", whose bytes are then joined first. */
+export function textOfBytes(bytes: Buffer): string {
+  const text = bytes.toString();
+  if (!text.includes('\uFFFD')) return text;
+  const joined = bytes.toString('latin1').replace(/(?<=[\xC2-\xF4][\x80-\xBF]{0,2})\r?\n[ \t](?=[\x80-\xBF])/g, '');
+  return Buffer.from(joined, 'latin1').toString();
+}
+
 /** What stands between a BEGIN and its END. */
 export interface Block {
   kind: string;
