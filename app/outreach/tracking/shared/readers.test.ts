@@ -147,6 +147,9 @@ test.each([
   ['I am out Dec 28-Jan 2.', '2027-01-02', ''],
   ['Ich bin vom 4.-8.1. im Urlaub.', '2027-01-08', ''],
   ['Im Urlaub: 28.12.-8.1.', '2027-01-08', ''],
+  ['I am out Monday to Wednesday.', '2026-12-30', ''],
+  ['I work Monday through Thursday.', '', ''],
+  ['Wir sind Montag bis Freitag von 8 bis 17 Uhr für Sie da.', '', ''],
   ['I am away from January 4 to 5 February.', '2027-02-05', ''],
 ])('the absence %j', (body, returnAt, delegate) => {
   expect(_oooParse('Automatic reply: Hello', body, new Date(2026, 11, 26))).toEqual({ returnAt, delegate });

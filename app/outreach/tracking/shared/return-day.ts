@@ -50,6 +50,13 @@ const monthLast = new RegExp(`(?<![\\d./:])(\\d\\d?)${upTo}(?=\\d\\d?\\.? (${aMo
 const monthLastInFigures = new RegExp(`(?<![\\d./:])(\\d\\d?)${upTo}(?=\\d\\d?(\\.\\d\\d?\\.))`, 'gu');
 const closeDash = new RegExp(`(?<=\\d\\.?|${aMonth}) ?[-–—] ?(?=\\d\\d?(?:[/.]\\d|\\.? ${aMonth})|${aMonth} \\d)`, 'gu');
 
+const aWeekday = `(?:${[...weekdays.keys()].join('|')})s?(?!\\p{L})`;
+const someDays = `${aWeekday}${upTo}${aWeekday}`;
+const workingDays = new RegExp(
+  `(?<!\\p{L})(?:(?:work|hours|open)[^.!?]{0,30}${someDays}|${someDays}(?=,? (?:\\p{L}{2,4} )?\\d\\d?(?::\\d\\d| ?[ap]\\.?m|h| ?uhr| ?[-–] ?\\d| (?:to|bis|à) \\d)))`,
+  'gu',
+);
+
 /** "December 24-28", "24 to 28 December" and "24.-28.12." name their month once, for both days. */
 function withBothMonths(text: string): string {
   return text.replace(monthOnce, '$1$2$3$1').replace(monthLast, '$1 $3$2').replace(monthLastInFigures, '$1$3$2').replace(closeDash, ' – ');
@@ -102,7 +109,8 @@ const nextDay = (day: string): string => {
 
 /** `YYYY-MM-DD`, or empty. The day of a return is surer than the end of a stay. */
 export function returnDay(notice: string, now: Date): string {
-  const plain = withWholeOrdinals(notice.toLowerCase(), now).replace(/(\d)(?:st|nd|rd|th|er)\b(?: of)?/g, '$1');
+  const absence = notice.toLowerCase().replace(workingDays, '');
+  const plain = withWholeOrdinals(absence, now).replace(/(\d)(?:st|nd|rd|th|er)\b(?: of)?/g, '$1');
   const text = withWholeDays(withBothMonths(plain).replace(monthAlone, '1 '), now);
   const days = namedDays(text, now);
   const found = days.map(({ day, at, end }, index) => {
