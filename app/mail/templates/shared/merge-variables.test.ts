@@ -41,7 +41,11 @@ test.each([
   ['To {{Company}}', 'To Smith & <Sons>'],
   ['<p>To {{Company}}</p>', '<p>To Smith &amp; &lt;Sons&gt;</p>'],
   ['<a href="{{Website}}">{{Website}}</a>', '<a href="https://fish.example/a?b&amp;c">fish.example/a?b&amp;c</a>'],
-  ['<a href="https://x.example/?at={{Website}}">x</a>', '<a href="https://x.example/?at=fish.example/a?b&amp;c">x</a>'],
+  ['<a href="https://x.example/?at={{Website}}">x</a>', '<a href="https://x.example/?at=fish.example%2Fa%3Fb%26c">x</a>'],
+  [
+    '<a href="https://x.example/?firm={{Company}}&amp;who={{FirstName}}">{{Company}}</a>',
+    '<a href="https://x.example/?firm=Smith%20%26%20%3CSons%3E&amp;who=Ann">Smith &amp; &lt;Sons&gt;</a>',
+  ],
   ['To {{Company}} {{signature}}', 'To Smith &amp; &lt;Sons&gt; <b>Bo</b>'],
 ])('a mail that leaves: %s', (text, merged) => {
   expect(_applyEmailVarMap(text, vars)).toBe(merged);

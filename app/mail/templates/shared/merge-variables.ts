@@ -99,6 +99,9 @@ const escaped = (text: string): string => xmlText(text).replaceAll("'", '&#39;')
 /** A website is often on file as people say it; a link to it needs the whole address. */
 const isBareSite = /^[\w-]+(?:\.[\w-]+)+(?:[:/?#]\S*)?$/;
 const opensLink = /href=["']$/i;
+/** What a link hands on, such as a name to a booking page: "Harlow & Co." would end at its "&". */
+const inQueryOfLink = /href=(["'])(?:(?!\1)[^<>])*\?(?:(?!\1)[^<>])*$/i;
+const longestLink = 2000;
 
 /** One pass over the text, so that a value which itself looks like a token is never replaced in its turn. */
 function merging(counts: (value: MergeVars[string]) => boolean, unknown: (written: string, name: string) => string, empty = ''): Merge {
@@ -128,6 +131,8 @@ function merging(counts: (value: MergeVars[string]) => boolean, unknown: (writte
       const value = /[^.]\.$/.test(found) && /^\.(?!\.)/.test(text.slice(at + written.length)) ? found.slice(0, -1) : found;
       if (!value) return insteadIn(instead) || empty;
       if (isBareSite.test(value) && opensLink.test(text.slice(0, at).slice(-6))) return `https://${escaped(value)}`;
+      if (form === 'html' && inQueryOfLink.test(text.slice(Math.max(0, at - longestLink), at)))
+        return escaped(encodeURIComponent(value.toWellFormed()));
       if (form === 'subject') return (isMarkup ? withoutTags(value) : value).replace(/\s+/g, ' ').trim();
       return form === 'html' && !isMarkup ? escaped(value).replace(/\r?\n/g, '<br>') : value;
     });
