@@ -15,6 +15,7 @@ test('a receipt is read as it is written where it comes from', () => {
   expect(read('Café Lune\nTotal HT 1 000,00 €\nTVA 200,00 €\nTotal TTC 1 200,00 €')).toEqual([1200, '']);
   expect(read('TOTAL TEA & MORE\nOolong 19.99\nSubtotal 19.99\nTax 1.60\nTOTAL 21.59')).toEqual([21.59, '']);
   expect(_docTextReceipt('INVOICE # 2201\nLark Studio LLC\nTotal $12.00', 'a.pdf')?.merchant).toBe('Lark Studio LLC');
+  expect(_docTextReceipt('DB\nSumme 89,90 €', 'Bahn.pdf')?.merchant).toBe('Bahn');
   const invoice = 'INVOICE\nBill To:\nIda Berg\nHarbor Electric LLC\nMarch 10, 2026\nTotal $3,464.00';
   expect(_docTextReceipt(invoice, 'a.pdf')).toMatchObject({ merchant: 'Harbor Electric LLC', date: '2026-03-10' });
   expect(read('Müller GmbH\n10/03/2026\nNettobetrag 1.050,00 €\nGesamtbetrag 1.249,50 €')).toEqual([1249.5, '2026-03-10']);

@@ -88,7 +88,7 @@ const label = /^dat(?:e|um)\b|:\s*(?:\S*\d\S*)?$/i;
 
 function namesSomebody(line: string): boolean {
   const words = days.reduce((rest, day) => rest.replace(day, ''), line).trim();
-  return /[a-z]{3}/i.test(words) && !/^page\b/i.test(words) && !heading.test(words) && !payer.test(words) && !label.test(words);
+  return /[a-z]{3}/i.test(words) && ![/^page\b/i, heading, payer, label, amount].some((other) => other.test(words));
 }
 
 function payeeIn(text: string, filename: string): string {

@@ -32,8 +32,8 @@ export function _docNameVariants(name: string): string[] {
   return bare.length >= 5 && !forms.includes(bare) ? [...forms, bare] : forms;
 }
 
-/** A name in the file's name is a strong case by itself; in the text it takes several mentions. */
-const points = { inName: 8, inOpening: 4, inText: 2, mostForText: 12 };
+/** A name in the file's name is a strong case by itself, but for half a name; in the text it takes several mentions. */
+const points = { inName: 8, halfInName: 6, inOpening: 4, inText: 2, mostForText: 12 };
 const [pieceChars, mostChars, mostSuggested, mostNamesakes] = [2000, 60_000, 5, 100];
 const plainWords = (text: string): string =>
   ` ${unaccented(text)
@@ -65,7 +65,8 @@ async function suggest(app: App, filename: string, text: string, side = 'work'):
   const found = new Map<string, { name: string; byName: number; byText: number }>();
   const entry = ({ id, name }: { id: string; name: string }) => found.get(id) ?? found.set(id, { name, byName: 0, byText: 0 }).get(id)!;
   const title = filename.replace(/\.[^.\s]+$/, '');
-  for (const company of [...named(title), ...shortened(title)]) entry(company).byName = points.inName;
+  for (const company of shortened(title)) entry(company).byName = points.halfInName;
+  for (const company of named(title)) entry(company).byName = points.inName;
   const starts = Array.from({ length: Math.ceil(Math.min(text.length, mostChars) / pieceChars) }, (_, at) => at * pieceChars);
   await eachInSteps(starts, (start) => {
     for (const company of named(text.slice(start, start + pieceChars)))
