@@ -111,8 +111,9 @@ export function drawReading(): void {
   byId('zvRLNote')!.textContent = state.note[id] ?? '';
 }
 
-/** While something is on its way, nothing else is sent or done. */
+/** While something is on its way, nothing else is sent or done; afterwards the line no longer says so. */
 export function setBusy(busy: boolean): void {
   state.busy = busy;
+  if (!busy) say('');
   for (const id of ['zvRLSend', 'zvRLDraft']) byId(id)?.toggleAttribute('disabled', busy);
 }

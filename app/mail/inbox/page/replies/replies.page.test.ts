@@ -111,6 +111,13 @@ test('nothing leaves without words, nor when nobody can say whether the person m
   expect([status(), box().value]).toEqual(['Not sent: The server is away.', 'Yes.']);
 });
 
+test('a draft stands in the box, and nothing says any more that it is being written', async () => {
+  answers['/api/reply-triage/action'] = { ok: true, draftId: 'd1' };
+  answers['/api/brief/draft'] = { ok: true, draft: { bodyText: 'Thursday.' } };
+  await on._zvRLDraft();
+  expect([box().value, status()]).toEqual(['Thursday.', '']);
+});
+
 test('a draft never takes the place of what was typed, and a failed action leaves the reply', async () => {
   type('Mine.');
   await on._zvRLDraft();
