@@ -2,8 +2,10 @@
 import { counted } from '#core/shared/counted.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { tableName } from '#core/shared/records.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { eachNumber, numberIn } from '#book/records/shared/phone-number.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { saveField } from '#book/records/shared/record-routes.ts';
 import { addressIndex } from '#book/search/server/door.ts';
@@ -12,6 +14,7 @@ import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { ownWords } from '#outreach/tracking/shared/intent.ts';
+import { phoneFields } from '#outreach/texts/shared/phone.ts';
 import { DAY } from '../../shared/days.ts';
 import type { Wish } from '../../shared/proposal.ts';
 import type { FactHolder, Job } from '../door.ts';
@@ -84,10 +87,10 @@ function wishFor(change: object, holders: readonly FactHolder[], who: string, wr
   const holder = holders.find(({ fields }) => Object.hasOwn(fields, field));
   if (!holder || !after || !evidence || !comparableName(written).includes(comparableName(evidence))) return undefined;
   const before = firstText(holder.record, field);
-  // A number that is on file as the mobile one is no new phone.
+  // A number that is on file as the mobile one is no new phone, and a firm without its "GmbH" no new company.
   const isSame = /phone|mobile/.test(field)
-    ? ['phone', 'mobile'].some((one) => digitsOf(firstText(holder.record, one)).slice(-10) === digitsOf(after).slice(-10))
-    : comparable(before) === comparable(after);
+    ? phoneFields.flatMap((one) => eachNumber(firstText(holder.record, one))).some((one) => numberIn(after)?.(one))
+    : comparable(before) === comparable(after) || (field === 'company' && _coNameCanon(before) === _coNameCanon(after));
   if (isSame || !plausible(field, before, after, evidence)) return undefined;
   const about = { entityType: holder.type, entityId: holder.record.id };
   return {
