@@ -114,6 +114,9 @@ export function titleFor(name: string, written: string): string {
   return capital((roles.find(Boolean) || '').trim());
 }
 
+/** The points of "Prof. Dr. J. Weber" end none. */
+const sentenceEnd = /\n|(?<=[.!?])(?<!(?<!\p{L})\p{Lu}\p{L}{0,3}\.) /u;
+
 export interface Person extends Record<'name' | 'firstName' | 'lastName' | 'title' | 'email' | 'quote', string> {}
 
 /** Keeps, of the people whom the model names, those whom the text bears out. `known` are the name keys that are no news. */
@@ -129,7 +132,7 @@ export function vet(named: readonly unknown[], written: string, known: ReadonlyS
     if (taken.has(key) || ` ${nameKey(company)} `.includes(` ${nameKey(name)} `)) return [];
     taken.add(key);
     const isQuoted = flat.includes(comparableName(quote).slice(0, 40)) && comparableName(quote).includes(comparableName(lastName));
-    const line = written.split(/\n|(?<=[.!?]) /).find((words) => comparableName(words).includes(comparableName(name))) ?? '';
+    const line = written.split(sentenceEnd).find((words) => comparableName(words).includes(comparableName(name))) ?? '';
     return {
       name,
       firstName,
