@@ -63,13 +63,15 @@ interface Slip {
   hasStaleTask: boolean;
 }
 
-/** By the id of a deal, an account or a person, when something other than mail last happened with it. */
+/** By the id of a deal, an account or a person, when something other than mail last happened with it, or is about to. */
 async function touches(ctx: JobContext): Promise<{ last: Map<string, number>; withStaleTask: Set<string> }> {
   const { rows, now } = ctx;
   const [last, withStaleTask] = [new Map<string, number>(), new Set<string>()];
   const owners = ['companyId', 'contactId', 'entityId', 'opportunityId', 'oppId'];
   function touch(row: object, ...times: string[]): void {
-    const at = Math.max(...times.map((time) => Date.parse(firstText(row, time))).filter((one) => one <= now));
+    // Nobody is asked where things stand just before a meeting.
+    const soon = now + QUIET_DAYS * DAY;
+    const at = Math.max(...times.map((time) => Date.parse(firstText(row, time))).filter((one) => one <= soon));
     // The people whom it tags come as the text of a list.
     const tagged = firstText(row, 'contactIds').match(/[^\s"[\],]+/g) ?? [];
     for (const id of [...owners.map((owner) => firstText(row, owner)), ...tagged]) if (id && at > (last.get(id) ?? 0)) last.set(id, at);
