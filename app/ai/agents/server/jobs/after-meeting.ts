@@ -17,6 +17,8 @@ import { dueOf } from '#day/meetings/shared/due-of.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { calendarInvitation } from '#mail/mailbox/shared/reading/languages.ts';
+import { calendarAnswer } from '#outreach/tracking/shared/intent.ts';
 import { DAY, dayFrom, HOUR, workdays } from '../../shared/days.ts';
 import { addressesIn, type MailBook } from '../../shared/mail-book.ts';
 import type { Proposal } from '../../shared/proposal.ts';
@@ -33,7 +35,10 @@ const mostTasks = 5;
 const margin = HOUR;
 /** So long a meeting's notes are waited for; then a plain thank-you is proposed. */
 const patience = 3 * HOUR;
-const aRecap = /\b(?:recap|follow[- ]?up|next steps|summary|notes from|thank(?:s| you) for (?:your|the) time)\b/i;
+const recapWords = /\b(?:recap|follow[- ]?up|next steps|summary|notes from|thank(?:s| you) for (?:your|the) time)\b/i;
+/** An invitation to the follow-up meeting recaps nothing. */
+const isRecap = (subject: string): boolean =>
+  recapWords.test(subject) && !calendarInvitation.test(subject) && !calendarAnswer.test(subject);
 
 export interface Meeting {
   recType: string;
@@ -233,10 +238,8 @@ async function savedMails({ app, rows }: JobContext, { notes }: Written, since: 
 
 function recapped(addresses: readonly string[], startMs: number, mail: MailBook, savedOnes: readonly Saved[]): boolean {
   const heads = savedOnes.filter(({ at }) => at >= startMs).map(({ head }) => head);
-  const saved = heads.filter((head) => aRecap.test(/^\s*subject:(.*)$/im.exec(head)?.[1] ?? '')).flatMap(addressesIn);
-  return addresses.some(
-    (one) => saved.includes(one) || mail.with(one).some(({ at, row }) => at >= startMs && aRecap.test(row.subject ?? '')),
-  );
+  const saved = heads.filter((head) => isRecap(/^\s*subject:(.*)$/im.exec(head)?.[1] ?? '')).flatMap(addressesIn);
+  return addresses.some((one) => saved.includes(one) || mail.with(one).some(({ at, row }) => at >= startMs && isRecap(row.subject ?? '')));
 }
 
 /** "By Friday" was said in the meeting; what should be done by now is due today. */
@@ -284,7 +287,10 @@ export const afterMeeting: Job = {
         ctx.people(addresses),
         nextSteps.slice(0, mostTasks).map((step) => ({ subject: step, date: dayOfStep(step, endMs, now) })),
       ];
-      if (recapped(addresses, startMs, await ctx.mail(), saved) || (!recipients.length && !tasks.length)) continue;
+      const mail = await ctx.mail();
+      if (recapped(addresses, startMs, mail, saved) || (!recipients.length && !tasks.length)) continue;
+      // Whoever wrote to them since has thanked them, whatever the subject says.
+      if (!words && addresses.some((one) => mail.with(one).some(({ isIn, at }) => !isIn && at >= endMs))) continue;
       if (++tried > MAX_PER_RUN) return;
 
       const [who, on, about] = [displayName(entityType, record), nearDay(new Date(startMs)), { entityType, entityId }];
@@ -309,7 +315,10 @@ export const afterMeeting: Job = {
       };
     }
   },
-  isOver: async (proposal, { app, mails }) => isSettled(app, proposal) || (await mails()).some(({ subject }) => aRecap.test(subject)),
+  async isOver(proposal, { app, mails }) {
+    const isBare = proposal.stamp.endsWith(':bare');
+    return isSettled(app, proposal) || (await mails()).some(({ subject, dir }) => isRecap(subject) || (isBare && dir === 'out'));
+  },
   besidesMail(proposal, app) {
     const { title, action } = proposal;
     if (!action?.tasks?.length || isSettled(app, proposal)) return undefined;
