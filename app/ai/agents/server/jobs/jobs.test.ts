@@ -42,7 +42,7 @@ test('a request for a meeting is answered with times, and gets no plain reply be
 test('nobody is told that the user can’t make a time that has passed', async () => {
   const app = await startAgentApp();
   await scriptAi(app, { json: { asks: true, proposed: [{ date: dayFrom(Date.now(), -1), time: '10:00' }] } });
-  await app.receive('m1', 50, { subject: 'Demo', body: 'Can we meet tomorrow at ten?' });
+  await app.receive('m1', 50, { subject: 'Demo', body: 'Does tomorrow at ten suit you?' });
   expect(await app.runFor('meeting_reply')).toMatchObject([
     { preview: { body: expect.stringMatching(/^Hi Ann,\n\nSorry for the late answer\./) } },
   ]);
@@ -174,13 +174,14 @@ test('a fact is proposed on its evidence, read once, and never written over a ne
     { field: 'title', value: 'CFO', evidence: "I'm CFO now" },
     // It is on file as the office's.
     { field: 'mobile', value: '503 555 0100', evidence: 'or 503-555-0100' },
+    { field: 'mobile', value: '+49 30 1234567', evidence: 'or +49 30 1234567' },
     { field: 'mobile', value: '503 555 0148', evidence: 'on 503-555-0148' },
     { field: 'company', value: 'Birch', evidence: 'I joined Birch' },
     { field: 'email', value: 'x@evil.example', evidence: 'I am CFO now' },
   ];
   const model = await scriptAi(app, { json: { changes } });
-  await app.store.patch('contact', 'ann', { phone: '(503) 555-0100' });
-  await app.receive('m1', 5, { body: 'I’m CFO now, on 503-555-0148 or 503-555-0100.' });
+  await app.store.patch('contact', 'ann', { phone: '(503) 555-0100', directPhone: '+49 (0)30 1234567' });
+  await app.receive('m1', 5, { body: 'I’m CFO now, on 503-555-0148 or 503-555-0100 or +49 30 1234567.' });
   const [title, mobile, ...others] = await app.runFor('field_update');
   expect(mobile?.preview).toMatchObject({ after: '503 555 0148' });
   expect([others, await app.runFor('field_update'), model.asked.length]).toEqual([[], [], 1]);
@@ -228,10 +229,12 @@ test('five slipping deals a run, the most money first, each once a fortnight', a
     { id: 'mailed', amount: 9, companyId: 'harlow' },
     { id: 'far', amount: 9, closeDate: dayFrom(later, 365) },
     { id: 'over', amount: 9, stage: 'Cancelled' },
+    { id: 'to meet', amount: 9 },
   ];
   for (const deal of deals) await app.store.put('opportunity', { name: deal.id, ...deal });
   await app.receive('m1', -29 * 24, { dir: 'out', from: 'elin@quill.example', to: 'ann@harlow.example', addr: 'ann@harlow.example' });
   await app.store.put('activity', { id: 'stale', status: 'open', _staleOpp: 'late' } as { id: string });
+  await app.store.put('activity', { id: 'ahead', entityId: 'to meet', meetingStart: new Date(later + 3 * DAY).toISOString() });
   const createdAt = new Date(later - DAY).toISOString();
   await app.store.put('note', {
     id: 'read',
@@ -298,6 +301,7 @@ test('a meeting gets one recap from its notes; a hand-off holds its tasks back, 
   await app.store.put('note', { id: 'n1', companyId: 'harlow', text: 'They want ten.', aiNextSteps: ['Send the quote in 9 days'] });
   await app.store.put('note', { id: 'n2', entityType: 'contact', entityId: 'bo', text: 'Fine.' });
   await app.receive('before', 30, { subject: 'Recap' });
+  await app.receive('next', 0.5, { subject: 'Accepted: Follow-up call' });
   await app.receive('after', 0.5, { subject: 'Recap of today', from: 'bo@other.example', addr: 'bo@other.example' });
   const found = await app.runFor('after_meeting');
   const tasks = [{ subject: 'Send the quote in 9 days', date: dayFrom(Date.parse(meeting.meetingEnd), 9) }];
@@ -313,6 +317,20 @@ test('a meeting gets one recap from its notes; a hand-off holds its tasks back, 
   await expect.poll(waiting).toEqual(['Add the next steps of Demo']);
   await expect.poll(() => app.store.get('email_send', found[0]?.action?.draftId ?? '')?.status).toBe('discarded');
   expect(await approve(app, found[0])).toMatchObject({ ok: true, note: '1 task added' });
+});
+
+test('whom the user wrote to since a meeting needs no plain thank-you', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  const times = { meetingStart: hoursAgo(6), meetingEnd: hoursAgo(5) };
+  await app.store.put('activity', { id: 'a1', activityType: 'meeting', ...times, companyId: 'harlow', contactIds: ['ann'] });
+  const sent = { dir: 'out', from: 'elin@quill.example', to: 'ann@harlow.example', subject: 'Great to see you' };
+  await app.receive('own', 3, sent);
+  expect(await app.runFor('after_meeting')).toEqual([]);
+  await app.store.remove('email', 'own');
+  expect(await app.runFor('after_meeting')).toMatchObject([{ preview: { to: 'ann@harlow.example' } }]);
+  await app.receive('later', 0, { ...sent, date: new Date(app.now() + 1000).toISOString() });
+  await expect.poll(() => app.use(proposals).pending(), { timeout: 8000 }).toEqual([]);
 });
 
 test('a recap goes to nobody who declined the meeting', async () => {

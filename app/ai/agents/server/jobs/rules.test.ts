@@ -83,6 +83,8 @@ test('only people whom the text bears out are new', () => {
   expect(vet(people, 'Mr. Reed, Bob Reed, Dr. Anna Müller and Siobhan O’Brien (CFO) came.', onFile, 'Harlow')).toMatchObject([
     { firstName: 'Siobhan', title: 'CFO' },
   ]);
+  const [weber] = vet([{ name: 'Dr. J. Weber', side: 'customer' }], 'It works. We met Dr. J. Weber. He signs.', new Set(), 'Harlow');
+  expect(weber?.quote).toBe('We met Dr. J. Weber.');
   expect([titleFor('Bo Ek', 'Bo Ek (plant manager) came'), titleFor('Bo Ek', 'Bo Ek, who is at home')]).toEqual(['Plant manager', '']);
 });
 
@@ -95,9 +97,11 @@ test('a meeting takes their time where it is free, else three others, their day 
     theirs: at('2027-01-05T09:30'),
   });
   expect(plan({ ...theirs('2027-01-04', '10:00'), minutes: 5 }, [], now)).toMatchObject({
-    offers: ['04T14', '05T10', '06T10'].map((day) => at(`2027-01-${day}:00`)),
+    offers: ['04T11', '05T10', '06T10'].map((day) => at(`2027-01-${day}:00`)),
     minutes: 15,
   });
+  const afternoon = plan({ part: 'afternoon', minutes: 60 }, [[at('2027-01-05T14:00'), at('2027-01-05T15:00')]], now);
+  expect(afternoon.offers).toEqual(['05T15', '06T14', '07T14'].map((day) => at(`2027-01-${day}:00`)));
   expect(plan({ from: '2027-01-09', to: '2027-01-11' }, [[at('2027-01-11T10:15'), at('2027-01-11T11:00')]], now).offers[0]).toBe(
     at('2027-01-11T14:00'),
   );
