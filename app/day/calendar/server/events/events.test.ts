@@ -71,6 +71,7 @@ test.each([
   ['Email not displaying correctly? View it in your browser\nBooked: Jan 20 at 10am', 'Your reminder'],
   ['Booked on 10 January 2026 at 09:12\nOutbound\nWed 14 Jan 2026\nOslo 18:05', 'Your reminder'],
   ['Please pay by January 14, 2026 5:00 PM. Register at our portal.', undefined],
+  ['Dear Ann,\n\nThe training is scheduled for January 14, 2026, 9:30 AM.', 'Your reminder'],
   ['I’d like to invite you to lunch on January 14 at 12:30 PM.\n\nDana', 'Your reminder'],
   ['Booking invoice 2231, written at 10:14\nDue date: January 24, 2026', undefined],
 ])('%j announces %s', (text, name) => expect(_eventDetect(text, 'Re: Your reminder', now)?.name).toBe(name));
@@ -129,6 +130,13 @@ test('a programme gives six events, each once', () => {
   expect(_eventParseAll(webinars, now)).toMatchObject([
     { name: 'Selling on ice', startsAt: '2026-03-04T11:00' },
     { name: 'Forecasts', startsAt: '2026-03-11T14:00' },
+  ]);
+  const letter = 'Hi Kim,\n\nPlant tour\nJanuary 14, 10 AM\n\nDana';
+  expect(_eventParseAll(letter, now).map(({ name }) => name)).toEqual(['Plant tour']);
+  const steps = 'Jan 12 – Kickoff (Oslo)\nFeb 2 – Review (remote)';
+  expect(_eventParseAll(steps, now)).toMatchObject([
+    { name: 'Kickoff (Oslo)', startsAt: '2026-01-12', venue: '' },
+    { name: 'Review (remote)', startsAt: '2026-02-02' },
   ]);
   const demos = 'Dates to choose from:\n- Mar 4: First look, 10 AM\n- Mar 11: Deep dive, 2 PM';
   expect(_eventParseAll(demos, now)).toMatchObject([

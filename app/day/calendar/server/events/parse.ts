@@ -76,9 +76,9 @@ const ending = new RegExp(`^(?:(?:sincerely|regards|best|thanks|thank you|the te
 /** Whether a letter ends with this line, be it "Kind regards," or "Cheers, Tom". */
 const signsOff = (line: string): boolean => ending.test(line) || _CAP_SIGNOFF_RE.test(line.replace(/,.*/, ''));
 
-/** Whether a line can name something: it says more than a time or an address, and neither greets nor is a label of what stands below it. */
+/** Whether a line can name something: it says more than a time or an address, and is no label of what stands below it. */
 const isTitle = (line: string): boolean =>
-  /\p{L}{3}/u.test(line) && !/[:,]$|\S@\S/.test(line) && !label.test(line) && !link.test(line) && line.length <= 140;
+  /\p{L}{3}/u.test(line) && !/:$|\S@\S/.test(line) && !label.test(line) && !link.test(line) && line.length <= 140;
 
 const weekdays = [
   rawLines`
@@ -126,7 +126,10 @@ function afterDate(line: string, date: string): string {
   const after = line.slice(line.indexOf(date) + date.length);
   const [whole = ''] = /(?<=(?:\s[–—-]|:)\s+)\p{L}[^()]*(?:\([^()]*\))?$/u.exec(after) ?? [];
   const parts = [whole, ...after.split(/\s[–—|-]\s/).slice(1)].map((words) => words.trim());
-  return (date && parts.find((words) => isTitle(words) && !/^\d\d?[.:]\d\d/.test(words) && !timesIn(words).start && !zoneIn(words))) || '';
+  // The city behind "Kickoff (Oslo)" makes it no time zone.
+  const isZone = (words: string): boolean => Boolean(zoneIn(words.replace(/\s*\([^()]*\)$/, '')));
+  const isTime = (words: string): boolean => /^\d\d?[.:]\d\d/.test(words) || Boolean(timesIn(words).start);
+  return (date && parts.find((words) => isTitle(words) && !isTime(words) && !isZone(words))) || '';
 }
 
 /** The same where its time follows the title, as in a list of dates: "Jan 14: Demo, 2:30 PM". */
@@ -161,12 +164,12 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
   const times = timesIn(timed ?? '');
 
   // A line with a day of its own names another event.
-  const isAbove = (line: string): boolean => isTitle(line) && !daysIn(line, now).length;
-  const above = lines.slice(0, Math.max(0, at)).toReversed().find(isAbove);
+  const isOwn = (line: string): boolean => isTitle(line) && !daysIn(line, now).length;
+  const above = lines.slice(0, Math.max(0, at)).toReversed().find(isOwn);
   const { heading, sentence } = beforeDate(dateLine, found?.text ?? '');
   const next = lines.slice(at + 1, at + 4);
   const end = next.findIndex(signsOff);
-  const below = next.slice(0, end < 0 ? undefined : end).filter((line) => isTitle(line) && !timesIn(line).start);
+  const below = next.slice(0, end < 0 ? undefined : end).filter((line) => isOwn(line) && !timesIn(line).start);
   const name =
     labelled(lines, nameLabel) ||
     heading ||
@@ -284,7 +287,8 @@ export function _eventParseAll(given: string, now?: Date): EventCandidate[] {
     if (found.size === mostEvents) break;
     const event = _eventParse(part, now, dayLine);
     const key = `${event.name.toLowerCase().trim()}|${event.date}`;
-    if (event.name && event.date && !found.has(key)) found.set(key, event);
+    const isGreeting = event.name.endsWith(',');
+    if (event.name && !isGreeting && event.date && !found.has(key)) found.set(key, event);
   }
   return [...found.values()];
 }
