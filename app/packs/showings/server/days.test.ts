@@ -5,7 +5,7 @@ import { installPack } from '#packs/registry/shared/pack.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { comingDays, confirmStop, createDay, dayBuyers, dayHomes, daySummary, goesBy, namesTogether } from '../shared/day-flow.ts';
 import { planDay, routeOrder } from '../shared/plan.ts';
-import { clearZevirs, publishDay, unpublishDay, zevirDays, type ShowingDay } from '../shared/showing-day.ts';
+import { clearZevirs, publishDay, unpublishDay, zevirDays, type ShowingDay, type Stop } from '../shared/showing-day.ts';
 import { _sdNormalizeStops, shapeDay, toldOnPage } from '../shared/stops.ts';
 import { comingShowings, showingFeedback } from './door.ts';
 import { pullAnswers } from './ratings/answers.ts';
@@ -79,6 +79,16 @@ test('a new start moves every home of a day, and another home in a stop’s plac
     {},
     [{ id: 'b', listingId: 'oak' }],
   ]);
+  // Lunch between two homes stays there, whichever others come and go.
+  const fir = { id: 'c', at: '12:40', address: '1 Fir Rd', listingId: 'fir' };
+  const lunches = (...homes: Stop[]): number[] => {
+    const planned: ShowingDay = { ...before, stops: [elm!, oak!, fir], breaks: [{ kind: 'lunch', after: 2 }] };
+    const day = { ...planned, stops: homes };
+    shapeDay(day, planned);
+    return day.breaks!.map(({ after }) => after);
+  };
+  const early = { id: 'd', at: '09:00', address: '3 Bay St' };
+  expect([lunches(oak!, fir), lunches(early, elm!, oak!, fir), lunches(elm!, fir), lunches(elm!, oak!)]).toEqual([[1], [3], [1], []]);
   // The property that a listing is of is the same home.
   expect(changed({ stops: [elm!, { ...oak!, address: '9 Oak Avenue', listingId: 'oak-property' }] }).stops![1]!.id).toBe('b');
 });

@@ -77,6 +77,17 @@ function partHomes(day: ShowingDay, before: ShowingDay): void {
   });
 }
 
+/** A break stays between its homes when others come, go or change places, in place; with nothing before or after it, it goes. */
+function followStops(day: ShowingDay, before: ShowingDay): void {
+  const [now, old] = [day, before].map(({ stops = [] }) => stops.map(({ id }) => id)) as [string[], string[]];
+  if (now.join() === old.join() || JSON.stringify(day.breaks) !== JSON.stringify(before.breaks)) return;
+  day.breaks = day.breaks?.flatMap((one) => {
+    const [last, next] = [now.indexOf(old[one.after - 1] ?? ''), now.indexOf(old[one.after] ?? '')];
+    const after = [last + 1, next].find((place) => place > 0 && place < now.length);
+    return last < 0 && next < 0 ? one : after ? { ...one, after } : [];
+  });
+}
+
 /** Homes that left a day whose page may still show them: what is said there is filed under them all the same. */
 function keepLeft(day: ShowingDay, before: ShowingDay): void {
   const left = (before.stops ?? []).filter(({ id }) => !day.stops?.some((stop) => stop.id === id));
@@ -100,6 +111,7 @@ export function shapeDay(day: ShowingDay, before?: ShowingDay): void {
     day.stops = _sdNormalizeStops(day.stops);
     if (before) partHomes(day, before);
     if (before) keepLeft(day, before);
+    if (before && day.breaks?.length) followStops(day, before);
     day.time = day.stops[0]?.at ?? '';
     day.listingIds = day.stops.flatMap(({ listingId }) => listingId || []);
     const ids = new Set(day.stops.map(({ id }) => id));
