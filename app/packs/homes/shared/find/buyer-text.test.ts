@@ -34,7 +34,7 @@ test.each([
   ],
   [
     'pre-approved for 520k, 3 car garage, up to $1.2m',
-    { Budget: ['Up to $1.2M'], 'Must-haves': ['Garage'], Money: ['Pre-approved for $520K'] },
+    { Budget: ['Up to $1.2M'], 'Must-haves': ['3-car garage'], Money: ['Pre-approved for $520K'] },
   ],
   ['A home by the river. We need to be in before September', { When: ['Before September'] }],
   ['in a good school district', { 'Must-haves': ['Good schools'] }],
@@ -64,7 +64,7 @@ test.each([
   ['Looking to buy in Oct, near Mar Vista', { Where: ['Mar Vista'], When: ['In Oct'] }],
   [
     'A 3/2.5 w/ 2-car gar on 3/4 acre for half a million. Call me on 5/4',
-    { Budget: ['Up to $500K'], Size: ['3+ beds', '2.5+ baths', '0.75 acres+'], 'Must-haves': ['Garage'] },
+    { Budget: ['Up to $500K'], Size: ['3+ beds', '2.5+ baths', '0.75 acres+'], 'Must-haves': ['2-car garage'] },
   ],
   ['We can move by Friday, 3/2; 2/3 of it in cash', { Money: ['Cash'] }],
   ['Budget: 400000 Beds: 3 Baths: 2 City: Harlow', { Where: ['Harlow'], Budget: ['Up to $400K'], Size: ['3+ beds', '2+ baths'] }],
@@ -112,6 +112,7 @@ test.each([
   ['Need to sell our house first, it’s worth around 450. For my parents, who are 70 and 75, budget 375', { Budget: ['Up to $375K'] }],
   ['Zip codes 97103 and 97138, between 350k & 400k, we rent for $1,800-2,200/mo', { Where: ['97103', '97138'], Budget: ['$350K–$400K'] }],
   ['Our limit is 400k, we don’t want to see anything over 400. Not a fixer', { Budget: ['Up to $400K'], 'Deal-breakers': ['Fixer-upper'] }],
+  ['We have outgrown our 2 bed condo in Harlow and want 4 beds in Cedar Bend', { Where: ['Cedar Bend'], Size: ['4+ beds'] }],
   ['2,000 sq ft on a 10,000 sq ft lot', { Size: ['2,000+ sq ft', '0.23 acres+'] }],
   [
     '1st time buyer, interested in new construction with a big kitchen, a pool would be nice, ready now',

@@ -147,7 +147,7 @@ const ownHome = [
       (?:our|my)(?: (?:\d[\w-]*|bed(?:room)?|cramped|current|little|old|present|rented|small|tiny))*|
       (?:rent(?:ing)?|outgrown|leaving) an?(?: [\w-]+){0,2}
     ) (?:apartment|condo|flat|rental|townhouse|townhome)\b
-  `,
+  ` + `(?: (?:in|near)\\b(?! (?:${season.source}))${clause})?`,
 ].map((pattern) => new RegExp(pattern, 'g'));
 
 const beforePrice = new RegExp(rawLines`

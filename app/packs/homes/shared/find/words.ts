@@ -65,6 +65,8 @@ export const features: readonly [label: string, words: RegExp][] = [
   ['Fenced yard', /\bfenced(?:[- ]in)?(?: back)?(?: ?yard)?\b/g],
   ['Big yard', /\b(?:big|large|huge|good[- ]sized) (?:back ?)?yard\b/g],
   ['Yard', /\b(?:back ?)?yard\b|\bgarden\b/g],
+  ['3-car garage', /\b3[- ]?car\b(?: gar(?:age)?\b)?/g],
+  ['2-car garage', /\b2[- ]?car\b(?: gar(?:age)?\b)?/g],
   ['Garage', /\b(?:\d(?:[- ]car)? )?garage\b|\b\d[- ]?car\b(?: gar\b)?/g],
   ['Workshop', /(?<!\b(?:barber|book|coffee|gift|repair) )\b(?:work)?shop\b/g],
   ['Home office', /\b(?:home )?office\b|\bden\b|\bstudy\b/g],
