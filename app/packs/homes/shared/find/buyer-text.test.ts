@@ -106,7 +106,7 @@ test.each([
   ],
   ['House only, no condos/townhomes, 3b/2b', { Size: ['3+ beds', '2+ baths'], 'Deal-breakers': ['Townhouse', 'Condo'] }],
   [
-    'We’re renting in Harlow. Moving from Denver by June 15, 2027, no more than 30 minutes from Salem',
+    'Renting in Harlow. Moving from Denver by June 15, 2027, no more than 30 minutes from Salem',
     { Where: ['Salem'], When: ['By June 15, 2027'] },
   ],
   ['Need to sell our house first, it’s worth around 450. For my parents, who are 70 and 75, budget 375', { Budget: ['Up to $375K'] }],

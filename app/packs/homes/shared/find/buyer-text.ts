@@ -139,7 +139,7 @@ const ownHome = [
   `\\b(?:sell(?:ing)?|sold|listing) (?:our|my) ${clause}`,
   `\\b(?:ours|mine|(?:our|my)(?: \\w+){1,2})(?: \\w+){0,3}? (?:worth|bring|sell|sold|appraised|listed|valued)\\b(?: \\w+){0,3}? ${sum}`,
   `(?<=\\b(?:(?:downsiz|upsiz|upgrad|mov|relocat)(?:e|ing)|coming) )from ${clause}`,
-  `\\b(?:i|we)(?:'m|'re| am| are)?(?: (?:already|both|currently|now|still))? (?:live|living|rent|renting) (?:in|near|at)\\b${clause}`,
+  `\\b(?:renting|(?:i|we)(?:'m|'re| am| are)?(?: (?:already|both|currently|now|still))? (?:live|living|rent)) (?:in|near|at)\\b${clause}`,
   `\\b(?:worth|owe)(?: (?:about|around|over|at least|maybe|roughly))? ${sum}`,
   `\\b(?:currently|presently) (?:living|live|renting|rent|own|in)\\b${clause}`,
   rawLines`
