@@ -30,7 +30,7 @@ import { matchTokens } from './mails/match-tokens.ts';
 import { makeSentHomes, sentHomes } from './mails/sent-homes.ts';
 import { answerMatches } from './matching/board.ts';
 import { makeMarket } from './matching/market.ts';
-import { makeSearches, searches } from './matching/searches.ts';
+import { makeSearches, renameSearch, searches } from './matching/searches.ts';
 import { makeHomesOnMap } from './on-map.ts';
 import { ownTrade } from './own-trade.ts';
 import { answerFind, _findHome, findLinkHandOver, lookAfterLink, makeFindHome, pageLeftByComposer } from './find/find.ts';
@@ -143,6 +143,7 @@ export const homes: ServerFeature = {
     keepFirstPrice(write, app);
     leaveOldPlace(write);
     keepOwnWord(write);
+    renameSearch(write);
   },
   onWrite(write, app) {
     app.use(buyerPages)._bpOnWrite(write);

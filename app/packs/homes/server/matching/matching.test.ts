@@ -157,6 +157,9 @@ test('a search keeps what fits it, and an edit made meanwhile stands', async () 
   const [pressed, again] = await Promise.all([app.api(createNeed, { contactId }), app.api(createNeed, { contactId })]);
   expect(pressed).toMatchObject({ ok: true });
   expect(again).toEqual(pressed);
+  // She marries.
+  await app.store.patch('contact', contactId, { lastName: 'Roe' });
+  await expect.poll(() => app.store.get('buyer_need', need.id)?.name).toBe('Ana Roe — search');
   await app.close();
 });
 

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
+import type { Incoming } from '#core/server/store.ts';
 import { newId, type TableName } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -53,6 +54,14 @@ export const BN_FIELDS: readonly (keyof BuyerNeed)[] = [
   'notes',
 ];
 export const BN_ROWS_MAX = 120;
+
+const nameFor = (buyer: string): string => `${buyer} — search`;
+/** A search goes by its buyer's name, also once that was put right; a name that the user gave it stays. */
+export function renameSearch({ table, record, previous }: Incoming): void {
+  if (table !== 'buyer_need' || !previous) return;
+  const [before, now] = [previous, record].map((need) => firstText(need, 'buyer')) as [string, string];
+  if (before !== now && now && record['name'] === nameFor(before)) record['name'] = nameFor(now);
+}
 
 /** The rows that are worth telling a buyer of. */
 export const _bpGood = (rows: readonly MatchRow[]): MatchRow[] => rows.filter(({ fit }) => fit === 'high' || fit === 'mid');
@@ -257,7 +266,7 @@ export function makeSearches(app: App): Searches {
     );
     const need = await store.put('buyer_need', {
       id: newId('Bny-', 5),
-      name: `${buyer} — search`,
+      name: nameFor(buyer),
       buyer,
       buyerRef: `contact:${contact.id}`,
       searchStatus: 'Active',
