@@ -28,6 +28,7 @@ test.each([
   ['{{seats}} {{psi_mobile_performance}}', '0 71'],
   ['INSERTTABLE InsertTable {{trick}}', 'InsertTable {{FirstName}} INSERTTABLE'],
   ['Hi {{LastName}}, Dear {{FirstName}} {{LastName}}: or {{nothing}}&nbsp;{{LastName}}!', 'Hi, Dear Ann: or!'],
+  ['<p>Hi {{FirstName}} ({{JobTitle}}), we (all of us) know ({{LastName}} {{nothing}}).</p>', '<p>Hi Ann, we (all of us) know.</p>'],
   ['Close this, {{LastName}}? Then bye, {{LastName}}', 'Close this? Then bye'],
   ['<p>{{LastName}}, see <b>it</b>{{LastName}}, {{FirstName}}, {{LastName}} now</p>', '<p>see <b>it</b>, Ann, now</p>'],
   ['{{First Name}} {{first_name}} {{&nbsp;FirstName }} [{{Their dog’s name}}{{no.such-thing here}}]', 'Ann Ann Ann [{{Their dog’s name}}]'],

@@ -145,6 +145,7 @@ const isPresent = (value: MergeVars[string]): boolean => value !== undefined && 
 const nothing = '\uE000';
 const blanks = '(?:[ \\t\u00a0]|&nbsp;)*';
 const emptied = new RegExp(`<(a|b|em|font|i|span|strong|u)\\b[^<>]*>(${blanks}${nothing}${blanks})</\\1>`, 'gi');
+const emptyBrackets = new RegExp(`\\((?:${blanks}${nothing})+${blanks}\\)`, 'g');
 const gaps = `(?:${blanks}${nothing})+${blanks}`;
 const gapAtStart = new RegExp(`(^|\\n|<(?:p|div|td|li|br)\\b[^>]*>)${gaps}(?:,|[-–—:](?=\\s|&nbsp;))${blanks}`, 'gi');
 const gapBeforeMark = new RegExp(`${gaps}(?=[,;:])|,?${gaps}(?=[.!?]|$)`, 'g');
@@ -156,6 +157,7 @@ export const _applyEmailVarMap: Merge = (...given) =>
   leaving(...given)
     .replace(emptied, '$2')
     .replace(emptied, '$2')
+    .replace(emptyBrackets, nothing)
     .replace(gapAtStart, '$1')
     .replace(gapBeforeMark, '')
     .replace(gapBetweenWords, '$1')
