@@ -123,7 +123,9 @@ wrote:
 test.each([
   'Best regards,\nAnn Lee\nHead of Operations | Harlow & Co.\nT: +353 1 234 5678',
   'Best,\nAnn Lee\nThe Harlow Roofing Company of Oregon, Inc.\n555-010-2030',
-])('a signature may name a firm whose short form ends in a full stop: %j', (signature) =>
+  'Best, Ann\nHead of Sales\n555-010-2030',
+  'Viele Grüße Ann Lee\nVertrieb\n+49 30 123456',
+])('a signature may begin with a name beside the sign-off, and hold a firm with a full stop: %j', (signature) =>
   expect(_emailThreadSegments(`That works for us.\n\n${signature}`, 'Ann Lee')[0]?.text).toBe('That works for us.'),
 );
 

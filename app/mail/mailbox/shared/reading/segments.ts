@@ -27,10 +27,12 @@ export function _ebStripSignature(text: string, who = ''): string {
     .split('\n')
     .filter((line) => !_DEVICE_RE.test(line));
   const first = lines.findIndex((line) => line.trim());
-  const isSignOff = (line: string, at: number): boolean =>
-    lines.length - at <= longestSignature &&
-    _CAP_SIGNOFF_RE.test(line) &&
-    isSignature(lines.slice(at + 1), at === first || thanks.test(line), name);
+  const isSignOff = (line: string, at: number): boolean => {
+    if (lines.length - at > longestSignature) return false;
+    const ending = withoutName(line, name);
+    const needsName = ending === line && (at === first || thanks.test(line));
+    return _CAP_SIGNOFF_RE.test(ending) && isSignature(lines.slice(at + 1), needsName, name);
+  };
   const isRule = (line: string, at: number): boolean => line === '-- ' || (line === '--' && isSignature(lines.slice(at + 1), true, name));
   const name = lettersOf(_ebExtractWho(who));
   const isName = (line: string, at: number): boolean =>
@@ -39,12 +41,23 @@ export function _ebStripSignature(text: string, who = ''): string {
   if (end < 0) return lines.join('\n').trim();
   const said = lines.slice(0, end).join('\n').trim();
   // "Hi Bo, Thank you! Ann" is a letter of thanks.
-  if (isGreeting(said) && _CAP_SIGNOFF_RE.test(lines[end]!))
+  if (isGreeting(said) && _CAP_SIGNOFF_RE.test(withoutName(lines[end]!, name)))
     return lines
       .slice(0, end + 1)
       .join('\n')
       .trim();
   return said || (thanks.test(lines[end]!) ? lines[end]!.trim() : '');
+}
+
+/** "Best, Ann" without the name, where that is the writer's. */
+function withoutName(line: string, writer: string): string {
+  const words = line.trim().split(/\s+/);
+  const isWriters = (count: number): boolean => {
+    const name = lettersOf(words.slice(-count).join(''));
+    return name.length > 1 && writer.startsWith(name);
+  };
+  const named = [3, 2, 1].find((count) => count < words.length && isWriters(count));
+  return named ? words.slice(0, -named).join(' ') : line;
 }
 
 /** How a letter begins, in the languages that the app's users write. */
