@@ -85,3 +85,12 @@ export function withoutNotice(text: string): string {
   const kept = found.length ? text.slice(0, Math.min(...found)) : text;
   return kept.trim() ? kept : text;
 }
+
+const unsubscribe = /(?:reply with .unsubscribe. and we.ll take you off this list|\. unsubscribe(?: ?[<([]https?:\S+)?)\s*\.?$/i;
+
+/** Without the last paragraph of a quoted mail where it says how to be taken off a list. An answer may say no more than that. */
+export function withoutUnsubscribe(quoted: string): string {
+  const text = quoted.trimEnd();
+  const above = Math.max(0, text.lastIndexOf('\n\n'));
+  return unsubscribe.test(text.slice(above).slice(-1000).replace(/\s+/g, ' ')) ? text.slice(0, above) : quoted;
+}

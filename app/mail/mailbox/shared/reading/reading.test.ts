@@ -129,6 +129,17 @@ test.each([
   expect(_emailThreadSegments(`That works for us.\n\n${signature}`, 'Ann Lee')[0]?.text).toBe('That works for us.'),
 );
 
+test.each([
+  'You’re receiving this because we’ve been in contact. Reply with\n> “unsubscribe” and we’ll take you off this list.',
+  'You asked for our prices. Unsubscribe <https://quill.example/u?c=abc>.',
+])('how to be taken off a list is no part of the conversation that quotes it: %j', (footer) => {
+  const head = 'On Mon, Jan 5, 2026 at 9:30 AM Bo Kay <bo@quill.example> wrote:';
+  const said = (quoted: string): string[] =>
+    _emailThreadSegments(`Yes. Unsubscribe.\n\n${head}\n> ${quoted}${footer}`, 'Ann Lee').map(({ text }) => text);
+  expect(said('Monday?\n>\n> ')).toEqual(['Yes. Unsubscribe.', 'Monday?']);
+  expect(said('Monday?\n>\n> People on this email\n> Bo Kay\n> Threaded by zovira\n>\n> ')).toEqual(['Yes. Unsubscribe.', 'Monday?']);
+});
+
 test('headers may stand without their colons', () => {
   const body =
     'Yes.\n\n------ Original Message ------\nFrom "Ann Lee" <ann@harlow.example>\nTo "Bo"\nDate 5 Jan 2026\nSubject Gates\n\nFour?';

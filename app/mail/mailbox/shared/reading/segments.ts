@@ -1,6 +1,6 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { _ebBoundaryAt, _ebParseHeaderWho, type QuotedSender } from './boundary.ts';
-import { withoutNotice, withoutWarning } from './added.ts';
+import { withoutNotice, withoutUnsubscribe, withoutWarning } from './added.ts';
 import { _ebFirstNonBlank } from './header-block.ts';
 import { foreignThanks } from './languages.ts';
 import { _fixMojibake } from './mojibake.ts';
@@ -164,7 +164,7 @@ export function _emailThreadSegments(body: string, who = '', date = '', email = 
     // What is quoted without a name keeps its marks: these are not the writer's words.
     writer.passages.at(-1)!.push(text.trim() ? '> '.repeat(depth - writer.depth) + text : '');
   }
-  return messages.map(segmentOf).filter(({ text }, at) => text || !at);
+  return messages.map((message) => segmentOf(message, message !== own)).filter(({ text }, at) => text || !at);
 }
 
 /** Outlook draws a line over what it quotes. */
@@ -173,8 +173,11 @@ function withoutLastLine(lines: string[]): string[] {
   return /^_{10,}$/.test(lines[last]?.trim() ?? '') ? lines.slice(0, last) : lines;
 }
 
-function segmentOf({ sender, passages }: Gathered): Segment {
-  const whole = passages.map((lines) => withoutWarning(withoutLastLine(lines).join('\n')).trim()).filter(Boolean);
+function segmentOf({ sender, passages }: Gathered, isQuoted: boolean): Segment {
+  const whole = passages
+    .map((lines) => withoutWarning(withoutLastLine(lines).join('\n')).trim())
+    .map((passage) => (isQuoted ? withoutUnsubscribe(passage) : passage))
+    .filter(Boolean);
   const text = whole
     .map((passage) => _ebStripSignature(passage, sender.who))
     .filter(Boolean)
