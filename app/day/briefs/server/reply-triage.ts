@@ -209,6 +209,9 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
   return (await app.store.put('email_send', { ...draft, kind: 'reply', source: 'triage', status: 'generated' })).id;
 }
 
+/** Nor does the conversation wait in the inbox, where this can be taken back. */
+const settled: Partial<AnyMail> = { triaged: true, noreply: true };
+
 interface Sent {
   action: 'draft' | 'done' | 'snooze' | 'unsubscribe';
   id: string;
@@ -249,7 +252,7 @@ async function act(app: App, { action, id, days = 1 }: Sent): Promise<{ ok: true
   }
   if (action === 'unsubscribe' && !(await optOut(app, found.mail)))
     return refuse(409, 'The sender is on no record, so there is nobody to opt out. Mark the reply done instead.');
-  await mark({ triaged: true });
+  await mark(settled);
   return { ok: true };
 }
 
@@ -269,7 +272,7 @@ export const answerReplyTriage: Answered[] = [
     (sent, app) => act(app, sent),
   ),
   answer(settleReplies, { ids: z.array(z.string()).min(1), action: z.enum(['done', 'delete']) }, async ({ ids, action }, app) => {
-    const change: Partial<AnyMail> = action === 'done' ? { triaged: true } : { triaged: true, inboxHidden: true };
+    const change: Partial<AnyMail> = action === 'done' ? settled : { triaged: true, inboxHidden: true };
     let updated = 0;
     for (const id of new Set(ids)) {
       const found = mailAt(app, id);

@@ -41,7 +41,8 @@ const marks: Record<Mark, Partial<AnyMail>> = {
   replied: { replied: true },
   forwarded: { forwarded: true },
   noreply: { noreply: true },
-  noreply_off: { noreply: false },
+  // It waits among the replies again, too.
+  noreply_off: { noreply: false, triaged: false },
 };
 
 /** The service that learns of spam from a mail's move; empty for a mailbox of any other. */
