@@ -11,7 +11,7 @@ export { _tzNormalize } from '../shared/time-zones.ts';
 export { calendarMeetingsOn, peopleOf } from './on-day.ts';
 export { startingBetween } from './starting.ts';
 export { answerIn, isOfOthers } from './events/invitations.ts';
-export { agendaOf } from './ics/agenda.ts';
+export { agendaOf } from '../shared/agenda.ts';
 export { parseFeed } from './ics/calendar.ts';
 export { meetingsFromIcs, meetingsOf, type Occurrence } from './ics/occurrences.ts';
 

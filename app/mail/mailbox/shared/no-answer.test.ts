@@ -29,3 +29,13 @@ test.each([
   ['reservations@hotel.io', 'Your reservation: when do you arrive?', false],
   ['dana@buyer.io', 'Your receipt from Shop', false],
 ])('a receipt waits for no answer: %s, %s', (from, subject, isReceipt) => expect(nobodyAnswers({ from, subject })).toBe(isReceipt));
+
+test.each([
+  ['', true],
+  [`${'_'.repeat(80)}\nMicrosoft Teams meeting\nMeeting ID: 123 456`, true],
+  ['Dana Castell is inviting you to a scheduled Zoom meeting.\n\nJoin Zoom Meeting\nhttps://zoom.us/j/1', true],
+  [`Does Thursday suit you?\n${'_'.repeat(80)}\nMicrosoft Teams meeting`, false],
+])('an invitation waits for an answer once something is written in it: %j', (body, isBare) => {
+  const attachments = [{ name: 'invite.ics', mime: 'text/calendar' }];
+  expect(nobodyAnswers({ from: 'dana@buyer.io', subject: 'Site visit', body, attachments })).toBe(isBare);
+});

@@ -1,5 +1,6 @@
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { agendaOf } from '#day/calendar/shared/agenda.ts';
 import type { AnyMail } from './message.ts';
 import { calendarPrefix } from './reading/languages.ts';
 
@@ -88,5 +89,5 @@ export function nobodyAnswers(mail: Readable): boolean {
   )
     return true;
   const files = mail.attachments?.length ? mail.attachments : (mail.attMeta ?? []);
-  return !mail.body?.trim() && files.some(({ name = '', mime = '' }) => /\.ics$/i.test(name) || /calendar/i.test(mime));
+  return !agendaOf(mail.body) && files.some(({ name = '', mime = '' }) => /\.ics$/i.test(name) || /calendar/i.test(mime));
 }

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import type { Attendee, Meeting } from '../../shared/meeting.ts';
-import { agendaOf } from '../ics/agenda.ts';
+import { agendaOf } from '../../shared/agenda.ts';
 import { joinUrlOf } from '../../shared/join-link.ts';
 import { call, type Failed } from './api.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { agendaOf } from './agenda.ts';
+import { agendaOf } from '../../shared/agenda.ts';
 import { parseLine, textOfBytes } from './lines.ts';
 import { meetingsFromIcs } from './occurrences.ts';
 

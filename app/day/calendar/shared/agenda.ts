@@ -2,8 +2,8 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 
 const howToJoin = new RegExp(
   rawLines`
-    _{8}|Microsoft Teams (?:meeting|Need help\?)|Join on your computer|Join Zoom Meeting|Join from (?:a|the) |Click here to join|
-    Meeting ID:|Join with Google Meet|-::~:~::~:
+    _{8}|[^\n]+ is inviting you to a scheduled Zoom meeting|Microsoft Teams (?:meeting|Need help\?)|Join on your computer|
+    Join Zoom Meeting|Join from (?:a|the) |Click here to join|Meeting ID:|Join with Google Meet|-::~:~::~:
   `,
   'i',
 );
