@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { greetedAs } from '#book/contacts/shared/person-name.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { Recipient } from '../shared/proposal.ts';
@@ -20,7 +21,7 @@ export function people(app: App, items: readonly (string | Partial<Recipient>)[]
       continue;
     }
     const name = contact?.name || personName(contact ?? {}) || given.name || '';
-    found.ok.push({ email, contactId: contact?.id ?? '', name, firstName: contact?.firstName || given.firstName || '' });
+    found.ok.push({ email, contactId: contact?.id ?? '', name, firstName: greetedAs(contact ?? {}) || given.firstName || '' });
   }
   return found;
 }

@@ -181,6 +181,12 @@ export function firstNameOf(written: string): string {
   return asGreeted(givenName(written), written);
 }
 
+/** The same of a contact, whose first name may be "Dr. Anna" or "ANNA". */
+export function greetedAs(contact: object): string {
+  const [first = '', last = '', name = ''] = ['firstName', 'lastName', 'name'].map((field) => firstText(contact, field));
+  return asGreeted(withoutTitle(first), last) || firstNameOf(name);
+}
+
 function givenName(written: string): string {
   const plain = unadorned(written);
   if (!/^(?!.*(?:[@<>]|:\/\/)).*\p{L}/su.test(plain)) return '';

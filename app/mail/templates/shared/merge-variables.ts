@@ -1,5 +1,5 @@
 import { xmlText } from '#core/shared/xml-text.ts';
-import { asGreeted, familyName, firstNameOf, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { familyName, greetedAs } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { makeRoomFor } from '#mail/mailbox/shared/signature.ts';
 
@@ -31,8 +31,7 @@ export function _buildEmailVarMap(sources: MergeSources = {}): MergeVars {
   const site = firstText(contact, 'url') || firstText(company, 'companyUrl', 'url');
   const vars = new Map<string, MergeVars[string]>(
     Object.entries({
-      FirstName:
-        asGreeted(withoutTitle(firstText(contact, 'firstName')), firstText(contact, 'lastName')) || firstNameOf(firstText(contact, 'name')),
+      FirstName: greetedAs(contact),
       LastName: familyName(firstText(contact, 'lastName'), firstText(contact, 'firstName')),
       Email: firstText(contact, 'email'),
       Company: account,

@@ -42,6 +42,7 @@ test('a request for a meeting is answered with times, and gets no plain reply be
 test('nobody is told that the user can’t make a time that has passed', async () => {
   const app = await startAgentApp();
   await scriptAi(app, { json: { asks: true, proposed: [{ date: dayFrom(Date.now(), -1), time: '10:00' }] } });
+  await app.store.patch('contact', 'ann', { firstName: 'Dr. Ann' });
   await app.receive('m1', 50, { subject: 'Demo', body: 'Does tomorrow at ten suit you?' });
   expect(await app.runFor('meeting_reply')).toMatchObject([
     { preview: { body: expect.stringMatching(/^Hi Ann,\n\nSorry for the late answer\./) } },
