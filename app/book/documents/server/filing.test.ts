@@ -211,7 +211,9 @@ test('companies are suggested by a file’s name and by its text', async () => {
   });
   await app.store.put('company', { id: 'kai', companyName: 'Berger Logistik GmbH & Co. KG' });
   await app.store.put('company', { id: 'bay', companyName: 'Harlow Group' });
-  const { suggestions } = await askSelf(app, routes.suggestByName, { filename: 'Harlow, Berger_Logistik Angebot.pdf' });
+  await app.store.put('company', { id: 'own', companyName: 'Quillworks Ltd' });
+  await app.saveConfig({ orgName: 'Quillworks' });
+  const { suggestions } = await askSelf(app, routes.suggestByName, { filename: 'Harlow, Berger_Logistik Angebot Quillworks.pdf' });
   expect(suggestions.map(({ companyId }) => companyId)).toEqual(['kai', 'bay']);
 });
 

@@ -10,7 +10,7 @@ import { websiteOf } from '#book/records/shared/website.ts';
 import { nameIndex, type Known } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { showsIn } from '#mail/filing/shared/wall.ts';
-import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
+import { _deriveOrg, _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
 import { nameOf, suggestByName, suggestCompany, type Suggestion } from '../../shared/document.ts';
 import { extractionQueue } from '../extraction/extraction.ts';
 
@@ -43,11 +43,14 @@ const plainWords = (text: string): string =>
 async function suggest(app: App, filename: string, text: string, side = 'work'): Promise<Suggestion[]> {
   const names = await app.use(nameIndex)();
   const ownDomains = _ownMailDomains(app.loadConfig());
+  const ownName = _coNameCanon(_deriveOrg(app.loadConfig()).orgName);
   const letters = (words: string): number => words.replaceAll('&', 'and').replace(/[^\p{L}\p{N}]/gu, '').length;
 
+  /** The user's own business is none: every offer names it. */
   function companyOf({ type, id }: Known): { id: string; name: string } | undefined {
     const company = type === 'company' && app.store.get('company', id);
-    return company && !ownDomains.has(websiteOf(company)) ? { id, name: displayName('company', company) } : undefined;
+    const name = company ? displayName('company', company) : '';
+    return company && !ownDomains.has(websiteOf(company)) && _coNameCanon(name) !== ownName ? { id, name } : undefined;
   }
   const companiesIn = (records: Known[], isMeant: (form: string) => boolean) =>
     records.flatMap((known) => companyOf(known) ?? []).filter(({ name }) => _docNameVariants(name).some(isMeant));
