@@ -76,7 +76,7 @@ export async function _zvLinkCompanyFromText(contactId: string, companyName: str
   }
   const name = hit.name || hit.label;
   if (!(await on.showConfirm(`Link to existing account “${name}”?`, [], 'Link'))) return;
-  const answer = await ask(updateContact, { contactId, updates: { companyId: hit.id } });
+  const answer = await ask(updateContact, { contactId, updates: { companyId: hit.id, company: name } });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not link', msg: answer.error });
   on.showToast({ kind: 'success', title: 'Linked', msg: name });
   await on._entityReloadRecord();

@@ -130,7 +130,7 @@ test('a contact whose text names a partner is linked to that one, and no company
   await on._zvLinkCompanyFromText('x', 'Harbor refrigeration, Inc.');
   expect(served.asked.findLast(({ path }) => path === '/api/entity-search')?.query.get('q')).toBe('harbor refrigeration');
   expect(asked.mock.lastCall?.[0]).toBe('Link to existing account “Harbor Refrigeration”?');
-  expect(sent('/api/update-contact')).toEqual({ contactId: 'x', updates: { companyId: 'q1' } });
+  expect(sent('/api/update-contact')).toEqual({ contactId: 'x', updates: { companyId: 'q1', company: 'Harbor Refrigeration' } });
 });
 
 test('a saved prompt is run as it was read, and one that is gone says so', async () => {
