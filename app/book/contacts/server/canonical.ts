@@ -1,7 +1,7 @@
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { isOptOutName, isOutOfReach, isOutOfReachAt, isSet, optOutFlags } from '../shared/contact-status.ts';
-import { _normPersonParts, splitName, type PersonParts } from '../shared/person-name.ts';
+import { mendedParts, splitName, type PersonParts } from '../shared/person-name.ts';
 
 const olderNames: OlderNames = {
   firstName: ['first_name'],
@@ -68,7 +68,7 @@ function wholeOf({ firstName, lastName }: AnyRecord): string {
 /** The parts set right; nothing when they stand as they came. */
 function partsOf({ firstName, lastName, name }: AnyRecord): PersonParts | undefined {
   const [first, last, whole] = [firstName, lastName, name].map((part) => String(part ?? '')) as [string, string, string];
-  if (/[,\\]/.test(first + last)) return _normPersonParts(first, last);
+  if (/[,\\]/.test(first + last)) return mendedParts(first, last);
   if (first || last || whole.includes('@') || whole.indexOf(',') < 1) return undefined;
   const parts = splitName(whole);
   return parts.first && parts.last ? parts : undefined;

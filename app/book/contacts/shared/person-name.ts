@@ -106,6 +106,12 @@ export function splitName(whole: string): PersonParts {
   return { first, last: [last, plain.slice(name.length), ...notes].join('') };
 }
 
+/** The names of a record in whose parts a comma or a backslash stands: the first may hold the whole name, "Jane Smith, Realtor". */
+export function mendedParts(first: string, last: string): PersonParts {
+  const parts = last.trim() ? { first, last } : splitName(first);
+  return _normPersonParts(parts.first, parts.last);
+}
+
 /** A person's two names; of one who has only a whole name, its parts. */
 export function namesOf(person: object): PersonParts {
   const [first, last, whole] = ['firstName', 'lastName', 'name'].map((field) => firstText(person, field)) as [string, string, string];

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { LinkChange, Store } from '#core/server/store.ts';
 import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts';
-import { _normPersonParts } from '#book/contacts/shared/person-name.ts';
+import { mendedParts } from '#book/contacts/shared/person-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
@@ -33,7 +33,7 @@ function repairedName(contact: object): { firstName: string; lastName: string } 
   const [given, last, whole] = ['firstName', 'lastName', 'name'].map((field) => firstText(contact, field)) as [string, string, string];
   const first = !given && !last && whole.indexOf(',') > 0 && !whole.includes('@') ? whole : given;
   if (!/[,\\]/.test(first + last)) return undefined;
-  const parts = _normPersonParts(first, last);
+  const parts = mendedParts(first, last);
   return parts.first === first && parts.last === last ? undefined : { firstName: parts.first, lastName: parts.last };
 }
 
