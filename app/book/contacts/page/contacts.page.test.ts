@@ -206,18 +206,19 @@ test('contacts on file are found once typing pauses, and put on a company by mov
   expect(toasts()).toContain('Cy was moved here');
 });
 
-test('somebody new on a partner’s deal works for the partner, by the address that a mail shows', async () => {
+test('somebody new on a partner’s deal works for the partner, by the name and address that a mail shows', async () => {
   served.answers['/api/entity/opportunity/d2'] = { ok: true, record: { id: 'd2', partnerId: 'a1', partnerName: 'Alder' } };
   served.answers['/api/entity/contact'] = { ok: true, id: 'p9', record: { id: 'p9' } };
   await on._entityAddContact('opportunity', 'd2');
-  const first = document.querySelector<HTMLInputElement>('dialog[open] #ecFirst')!;
-  first.focus();
-  first.value = 'Cy';
-  document.querySelector<HTMLInputElement>('dialog[open] #ecEmail')!.value = 'Cy Moe <cy@alder.example>';
+  const address = document.querySelector<HTMLInputElement>('dialog[open] #ecEmail')!;
+  address.focus();
+  address.value = 'Cy Moe <cy@alder.example>';
   document.querySelector<HTMLFormElement>('dialog[open] form')!.requestSubmit();
   const made = (): unknown => served.asked.find(({ path }) => path === '/api/entity/contact')?.body;
   await vi.waitFor(() =>
-    expect(made()).toMatchObject({ record: { firstName: 'Cy', email: 'cy@alder.example', partnerId: 'a1', company: 'Alder' } }),
+    expect(made()).toMatchObject({
+      record: { firstName: 'Cy', lastName: 'Moe', email: 'cy@alder.example', partnerId: 'a1', company: 'Alder' },
+    }),
   );
 });
 

@@ -14,6 +14,7 @@ import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
 import { likelyScore, preCheck } from '#book/records/shared/review-routes.ts';
 import type { Contact } from '../../shared/contact.ts';
 import { companyContacts } from '../../shared/people-routes.ts';
+import { namedBy } from './pasted.ts';
 import { _ecPickHave, _ecPickSearch, putOnRecord } from './pick.ts';
 
 /** Notes who is on the record now, so that nobody is offered twice. */
@@ -53,7 +54,8 @@ async function likeOne(dialog: HTMLDialogElement, person: { firstName: string; l
 
 /** Gives the sentence that says why the person could not be added; empty once they are. */
 async function add(dialog: HTMLDialogElement, type: string, id: string, record: AnyRecord): Promise<string> {
-  const [firstName, lastName, pasted, jobTitle] = personFields.map((name) => typed(dialog, name)) as [string, string, string, string];
+  const [first, last, pasted, jobTitle] = personFields.map((name) => typed(dialog, name)) as [string, string, string, string];
+  const { first: firstName, last: lastName } = namedBy(first, last, pasted);
   const email = typedAddress(pasted);
   if (!firstName && !lastName && !email) return 'A name or an email address is needed.';
   if (email && !isFullAddress(email)) return 'That is no full email address.';

@@ -12,6 +12,7 @@ import { madeIn } from '#book/records/shared/own-life.ts';
 import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
 import { matchCompany } from '#mail/inbox/shared/routes.ts';
 import { moveContact } from '../../shared/people-routes.ts';
+import { namedBy } from './pasted.ts';
 
 type Asked = readonly (readonly [field: string, id: string, label: string])[];
 
@@ -57,6 +58,9 @@ function write(id: string, text: string): void {
 
 function whyNobody(form: string): string {
   // One that was copied from a mail has the name around it.
+  const named = namedBy(typed(`${form}First`), typed(`${form}Last`), typed(`${form}Email`));
+  write(`${form}First`, named.first);
+  write(`${form}Last`, named.last);
   write(`${form}Email`, typedAddress(typed(`${form}Email`)));
   const [first, last, email] = whoFields(form).map(([, id]) => typed(id));
   if (!first && !last && !email) return 'A name or an email address is needed.';
