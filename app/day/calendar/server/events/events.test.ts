@@ -60,6 +60,7 @@ test.each<[string, string, object]>([
   ],
   ['days in words', 'Fachmesse\n12. bis 14. März 2026\nHalle 4', { name: 'Fachmesse', startsAt: '2026-03-12', venue: 'Halle 4' }],
   ['a table', 'Dinner at The Grill\nFriday, March 6 at 7:30 PM\nParty of 4\nQuay 9', { name: 'Dinner at The Grill', venue: 'Quay 9' }],
+  ['a line of a diary', '14/03/2026 10:00-11:30 Site visit', { name: 'Site visit', startsAt: '2026-03-14T10:00' }],
   ['a day without a time', 'Fair\n14.03.2026', { name: 'Fair', startsAt: '2026-03-14', timeStart: '', endsAt: '' }],
 ])('%s is read as an event', (_, text, event) => expect(_eventParse(text, now)).toMatchObject(event));
 

@@ -139,6 +139,13 @@ function beforeTime(line: string, date: string): string {
   return date && isTitle(words) ? words : '';
 }
 
+/** The same behind its time: "14/01/2027 10:00 Site visit". */
+function afterTime(line: string, date: string): string {
+  const rest = line.slice(line.indexOf(date) + date.length).replace(/^[\s,]+/, '');
+  const words = rest.replace(clockFirst, '');
+  return date && words !== rest && /^\p{Lu}(?!hr\b)/u.test(words) && isTitle(words) && !zoneIn(words) ? words : '';
+}
+
 /** One reading of a text; what is not found is empty. Its day is the first from `dayLine` on that `isOther` doesn't lead to, and none before `earliest`. */
 export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, isOther: RegExp = deadline, earliest = ''): EventCandidate {
   const written = text.split('\n').map((line, place) => ({
@@ -177,6 +184,7 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
     above ||
     sentence ||
     beforeTime(dateLine, found?.text ?? '') ||
+    afterTime(dateLine, found?.text ?? '') ||
     (found && below[0]) ||
     '';
   // What follows a sentence is the rest of a letter, and "See you there" names nothing.
