@@ -26,6 +26,8 @@ const BN_SYN: { readonly [wish: string]: readonly string[] } = {
   'mountain view': ['mtn view', 'mtn views', 'mtn vw', 'mtn vu', 'mtn vus', 'mt view'],
   view: ['views', 'vw', 'vws', 'vu', 'vus', 'overlooking', 'vista'],
   water: ['riverfront', 'lakefront', 'waterfront', 'oceanfront', 'river', 'lake', 'harbor'],
+  waterfront: ['riverfront', 'lakefront', 'oceanfront', 'beachfront', 'bayfront', 'on the water', 'on the river', 'on the lake'],
+  'fixer-upper': ['fixer', 'handyman special', 'needs work', 'needs tlc'],
   pool: ['swimming', 'swim spa'],
   fireplace: ['frplc', 'fplc', 'wood stove', 'gas stove insert', 'hearth'],
   'single level': oneLevel,
@@ -123,7 +125,9 @@ function planOf(phrase: string): Plan {
   const isLarge = /\b(?:rv|boat|trailer)\b/.test(wish);
   // Nor is any view one of the ocean.
   const isCertain = /\b(?:ocean|sea|mountain|lake|river|water|city|valley|golf|bay|harbou?r) views?\b/.test(wish);
-  const isOther = (key: string): boolean => (isLarge && key === 'parking') || (isCertain && key === 'view');
+  // And a lake nearby makes no waterfront.
+  const isFront = wish.includes('waterfront');
+  const isOther = (key: string): boolean => (isLarge && key === 'parking') || (isCertain && key === 'view') || (isFront && key === 'water');
   const keys = Object.keys(BN_SYN).filter((key) => wish.includes(key) && !isOther(key));
   const all = keys.flatMap((key) => BN_SYN[key]!);
   const words = _bnWords(wish);

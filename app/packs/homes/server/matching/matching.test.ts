@@ -17,6 +17,12 @@ test('wishes are found in a home’s text by their words, whole, in one or many,
   expect(asked.map((wish) => _bnPhraseHit(wish, hay))).toEqual([true, true, true, true, true, false, false, undefined, undefined]);
   const garages = ['2 car garage', '2+ car garage', 'one-car garage', 'three car garage', '3-car garage'];
   expect(garages.map((wish) => _bnPhraseHit(wish, hay))).toEqual([true, true, true, false, false]);
+  const near = 'a fixer two minutes from the lake';
+  expect([
+    _bnPhraseHit('Waterfront', near),
+    _bnPhraseHit('Waterfront', 'lakefront cabin'),
+    _bnPhraseHit('Fixer-upper', near, true),
+  ]).toEqual([false, true, true]);
   const remarks = 'updated craftsman w/ hdwd flrs, full bsmt, 2-car gar, a/c, gas frplc, mtn vus. walk to shops.';
   const wanted = ['garage', 'basement', 'hardwood floors', 'central air', 'walkable', 'fireplace', 'a view', 'mountain view'];
   expect(['single story', 'one-level', 'modern kitchen'].map((wish) => _bnPhraseHit(wish, 'a ranch with an updated kitchen'))).toEqual([

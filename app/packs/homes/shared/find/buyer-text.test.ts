@@ -113,6 +113,7 @@ test.each([
   ['Zip codes 97103 and 97138, between 350k & 400k, we rent for $1,800-2,200/mo', { Where: ['97103', '97138'], Budget: ['$350K–$400K'] }],
   ['Our limit is 400k, we don’t want to see anything over 400. Not a fixer', { Budget: ['Up to $400K'], 'Deal-breakers': ['Fixer-upper'] }],
   ['We have outgrown our 2 bed condo in Harlow and want 4 beds in Cedar Bend', { Where: ['Cedar Bend'], Size: ['4+ beds'] }],
+  ['3 bdr 2 bth, no yard work, near coffee and shops', { Size: ['3+ beds', '2+ baths'] }],
   ['2,000 sq ft on a 10,000 sq ft lot', { Size: ['2,000+ sq ft', '0.23 acres+'] }],
   [
     '1st time buyer, interested in new construction with a big kitchen, a pool would be nice, ready now',

@@ -55,7 +55,8 @@ export function normalize(text: string): string {
       // As forms of other sites have it.
       .replace(/\b(bed(?:room)?s?|bath(?:room)?s?) ?: ?(\d{1,2}(?:\.\d)?)(?: ?- ?\d)?(?=\+?(?:[\s.,;]|$))/g, '$2 $1,')
       .replace(/(?<![\d+] ?)\b(bed(?:room)?s?|bath(?:room)?s?) (\d{1,2}(?:\.\d)?)(?=\+?(?:[\n.,;]|$))/g, '$2 $1')
-      .replace(/\bbdrms?\b/g, 'beds')
+      .replace(/\bbdrm?s?\b/g, 'beds')
+      .replace(/\bbths?\b/g, 'baths')
       .replace(/\b(?:locations?|areas?|towns?|city|cities|neighbou?rhoods?) ?: ?/g, 'in ')
       .replace(/\bclose in to\b/g, 'close to')
       .replace(/(?<=[a-z]{3}) ?\/ ?(?=[a-z]{3})/g, ' or ')

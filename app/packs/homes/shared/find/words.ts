@@ -31,7 +31,7 @@ export const NOTPL: ReadonlySet<string> = set(
 );
 /** Alone they name no place, as they do in "Mill Lake". */
 export const LANDMARKS: ReadonlySet<string> = set(
-  'land new river lake beach ocean sea coast bay woods forest hills foothills mountains hospital university college airport church library bus city town country park parks spring summer fall autumn winter suburbs amenities shops restaurants cafes dining trails daycare elementary middle high low mid end beginning light myself ourselves',
+  'land new river lake beach ocean sea coast bay woods forest hills foothills mountains hospital university college airport church library bus coffee city town country park parks spring summer fall autumn winter suburbs amenities shops restaurants cafes dining trails daycare elementary middle high low mid end beginning light myself ourselves',
 );
 
 const otherKind = '(?:condos?|condominiums?|townhouses?|townhomes?|duplex(?:es)?|apartments?)';
@@ -64,7 +64,7 @@ export const features: readonly [label: string, words: RegExp][] = [
   ['Single level', /\b(?:single|one|1)[- ](?:level|story|storey|floor(?! ?plan))\b|\brambler\b/g],
   ['Fenced yard', /\bfenced(?:[- ]in)?(?: back)?(?: ?yard)?\b/g],
   ['Big yard', /\b(?:big|large|huge|good[- ]sized) (?:back ?)?yard\b/g],
-  ['Yard', /\b(?:back ?)?yard\b|\bgarden\b/g],
+  ['Yard', /\b(?:back ?)?yard\b(?! ?(?:work|maintenance))|\bgarden\b/g],
   ['3-car garage', /\b3[- ]?car\b(?: gar(?:age)?\b)?/g],
   ['2-car garage', /\b2[- ]?car\b(?: gar(?:age)?\b)?/g],
   ['Garage', /\b(?:\d(?:[- ]car)? )?garage\b|\b\d[- ]?car\b(?: gar\b)?/g],
@@ -89,7 +89,7 @@ export const features: readonly [label: string, words: RegExp][] = [
   ['Solar', /\bsolar(?: panels)?\b/g],
   ['Guest suite', /\b(?:guest|mother-in-law|in-law) (?:suite|house|unit|apartment)\b|\badu\b/g],
   ['RV parking', /\brv parking\b|\bboat parking\b/g],
-  ['Pets welcome', /\b(?:dogs?|cats?|pets?)(?: friendly)?\b/g],
+  ['Pets welcome', /(?<!\bno )\b(?:dogs?|cats?|pets?)(?: friendly)?\b/g],
 ];
 
 export const motivations: readonly [label: string, words: RegExp][] = [
