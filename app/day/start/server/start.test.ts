@@ -113,6 +113,13 @@ test('a moved due date keeps its form', () => {
   );
 });
 
+test('a reply that waits names its writer as they are called', async () => {
+  const app = await start();
+  const mail = { dir: 'in', from: '"Dr. Anna Lind" <anna@x.example>', fromName: 'Dr. Anna Lind', addr: 'anna@x.example' } as const;
+  await app.store.put('email', { id: 'm', ...mail, subject: 'Re: Sensors', body: 'Ten, please.', date: new Date().toISOString() });
+  expect(await app.api(startNeeds, {})).toMatchObject({ rows: [{ kind: 'replies', sub: 'Anna: Re: Sensors' }] });
+});
+
 test('people whose mail came back wait for the user until they are cleared, and one follow-up of each is enough', async () => {
   const app = await start();
   const bounce = {

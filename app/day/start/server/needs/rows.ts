@@ -6,6 +6,7 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Table } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { replyTriage } from '#day/briefs/shared/reply-triage.ts';
@@ -167,7 +168,7 @@ const replies: Maker = {
       kind: 'replies',
       icon: 'reply',
       title: `${counted(waiting.total, 'reply', 'replies')} waiting`,
-      sub: joined(counts, ' · ') || `${(first.name || first.from).split(' ')[0]}: ${first.subject.slice(0, 60)}`,
+      sub: joined(counts, ' · ') || `${firstNameOf(first.name) || first.from}: ${first.subject.slice(0, 60) || '(no subject)'}`,
       n: waiting.total,
       urgent: interested + question > 0,
       open: { panel: 'triage' },
