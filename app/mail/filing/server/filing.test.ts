@@ -180,7 +180,7 @@ test('the sweeps repair names and addresses, once', async () => {
   leave('contact', 'split', { firstName: 'Lee,', lastName: 'Ann B.' });
   leave('contact', 'whole', { name: 'Moss, Lia' });
   leave('contact', 'junior', { firstName: 'Hale, Jr.' });
-  await store.patch('company', 'harlow', { companyAddress: 'HARLOW, 12 Dock Road,Astoria' });
+  await store.patch('company', 'harlow', { companyName: 'Harlow, Inc.', companyAddress: 'HARLOW, Inc., 12 Dock Road,Astoria' });
   await store.patch('company', 'orlick', { companyAddress: 'Orlick, Astoria, OR 97103, USA' });
   for (let run = 0; run < 2; run += 1) await Promise.all([_contactNameRepairSweep(app), _companyAddrRepairSweep(app)]);
   expect(store.getAll('contact').map(({ name, firstName }) => name ?? firstName)).toEqual(['Ann B. Lee', 'Lia Moss', 'Hale, Jr.']);

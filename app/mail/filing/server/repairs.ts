@@ -56,12 +56,15 @@ const squeezedName = (account: object): string => squeezed(firstText(account, 'n
 const addressFields = ['companyAddress', 'address'];
 
 function repairedAddress(company: object): object | undefined {
+  const name = squeezedName(company);
   const repairs = addressFields.flatMap((field) => {
-    const [head = '', ...rest] = firstText(company, field).split(',').map(text);
-    const street = rest.join(', ');
+    const parts = firstText(company, field).split(/[,\n]/).map(text).filter(Boolean);
+    // "Harlow, Inc." has a comma of its own.
+    const end = parts.findIndex((_, at) => squeezed(parts.slice(0, at + 1).join('')) === name);
+    const rest = parts.slice(end + 1);
     // Who sits at "Union Station, Denver, CO 80202" may be called after the place: the only number there is the town's.
     const isStreet = /\d/.test(rest[0] ?? '') || rest.filter((part) => /\d/.test(part)).length > 1;
-    return isStreet && squeezed(head).length >= 3 && squeezed(head) === squeezedName(company) ? [[field, street]] : [];
+    return end >= 0 && name.length >= 3 && isStreet ? [[field, rest.join(', ')]] : [];
   });
   return repairs.length ? Object.fromEntries(repairs) : undefined;
 }
