@@ -122,3 +122,35 @@ test('subtitles have no speakers, and keep every word', () => {
   const spoken = ['Ann Lee\nIs it May?', 'Yes', 'Ann Lee\nThen we are on.'];
   expect(_transcriptForModel(file(spoken)).text).toBe('Ann Lee (0:00): Is it May?\nSpeaker (0:01): Yes\nAnn Lee (0:02): Then we are on.');
 });
+
+const [opening, answer] = ['Thanks for joining.', 'Glad to be here.'];
+test.each([
+  [
+    'copied from the window of the call',
+    [
+      'Dana Castell\n0 Minuten 3 Sekunden0:03\nDana Castell 0 Minuten 3 Sekunden',
+      'Bob Vance\n0 Minuten 7 Sekunden\n0:07',
+      'Dana Castell 9 Sekunden\n0:09',
+    ],
+    ['Dana Castell', 'Bob Vance'],
+  ],
+  [
+    'with guests who typed their names',
+    ['Dana Castell   0:03', 'bob (Guest)   0:07', 'Dana Castell   0:09'],
+    ['Dana Castell', 'bob (Guest)'],
+  ],
+])('a transcript %s names its speakers', (_, heads, speakers) => {
+  const reading = _transcriptForModel(heads.map((head, at) => `${head}\n${at % 2 ? answer : opening}`).join('\n'));
+  expect([reading.speakers, reading.turns]).toEqual([speakers, 3]);
+  expect(reading.text).toContain(`: ${opening}\n`);
+});
+
+test('cues that all begin with a speaker name each, however short the name', () => {
+  const spoken = ['Dana: Good morning.', 'Bob’s iPhone: Hi. One question: when?', 'Dana: In May.'];
+  const raw = spoken.map((line, at) => `${at + 1}\n00:00:0${at}.000 --> 00:00:0${at}.900\n${line}`).join('\n\n');
+  expect(_transcriptForModel(raw).text.split('\n')).toEqual([
+    'Dana (0:00): Good morning.',
+    'Bob’s iPhone (0:01): Hi. One question: when?',
+    'Dana (0:02): In May.',
+  ]);
+});

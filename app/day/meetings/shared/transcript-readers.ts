@@ -1,3 +1,5 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 /** Readers of transcripts that come as text. Each gives one line a turn, `Name (m:ss): said`, and leaves any other text alone. */
 
 export interface Reading {
@@ -64,10 +66,23 @@ function markersIn(raw: string, pattern: RegExp): Marker[] {
   });
 }
 
-/** "de Vries", "van der Berg" and "+44 20 7946 0000" speak too. */
-const teamsHead = /^[ \t]*((?:(?:\p{Ll}{1,3}['’ -]){0,3}[\p{Lu}\p{Lo}]|\+\d)[^\n:!?;]{0,58}?)[ \t]+(\d{1,2}:\d{2}(?::\d{2})?)[ \t]*\r?$/gmu;
-/** The same time again, for screen readers, and perhaps the name: the first line below. */
-const spokenTime = /^\s*(.{0,60}?)[ \t]*\b\d+ (?:hours?|minutes?|seconds?)(?: \d+ (?:minutes?|seconds?))*[ \t]*\r?\n(?=\s*\S)/;
+/** A time in words, for screen readers, in the program's language: "3 minutes 24 seconds". */
+const inWords = String.raw`\d+ \p{L}+(?: \d+ \p{L}+){0,2}`;
+/**
+ * "de Vries", "van der Berg" and "+44 20 7946 0000" speak too, and with a wide gap before the clock whatever a guest has
+ * typed. Copied from the program's window, the clock stands below the name, behind its words.
+ */
+const teamsHead = new RegExp(
+  rawLines`
+    ^[ \t]*
+    ((?:(?:\p{Ll}{1,3}['’ -]){0,3}[\p{Lu}\p{Lo}]|\+\d|\p{Ll}(?=[^\n]*(?:\t| {2})\d))[^\n:!?;]{0,58}?)
+    (?:[ \t]+|\s+${inWords}\s*)(\d{1,2}:\d{2}(?::\d{2})?)[ \t]*\r?$
+  `,
+  'gmu',
+);
+/** The same time again, and perhaps the name: the first line below. */
+const spokenTime = new RegExp(String.raw`^\s*(.{0,60}?)[ \t]*\b${inWords}[ \t]*\r?\n(?=\s*\S)`, 'u');
+const ofTime = /\d (?:hour|min|se[ck]|stund)/i;
 /** A transcript begins with the meeting; a day's programme doesn't. */
 const latestBegin = 5;
 
@@ -76,7 +91,9 @@ export function _txTeamsReader(raw: string): Reading {
   const markers = markersIn(raw, teamsHead);
   const [minutes = Infinity] = (markers[0]?.at ?? '').split(':').map(Number);
   if (markers.length < fewestTurns || minutes >= latestBegin) return untouched(raw);
-  return turnsBetween(raw, markers, (said, name) => said.replace(spokenTime, (line, before) => (before && before !== name ? line : '')));
+  return turnsBetween(raw, markers, (said, name) =>
+    said.replace(spokenTime, (line, before) => (before === name || (!before && ofTime.test(line)) ? '' : line)),
+  );
 }
 
 const dashHead = /^[ \t]*(\p{L}[\p{L}\p{M}\d .'’-]{0,58}?)[ \t]+-[ \t]+(\d{1,2}:\d{2}(?::\d{2})?)[ \t]+-[ \t]+/gmu;
@@ -93,6 +110,8 @@ const cueKey = /^\s*(?:\d+|[\da-f]{8}-[\da-f-]{27}(?:\/[\d-]+)?)\s*$/i;
 const voice = /^<v\s+([^>]{1,60})>(.*)$/;
 /** `Ann Lee: said`, as some programs write it within a cue. */
 const named = /^(\p{Lu}[\p{L}\p{M}\d.'’-]*(?: [\p{Lu}\d(][\p{L}\p{M}\d.'’()-]*){1,4}): +(.*)$/u;
+/** The same where a program writes it in each cue: "Dana" and "Tom’s iPhone" speak too. */
+const labelled = /^([\p{L}\d+][^:]{0,59}): +(.*)$/u;
 /** A remark on a cue, such as how sure its words are. */
 const remark = /^NOTE\b/;
 /** How the words are to look. */
@@ -105,11 +124,11 @@ function looksLikeName(line: string): boolean {
   return line.length <= 60 && !/[.!?,;:]$/.test(line) && words.length <= 6 && !isHalfSentence && /^[\p{L}'"‘’“”(]/u.test(line);
 }
 
-function readCue(lines: readonly string[]): { name: string; said: string } {
+function readCue(lines: readonly string[], speaker: RegExp): { name: string; said: string } {
   let name = '';
   const said: string[] = [];
   for (const line of lines) {
-    const [, tagged, words = line] = voice.exec(line) ?? (name ? undefined : named.exec(line)) ?? [];
+    const [, tagged, words = line] = voice.exec(line) ?? (name ? undefined : speaker.exec(line)) ?? [];
     name ||= tagged?.trim() ?? '';
     if (!name && !said.length && looksLikeName(line)) name = line;
     // A longer cue goes on below, and its tag ends there.
@@ -136,9 +155,11 @@ export function _txVttReader(raw: string): Reading {
     } else if (text && cues.length) cues.at(-1)?.lines.push(text);
     else if (text && !/^webvtt/i.test(text)) preamble.push(text);
   }
+  const withLabel = cues.filter(({ lines: [first = ''] }) => labelled.test(first)).length;
+  const speaker = withLabel > cues.length / 2 ? labelled : named;
   const turns: Turn[] = [];
   for (const { at, lines } of cues) {
-    const { name, said } = readCue(lines);
+    const { name, said } = readCue(lines, speaker);
     _txPush(turns, name, at, said);
   }
   return _txFinish(raw, preamble.slice(0, 3).join(' ').slice(0, 300), turns);
