@@ -188,7 +188,7 @@ const forms: [pattern: string, read: Read][] = [
     ({ day, month }, now) => coming((year) => readDay(`${year}-${month}-${day}`), now),
   ],
   [String.raw`(?:the )?(?<day>\d\d?)(?:st|nd|rd|th) of next month\b`, ({ day }, now) => readDay(`${monthsOn(now, 1).slice(0, 8)}${day}`)],
-  [String.raw`(?:today|tonight)\b`, (_, now) => localDay(now)],
+  [String.raw`(?:today|tonight|this (?:afternoon|evening))\b`, (_, now) => localDay(now)],
   [String.raw`(?:the )?day after tomorrow\b`, (_, now) => daysOn(now, 2)],
   [String.raw`(?:tomorrow|tmrw)\b`, (_, now) => daysOn(now, 1)],
   [

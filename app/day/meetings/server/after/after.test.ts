@@ -33,6 +33,7 @@ test.each([
   ['two weeks from today', '2026-03-18'],
   ['the day after tomorrow', '2026-03-06'],
   ['end of day tomorrow', '2026-03-05'],
+  ['this afternoon', '2026-03-04'],
   ['end of next month', '2026-04-30'],
   ['31/3/26', '2026-03-31'],
   ['agreed last Friday', ''],
@@ -45,7 +46,12 @@ test.each([
 
 test('an AI’s plan is taken in whatever shape it came, and only what can be used', () => {
   const given = {
-    ourSteps: ['Send the quote by Friday', { text: 'Call legal', owner: 'Ann', by: 'tomorrow' }, { who: 'Ann' }],
+    ourSteps: [
+      'Send the quote by Friday',
+      { text: 'Call legal', owner: 'Ann', by: 'tomorrow' },
+      { who: 'Ann' },
+      { what: 'Angebot senden', when: 'bis Freitag', due: '2026-03-06' },
+    ],
     opp: { stage: { to: 'negotiation', why: 'They agreed' }, amount: '50k', closeDate: 'soon', nextStep: '' },
     pricing: { mentioned: true, what: '<b>per seat</b>', send: false },
     suggestions: ['Ask for a reference', { why: 'none' }],
@@ -54,6 +60,7 @@ test('an AI’s plan is taken in whatever shape it came, and only what can be us
     ourSteps: [
       { what: 'Send the quote by Friday', due: '2026-03-06' },
       { what: 'Call legal', who: 'Ann', when: 'tomorrow', due: '2026-03-05' },
+      { what: 'Angebot senden', when: 'bis Freitag', due: '2026-03-06' },
     ],
     opp: { stage: { to: 'Negotiation', why: 'They agreed' }, amount: { to: 50_000, why: '' } },
     pricing: { mentioned: true, what: 'per seat', send: false },

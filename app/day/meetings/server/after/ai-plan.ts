@@ -14,7 +14,7 @@ const system = `A seller has just met a customer. From what was written about th
 Answer with one JSON object and nothing else:
 {"recap": "a short account of the meeting",
  "plan": ["the plan from here, a sentence each"],
- "ourSteps": [{"what": "what we promised", "who": "who of us", "when": "by when, as it was said"}],
+ "ourSteps": [{"what": "what we promised", "who": "who of us", "when": "by when, as it was said", "due": "that day as YYYY-MM-DD, empty where none was said"}],
  "theirSteps": [{"what": "what the customer promised", "who": "who of them", "when": "by when"}],
  "pricing": {"mentioned": true or false, "what": "what was said about it", "send": whether pricing belongs in the mail},
  "opp": {"stage": {"to": "one of: ${OPP_STAGES.join(', ')}", "why": ""}, "nextStep": {"to": "", "why": ""}, "closeDate": {"to": "YYYY-MM-DD", "why": ""}, "amount": {"to": a number, "why": ""}},

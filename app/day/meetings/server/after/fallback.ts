@@ -1,5 +1,5 @@
 /** What came of a meeting as its transcript tells it, without an AI. */
-import type { Note } from '#book/notes/shared/note.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { greetingTo, type Plan } from '../../shared/after.ts';
 import type { Context } from './context.ts';
@@ -29,7 +29,8 @@ export function fallbackPlan({ meeting, transcript, txNote, company, to, now }: 
   const steps = (...lists: unknown[]): string[] => [...new Set(lists.flatMap(items).map(unlabelled))];
   const ours = steps(transcript?.next_steps, transcript?.commitments, note.aiNextSteps);
   const theirs = steps(note.aiCustomerActions);
-  const isPriced = PRICE_WORDS.test((transcript?.text ?? '').slice(0, longestSearched));
+  const spoken = transcript?.text || (txNote ? textOf(txNote) : '');
+  const isPriced = PRICE_WORDS.test(spoken.slice(0, longestSearched));
   const pricing = clean(note.aiOpenPricing) || (isPriced ? 'Pricing came up in the conversation.' : '');
   const recap = clean(transcript?.summary) || clean(note.aiEvaluation);
   const highlights = steps(note.aiHighlights).slice(0, 4);

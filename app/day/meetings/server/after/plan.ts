@@ -20,18 +20,21 @@ const first = (given: Loose, ...keys: string[]): string => keys.map((key) => cle
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 const sentences = (value: unknown, most: number): string[] => listOf(value).map(clean).filter(Boolean).slice(0, most);
 
-function steps(value: unknown): Step[] {
-  const read = listOf(value).map((item): Step => {
+function readSteps(value: unknown): OurStep[] {
+  const read = listOf(value).map((item): OurStep => {
     const given = objectOf(item);
     return {
       what: clean(item) || first(given, 'what', 'text', 'step'),
       who: first(given, 'who', 'owner'),
       when: first(given, 'when', 'due', 'by'),
+      due: first(given, 'due'),
     };
   });
   return read.filter(({ what }) => what).slice(0, 8);
 }
-const withDue = (step: Step, now: number): OurStep => ({ ...step, due: dueOf(step.when || step.what, now) });
+const steps = (value: unknown): Step[] => readSteps(value).map(({ what, who, when }) => ({ what, who, when }));
+/** The words tell the day. Where they are in another language, the AI has read them. */
+const withDue = (step: OurStep, now: number): OurStep => ({ ...step, due: dueOf(step.when || step.what, now) || dueOf(step.due, now) });
 
 /** What may be written to a deal of what was asked for; nothing for a value that can't be used. */
 export function dealValue(field: keyof DealChanges, value: unknown): string | number | undefined {
@@ -66,7 +69,7 @@ export function normalizePlan(given: unknown, now: number): Plan {
     recap: clean(plan['recap']),
     plan: sentences(plan['plan'], 8),
     theirSteps: steps(plan['theirSteps']),
-    ourSteps: steps(plan['ourSteps']).map((step) => withDue(step, now)),
+    ourSteps: readSteps(plan['ourSteps']).map((step) => withDue(step, now)),
     pricing: { mentioned, what: clean(pricing['what']), send: mentioned && !/^(?:false|no)$/i.test(clean(pricing['send'])) },
     opp: dealChanges(plan['opp'], now),
     email: {
