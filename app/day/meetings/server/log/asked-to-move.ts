@@ -90,7 +90,7 @@ const verbs = String.raw`(?:mov(?:e|ing)|push(?:ing)?|shift(?:ing)?|bump(?:ing)?
 const clock = String.raw`\d{1,2}(?::\d\d| ?[ap]m\b)`;
 /** "Could we do 20 seats instead" is about something else. */
 const anotherTime = rawLines`
-  (?:(?:it|this|that|say|maybe|perhaps|on|at|around|sometime|the|${theMeeting}) ){0,3}
+  (?:(?:it|this|that|next|say|maybe|perhaps|on|at|around|sometime|the|${theMeeting}) ){0,3}
   (?:
     (?:
       today|tomorrow|tonight|noon|later|earlier|\w+day|mon|tues?|wed|thurs?|fri|\d{1,2}(?:st|nd|rd|th)|
@@ -101,7 +101,7 @@ const anotherTime = rawLines`
 `;
 const notAble = rawLines`
   (?:
-    can(?:['’]t|not| not| no longer)|(?:won['’]t|not) be able to|(?:i|we) (?:probably )?won['’]t|(?:not able|unable) to|
+    can(?:['’]t|not| not| no longer)|(?:won['’]t|not) be able to|(?:i|we|and) (?:probably )?won['’]t|(?:not able|unable) to|
     not going to(?: be able to)?
   )
 `;
@@ -118,14 +118,15 @@ const RESCHED = new RegExp(
   [
     rawLines`
       \b${wishes} (?:please |possibly |maybe |perhaps |just |pls )?${verbs}(?: back| out)? (?:
-        ${theMeeting}(?! (?:forward|ahead|along|on)\b)|(?:(?:it|this|that|us)(?: back| out)? )?${toAnotherTime}|
+        ${theMeeting}(?! (?:forward|ahead|along|on(?! \w+day)|link|room|notes|agenda)\b)|
+        (?:(?:it|this|that|us|\w+day)(?: back| out)? )?${toAnotherTime}|
         (?:it|this|that)${noMore}
       )
     `,
     rawLines`
       \b${offered}(?:re-?schedul(?:e|ing)|postpon(?:e|ing))\b
       
-      (?! ?[\/|] ?cancel| (?:payments?|deliver(?:y|ies)|shipments?|orders?)\b| (?:our|the|my|your) (?!(?:[\w-]+ ){0,2}?(?:${occasion})))
+      (?! ?[\/|] ?cancel| last (?:time|week|month)\b| (?:payments?|deliver(?:y|ies)|shipments?|orders?)\b| (?:our|the|my|your) (?!(?:[\w-]+ ){0,2}?(?:${occasion})))
     `,
     String.raw`\bif we (?:re-?scheduled|postponed|moved|pushed)\b`,
     String.raw`\b(?:find|pick|try|suggest|propose|do|look for) (?:an?other|a new|a different|some other) (?:time|day|date|slot)\b`,
@@ -148,14 +149,14 @@ const RESCHED = new RegExp(
     rawLines`
       ${theMeeting}[^.?!\n]{0,40} (?:
         (?:won['’]t|will not|can['’]t|cannot) (?:take place|happen|go ahead)|
-        (?:has been|have been|is|was|has to be|must be) (?:called off|cancell?ed|postponed)
+        (?:has been|have been|is|was|(?:has|needs|will need) to be|must be) (?:called off|cancell?ed|postponed|re-?scheduled)
       )\b
     `,
     String.raw`\brain ?check on (?:it|this|${someDay}|${theMeeting})`,
     String.raw`\b(?:today|tomorrow|\w+day) (?:(?:doesn['’]t|does not|won['’]t) work (?:for me |for us )?any ?more|no longer (?:works|suits))\b`,
     // In other languages the verb may stand at the end.
     rawLines`
-      (?:termin|treffen|meeting|gespräch|telefonat|call|besprechung|besuch)\b(?![^.,!?\n]{0,60}\bnicht )
+      (?<!\p{L})(?:\p{L}+s)?(?:termin|treffen|meeting|gespräch|telefonat|call|besprechung|besuch)\b(?![^.,!?\n]{0,60}\bnicht )
       [^.,!?\n]{0,60} (?:verschieben|verlegen|absagen|vertagen|ausfallen)\b
     `,
     rawLines`

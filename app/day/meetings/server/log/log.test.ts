@@ -91,6 +91,14 @@ test.each([
   ['Could we do 20 seats instead?', false],
   ['Looking forward to it. Need to reschedule? Click here.', false],
   ['Sorry for having to reschedule last week. See you tomorrow!', false],
+  ['Could we move our meeting on Thursday to Friday?', true],
+  ['Can we move Thursday to Friday?', true],
+  ['I’m stuck in traffic and won’t make it.', true],
+  ['What about next Tuesday instead?', true],
+  ['Our meeting needs to be rescheduled.', true],
+  ['Sorry I had to reschedule last time.', false],
+  ['Can we change the meeting link to Zoom?', false],
+  ['Können wir den Liefertermin verschieben?', false],
 ])('%j asks to move a meeting: %s', async (words, isAsked) => {
   const received = { id: 'm', from: 'ann@harlow.example', at: 5, subject: 'Re: Thursday', words: () => words };
   const people = { addresses: new Set([received.from]), domains: new Set<string>() };
