@@ -43,6 +43,8 @@ export let _inboxCurMsgFrom = '';
 
 /** Counts the openings: an answer that comes after the user moved on is dropped. */
 let openings = 0;
+/** The one that the pane shows. A later one is still on its way. */
+let drawnOpening = 0;
 /** What was marked read last. Drawing it again leaves a "Mark unread" alone. */
 let lastRead = '';
 
@@ -69,7 +71,7 @@ function paint(pane: HTMLElement, shows: string, content: Html): void {
 /** Draws the pane and all that follows it: the reply, the action bar and, once the mail shows, the rail. `id` is empty for a whole conversation. */
 function show(pane: HTMLElement, hash: string, message: InboxMessage, id: string, content: Html): void {
   Object.assign(inbox, { _inboxOpenMsgObj: message, _inboxOpenMsgId: message.id, _inboxCurThreadHash: hash });
-  [_inboxCurMsgId, _inboxCurMsgFrom] = [id, message.from];
+  [_inboxCurMsgId, _inboxCurMsgFrom, drawnOpening] = [id, message.from, openings];
   mountReply(pane, readerView() === 'messages' && !message.mailClass ? hash : '');
   paint(pane, `${id || hash} ${readerView()}`, content);
   if (!on._inboxBarMount(hash, id)) drawInto('inbThreadBarFallback', on._inboxActionBarHtml(hash, id));
@@ -206,9 +208,10 @@ export function _inboxRerenderOpenMsg(): Promise<void> | undefined {
   return inbox._inboxOpenMsgObj ? _inboxOpenOriginal(inbox._inboxOpenMsgObj.id) : undefined;
 }
 
-/** Draws again whatever the pane shows, with the looks in force and what the server holds now. */
-export function _inboxBubbleRepaint(): Promise<void> {
-  return _inboxCurMsgId ? on._inboxOpenMsg(_inboxCurMsgId) : on._inboxOpenThread(inbox._inboxCurThreadHash);
+/** Draws again whatever the pane shows, with the looks in force and what the server holds now. What is on its way needs no more. */
+export async function _inboxBubbleRepaint(): Promise<void> {
+  if (drawnOpening !== openings) return;
+  await (_inboxCurMsgId ? on._inboxOpenMsg(_inboxCurMsgId) : on._inboxOpenThread(inbox._inboxCurThreadHash));
 }
 
 /** Draws the open conversation again where it has gained mail: an answer stands in no list of what was received. */

@@ -85,6 +85,17 @@ test('an answer joins the open conversation, whose list holds only what was rece
   served.answers['/api/inbox/conversation'] = { ok: true, messages: [question, sent] };
   await followConversation();
   expect(texts('.bub-text')).toEqual(['Words 1', 'Words 2']);
+  // The user opens another mail just as an answer comes.
+  const slow = Promise.withResolvers();
+  served.answers['/api/inbox/message'] = () => slow.promise;
+  const other = on._inboxOpenMsg('z1');
+  served.answers['/api/inbox/conversation'] = { ok: true, messages: [question, sent, mail('e', 3)] };
+  await followConversation();
+  slow.resolve({ ok: true, message: mail('z', 1) });
+  await other;
+  expect(inbox._inboxOpenMsgId).toBe('z1');
+  layOut(served, [question, sent]);
+  on._inboxThreadMsgs = [question];
   await on._inboxOpenMsg('e2');
   const hash = on._inboxLiveHash(inbox._inboxCurThreadHash);
   expect(on._inboxThreadData[hash]).toMatchObject({ replyToId: 'e2', msgs: [{ id: 'e1' }, { id: 'e2' }] });
