@@ -69,6 +69,12 @@ export function holds(text: string, words: string): boolean {
   return findable(text).includes(searched(words));
 }
 
+/** The words that somebody types, in whatever order a text has them: hyphens part them, and the marks around them are left out. */
+export function wordsTyped(typed: string): string[] {
+  const text = searched(typed).trim();
+  return text.match(/[\p{L}\p{N}](?:[^\s,;<>()[\]|"“”„-]*[\p{L}\p{N}])?/gu) ?? (text ? [text] : []);
+}
+
 /** A word behind a minus, or a minus that is about to get one: neither "Harlow - Berlin" nor "Jo-Ann". */
 const minus = /\s-(?:\p{L}\S*|$)/gu;
 const inWords = (text: string): string => ` ${(text.match(/[\p{L}\p{M}\p{N}]+/gu) ?? []).join(' ')} `;

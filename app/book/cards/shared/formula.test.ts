@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _ccFormulaEval, _ccKeyFor, _ccTableParse, dropColumn, relabel, typedFormula, type Table } from './formula.ts';
+import { _ccFormulaEval, _ccKeyFor, _ccTableParse, dropColumn, leadingNumber, relabel, typedFormula, type Table } from './formula.ts';
 
 const row = {
   qty: '3',
@@ -63,6 +63,7 @@ test.each([
   ['= Qty * Unit price ($)', 'qty * unit_price_'],
   ['QTY*(price - 2.5)', 'qty*(price - 2.5)'],
   ['menge * 2', 'menge * 2'],
+  ['price * 1,19 * 10% + $1,200', 'price * 1.19 * 0.1 + 1200'],
 ])('%j is kept as %j', (typed, kept) => {
   const columns = [
     { key: 'price', label: 'Price' },
@@ -71,6 +72,14 @@ test.each([
   ];
   expect(typedFormula(typed, columns)).toBe(kept);
 });
+
+test.each([
+  ['12,50 EUR', 12.5],
+  ['USD 1,200', 1200],
+  ['$1.2k', 1200],
+  ['5 m', 5],
+  ['12kg', 12],
+])('the cell %j is worth %d', (cell, worth) => expect(leadingNumber(cell)).toBe(worth));
 
 test('a column that is made where one was taken away is empty', () => {
   const table: Table = { cols: [{ key: 'item' }, { key: 'column' }], rows: [{ item: 'Logger', column: '3' }] };

@@ -16,8 +16,8 @@ export interface Table {
 /** The number that a cell is, or begins with, whatever currency signs and commas stand in it: `1.250,50 €` is 1250.5. */
 export function leadingNumber(cell: unknown): number | undefined {
   const text = String(cell ?? '');
-  // `5m` is a length here, and no five million.
-  const amount = /\p{L}/u.test(text) ? undefined : readAmount(text);
+  // `5m` is a length here, and no five million; `$5m` is.
+  const amount = /^[^\p{Sc}]*\d ?(?:[bkm]|bn|mm)$/iu.test(text.trim()) ? undefined : readAmount(text);
   const number = amount ?? parseFloat(text.replace(/[\p{Sc},]/gu, ''));
   return Number.isFinite(number) ? number : undefined;
 }
@@ -93,7 +93,14 @@ export function _ccKeyFor(label: string, columns: readonly { key: string }[]): s
   return free;
 }
 
-/** A formula as people type it, `= Qty * Unit price`, with the keys of the columns that it names. */
+/** A number as people type it in a formula, `1,19`, `$1,200` or `19%`, as formulas have them. */
+function plainNumber(typed: string, digits: string, percent: string): string {
+  const number = readAmount(digits);
+  if (number === undefined) return typed;
+  return String(percent ? Number((number / 100).toPrecision(12)) : number);
+}
+
+/** A formula as people type it, `= Qty * Unit price * 1,19`, with the keys of the columns that it names. */
 export function typedFormula(text: string, columns: readonly Column[]): string {
   const names = columns.flatMap(({ key, label }) =>
     [label?.trim() ?? '', key].filter((name) => /[^\d.]/.test(name)).map((name) => ({ name, key })),
@@ -104,7 +111,8 @@ export function typedFormula(text: string, columns: readonly Column[]): string {
   return text
     .trim()
     .replace(/^=\s*/, '')
-    .replace(named, (name) => keys.get(name.toLowerCase()) ?? name);
+    .replace(named, (name) => keys.get(name.toLowerCase()) ?? name)
+    .replace(/(?<![\w.])\p{Sc}?(\d(?:[\d.,]*\d)?)( ?%)?/gu, plainNumber);
 }
 
 /** The table that a text card holds; null for any other text. */

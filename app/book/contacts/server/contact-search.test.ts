@@ -21,5 +21,7 @@ test('finds people by name, address or company, those named so first', async () 
   expect(await Promise.all(typed.map((q) => ids(`q=${encodeURIComponent(q)}`)))).toEqual([['p1'], ['p1'], ['p1'], ['p1'], [], []]);
   expect(await ids('q=mars%20-tomas')).toEqual(['p2']);
   expect(await ids(`q=${encodeURIComponent('Dana Castell <dana@marsvik.example>')}`)).toEqual(['p2']);
+  for (const one of ['Mr. Whitlock', 'T. Whitlock', 'Tomas Whitlock (Marsvik)', 'Tomas Whitlock | Marsvik'])
+    expect([one, await ids(`q=${encodeURIComponent(one)}`)]).toEqual([one, ['p1']]);
   await app.close();
 });

@@ -5,13 +5,14 @@ import { listOf, listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
-import { findable, hasLeftOut, lookedFor, searched, unaccented } from '#core/shared/searched.ts';
+import { findable, hasLeftOut, lookedFor, unaccented, wordsTyped } from '#core/shared/searched.ts';
 import { numberIn } from '#book/records/shared/phone-number.ts';
 import { nameInOne } from '#book/search/shared/unspaced.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { showsIn } from '#mail/filing/shared/wall.ts';
 import { contactSearch, type ContactSearch } from '../shared/contact-search.ts';
+import { withoutTitle } from '../shared/person-name.ts';
 
 const fields = ['firstName', 'lastName', 'email', 'company', 'companyId', 'personState', 'partnerId'] as const;
 type Row = Lite<(typeof fields)[number]>;
@@ -45,7 +46,7 @@ interface Match {
 async function matches({ store, use }: App, { q = '', state, includePartner, mode }: ContactSearch): Promise<Match[]> {
   const { term, without } = lookedFor(q.trim().toLowerCase());
   const wanted = term.trim();
-  const words = searched(wanted).match(/[^\s,;<>"“”„]+/g) ?? [];
+  const words = wordsTyped(withoutTitle(wanted));
   const called = await withNumber(store, wanted);
   const sideOf = await use(wall)._wallSideMap();
   const found: Match[] = [];

@@ -49,6 +49,12 @@ test('a word is found in each way that people spell it', async () => {
   expect(await ids('due')).toEqual([]);
 });
 
+test('an amount is found without its commas, and a mail by the subject of its answer', async () => {
+  await put('email', { id: 'm1', subject: 'Cold room quote', body: 'It comes to $12,500.00' });
+  await expect.poll(() => ids('12500')).toEqual(['m1']);
+  expect(await ids('Fwd: AW: Cold room quote')).toEqual(['m1']);
+});
+
 test('what has a word behind a minus is left out, and takes no place', async () => {
   await put('note', { id: 'n1', text: 'Harlow wants the quote' });
   for (let at = 0; at < 25; at++) await put('note', { id: `x${at}`, title: 'Harlow', text: 'Rang Ann' });

@@ -5,6 +5,7 @@ import { accountIdOf, meantType } from '#book/companies/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
 import { _mailHappened } from '#mail/mailbox/shared/message.ts';
+import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
 import type { SearchHit } from '../shared/search-all.ts';
 import type { TextSearch } from './door.ts';
 import { _FTS_SOURCES, _ftsDocFor, _ftsResultRow, excerpt, searchedFields } from './search-text.ts';
@@ -70,7 +71,7 @@ export function makeSearch(app: App): Search {
     ...index,
     holding: (table, words, atMost) => index.find(words.flatMap(wordsOf), atMost, table),
     async find(typed, mode) {
-      const { term, without } = lookedFor(typed);
+      const { term, without } = lookedFor(typed.replace(subjectPrefixes, ''));
       const words = wordsOf(term);
       if (!isEnough(words)) return [];
       let kept: Hit[] = [];

@@ -45,7 +45,9 @@ const digraph = /ae|oe|ue|aa/g;
 function spelled(word: string): string {
   const small = word.toLowerCase().normalize();
   const asIndexed = (form: string): string => form.normalize('NFD').replace(/[\u0300-\u036f]/g, '');
-  const forms = [small.replaceAll('ss', 'ß'), unaccented(small), writtenOut(small), small];
+  // "12500" is found where it reads "12,500".
+  const grouped = /^\d{4,9}$/.test(small) ? small.replace(/\B(?=(?:\d{3})+$)/g, ' ') : small;
+  const forms = [small.replaceAll('ss', 'ß'), unaccented(small), writtenOut(small), grouped, small];
   const begun = [...new Map(forms.map((form) => [asIndexed(form), form])).values()].map((form) => `${phrase(form)}*`);
   // As a beginning, "due" would be all that begins with "du".
   const short = small.length > 4 ? [small.replace(digraph, ([first = '']) => first), small.replace(/oe/g, 'ø').replace(/ae/g, 'æ')] : [];

@@ -11,7 +11,7 @@ export const _DOCS_RECORD_PAGE: ReadonlyMap<string, string> = new Map([
 ]);
 
 const commonWords = new Set(
-  `about and any are can change could does for from get has have here how into its later make new not our out set should that the
+  `about and any are can change could create does for from get has have here how into its later make new not our out see set should that the
   their them then there this use using want was way what when where which who why will with would you your zovira`.split(/\s+/),
 );
 
@@ -19,7 +19,9 @@ const commonWords = new Set(
 export function _docsTerms(question: string): string[] {
   const words = question.toLowerCase().match(/[\p{L}\p{N}]{3,}|\bai\b/gu) ?? [];
   const telling = words.filter((word) => !commonWords.has(word)).map((word) => word.replace(/^email/, 'mail'));
-  return [...new Set(telling.map((word) => word.replace(/(?<=.{3}[^s])(ies|s|y)$/, '').replace(/(?<=.{4})ie$/, '')))];
+  // Without the blank it stands in each "email".
+  const stemmed = telling.map((word) => (word === 'ai' ? ' ai' : word.replace(/(?<=.{3}[^s])(ies|s|y)$/, '').replace(/(?<=.{4})ie$/, '')));
+  return [...new Set(stemmed)];
 }
 
 export interface DocsSearch {
@@ -59,8 +61,8 @@ function weightsOf(rows: readonly DocsRow[]): Map<string, number> {
 export function makeDocsSearch(rows: readonly DocsRow[]): DocsSearch {
   const weights = weightsOf(rows);
   const lowered = rows.map((row): Lowered => {
-    const section = row.s.toLowerCase();
-    return { row, section, page: row.p.toLowerCase(), body: row.b.toLowerCase(), isMeta: _DOCS_META.test(section) };
+    const [section, page, body] = [row.s, row.p, row.b].map((text) => ` ${text.toLowerCase()}`) as [string, string, string];
+    return { row, section, page, body, isMeta: _DOCS_META.test(section.trim()) };
   });
 
   function scoreOf(one: Lowered, terms: readonly string[], panelHint: string): number {

@@ -77,7 +77,13 @@ test.each([
   ['How can I remove a pack?', 'Entity types: Add or remove an industry pack'],
   ['how can I connect gmail', 'Inbox: Connect a mailbox'],
   ['Where do I restore a backup?', 'Settings: Back up and restore'],
-  ['What is this page?', 'Pipeline: Move a deal to another stage'],
+  ['How do I set up AI?', 'Settings: Connect an AI provider'],
+  ['How do I share a record with a colleague?', 'Sharing: Share an account or another record'],
+  ['How do I find new contacts at a company?', 'Company page: Get new contacts at a company from Apollo or AI'],
+  ['How do I find a contact?', 'Contacts: Find a contact'],
+  ['Where is the trash?', 'Companies: Delete a record'],
+  ['How do I block a sender?', 'Inbox: Mute or block somebody, or file their mail by itself'],
+  ['What is this page?', 'Pipeline: See the pipeline'],
   ['xylophone tuning', undefined],
 ])('"%s" is answered from %s', async (q, label) => {
   const found = await app.api(askSupport, { q, panel: 'pipeline', recordType: '', page: '' });

@@ -35,6 +35,24 @@ test.each([
   expect([_cmdkRank(name, '', term) > 1, holds(name, term), holds('Joan Blum', 'joe')]).toEqual([true, true, false]);
 });
 
+test.each([
+  ['Coca-Cola', '', 'coca cola'],
+  ['Coca Cola', '', 'coca-cola'],
+  ['Procter and Gamble', '', 'procter & gamble'],
+  ['Joan Blum', '', 'blum, joan'],
+  ['Renewal 2026', 'Harlow Foods', 'harlow renewal'],
+])('%s of "%s" answers to the words of "%s"', (name, extra, term) => {
+  const found = _cmdkTop(
+    [{ name, extra }],
+    (one) => one.name,
+    (one) => one.extra,
+    term,
+    1,
+  );
+  expect([_cmdkRank(name, extra, term), found.length]).toEqual([2, 1]);
+  expect(_cmdkRank(name, extra, `${term} zz`)).toBe(0);
+});
+
 test('every name answers to nothing typed', () => {
   expect([_cmdkRank('x', '', ' '), _cmdkFuzzy('x', '')]).toEqual([1, true]);
 });

@@ -1,5 +1,5 @@
 import { phrase } from '#core/shared/phrase.ts';
-import { findable, hasLeftOut, lookedFor, searched, spelledOut } from '#core/shared/searched.ts';
+import { findable, hasLeftOut, lookedFor, searched, spelledOut, wordsTyped } from '#core/shared/searched.ts';
 
 /** What somebody looks for; quotes around it are no part of a name. */
 const wantedIn = (term: string): string =>
@@ -26,7 +26,7 @@ function inOrder(hay: string, term: string): boolean {
 export function _cmdkRank(name: string, extra: string, term: string): number {
   const { text, end } = entry(name, extra);
   const wanted = wantedIn(term);
-  return rankOf(text, end, wanted) || Number(inOrder(text, wanted));
+  return rankOf(text, end, wanted, wordsTyped(wanted)) || Number(inOrder(text, wanted));
 }
 
 /** A stored name may be anything: one record that holds a number, or nothing, must not keep the others from being found. */
@@ -35,11 +35,22 @@ function entry(name?: unknown, extra?: unknown): { text: string; end: number } {
   return { text: `${start} ${findable(String(extra ?? ''))}${phrase(' ', spelledOut(String(name ?? '')))}`, end: start.length };
 }
 
-/** The rank of an entry that contains the term, 0 for any other; the name ends at `end`, the extra text follows it. */
-function rankOf(text: string, end: number, term: string): number {
+/** Whether one of a text's words begins so. */
+function hasWord(text: string, start: string): boolean {
+  for (let at = text.indexOf(start); at >= 0; at = text.indexOf(start, at + 1)) {
+    if (!at || !/[\p{L}\p{N}]/u.test(text[at - 1] as string)) return true;
+  }
+  return false;
+}
+
+/**
+ * The rank of an entry that contains the term, or each of its words, as "Renewal" of Harlow does "harlow renewal"; 0 for
+ * any other. The name ends at `end`, the extra text follows it.
+ */
+function rankOf(text: string, end: number, term: string, words: readonly string[]): number {
   if (!term) return 1;
   const at = text.indexOf(term);
-  if (at < 0) return 0;
+  if (at < 0) return words.length > 1 && words.every((word) => hasWord(text, word)) ? 2 : 0;
   if (at + term.length > end) return at > end || text.includes(term, end + 1) ? 2 : 0;
   if (at === 0) return end === term.length ? 5 : 4;
   const word = text.indexOf(` ${term}`);
@@ -80,12 +91,12 @@ export function finder<Item>(nameOf: TextOf<Item>, extraOf?: TextOf<Item>): Find
   const marks: number[] = [];
 
   /** The entry as it goes into `top`, or nothing when all that stand there lead it. */
-  const leads = (at: number, term: string, last: Found | undefined): Found | undefined => {
+  const leads = (at: number, term: string, words: readonly string[], last: Found | undefined): Found | undefined => {
     const text = texts[at] as string;
     // with enough names that begin with the term, no other can lead
     if (last && last.rank >= 4 && !text.startsWith(term)) return;
     const end = ends[at] as number;
-    const rank = rankOf(text, end, term) || 1;
+    const rank = rankOf(text, end, term, words) || 1;
     if (last && (rank < last.rank || (rank === last.rank && text.charCodeAt(0) > last.name.charCodeAt(0)))) return;
     const name = text.slice(0, end);
     if (last && rank === last.rank && name >= last.name) return;
@@ -106,11 +117,12 @@ export function finder<Item>(nameOf: TextOf<Item>, extraOf?: TextOf<Item>): Find
     best(wanted, count, least = 1) {
       const { term: plain, without } = lookedFor(wanted);
       const term = wantedIn(plain);
-      const needed = marksOf(term);
+      const words = wordsTyped(term);
+      const needed = marksOf(words.join(''));
       const top: Found[] = [];
       for (let at = 0; at < texts.length; at++) {
         if (((marks[at] as number) & needed) !== needed) continue;
-        const found = leads(at, term, top[count - 1]);
+        const found = leads(at, term, words, top[count - 1]);
         if (!found || found.rank < least || hasLeftOut(texts[at] as string, without)) continue;
         const place = top.findIndex((other) => found.rank > other.rank || (found.rank === other.rank && found.name < other.name));
         top.splice(place < 0 ? top.length : place, 0, found);

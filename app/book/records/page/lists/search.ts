@@ -1,6 +1,6 @@
 import { html, type Call, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
-import { findable, searched } from '#core/shared/searched.ts';
+import { findable, wordsTyped } from '#core/shared/searched.ts';
 import { pastedSite } from '../../shared/website.ts';
 
 interface Search {
@@ -18,8 +18,8 @@ export function searchBox({ id, label, draw }: Search): Html {
 
 /** Tells the texts in which all of the typed words stand, in whatever order: "Mori, Ada" is Ada Mori. Nothing where none is typed. */
 export function holdsTyped(typed: string): ((text: string) => boolean) | undefined {
-  const words = searched(pastedSite(typed)).match(/[^\s,;<>"“”„]+/g);
-  if (!words) return undefined;
+  const words = wordsTyped(pastedSite(typed));
+  if (!words.length) return undefined;
   return (text) => {
     const found = findable(text);
     return words.every((word) => found.includes(word));

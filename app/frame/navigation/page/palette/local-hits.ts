@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
+import { withoutLegalForm } from '#book/companies/shared/company-name.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
@@ -21,9 +22,12 @@ export function _cmdkLocalHits(term: string): Row[] {
   // Of an address that does not show, only a piece as it stands counts.
   const holding = new Set(leads.best(term, 4, 2));
   const isFound = (lead: Lead): boolean => holding.has(lead) || _cmdkFuzzy(`${displayName('lead', lead)} ${lead.company ?? ''}`, term);
+  // A firm may be on file without the "Inc." of its whole name.
+  const firm = withoutLegalForm(term, 1);
+  const isOnFile = firm === term || companies.best(term, 1, 2).length > 0;
   return [
     ...companies
-      .best(term, 6)
+      .best(isOnFile ? term : firm, 6)
       .map(({ id, name, domain, url }) =>
         recordRow('company', id, companyMark(id, name || 'Company', 20), marked(name || 'Company', term), domain || url || 'Company'),
       ),

@@ -78,6 +78,11 @@ test('a company is found by the address of any page of its site', async () => {
   await vi.waitFor(() => expect(served.asked.map(({ query }) => query.get('q'))).toContain('harbour.example'));
 });
 
+test('a company on file without its legal form is found by its whole name', async () => {
+  type('Harbour GmbH');
+  await vi.waitFor(() => expect(rows()).toEqual(['Harbour', 'Ask zovira: Harbour GmbH']));
+});
+
 test('a deal is found by the partner whom it is with', async () => {
   served.answers['/api/opportunities'] = { opps: [{ id: 'o1', name: 'Resale', partnerName: 'Alder' }] };
   type('alder');
