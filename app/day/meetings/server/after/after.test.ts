@@ -120,6 +120,23 @@ test('a meeting with a partner tells of the partner’s own deals, and not of th
   expect((await app.api(afterMeeting, { activityId: 'c' })) as object).toMatchObject({ opps: [{ id: 'resale' }] });
 });
 
+test('of an account’s open deals, the one comes first that those who came take part in', async () => {
+  const app = await startMeeting();
+  await app.store.patch('opportunity', 'deal', { contactId: 'dana' });
+  await app.store.put('opportunity', {
+    id: 'newer',
+    name: 'Service',
+    amount: 500,
+    stage: 'Proposal',
+    companyId: 'harlow',
+    contactId: 'bo',
+  });
+  expect(await app.api(afterMeeting, { activityId: 'a' })).toMatchObject({
+    opps: [{ id: 'deal' }, { id: 'newer' }],
+    pricingLines: ['Sensors: $9,000'],
+  });
+});
+
 test('without an AI the transcript gives the tasks with their days and the thank-you', async () => {
   const app = await startMeeting();
   expect(await app.api(afterMeeting, { activityId: 'a' })).toMatchObject({

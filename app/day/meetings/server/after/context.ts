@@ -4,6 +4,7 @@ import { firstAddress } from '#core/shared/header-addresses.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { dealsAt } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { deals as dealsOf } from '#book/deals/server/door.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { nameOf } from '#book/documents/shared/document.ts';
@@ -115,14 +116,23 @@ export async function gather(app: App, activityId: string): Promise<Context> {
   const deals = await dealsAround(app, meeting, companyId);
   const newest = deals.toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''));
   const own = newest.filter(({ id }) => id === (opportunityId || oppId));
-  const opps = [...new Set([...own, ...newest.filter(isOpen), ...newest])];
+  const open = newest.filter(isOpen);
+  const people = await peopleOf(app, meeting, companyId);
+  // Of several, it was about the one that those who came take part in.
+  const came = new Set(people.to.map(({ email }) => email));
+  const isTheirs = (deal: Opportunity): boolean =>
+    app
+      .use(dealsOf)
+      .peopleOn(deal)
+      .some(({ email }) => came.has(firstAddress(email ?? '')));
+  const opps = [...new Set([...own, ...open.filter(isTheirs), ...open, ...newest])];
   return {
     meeting,
     transcript,
     txNote,
     notes: written.filter(({ id }) => id !== txNote?.id),
     company: home && { id: home.id, name: home.name },
-    ...(await peopleOf(app, meeting, companyId)),
+    ...people,
     opps,
     opp: own[0] ?? opps.find(isOpen) ?? null,
     pricingDocs: await pricingDocsOf(app, companyId),
