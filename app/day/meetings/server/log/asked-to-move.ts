@@ -14,6 +14,7 @@ import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
+import { replyPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { ownWords } from '#outreach/tracking/shared/intent.ts';
 import { windowOf } from '../../shared/log.ts';
@@ -212,8 +213,10 @@ export async function rescheduleMail(
     const domain = _domainFromEmail(from);
     const isTheirs = people.addresses.has(from) || (people.domains.has(domain) && !isFreeMail(domain));
     if (!isTheirs || !(at >= since && at <= until)) continue;
-    const said =
-      isAgainst || calledOffSubject.test(subject) ? subject.trim() || 'Not at this time' : RESCHED.exec(`${subject}\n${words()}`)?.[0];
+    // An answer bears the subject of what was asked before, and perhaps settled since.
+    const own = replyPrefix.test(subject) ? '' : subject;
+    const isOff = isAgainst || calledOffSubject.test(own);
+    const said = isOff ? subject.trim() || 'Not at this time' : RESCHED.exec(`${own}\n${words()}`)?.[0];
     if (said)
       return { at, emailId: id, from, subject: subject.slice(0, 160), said: said.trim().slice(0, 80), date: new Date(at).toISOString() };
   }

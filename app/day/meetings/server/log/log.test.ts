@@ -105,6 +105,17 @@ test.each([
   expect(Boolean(await rescheduleMail([received], people, 0, 10))).toBe(isAsked);
 });
 
+test.each([
+  ['Need to reschedule our call', true],
+  ['Re: Need to reschedule our call', false],
+  ['Canceled: Demo', true],
+  ['AW: Canceled: Demo', false],
+])('“See you on Thursday.” below %j asks to move a meeting: %s', async (subject, isAsked) => {
+  const received = { id: 'm', from: 'ann@harlow.example', at: 5, subject, words: () => 'See you on Thursday.' };
+  const people = { addresses: new Set([received.from]), domains: new Set<string>() };
+  expect(Boolean(await rescheduleMail([received], people, 0, 10))).toBe(isAsked);
+});
+
 test('a meeting for a whole day, or for several, is held once the last is over', async () => {
   const today = localDay(new Date());
   const start = new Date(`${today}T00:00`).toISOString();
