@@ -117,11 +117,17 @@ describe('a quoted turn', () => {
     expect(turnTime({ si: 1, date, mAt: `${carried}T18:00:00Z` })).toBe(Date.parse(`${day}T10:12`));
   });
 
-  test('is none when it is the app’s own history come back', () => {
+  test('is told from the app’s own history come back, and only once', () => {
     const body =
       'Fine by me.\n\nConversation history\nDC\nDana Castell · Marsvik\nOK?\n2026-10-01 09:00\nPeople on this email\nDana\nThreaded by zovira';
-    const turns = threadTurns([{ dir: 'out', from: elin, segments: _emailThreadSegments(body, elin) }], self);
-    expect(turns.map(({ who, text }) => [writtenName(who), text])).toEqual([['Elin Hale', 'Fine by me.']]);
+    const answer = { dir: 'out', from: elin, at: '2026-10-02T09:00:00Z', segments: _emailThreadSegments(body, elin) };
+    const asked = { dir: 'in', from: 'Dana Castell <dana@marsvik.example>', at: '2026-10-01T09:00:00Z', body: 'OK?' };
+    const said = [
+      ['Elin Hale', 'Fine by me.'],
+      ['Dana Castell', 'OK?'],
+    ];
+    for (const thread of [[answer], [asked, answer]])
+      expect(threadTurns(thread, self).map(({ who, text }) => [writtenName(who), text])).toEqual(said);
   });
 });
 

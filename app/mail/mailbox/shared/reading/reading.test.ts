@@ -331,3 +331,36 @@ test('no text holds the reader up', () => {
   }
   expect(workedMs() - started).toBeLessThan(2000);
 });
+
+test('the bubbles of the app’s own replies come back as the messages that they show', () => {
+  const note = ['JV', 'Jan de Vries · Quill', 'Yes, both.', '2026-12-21 10:00'];
+  const history = [
+    'Omar Kent · Marsvik',
+    'By the 9th?',
+    '2026-12-20 09:12',
+    'OK',
+    '',
+    'JV',
+    'Jan de Vries · Quill',
+    'Hello.',
+    '2026-12-19 14:20',
+  ];
+  const island = [...note, '', 'Conversation history', ...history, '', 'People on this email', 'OK', 'Omar Kent', 'Threaded by zovira'];
+  const earlier = [
+    ['Omar Kent', '2026-12-20 09:12', 'By the 9th?'],
+    ['Jan de Vries', '2026-12-19 14:20', 'Hello.'],
+  ];
+  const read = (body: string): string[][] => _emailThreadSegments(body, 'Bo').map(({ who, date, text }) => [who, date, text]);
+  expect(read(island.join('\n'))).toEqual([['Bo', '', 'Yes, both.'], ...earlier]);
+  const answer = [
+    'Thanks!',
+    '',
+    'On Mon, Dec 21, 2026 at 10:00 AM Jan de Vries <jan@quill.example> wrote:',
+    ...island.map((line) => `> ${line}`),
+  ];
+  expect(read(answer.join('\n'))).toEqual([
+    ['Bo', '', 'Thanks!'],
+    ['Jan de Vries', 'Mon, Dec 21, 2026 at 10:00 AM', 'Yes, both.'],
+    ...earlier,
+  ]);
+});

@@ -1,5 +1,6 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { _ebBoundaryAt, _ebParseHeaderWho, type QuotedSender } from './boundary.ts';
+import { bubblesRead } from './bubbles.ts';
 import { withoutNotice, withoutUnsubscribe, withoutWarning } from './added.ts';
 import { _ebFirstNonBlank } from './header-block.ts';
 import { foreignThanks } from './languages.ts';
@@ -140,7 +141,7 @@ interface Gathered {
 
 /** A mail's text cut into the messages of its thread, the newest first; the first holds the sender's own words. */
 export function _emailThreadSegments(body: string, who = '', date = '', email = ''): Segment[] {
-  const quoted = quotedLines(withoutPadding(_fixMojibake(body)));
+  const quoted = bubblesRead(quotedLines(withoutPadding(_fixMojibake(body))));
   const lines = quoted.map(({ text }) => text);
   const own: Gathered = { sender: { who, date, email }, depth: 0, passages: [[]] };
   const messages = [own];
