@@ -21,6 +21,21 @@ test.each<[string, ProposalLine[], number, string[]]>([
     0,
     ['Logger — Pro | $3,000 | 1,500 probes × $2', 'Logger | $1,200', 'Total | $4,200'],
   ],
+  [
+    'a unit that belongs to the price',
+    [
+      line({ qty: 14, unit: 'a room', unitPrice: 9 }),
+      line({ qty: 3, unit: 'per seat per month', unitPrice: 5 }),
+      line({ qty: 2, unit: 'annexes' }),
+    ],
+    0,
+    [
+      'Logger | $126 | 14 × $9 a room',
+      'Logger | $15 | 3 × $5 per seat per month',
+      'Logger | $2,400 | 2 annexes × $1,200',
+      'Total | $2,541',
+    ],
+  ],
   ['a discount', [line({ discountPct: 10 })], 0, ['Logger | $1,080 | 10% off list', 'Total | $1,080']],
   [
     'prices that say that they are a year’s',

@@ -27,13 +27,22 @@ export function pricingBlock(blocks: readonly Block[] = [], asker: readonly stri
   return theirs ?? all.find((block) => !hasAudience(block)) ?? all[0];
 }
 
+/** A unit may say what is counted, as in “12 rooms × $9”, or what the price is for, as in “12 × $9 a room”. */
+const isOfPrice = (unit: string): boolean => /^\s*(?:\/|(?:per|an?|each|every)\b)/i.test(unit);
+
+function quantityOf({ qty, unit, unitPrice }: Totals['lines'][number]): string {
+  const [count, price, word] = [whole.format(Number(qty)), money(Number(unitPrice)), unit && ` ${cut(unit, 30)}`];
+  return isOfPrice(unit) ? `${count} × ${price}${word}` : `${count}${word} × ${price}`;
+}
+
 /** Over more than a year, a price that comes back each year says so: otherwise the lines don't add up to the contract's total. */
 function detailsOf(line: Totals['lines'][number], months: number): string {
-  const { qty, unit, unitPrice, discountPct, when = '', rate, year, note } = line;
-  const quantity = Number(qty) !== 1 && `${whole.format(Number(qty))}${unit ? ` ${cut(unit, 30)}` : ''} × ${money(Number(unitPrice))}`;
+  const { qty, discountPct, when = '', rate, year, note } = line;
   const inYears = year > 0 ? `year ${year}` : months > 12 && 'every year';
   const period = when ? when.charAt(0).toLowerCase() + when.slice(1) + (rate ? `, priced ${rate}` : '') : inYears;
-  return [quantity, Number(discountPct) > 0 && `${discountPct}% off list`, period, cut(note, 160)].filter(Boolean).join(' · ');
+  return [Number(qty) !== 1 && quantityOf(line), Number(discountPct) > 0 && `${discountPct}% off list`, period, cut(note, 160)]
+    .filter(Boolean)
+    .join(' · ');
 }
 
 type Priced = Pick<Totals, 'lines' | 'years' | 'periods' | 'contractTotal' | 'months' | 'net' | 'discountTotal' | 'perYear'>;
