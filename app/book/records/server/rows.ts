@@ -6,6 +6,7 @@ import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { outreachFields, outreachWords } from '#book/contacts/shared/outreach-words.ts';
 import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { peopleOnHold } from '#outreach/sequences/server/door.ts';
+import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
 import { comparePlaces, placeOf, type Place } from '../shared/cell-order.ts';
 import { asCell } from '../shared/cell-value.ts';
 import { _cfActive, cellTest } from '../shared/column-filter.ts';
@@ -17,7 +18,9 @@ import { countedFields } from './grid/counted.ts';
 export function makeRows(app: App): Rows {
   return {
     async select(type, { filters = {}, sort, most = Infinity }) {
-      const active = Object.entries(withQuarters(filters, app.loadConfig(), new Date(app.now()))).filter(([, filter]) => _cfActive(filter));
+      const active = Object.entries(withQuarters(filters, () => app.use(_tsFiscalStart)(), new Date(app.now()))).filter(([, filter]) =>
+        _cfActive(filter),
+      );
       const says = active.length ? await saysOf(app, type) : {};
       const beside = active.some(([field]) => says[field]) ? outreachFields : [];
       const { valueOf, rows } = await readFields(app, type, [...active.map(([field]) => field), ...beside, ...(sort ? [sort.field] : [])]);

@@ -164,10 +164,10 @@ test('a date is found by the days that "last month" or "30 days" mean, and a tex
   expect([meant('month', '2026-03-01'), meant('last quarter', '2026-03-01')]).toEqual([[], []]);
 });
 
-test('a quarter is that of the company’s own year, and none where nobody said when it begins', () => {
+test('a quarter is that of the company’s own year, and of the calendar where nobody said when that begins', () => {
   const filters = { closeDate: { op: 'eq', val: 'Last quarter' }, name: 'last' };
   const now = new Date('2026-03-15T12:00');
-  const ofTheirs = withQuarters(filters, { fiscalStartMonth: 2 }, now);
+  const ofTheirs = withQuarters(filters, () => ({ month: 2 }), now);
   expect(ofTheirs).toEqual({ closeDate: { ...filters.closeDate, days: { first: '2025-11-01', last: '2026-01-31' } }, name: 'last' });
   expect(['2025-10-31', '2025-11-01', '2026-01-31', '2026-02-01', ''].map((day) => _cfMatch(day, ofTheirs['closeDate']))).toEqual([
     false,
@@ -176,7 +176,7 @@ test('a quarter is that of the company’s own year, and none where nobody said 
     false,
     false,
   ]);
-  const texts = withQuarters({ step: 'next quarter' }, { fiscalStartMonth: 1 }, now);
+  const texts = withQuarters({ step: 'next quarter' }, () => ({ month: 1 }), now);
   expect(['Call again next quarter', '2026-05-01', 'Call again'].map((text) => _cfMatch(text, texts['step']))).toEqual([true, true, false]);
-  expect(withQuarters(filters, {}, now)).toBe(filters);
+  expect(withQuarters(filters, () => undefined, now)['closeDate']).toMatchObject({ days: { first: '2025-10-01', last: '2025-12-31' } });
 });

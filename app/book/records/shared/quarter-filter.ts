@@ -1,7 +1,5 @@
-/** "Last quarter" in a column's filter. When quarters begin, each company says for itself: without its word there are none. */
-import type { Config } from '#core/shared/config.ts';
-import { before, of } from '#book/deals/shared/fiscal-quarters.ts';
-import type {} from '#team/dashboard/shared/config.ts';
+/** "Last quarter" in a column's filter. */
+import { before, of, type FiscalStart } from '#book/deals/shared/fiscal-quarters.ts';
 import { localDay } from './calendar-day.ts';
 import { _cfNorm, type ColumnFilters } from './column-filter.ts';
 import type { Days } from './typed-day.ts';
@@ -13,11 +11,11 @@ export const namesQuarter = (filters: ColumnFilters): boolean => Object.values(f
 /** The same filters with the days of each quarter beside its name, which a text may hold too. */
 export function withQuarters(
   filters: ColumnFilters,
-  { fiscalStartMonth: month, fiscalStartDay: day }: Pick<Config, 'fiscalStartMonth' | 'fiscalStartDay'>,
+  yearStart: () => Partial<FiscalStart> | undefined,
   now: Date = new Date(),
 ): ColumnFilters {
-  if (!month || !namesQuarter(filters)) return filters;
-  const year = { month, ...(day && { day }) };
+  if (!namesQuarter(filters)) return filters;
+  const year = yearStart();
   const daysOf = (way: string): Days => {
     const own = of(now, year);
     const { start, end } = way === 'this' ? own : way === 'next' ? of(own.end + 1, year) : before(own, year);

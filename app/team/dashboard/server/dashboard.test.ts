@@ -3,12 +3,14 @@ import { ai, type Ai } from '#ai/models/server/door.ts';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
+import { rows } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { teamJournal } from '#team/sync/server/door.ts';
 import { exchange, notedDown, startTeam } from '../../../../services/cloud/testing-team.ts';
 import type { TeamEntry } from '#team/sync/shared/journal.ts';
 import { teamStats } from '#team/usage/server/door.ts';
+import { fiscalYearStart } from '../shared/config.ts';
 import type { ManagerAnswer } from '../shared/routes.ts';
 import * as routes from '../shared/routes.ts';
 import { computeScorecard, readsParts } from './door.ts';
@@ -145,10 +147,15 @@ test('the forecast sets the open pipeline against what was typed as targets', as
   expect(reps[0]).toMatchObject({ name: 'Ann Lee', targets: [1_500_000, 12_000, 12_000, 0] });
   expect([reps[0]!.actual[quarter], reps[0]!.weighted[quarter]]).toEqual([700, 400]);
 
+  const closingNow = (): Promise<string[]> => app.use(rows).select('opportunity', { filters: { closeDate: 'this quarter' } });
+  expect(await closingNow()).toEqual(['o1', 'o2']);
+
   // The year begins in the month after this one, so it is the last month of a year that ends then.
   const startMonth = ((new Date().getMonth() + 1) % 12) + 1;
   await app.api(routes.saveTargets, { startMonth, targets, weights: {} });
   expect(await app.api(routes.forecast, {})).toMatchObject({ startMonth, quarter: 3, reps: [{ targets: [1_500_000, 12_000, 12_000, 0] }] });
+  expect(await app.api(fiscalYearStart, {})).toEqual({ ok: true, month: startMonth, day: 1 });
+  expect(await closingNow()).toEqual(['o1', 'o2']);
 });
 
 test('a review fills only what nobody wrote, and prints the rows that it was given', async () => {

@@ -8,6 +8,7 @@ import { pdfPrinter } from '#book/documents/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { teamStats } from '#team/usage/server/door.ts';
 import { _tsRosterMatch } from '../shared/reps.ts';
+import { fiscalYearStart } from '../shared/config.ts';
 import * as routes from '../shared/routes.ts';
 import * as door from './door.ts';
 import { callsSince } from './gather/calls.ts';
@@ -99,6 +100,7 @@ const answers: Answered[] = [
     },
   ),
 
+  answer(fiscalYearStart, {}, (_, app) => ({ ok: true, ..._tsFiscalStart(app) })),
   answer(routes.forecast, {}, async (_, app) => forecastAnswer(app, await app.use(numbers)(lately))),
   answer(
     routes.saveTargets,

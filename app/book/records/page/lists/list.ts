@@ -2,8 +2,9 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
-import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import type { FiscalStart } from '#book/deals/shared/fiscal-quarters.ts';
 import { isWalled } from '#mail/filing/shared/wall.ts';
+import { fiscalYearStart } from '#team/dashboard/shared/config.ts';
 import type { ColumnFilters } from '../../shared/column-filter.ts';
 import { namesQuarter, withQuarters } from '../../shared/quarter-filter.ts';
 import { _activeCellEdit } from '../editing/cell-edit.ts';
@@ -119,7 +120,7 @@ function takeRows(state: Loaded, rows: AnyRecord[], isOpened = false): void {
 }
 
 /** When the company's year begins, once a filter has asked for it. */
-let year: Parameters<typeof withQuarters>[1] = {};
+let year: FiscalStart | undefined;
 
 /** The whole list is put in order once, so that a filter only has to leave rows out. */
 function shownRows(state: Loaded): AnyRecord[] | null {
@@ -130,7 +131,7 @@ function shownRows(state: Loaded): AnyRecord[] | null {
   const [belongs, keeps] = [list.belongs?.(), list.keeps?.()];
   return state.shows.show(
     _entitySort[type],
-    withQuarters(filtersOf(type), year),
+    withQuarters(filtersOf(type), () => year),
     (row) => (belongs?.(row) ?? true) && (keeps?.(row) ?? true),
   );
 }
@@ -140,8 +141,8 @@ export async function drawList(type: string): Promise<void> {
   const state = loaded.get(type);
   if (!state) return;
   if (namesQuarter(filtersOf(type))) {
-    const config = await ask(readConfig, {});
-    if (!('ok' in config)) year = config;
+    const answer = await ask(fiscalYearStart, {});
+    if (answer.ok) year = answer;
   }
   const { list, rows } = state;
   const shown = shownRows(state);
