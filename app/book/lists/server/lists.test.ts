@@ -2,7 +2,10 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import type { ColumnFilter } from '#book/records/shared/column-filter.ts';
+import { runReport } from '#insight/reports/shared/report-spec.ts';
 import type { List, ListItem } from '../shared/list.ts';
+import { evaluateList } from '../shared/rule-routes.ts';
 import { lists } from './door.ts';
 
 async function startApp(): Promise<TestApp> {
@@ -37,6 +40,38 @@ test('a list holds its linked records, its pasted links and what its filters mat
   ]);
   expect(named(await _listItemsFor({ ...list, items: [], colFilters: { rating: { op: 'gt', value: 3 } as never } }))).toEqual(['Corvane ']);
   expect(await _listItemsFor({ ...list, items: [], entityType: 'constructor' })).toEqual([]);
+});
+
+test('a box that is ticked is found by the word that lists show, and leads are reported by it', async () => {
+  const app = await startApp();
+  for (const [id, attended] of Object.entries({ ana: true, ben: false, cy: undefined }))
+    await app.store.put('lead', { id, name: id, attended });
+  const by = async (filter: ColumnFilter): Promise<string[]> =>
+    (await app.use(lists)._listItemsFor({ id: 'x', entityType: 'lead', colFilters: { attended: filter } })).map(({ name }) => name!);
+  expect([await by({ vals: ['true'] }), await by({ op: 'eq', val: 'No' })]).toEqual([['ana'], ['ben']]);
+
+  const place = { listId: 'l1', listType: tableName('list') };
+  const conditions = [{ field: 'attended', op: 'eq', value: 'Yes' }];
+  await app.store.put('list', { id: 'l1', rules: { entityType: 'lead', conditions } });
+  expect(await app.api(evaluateList, place)).toMatchObject({ count: 1, matched: [{ name: 'ana' }] });
+
+  const filters = [{ field: 'attended', op: 'nonempty' }];
+  const spec = {
+    entity: 'lead',
+    fields: ['attended'],
+    filters,
+    groupBy: 'attended',
+    agg: { op: 'sum', field: 'attended' },
+    sort: null,
+    limit: 9,
+  };
+  expect(await app.api(runReport, { spec })).toMatchObject({
+    rows: [{ attended: 'Yes' }, { attended: 'No' }],
+    groups: [
+      { key: 'Yes', value: 1 },
+      { key: 'No', value: 0 },
+    ],
+  });
 });
 
 test('a list made of filters stops at 300 members', async () => {

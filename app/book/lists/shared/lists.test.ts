@@ -32,6 +32,9 @@ test.each([
   ['https://harlow.example?from=mail&id=2', 'Harlow'],
   ['Harlow Inc., harlow.example, Astoria', 'Harlow Inc. Astoria'],
   ['3M harlow.example', '3M'],
+  ['"harlow.example","Harlow, Inc."', 'Harlow, Inc.'],
+  ['https://harlow.example/wiki/Cold_(rooms)', 'Harlow'],
+  ['✅ harlow.example', 'Harlow'],
 ])('the site in "%s" is named %s', (line, name) => expect(_listParseText(line).map((item) => item.name)).toEqual([name]));
 
 test('a condition reads texts without their capitals, money as numbers and dates as days', () => {
@@ -46,6 +49,7 @@ test('a condition reads texts without their capitals, money as numbers and dates
     price: 12_500,
     turnover: '$10M+',
     postcode: '02134',
+    attended: true,
   };
   const cases: [field: string, op: string | undefined, value: unknown, holds: boolean][] = [
     ['revenue', 'gt', '1200', true],
@@ -65,6 +69,8 @@ test('a condition reads texts without their capitals, money as numbers and dates
     ['price', 'ne', '12,500', false],
     ['turnover', 'gt', '5M', true],
     ['postcode', 'eq', '2134', false],
+    ['attended', 'eq', 'Yes', true],
+    ['attended', 'ne', 'no', true],
     ['city', undefined, 'ASTORIA', true],
     ['city', 'contains', '', false],
     ['place', 'contains', 'zurich', true],

@@ -63,5 +63,7 @@ function besides(hit: string, line: string): string {
     .replace(/\[([^[\]]*)\]\s*\(\s*\)/, '$1')
     .replace(/\(\s*\)|<\s*>|\[\s*\]|"\s*"/g, ' ')
     .replace(/\s+/g, ' ');
-  return name.length <= longestName ? trimMarks(name) : '';
+  // A row of a file has its cells in quotes.
+  const bare = trimMarks(name).replace(/^"([^"]*)"$/, '$1');
+  return name.length <= longestName && /[\p{L}\d]/u.test(bare) ? bare : '';
 }

@@ -9,6 +9,7 @@ import { peopleOnHold } from '#outreach/sequences/server/door.ts';
 import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
 import { comparePlaces, placeOf, type Place } from '../shared/cell-order.ts';
 import { asCell } from '../shared/cell-value.ts';
+import type { Fields } from '../shared/first-text.ts';
 import { _cfActive, cellTest } from '../shared/column-filter.ts';
 import { sizeIn } from '../shared/typed-field.ts';
 import { withQuarters } from '../shared/quarter-filter.ts';
@@ -85,22 +86,33 @@ async function readFields(
   const from = (field: string): string[] => (isCloseDay(field) ? ['closeDate', 'stage', 'stageEnteredAt', 'closedDay'] : spellings(field));
   const read = [...new Set(fields.filter((field) => !counted.includes(field)).flatMap(from))];
   const counts = counted.length ? await app.use(countedFields).read(type, true) : undefined;
-  const rows = await app.store.findLiteSoon(type, read);
+  const { store } = app;
+  const rows = await store.findLiteSoon(type, read);
   return {
     rows,
     valueOf(field) {
       if (counted.includes(field)) return ({ id }) => counts?.of(id)?.[field];
-      return isCloseDay(field) ? listedCloseDay : liteValue(spellings(field));
+      return isCloseDay(field)
+        ? listedCloseDay
+        : liteValue(spellings(field), ({ id }, name) => (store.get(type, id) as Fields | null)?.[name]);
     },
   };
 }
 
-/** A projection holds null for a field that the record hasn't, and lists and objects as their JSON text. */
-function liteValue(spellings: string[]): Value {
-  return (row: { [field: string]: unknown }) => {
+/**
+ * A projection holds null for a field that the record hasn't, lists and objects as their JSON text, and 1 or 0 for a box that is
+ * ticked or not. Whether a field holds such boxes tells the first record with one of the two.
+ */
+function liteValue(spellings: string[], stored: (row: Lite, name: string) => unknown): Value {
+  const ofBoxes = new Map<string, boolean>();
+  return (row: Lite & { [field: string]: unknown }) => {
     for (const name of spellings) {
       const value = row[name];
-      if (value !== null && value !== undefined) return typeof value === 'string' && /^[[{]/.test(value) ? parsed(value) : value;
+      if (value === null || value === undefined) continue;
+      if (typeof value === 'string') return /^[[{]/.test(value) ? parsed(value) : value;
+      if (value !== 0 && value !== 1) return value;
+      if (!ofBoxes.has(name)) ofBoxes.set(name, typeof stored(row, name) === 'boolean');
+      return ofBoxes.get(name) ? value === 1 : value;
     }
     return undefined;
   };

@@ -1,4 +1,5 @@
 import { _cfDayOf } from './calendar-day.ts';
+import { isTick } from './cell-value.ts';
 import { amountMeant, readAmount } from './field-format.ts';
 import { _cfDayIn, daysMeant, type Days } from './typed-day.ts';
 import { leastOf } from './typed-field.ts';
@@ -40,9 +41,13 @@ function spanOf(target: string): Days | undefined {
 /** A stored number; `02134` is none. */
 const isNumber = (text: string): boolean => /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/.test(text);
 
+/** What is asked of a box that is ticked or not: lists show the words, and reports once showed the figures. */
+const ofTick: { readonly [value: string]: readonly string[] } = { true: ['yes', '1'], false: ['no', '0'] };
+
 /** Whether a text is what was asked for; a time is any time of the days that are named. Lists show `$12,500` and `3/14/2027`, so these are typed. */
 export function isSame(value: string, target: string): boolean {
   if (value === target) return true;
+  if (isTick(value)) return ofTick[value]!.includes(target);
   const day = _cfDayOf(value);
   const span = day && spanOf(target);
   if (day) return Boolean(span && day >= span.first && day <= span.last);

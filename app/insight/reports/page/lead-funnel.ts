@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { capital } from '#core/shared/capital.ts';
+import { sourceWords } from '#book/records/shared/cell-value.ts';
 import type { LeadFunnel } from '../shared/analysis.ts';
 
 /** Leads from their arrival to a won deal, and how each source did. */
@@ -12,7 +13,7 @@ export function _renderLeadFunnel({ stages, rates, avgDays, bySource }: LeadFunn
     ['of those are won', rates.toClose, avgDays.oppToClose],
   ] as const;
   const sources = bySource.map(({ source, lead, converted, won }) => ({
-    label: capital(source),
+    label: capital(sourceWords(source)),
     sub: `${converted} converted · ${won} won`,
     value: lead,
   }));

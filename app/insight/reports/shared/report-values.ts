@@ -1,6 +1,6 @@
 import { searched } from '#core/shared/searched.ts';
-import { _cfDayOf, isTime } from '#book/records/shared/calendar-day.ts';
-import { cellText, namesOf } from '#book/records/shared/cell-value.ts';
+import { _cfDayOf, isTime, onTheClock } from '#book/records/shared/calendar-day.ts';
+import { cellText, namesOf, yesOrNo } from '#book/records/shared/cell-value.ts';
 import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
 
 /** What a row must hold in one field: a plain value, or an operator such as `contains`, `gt` or `exists`. */
@@ -23,8 +23,11 @@ export function filterTest(filter: ReportFilter): (value: unknown) => boolean {
   return (value) => !test || test(searched(cellText(value)), target);
 }
 
-/** What rows are grouped by: a time by its day, any other value as it is. */
-export const dayOrValue = (value: unknown): unknown => (isTime(value) ? _cfDayOf(value) : value);
+/** A value as lists show it: a box by its word, a time by this computer's clock. */
+export const asListed = (value: unknown): unknown => (typeof value === 'boolean' ? yesOrNo(value) : onTheClock(value));
+
+/** What rows are grouped by: a time by its day, any other value as it is listed. */
+export const dayOrValue = (value: unknown): unknown => (isTime(value) ? _cfDayOf(value) : asListed(value));
 
 /** The groups that a row belongs to by a value: a list puts it in one for each of its members. */
 export function _keysOf(value: unknown): string[] {

@@ -155,9 +155,7 @@ function opIn(given: ToolInput): string {
   return op;
 }
 
-/** A ticked box, of which a read of single fields gives 1 or 0. */
-const tickIn = (value: unknown): boolean | undefined =>
-  typeof value === 'boolean' ? value : value === 1 || value === 0 ? value === 1 : undefined;
+const tickIn = (value: unknown): boolean | undefined => (typeof value === 'boolean' ? value : undefined);
 const wantedTicks: { readonly [word: string]: boolean } = { yes: true, true: true, no: false, false: false };
 
 function filterTest(given: ToolInput, fieldOf: (name: string) => string, now: Date): Test {

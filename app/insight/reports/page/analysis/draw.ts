@@ -3,6 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, pageHead, partHead, select, tryAgain, type Choice } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
+import { sourceWords } from '#book/records/shared/cell-value.ts';
 import type { Tile, Tone } from '#insight/charts/shared/charts.ts';
 import {
   bucketDays,
@@ -307,7 +308,7 @@ export function _epLeadFunnelSection({ totals, rates, avgDays, bySource }: LeadF
   const figure = (label: string, rate: number | null, days: number | null, words: string): Html =>
     html`<div><b>${rate === null ? '—' : `${rate}%`}</b><span>${label}</span><small>${days === null ? '' : `${days} ${words}`}</small></div>`;
   const sources = bySource.slice(0, 6).map(({ source, lead, converted, won }) => ({
-    label: capital(source) || '(no source)',
+    label: capital(sourceWords(source)) || '(no source)',
     sub: `${converted} converted · ${won} won`,
     value: lead,
   }));

@@ -1,9 +1,9 @@
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { onTheClock } from '#book/records/shared/calendar-day.ts';
 import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
+import { asListed } from '../../shared/report-values.ts';
 import { _repDisplay, _repFilterPass, _repGroupKeys, _repResolve, type ReportSpec, type SpecReport } from '../../shared/report-spec.ts';
 
 interface Group {
@@ -34,7 +34,8 @@ export async function _reportRun(
   await eachInSteps(rows, (row) => {
     if (!filters.every(({ field, op, value }) => _repFilterPass(_repResolve(row, field, companyById), op, value))) return;
     found.push({ row, place: placeOf(sort?.field && _repResolve(row, sort.field, companyById)) });
-    const number = readAmount(agg.field && _repResolve(row, agg.field, companyById), '.');
+    const counted = agg.field && _repResolve(row, agg.field, companyById);
+    const number = readAmount(typeof counted === 'boolean' ? Number(counted) : counted, '.');
     for (const key of groupBy ? new Set(_repGroupKeys(_repResolve(row, groupBy, companyById))) : []) {
       const group = groups.get(key) ?? { count: 0, sum: 0, numbers: 0, min: Infinity, max: -Infinity };
       groups.set(key, group);
@@ -53,7 +54,7 @@ export async function _reportRun(
     total: found.length,
     rows: inOrder.slice(0, limit).map(({ row }) => {
       const shown: AnyRecord = { id: row.id };
-      for (const field of fields) shown[field] = _repDisplay(onTheClock(_repResolve(row, field, companyById)));
+      for (const field of fields) shown[field] = _repDisplay(asListed(_repResolve(row, field, companyById)));
       return shown;
     }),
     groups: [...groups].map(([key, group]) => ({ key, count: group.count, value: worth(group) })).toSorted((a, b) => b.value - a.value),

@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps, filterInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
-import { _cfDayOf, localDay, onTheClock } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
@@ -10,7 +10,7 @@ import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { customTypes, fieldFormats, rows as recordRows } from '#book/records/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { DataReport, DataReportSpec } from '../../shared/data-report.ts';
-import { _keysOf, filterTest } from '../../shared/report-values.ts';
+import { _keysOf, asListed, filterTest } from '../../shared/report-values.ts';
 import { _rptJoin, joinRecords } from './join.ts';
 import { addMeasures, measured, usedToMeasure } from './measures.ts';
 
@@ -24,7 +24,7 @@ export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<Da
     if (!tests.every(({ field, test }) => test(_rowVal(row, field)))) return;
     for (const key of groupBy ? _keysOf(_rowVal(row, groupBy)) : []) counts.set(key, (counts.get(key) ?? 0) + 1);
     const record: AnyRecord = { id: row.id };
-    for (const field of fields) record[field] = onTheClock(_rowVal(row, field));
+    for (const field of fields) record[field] = asListed(_rowVal(row, field));
     found.push({ record, place: placeOf(sortBy && _rowVal(row, sortBy)) });
   });
   const inOrder = sortBy ? await sortInSteps(found, (a, b) => comparePlaces(a.place, b.place, sortDir === 'desc')) : found;
