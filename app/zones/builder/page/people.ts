@@ -7,6 +7,7 @@ import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import type { Person } from '../shared/routes.ts';
+import { typedTeam } from '../shared/typed-team.ts';
 import { _roomState, boxes, byId } from './state.ts';
 
 const mostSeen = 200;
@@ -131,10 +132,7 @@ export function _rbPeople(): Person[] {
 /** The ticked teammates, then those of the typed lines. */
 export function team(): TeamPerson[] {
   const ticked = boxes('.roomTeamPick:checked').map(({ dataset: { name, role, email } }) => ({ name, role, email }));
-  const typed = (byId('roomTeam')?.value ?? '').split('\n').map((line) => {
-    const [name = '', role = '', email = ''] = line.split('|').map((part) => part.trim());
-    return { name, role, email };
-  });
+  const typed = typedTeam(byId('roomTeam')?.value ?? '');
   return [...new Map([...ticked, ...typed].filter(keyOf).map((one) => [keyOf(one), one])).values()];
 }
 

@@ -4,6 +4,7 @@ import { _roomBlocksFromLegacy, agendaText, projection, startWith } from './bloc
 import type { Prefill } from './routes.ts';
 import { laidOver, reusable } from './templates.ts';
 import { _roomDefaultTitle } from './title.ts';
+import { typedTeam } from './typed-team.ts';
 
 test('what is hidden, or written for readers who have left, is published nowhere', () => {
   const { blocks, ...fixed } = projection(
@@ -97,4 +98,22 @@ test.each([
   const partnerRoster = ['X', 'm', 'Y', 'X', 'Z', 'W'].map((org) => ({ org })) as Prefill['partnerRoster'];
   const parties = { company: { id: 'c', name: 'P' }, sharedBy: { name: 'Ann', company: 'M' }, partnerRoster };
   expect(_roomDefaultTitle({ ...parties, room: { id: 'r', title } })).toBe(shown);
+});
+
+test.each([
+  ['Ann Lee | VP Sales | ann@quill.example', [['Ann Lee', 'VP Sales', 'ann@quill.example']]],
+  ['Ann Lee | ann@quill.example', [['Ann Lee', '', 'ann@quill.example']]],
+  ['Ann Lee, VP Sales, ann@quill.example', [['Ann Lee', 'VP Sales', 'ann@quill.example']]],
+  [
+    '"Lee, Ann" <ann@quill.example>, Ben <ben@quill.example>',
+    [
+      ['Ann Lee', '', 'ann@quill.example'],
+      ['Ben', '', 'ben@quill.example'],
+    ],
+  ],
+  ['ann@quill.example\n\n', [['ann@quill.example', '', 'ann@quill.example']]],
+  ['Lee, Ann', [['Lee, Ann', '', '']]],
+  [' | VP Sales |', []],
+])('teammates typed as "%s" are on the page, each with their address', (typed, read) => {
+  expect(typedTeam(typed).map(({ name, role, email }) => [name, role, email])).toEqual(read);
 });

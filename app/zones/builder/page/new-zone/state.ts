@@ -9,6 +9,7 @@ import { znStarter } from '../../shared/new-zone/blocks.ts';
 import type { Prefill } from '../../shared/routes.ts';
 import type { ZoneTemplate } from '../../shared/templates.ts';
 import { _roomDefaultTitle } from '../../shared/title.ts';
+import { typedTeam } from '../../shared/typed-team.ts';
 import { keyOf } from '../people.ts';
 
 export interface Member extends TeamPerson {
@@ -154,20 +155,10 @@ export function optionsOf(pf: Prefill, ent: { type: string; id: string }): Optio
 }
 export const isUp = ({ room }: Prefill): boolean => room !== undefined && isLive(room);
 
-const lines = (text: string): string[] =>
-  text
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean);
-
 /** Everybody of the user's side who is in the zone. */
 export function teamOf({ team, extras }: Options): TeamPerson[] {
-  const typed = lines(extras).flatMap((line): TeamPerson[] => {
-    const [name = '', role = '', email = ''] = line.split('|').map((part) => part.trim());
-    return name ? [{ name, role, email }] : [];
-  });
   const ticked = team.filter((one) => one.on).map(({ name = '', role = '', email = '' }) => ({ name, role, email }));
-  return [...ticked, ...typed];
+  return [...ticked, ...typedTeam(extras)];
 }
 
 export function partnersOf({ pf, o }: Pick<ZnView, 'pf' | 'o'>): string[] {

@@ -24,7 +24,12 @@ async function previewOf(app: App, url: string): Promise<{ image?: string; blurb
   const { Parser } = await import('htmlparser2');
   const said = new Map<string | undefined, string | undefined>();
   if (page.ok)
-    new Parser({ onopentag: (tag, { property, name, content }) => tag === 'meta' && said.set(property ?? name, content) }).end(head);
+    new Parser({
+      onopentag(tag, { property, name, content }) {
+        // Of several pictures the first is the page's own.
+        if (tag === 'meta' && content && !said.has(property ?? name)) said.set(property ?? name, content);
+      },
+    }).end(head);
   const image = said.get('og:image') && URL.parse(said.get('og:image')!, url);
   // What a front door says of itself is a slogan.
   const blurb = _isHomepage(url) ? undefined : (said.get('og:description') ?? said.get('description'))?.slice(0, 240);

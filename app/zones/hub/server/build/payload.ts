@@ -235,8 +235,8 @@ export async function _roomBuildPayload(
     showContacts,
     docs: body.docs?.map(({ label = '', url = '' }) => ({ label, url: wholeAddress(url) })),
     ...(autoEvents.length > 0 && { autoEvents }),
-    logoMine: pictureAddress(body.logoMine),
-    logoTheirs: pictureAddress(body.logoTheirs),
+    logoMine: pictureAddress(wholeAddress(body.logoMine)),
+    logoTheirs: pictureAddress(wholeAddress(body.logoTheirs)),
     // Sellers write `teal`, or the digits as their brand's guide has them; the page wears `#rrggbb`.
     accent: accent && (hex(accent) || hex(`#${accent.trim()}`) || accent),
     privacyPolicy,

@@ -13,7 +13,7 @@ export function priceHtml(rows: readonly BlockRow[], note?: string): Html {
 }
 
 export function scheduleHtml(address?: string, slots: readonly string[] = [], note?: string): Html {
-  return html`${noteLine(note)}${slots.map((slot) => line(slot))}${address && html`<p>${outLink(address, 'Book a time →', 'zp-button zp-main')}</p>`}`;
+  return html`${noteLine(note && _linkify(note))}${slots.map((slot) => line(slot))}${address && html`<p>${outLink(address, 'Book a time →', 'zp-button zp-main')}</p>`}`;
 }
 
 export function threadsHtml(threads: readonly PublishedThread[]): Html {

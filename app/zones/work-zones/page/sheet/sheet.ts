@@ -11,6 +11,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { recordByQuery } from '#book/records/shared/record-routes.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { readPrefill, type Prefill } from '#zones/builder/shared/routes.ts';
+import { typedTeam } from '#zones/builder/shared/typed-team.ts';
 import { guessRole, roleNames, type PickedRole } from '../../shared/role.ts';
 import { listWorkZones, shareWorkZone, type ZoneListRow } from '../../shared/routes.ts';
 import { isAddress, personKey } from '../../shared/rules.ts';
@@ -239,13 +240,13 @@ export async function _tzShare(pressed: HTMLButtonElement): Promise<void> {
 
 /** The readers of an old team zone, as the builder's form names them. */
 export function _tzReaders(): { id: string; name: string; jobTitle: string }[] {
-  const ticked = [...document.querySelectorAll<HTMLInputElement>('.roomTeamPick:checked')].map(({ dataset }) => [
-    dataset['name'],
-    dataset['role'],
-    dataset['email'],
-  ]);
-  const typed = (byId<HTMLTextAreaElement>('roomTeam')?.value ?? '').split('\n').map((line) => line.split('|').map((part) => part.trim()));
-  const readers = [...ticked, ...typed].flatMap(([name = '', jobTitle = '', email = '']) =>
+  const ticked = [...document.querySelectorAll<HTMLInputElement>('.roomTeamPick:checked')].map(({ dataset }) => ({
+    name: dataset['name'],
+    role: dataset['role'],
+    email: dataset['email'],
+  }));
+  const typed = typedTeam(byId<HTMLTextAreaElement>('roomTeam')?.value ?? '');
+  const readers = [...ticked, ...typed].flatMap(({ name = '', role: jobTitle = '', email = '' }) =>
     name && email ? { id: `team:${personKey(email)}`, name, jobTitle } : [],
   );
   return [...new Map(readers.toReversed().map((one) => [one.id, one])).values()].toReversed();
