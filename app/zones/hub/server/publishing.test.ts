@@ -261,7 +261,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
   await store.put('partner', { id: 'Part-1', companyName: 'Kestrel Cooling' });
   await store.put('contact', { id: 'Cont-9', firstName: 'Ida', email: 'ida@kestrel.example', phone: '555 0100', partnerId: 'Part-1' });
   await store.put('contact', { id: 'Cont-1', firstName: 'Elin', email: 'elin@marsvik.example', companyId: 'Comp-1' });
-  for (const [n, body] of ['<b>Yes</b>, please', 'Cold is <5 °C, warm >30'].entries())
+  for (const [n, body] of ['<b>Yes</b>, please', 'Cold is <5 °C, warm >30', 'word '.repeat(300)].entries())
     await store.put('email', {
       id: `m${n}`,
       messageId: `<m${n}@marsvik.example>`,
@@ -298,6 +298,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
     contacts: [{ id: 'Cont-9', name: 'Ida', photo: 'https://kestrel.example/old.png' }],
     agendaText: '9:00 | Welcome | Ann | more\n\nLunch\n10:00 |',
     accent: '1A7F5A',
+    logoMine: 'quill.example/logo.png',
     blocks: [
       { kind: 'emails', threadKeys },
       { kind: 'component', componentIds },
@@ -320,11 +321,22 @@ test('a payload gets the account’s material, and two presses make one zone', a
     payload: {
       contacts: [{ name: 'Ida', photo }],
       accent: '#1a7f5a',
+      logoMine: 'https://quill.example/logo.png',
       agenda: [{ time: '9:00', label: 'Welcome', who: 'Ann' }, { label: 'Lunch' }],
       partners: [{ org: 'Kestrel Cooling', name: 'Ida', jobTitle: '', logo: 'https://kestrel.example/logo.png', photo }],
       autoEvents: [{ id: 'n1', title: 'Kick-off', at: '2026-03-04' }],
       blocks: [
-        { threads: [{ msgs: [{ dir: 'in', from: 'Elin Berg', body: 'Yes , please' }, { body: 'Cold is <5 °C, warm >30' }] }] },
+        {
+          threads: [
+            {
+              msgs: [
+                { dir: 'in', from: 'Elin Berg', body: 'Yes , please' },
+                { body: 'Cold is <5 °C, warm >30' },
+                { body: expect.stringMatching(/word …$/) },
+              ],
+            },
+          ],
+        },
         { items: [{ provider: 'all' }, { data: { groups: [{ label: 'Performance', metrics: [{ label: 'Desktop', score: 93 }] }] } }] },
         { fields: ['Seats'], groups: [{ label: 'Size', at: 0 }] },
         { quoteFields: ['Seats'] },

@@ -10,7 +10,7 @@ import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { hex } from '#zones/looks/shared/colour.ts';
 import { hasAudience, type Block, type BlockRow, type PublishedThread } from '../../shared/blocks.ts';
 import { publishedComponent } from '../../shared/component.ts';
-import { cut } from '../../shared/cut.ts';
+import { cut, openingOf } from '../../shared/cut.ts';
 import { isPicked, type AccountThread } from '../../shared/material.ts';
 import type { AgendaEntry, PlanStep, PublishBody, ZonePayload } from '../../shared/payload.ts';
 import { _qfTrim, headingIn, type QuoteGroup } from '../../shared/quote-fields.ts';
@@ -47,7 +47,7 @@ function writerOf(from: string): string {
 }
 
 function publishedThread({ subject, msgs }: AccountThread): PublishedThread {
-  const words = (body: string): string => cut(body.replace(markup, ' ').replace(/\s+/g, ' ').trim(), 1200);
+  const words = (body: string): string => openingOf(body.replace(markup, ' ').replace(/\s+/g, ' ').trim(), 1200);
   return {
     subject: cut(subject, 160),
     msgs: msgs.slice(-mostMessages).map(({ dir, from, at, body }) => ({ dir, from: writerOf(from), at: cut(at, 30), body: words(body) })),
