@@ -129,10 +129,10 @@ test.each([
     'copied from the window of the call',
     [
       'Dana Castell\n0 Minuten 3 Sekunden0:03\nDana Castell 0 Minuten 3 Sekunden',
-      'Bob Vance\n0 Minuten 7 Sekunden\n0:07',
+      'bob (Guest)\n0 Minuten 7 Sekunden\n0:07',
       'Dana Castell 9 Sekunden\n0:09',
     ],
-    ['Dana Castell', 'Bob Vance'],
+    ['Dana Castell', 'bob (Guest)'],
   ],
   [
     'with guests who typed their names',

@@ -75,7 +75,7 @@ const inWords = String.raw`\d+ \p{L}+(?: \d+ \p{L}+){0,2}`;
 const teamsHead = new RegExp(
   rawLines`
     ^[ \t]*
-    ((?:(?:\p{Ll}{1,3}['’ -]){0,3}[\p{Lu}\p{Lo}]|\+\d|\p{Ll}(?=[^\n]*(?:\t| {2})\d))[^\n:!?;]{0,58}?)
+    ((?:(?:\p{Ll}{1,3}['’ -]){0,3}[\p{Lu}\p{Lo}]|\+\d|\p{Ll}(?=[^\n]*(?:\t| {2}|\n)\d))[^\n:!?;]{0,58}?)
     (?:[ \t]+|\s+${inWords}\s*)(\d{1,2}:\d{2}(?::\d{2})?)[ \t]*\r?$
   `,
   'gmu',

@@ -8,8 +8,8 @@ const alone = /task|follow|email|internal/i;
 const done: ReadonlySet<string> = new Set(['done', 'completed', 'closed']);
 
 /** Whether an activity was only an attempt. */
-export const reachedNobody = ({ outcome = '', subject = '' }: Activity): boolean =>
-  /no.?answer|voice.?mail|not reached|no.?show/i.test(`${outcome} ${subject}`);
+export const reachedNobody = ({ outcome = '', subject = '' }: Pick<Activity, 'outcome' | 'subject'>): boolean =>
+  /no.?answer|voice.?mail|not reached|no.?show|(?:didn['’]?t|did not) (?:show|answer|pick up)/i.test(`${outcome} ${subject}`);
 
 /** What a held meeting or call counts as, and when it was; nothing for any other activity. */
 export function heldActivity(activity: Activity): { counts: Tally[]; at: string | undefined } | null {

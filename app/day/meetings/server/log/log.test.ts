@@ -326,6 +326,27 @@ test('what is logged just now goes onto the meeting of today, and two rows of on
   expect(await app.request('/api/meetings/merge')).toMatchObject({ status: 405 });
 });
 
+test('a call that reached nobody, and a note that nobody came, make no held meeting', async () => {
+  await meet('a', 1);
+  const call = { activityType: 'call', subject: 'No answer, left a voicemail', status: 'done', companyId: 'harlow' };
+  expect(await app.api(createActivity, { action: 'create', activity: call })).not.toHaveProperty('foldedInto');
+  await app.api(noteOnMeeting, { activityId: 'a', text: 'Dana didn’t show up.' });
+  expect(get('a')).toMatchObject({ status: 'open' });
+});
+
+test('what was written into a row outlives its merging', async () => {
+  await meet('booked', 3);
+  await app.store.put('activity', {
+    id: 'by hand',
+    activityType: 'meeting',
+    companyId: 'harlow',
+    status: 'done',
+    notes: 'She wants 50 seats.',
+  });
+  expect(await app.api(mergeMeetings, { from: 'by hand', into: 'booked' })).toMatchObject({ moved: 1 });
+  expect(app.store.getAll('note')).toMatchObject([{ activityId: 'booked', text: 'She wants 50 seats.' }]);
+});
+
 test('a correction takes the notes and the transcript along, and leaves the other account’s people', async () => {
   const meeting = await meet('a', 5, { contactId: 'dana', transcriptId: 't1' });
   await app.store.put('transcript', { id: 't1', companyId: 'harlow', endedAt: ago(4) });

@@ -7,6 +7,7 @@ import { textOf, type Mention, type Note } from '#book/notes/shared/note.ts';
 import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
+import { reachedNobody } from '#outreach/engagement/shared/contact-comm.ts';
 import { isMeeting, windowOf } from '../../shared/log.ts';
 import { gone, type Log } from './log.ts';
 import { ownMeetingsBetween } from './meetings-between.ts';
@@ -23,6 +24,8 @@ const mayJoin = (type: string): boolean => _isMeetingType(type) || /call/i.test(
 /** The meeting that an activity being logged is about: the latest of its account or person around now. */
 export function sameMeeting(activity: Partial<Activity>, activities: readonly Activity[], now: number): Activity | null {
   const { dueDate, meetingStart, status, subject = '', companyId, contactId = '' } = activity;
+  // "Left a voicemail" is no word on a meeting that may not have been.
+  if (reachedNobody(activity)) return null;
   if (dueDate || meetingStart || status !== 'done' || !subject.trim() || !mayJoin(typeOf(activity)) || !(companyId || contactId))
     return null;
   let [latest, at] = [null as Activity | null, -Infinity];
@@ -57,14 +60,11 @@ export interface MeetingNotes {
 export function makeMeetingNotes(app: App, { markHeld }: Pick<Log, 'markHeld'>): MeetingNotes {
   const { store, log, now } = app;
 
-  const addNote: MeetingNotes['addNote'] = async ({ activityId, text, mentions = [] }) => {
-    const meeting = store.get('activity', activityId);
-    if (!meeting) throw new Error(gone);
-    if (!text.trim()) throw new Error('Write the note first.');
+  function write(meeting: Activity, text: string, mentions: Mention[] = []): Promise<Note> {
     const { companyId = '', contactId = '' } = meeting;
     const [onType, onId] = recordOf(meeting);
     const [id, written] = [newId('Note-'), new Date(now()).toISOString()];
-    const note = await store.put('note', {
+    return store.put('note', {
       id,
       cardId: `Card-${id}`,
       entityType: onType,
@@ -74,15 +74,25 @@ export function makeMeetingNotes(app: App, { markHeld }: Pick<Log, 'markHeld'>):
       text: text.slice(0, longestText),
       kind: 'meeting_note',
       source: 'meeting',
-      activityId,
+      activityId: meeting.id,
       activityType: meeting.activityType || 'meeting',
       mentions,
       createdAt: written,
       date: written,
     });
+  }
+
+  const addNote: MeetingNotes['addNote'] = async ({ activityId, text, mentions }) => {
+    const meeting = store.get('activity', activityId);
+    if (!meeting) throw new Error(gone);
+    if (!text.trim()) throw new Error('Write the note first.');
+    const note = await write(meeting, text, mentions);
     const hasBegun = (windowOf(meeting)?.start ?? Infinity) <= now();
-    if (meeting.status !== 'done' && hasBegun) await markHeld(meeting, { via: 'user' });
-    else if (meeting.status === 'done' && meeting.heldVia === 'auto') await store.patch('activity', activityId, { heldVia: 'user' });
+    // "A no-show" tells of no meeting.
+    const isWriteUp = !reachedNobody({ subject: text.slice(0, 100) });
+    if (isWriteUp && meeting.status !== 'done' && hasBegun) await markHeld(meeting, { via: 'user' });
+    else if (isWriteUp && meeting.status === 'done' && meeting.heldVia === 'auto')
+      await store.patch('activity', activityId, { heldVia: 'user' });
     log(`[meetings] a note on "${(meeting.subject ?? '').slice(0, 70)}"`);
     return { activity: store.get('activity', activityId) ?? meeting, note };
   };
@@ -120,6 +130,12 @@ export function makeMeetingNotes(app: App, { markHeld }: Pick<Log, 'markHeld'>):
         // A transcript may be marked as one by its kind alone.
         const mark = _zvNoteIsTx(note) && { isTranscript: true };
         await store.patch('note', note.id, { activityId: intoId, kind: 'meeting_note', source: 'meeting', ...mark });
+        moved += 1;
+      }
+      // What was written into the row itself would go with it.
+      const own = extra.notes?.trim();
+      if (own && own !== kept.notes?.trim()) {
+        await write(kept, own);
         moved += 1;
       }
       await store.remove('activity', fromId, { reason: 'merged', into: intoId }).catch((error: unknown) => {

@@ -5,7 +5,7 @@ import { memGuard } from '#core/server/perf/mem-guard.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Store } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
-import { isTableName } from '#core/shared/records.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
 import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
@@ -225,7 +225,8 @@ export function makeAhead(app: App): Ahead {
         const activity = activities.find((one) => isSame(one, row));
         const { rec, prepAt } = row;
         // Once it was prepared, the user has seen whom it is taken for.
-        const direct = (prepAt && rec?.type ? (rec as RecordRef) : undefined) ?? (activity && recordOf(activity));
+        const isSeen = prepAt && rec?.type && store.get(tableName(rec.type), rec.id);
+        const direct = (isSeen ? (rec as RecordRef) : undefined) ?? (activity && recordOf(activity));
         found.push(joined(row, book, direct));
       }
       for (const activity of onBooks) {
