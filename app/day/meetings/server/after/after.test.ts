@@ -248,6 +248,9 @@ test('an AI’s plan has its gaps filled from the transcript, which stands in fo
     email: { subject: 'Thank you, and next steps — Harlow & Co' },
   });
   expect(ai.asked.at(-1)?.prompt).toContain('What does it cost?');
+  await app.store.patch('transcript', 't1', { text: `We begin. ${'And so on. '.repeat(9000)}Then you get the quote on Friday.` });
+  await app.api(readMeeting, { activityId: 'a' });
+  expect(ai.asked.at(-1)?.prompt).toMatch(/We begin\.[^]*you get the quote on Friday/);
   ai.say(fails.down);
   expect(await app.api(readMeeting, { activityId: 'a' })).toMatchObject({
     ok: true,
