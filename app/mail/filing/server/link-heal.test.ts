@@ -8,6 +8,9 @@ const wrapped = (link: string): string =>
 test('an imported text keeps its links whole and unwrapped, up to 600 characters', () => {
   expect(shortenUrls(`Plan<${wrapped(wrapped('https://a.example/b?c=1'))}> [cid1@x]`)).toBe('Plan https://a.example/b?c=1 ');
   expect(shortenUrls('Site<https://a.example>|Map<https://b.example>.')).toBe('Site https://a.example |Map https://b.example.');
+  expect(shortenUrls('(www.a.example<http://www.a.example/>, b@a.example<mailto:b@a.example?subject=x>, 555 0148<tel:5550148>)')).toBe(
+    '(http://www.a.example/, b@a.example, 555 0148)',
+  );
   expect(shortenUrls(`(https://a.example/${'b'.repeat(700)})`)).toBe('(https://a.example/…)');
 });
 

@@ -25,15 +25,26 @@ function decoded(text: string): string {
   }
 }
 
-/** The text of an imported mail as it is stored: its links bare and unwrapped, only the very longest cut to their host. */
-export function shortenUrls(text: string): string {
+/** A link as plain mails have it, behind its words, if any: "our offer<https://…>", "ann@…<mailto:ann@…>". */
+const marked = /(?<![^\s<>([])([^\s<>([]*)<((?:https?:\/\/|mailto:|tel:)[^\s<>]+)>(?=([^\s.,;:!?)\]'"]?))/gi;
+const nameOf = (link: string): string => link.toLowerCase().replace(/^(?:https?:\/\/|mailto:)?(?:www\.)?|\/?(?:\?.*)?$/gs, '');
+
+/** Leaves a link its address, unwrapped and written once, in place of the marks that a conversion from HTML puts there. */
+export function bareLinks(text: string): string {
   return text
-    .replace(/(\S?)<(https?:\/\/[^\s<>]+)>(?=([^\s.,;:!?)\]'"]?))/gi, (_, before: string, link: string, after: string) => {
-      return `${before}${before && ' '}${link}${after && ' '}`;
+    .replace(marked, (_, words: string, target: string, after: string) => {
+      if (/^tel:/i.test(target)) return words;
+      const link = unwrap(target).replace(/^mailto:([^?]*).*/i, '$1');
+      const isItself = nameOf(words) === nameOf(link);
+      return `${words && !isItself ? `${words} ` : ''}${link}${after && ' '}`;
     })
     .replace(/\[cid(?::[^[\]]*|[^[\]@]*@[^[\]]*)\]/gi, '')
-    .replace(everyWebLink, (written) => {
-      const link = unwrap(written);
-      return link.length <= keptWhole ? link : `${/^https?:\/\/[^/?#]+/i.exec(link)?.[0] ?? link.slice(0, 50)}/…`;
-    });
+    .replace(everyWebLink, unwrap);
+}
+
+/** The text of an imported mail as it is stored: its links bare, only the very longest cut to their host. */
+export function shortenUrls(text: string): string {
+  return bareLinks(text).replace(everyWebLink, (link) =>
+    link.length <= keptWhole ? link : `${/^https?:\/\/[^/?#]+/i.exec(link)?.[0] ?? link.slice(0, 50)}/…`,
+  );
 }

@@ -136,6 +136,9 @@ describe('lists', () => {
     const { message } = granted(await app.api(routes.readMessage, { id: 'c' }));
     expect(message.segments?.map(({ text }) => text)).toEqual(['Yes.', 'Talk?']);
     expect(await words('d')).toBe('Elin – Quill,\n\nthe truck has come.');
+
+    await receive('outlook', dana, { body: '[cid:a@b]\n\nSee our offer<https://a.example/b> or ask bo@a.example<mailto:bo@a.example>.' });
+    expect(await words('outlook')).toBe('See our offer https://a.example/b or ask bo@a.example.');
   });
 
   test('a whole message has its own words, its history, its people, and HTML in which nothing runs', async () => {

@@ -1,6 +1,7 @@
 /** A mail's HTML on its way into a bubble or a quote. It is read in a document of its own, where nothing loads or runs. */
 import { cleanHtml } from '#core/page/clean-html.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { unwrap } from '#mail/filing/shared/links.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { lettersOf } from '../../shared/turns/names.ts';
 import { _zvTurnCutIndex } from '../../shared/turns/trimming.ts';
@@ -83,7 +84,11 @@ export function linkWords(shown: Element, markup: string): void {
       range.setStart(node, at);
       range.setEnd(node, at + words.length);
       const href = link.getAttribute('href') ?? '';
-      range.surroundContents(Object.assign(document.createElement('a'), { href, target: '_blank', rel: 'noopener noreferrer' }));
+      const anchor = Object.assign(document.createElement('a'), { href, target: '_blank', rel: 'noopener noreferrer' });
+      range.surroundContents(anchor);
+      // Outlook's plain text also has the address behind the words.
+      const [blank, written] = [anchor.nextSibling, anchor.nextElementSibling];
+      if (blank?.textContent === ' ' && written?.getAttribute('href') === unwrap(href)) [blank, written].forEach((one) => one.remove());
       break;
     }
   }

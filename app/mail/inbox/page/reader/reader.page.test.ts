@@ -193,6 +193,11 @@ test('words that are a link in a mail are one in its bubble', async () => {
   const link = '<a href="https://x.example/sign" target="_blank" rel="noopener noreferrer">here</a>';
   await expect.poll(links).toEqual([link]);
   expect(document.querySelector('.bub-text')?.innerHTML).toBe(`We were here.\nSign ${link} or call.`);
+
+  // As Outlook writes its plain text.
+  layOut(served, [mail('outlook', 1, { body: 'We were here.\nSign here https://x.example/sign or call.', bodyHtml })]);
+  await openThread('outlook1');
+  await expect.poll(() => document.querySelector('.bub-text')?.innerHTML).toBe(`We were here.\nSign ${link} or call.`);
 });
 
 test('answers between quoted lines stay, whatever design the quote brings along', async () => {

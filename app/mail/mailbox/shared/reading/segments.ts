@@ -1,4 +1,5 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { bareLinks } from '#mail/filing/shared/links.ts';
 import { _ebBoundaryAt, _ebParseHeaderWho, type QuotedSender } from './boundary.ts';
 import { bubblesRead } from './bubbles.ts';
 import { withoutNotice, withoutUnsubscribe, withoutWarning } from './added.ts';
@@ -191,5 +192,8 @@ const beginning = 140;
 /** How a mail begins, on one line: what its sender wrote, who may have signed with the name alone, else what was sent on. */
 export function beginningOf(body: string, who = ''): string {
   const [first] = _emailThreadSegments(body.slice(0, 4000), who).filter(({ text }) => text);
-  return (first?.text ?? '').replace(/\s+/g, ' ').slice(0, beginning);
+  return bareLinks(first?.text ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, beginning);
 }
