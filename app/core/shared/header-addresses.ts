@@ -72,7 +72,9 @@ function nameIn(piece: string): string {
         .trim()
         .replace(/\[mailto:[^\]]*\]/gi, '')
         .replace(/<[^>]*>/g, '')
-        .replace(everyAddress, ''),
+        .replace(everyAddress, '')
+        // As scanners and older programs write it: "ann@… (Ann Lee)".
+        .replace(/^\s*\(([^()]*)\)\s*$/, '$1'),
     ),
   );
   return name.length > 60 ? '' : name;

@@ -1,5 +1,4 @@
 import type { App } from '#core/server/app.ts';
-import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { EmailSend, StoredFile } from '../../shared/message.ts';
@@ -10,6 +9,7 @@ import { mailFiles, mailFiling } from '../door.ts';
 import { contactAt } from '../filing/context.ts';
 import { aboutFor } from '../filing/partner-domain.ts';
 import { fromBase64 } from '../files/from-base64.ts';
+import { writtenTo } from '../sync/stored-mail.ts';
 import { textOfHtml } from '../mime/parse-message.ts';
 
 /** Puts a mail that went out on file, under its company and contact. */
@@ -21,7 +21,8 @@ export async function recordSent(
 ): Promise<EmailSend> {
   const { store, use } = app;
   const context = await use(mailFiling)._mailCtxCached(app.loadConfig());
-  const email = _emailHeaderAddrs(asked.contactEmail || message.to.join())[0]?.email ?? '';
+  const { to, cc = [], bcc = [] } = message;
+  const email = writtenTo(asked.contactEmail ? [asked.contactEmail] : [...to, ...cc, ...bcc], context.ownAddresses)?.email ?? '';
   const contact = store.get('contact', contactId || (contactAt(email, context)?.id ?? ''));
   const bodyText = message.text || textOfHtml(message.html ?? '');
   const row: EmailSend = {

@@ -139,6 +139,13 @@ test('what is written to a partner and one customer is filed with the customer, 
   expect(await filed(both, 'another')).toBe('another');
 });
 
+test('a mail to oneself with copies to a customer is that customer’s, seen or unseen', async () => {
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow', companyUrl: 'harlow.example' });
+  for (const line of ['cc', 'bcc']) await app.api(sendEmail, { ...letter, to: 'me@quill.example', [line]: 'Ann Lee <ann@harlow.example>' });
+  const ofHarlow = { email: 'ann@harlow.example', companyId: 'harlow' };
+  expect(app.store.getAll('email_send')).toMatchObject([ofHarlow, ofHarlow]);
+});
+
 test('a password never crosses a line that anybody can read', async () => {
   const open = await startSmtp('me@quill.example', { secure: false, disabledCommands: ['STARTTLS'], allowInsecureAuth: true });
   const { smtpPort } = open.settings;

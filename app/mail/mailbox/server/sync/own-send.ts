@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { EmailSend } from '../../shared/message.ts';
 import { noSubject } from '../graph/send.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
@@ -25,7 +26,7 @@ export async function nameOwnSend({ store }: App, { headers }: ParsedMessage, co
       isUnnamed(row) &&
       Math.abs(Date.parse(row.sentAt ?? '') - sentAt.getTime()) < apartMs &&
       // One with blind copies alone names nobody.
-      to.toLowerCase().includes(row.email ?? ''),
+      to.toLowerCase().includes(_emailHeaderAddrs(row.to)[0]?.email ?? ''),
   );
   if (own) await store.patch('email_send', own.id, { messageId, ...copy }, { actor: 'sync' });
 }

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { _emailHeaderAddrs, firstAddress } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, firstAddress, type HeaderAddress } from '#core/shared/header-addresses.ts';
 import type { Email, StoredFile } from '../../shared/message.ts';
 import { _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { isFreeMail } from '../../shared/free-mail.ts';
@@ -49,6 +49,12 @@ function isOwnLetter({ headers }: ParsedMessage, own: ReadonlySet<string>): bool
   return own.has(people('from')[0] ?? '') && people('to', 'cc', 'bcc').some((email) => !own.has(email));
 }
 
+/** The first whom the user wrote to: somebody else, where they are on the mail in any way. */
+export function writtenTo(lines: readonly string[], own: ReadonlySet<string>): HeaderAddress | undefined {
+  const reached = lines.flatMap(_emailHeaderAddrs);
+  return reached.find(({ email }) => !own.has(email)) ?? reached[0];
+}
+
 /** `own` are the user's addresses. */
 export function storedMail(arrival: Arrival, own: ReadonlySet<string> = new Set([arrival.account])): Email {
   const { message, account, handle, isUnread, isFlagged } = arrival;
@@ -60,8 +66,7 @@ export function storedMail(arrival: Arrival, own: ReadonlySet<string> = new Set(
   const sender = about ?? _emailHeaderAddrs(from)[0];
   // Whom the user wrote to unseen, from whichever mail program, has that mail as well: many write to themselves with copies to all.
   const bcc = direction === 'out' ? header('bcc') : '';
-  const reached = [header('to'), bcc].flatMap(_emailHeaderAddrs);
-  const other = direction === 'in' ? sender : (reached.find(({ email }) => !own.has(email)) ?? reached[0]);
+  const other = direction === 'in' ? sender : writtenTo([header('to'), header('cc'), bcc], own);
   const isForFirm = cameByOwnGroup(message.headers, account);
   const mail: Email = {
     id: mailId(arrival.message),
