@@ -15,7 +15,7 @@ export async function inboxFoldersFor(
 ): Promise<{ folder: string; inboxFolder: string }[]> {
   const all = await _imapListFolders(client);
   const listed = all.filter(isUserFolder).slice(0, mostFolders);
-  const folders = listed.map(({ path }) => ({ folder: path, name: nameOf(path) }));
+  const folders = listed.map(({ path, delimiter }) => ({ folder: path, name: nameOf(path, delimiter) }));
   const names = new Map(folders.map(({ name }) => [name.toLowerCase(), name]));
   const mirrors = (config: { inboxFolders?: InboxFolder[] }): Map<string, InboxFolder> =>
     new Map((config.inboxFolders ?? []).filter(({ synced }) => synced).map((folder) => [mirrored(folder), folder]));
@@ -34,12 +34,10 @@ export async function inboxFoldersFor(
   return folders.map(({ folder, name }) => ({ folder, inboxFolder: known.get(name.toLowerCase())?.id ?? '' }));
 }
 
-/** The last part of a path, however the server divides it. */
-function nameOf(path: string): string {
-  return path
-    .replace(/^.*[/.](?=.)/s, '')
-    .trim()
-    .slice(0, 40);
+/** The last part of a path. Only what divides this server's paths ends a part: "Hale & Co. Ltd" is one name. */
+function nameOf(path: string, delimiter: string): string {
+  const parts = delimiter ? path.split(delimiter) : [path];
+  return (parts.findLast(Boolean) ?? path).trim().slice(0, 40);
 }
 
 const mirrored = ({ mirrors, name }: InboxFolder): string => (mirrors ?? name).toLowerCase();
@@ -54,11 +52,11 @@ async function renamedFolders(
 ): Promise<Map<string, string>> {
   const renamed = new Map<string, string>();
   let gone = places.folders(account).filter(({ folder, validity }) => validity && !all.some(({ path }) => path === folder));
-  for (const { path } of gone.length ? listed : []) {
+  for (const { path, delimiter } of gone.length ? listed : []) {
     const status = !places.read(account, path) && (await client.status(path, { uidValidity: true, uidNext: true }));
     const before = status && gone.find(({ validity, next }) => String(status.uidValidity) === validity && next <= (status.uidNext ?? 0));
     if (!before) continue;
-    renamed.set(nameOf(before.folder).toLowerCase(), nameOf(path));
+    renamed.set(nameOf(before.folder, delimiter).toLowerCase(), nameOf(path, delimiter));
     gone = gone.filter((one) => one !== before);
     places.forget(account, before.folder);
   }

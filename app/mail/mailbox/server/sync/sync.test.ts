@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { setTimeout } from 'node:timers/promises';
+import type { ImapFlow } from 'imapflow';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { syncRoute, type SyncAnswer } from '../../shared/sync.ts';
@@ -8,9 +9,11 @@ import type { Email } from '../../shared/message.ts';
 import { mailFiles, writeBack } from '../door.ts';
 import { withConnection } from '../imap/connection.ts';
 import { _imapOptsFromCfg } from '../imap/accounts.ts';
+import { inboxFoldersFor } from '../imap/inbox-folders.ts';
 import { watchMailboxes } from '../imap/watch.ts';
 import { mailbox as mail } from '../index.ts';
 import { startMailbox, type TestMailbox } from '../testing/mailbox.ts';
+import { openPlaces } from './place.ts';
 
 let app: TestApp;
 let mailbox: TestMailbox;
@@ -345,6 +348,14 @@ test('a folder that is renamed in the mailbox stays one folder, under the name t
   await sync();
   expect(app.loadConfig().inboxFolders).toEqual([{ ...folder, name: 'Kunden', mirrors: 'Buyers' }]);
   expect(await app.store.find('email', { inboxFolder: folder!.id })).toHaveLength(3);
+});
+
+test('a folder is called as in the mailbox, with the full stops of its name', async () => {
+  const listed = ['Clients/Hale & Co. Ltd', 'Clients/Orr & Co. Ltd'].map((path) => ({ path, delimiter: '/', flags: new Set() }));
+  const client = { list: async () => listed } as unknown as ImapFlow;
+  const folders = await inboxFoldersFor(app, client, openPlaces(app.store), mailbox.email);
+  expect(new Set(folders.map(({ inboxFolder }) => inboxFolder)).size).toBe(2);
+  expect(app.loadConfig().inboxFolders?.map(({ name }) => name)).toEqual(['Hale & Co. Ltd', 'Orr & Co. Ltd']);
 });
 
 test('a mailbox whose sent mail can’t be read gives what came in', async () => {
