@@ -60,6 +60,17 @@ test.each<[string, Partial<Filed>, string, Direction?]>([
   ['a sender named like an address of a customer', { from: '"ann@harlow.example" <spam@elsewhere.example>' }, ''],
   ['a receipt of the site on which a customer has its shop', { from: 'receipts@etsy.com' }, ''],
   ['a colleague', { from: 'boss@quill.example', subject: 'About us' }, ''],
+  [
+    'a colleague’s mail to a customer’s private address',
+    { from: 'boss@quill.example', to: 'cy@gmail.com', cc: 'me@quill.example' },
+    'harlow',
+  ],
+  [
+    'a mail to a stranger, copied to such a customer',
+    { from: 'me@quill.example', to: 'x@bank.example', cc: 'cy@gmail.com' },
+    'harlow',
+    'out',
+  ],
   ['a company named in the subject', { from: 'ann@yahoo.com', subject: 'Re: HARLOW ROOFING, the offer' }, 'harlow'],
   ['a stranger’s question about the user’s own firm', { from: 'ann@yahoo.com', subject: 'About Quill' }, ''],
   ['a mail about the user’s own firm and a customer', { from: 'ann@yahoo.com', subject: 'Quill at Harlow Roofing' }, 'harlow'],

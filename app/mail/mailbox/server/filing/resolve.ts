@@ -74,7 +74,9 @@ function byParticipants(message: Filed, direction: Direction, context: MailConte
   const taught = { get: (domain: string) => [ruleMap.get(domain) ?? ''].find((id) => maps.byId.has(id)) };
   let partner = '';
   for (const address of addresses(direction === 'out' ? [contactEmail, to, cc, from] : [contactEmail, from, to, cc])) {
-    const matched = _matchEmailCompany(address, subject, taught, maps.domainMap, maps.nameList, ownDoms);
+    // A colleague writes to a customer's private address, with a copy to the user.
+    const matched =
+      contactBucket(address, context)?.id || _matchEmailCompany(address, subject, taught, maps.domainMap, maps.nameList, ownDoms);
     const id = matched && _twinSidePick(matched, address, maps, side);
     if (id && !maps.byId.get(id)?.isPartner) return id;
     partner ||= id;
