@@ -42,9 +42,15 @@ export async function wzSend(formTitle: string, fields: Record<string, string>):
   return answer.ok;
 }
 
-/** Sends a form whose `text` leaves its box at once, and comes back to it where the send fails. */
-export async function sendText(form: HTMLFormElement, formTitle: string, fields: Record<string, string> & { text: string }): Promise<void> {
+/** Sends a form whose `text` leaves its box at once, and comes back to it where the send fails; whether it was taken. */
+export async function sendText(
+  form: HTMLFormElement,
+  formTitle: string,
+  fields: Record<string, string> & { text: string },
+): Promise<boolean> {
   const box = boxOf(form, 'text');
   box.value = '';
-  if (!(await wzSend(formTitle, fields))) box.value = [fields.text, box.value].filter(Boolean).join(box.type === 'textarea' ? '\n' : ' ');
+  const isTaken = await wzSend(formTitle, fields);
+  if (!isTaken) box.value = [fields.text, box.value].filter(Boolean).join(box.type === 'textarea' ? '\n' : ' ');
+  return isTaken;
 }

@@ -2,7 +2,7 @@
 import { html, type Html } from '#core/page/html.ts';
 import type { WorkAccount, WorkMeeting, WorkNote, WorkTodo } from '#zones/hub/shared/work.ts';
 import { act, element } from '../base/act.ts';
-import { clear, typedIn } from '../base/controls.ts';
+import { boxOf, clear, typedIn } from '../base/controls.ts';
 import { nowText } from '../base/dates.ts';
 import {
   button,
@@ -72,7 +72,8 @@ export async function wzTodoAdd(row: HTMLFormElement): Promise<void> {
   if (account) (account.todos ??= []).push(item);
   clear(row, { due });
   redraw();
-  await sendText(row, 'wz_todo', { text, due, accountId: cid, key });
+  const isTaken = await sendText(row, 'wz_todo', { text, due, accountId: cid, key });
+  if (!isTaken) boxOf(row, 'due').value ||= due;
 }
 
 const idOf = (control: Element): string | undefined => control.closest<HTMLElement>('[data-id]')?.dataset['id'];
