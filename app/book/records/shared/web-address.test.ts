@@ -21,6 +21,7 @@ test.each([
 
 test.each([
   ['youtu.be/a1 ', 'https://youtu.be/a1'],
+  ['<https://meet.example/a1>', 'https://meet.example/a1'],
   ['http://example.com', 'http://example.com'],
   ['/files/a.pdf', '/files/a.pdf'],
   ['Not yet', 'Not yet'],

@@ -20,9 +20,9 @@ export function shownHost(address: string): string {
   return address.replace(/^https?:\/\//i, '').replace(/[/?#].*$/s, '');
 }
 
-/** An address as people type it, with what a browser needs in front: without that it leads nowhere. */
+/** An address as people type it or copy it out of a mail's angle brackets, with what a browser needs in front: without that it leads nowhere. */
 export function wholeAddress(typed: string = ''): string {
-  const text = typed.trim();
+  const text = typed.trim().replace(/^<(\S+)>$/, '$1');
   if (/^[^\s@/:]+@[^\s@/:]+\.[^\s@/:]+$/.test(text)) return `mailto:${text}`;
   return /^[^\s@/:]+\.[^\s@/:.]{2,}(?:[:/?#]|$)/.test(text) ? `https://${text}` : text;
 }
