@@ -16,7 +16,15 @@ import type { PublishOptions } from '#zones/hub/shared/operations.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { sendUpdate } from '#zones/mails/shared/invite-routes.ts';
 import { ago, idsOf, requests } from '../shared/requests.ts';
-import { closeRequest, postQuote, pricingRequests, quoteZones, updateQuote, type RequestDeal } from '../shared/routes.ts';
+import {
+  closeRequest,
+  postQuote,
+  pricingRequests,
+  quoteZones,
+  updateQuote,
+  type PricingRequest,
+  type RequestDeal,
+} from '../shared/routes.ts';
 import { pickVersion, pricedFor, pricingBlock, pricingRows, withPricing, zonesFor } from '../shared/rows.ts';
 import { quoteRequests, type OpenRequests } from './door.ts';
 
@@ -90,6 +98,12 @@ function letGo(before: Block[] | undefined, after: Block[], asker: string[]): st
   return after.some(({ kind, rows }) => kind === 'docs' && rows?.some((row) => row.label === label)) ? label : undefined;
 }
 
+function zoneOf({ store }: App, id: string): Zone {
+  const zone = store.get('prospect_room', id);
+  if (!zone) throw new Refusal('This zone was not found.');
+  return zone;
+}
+
 /** Puts a version of a deal's proposal on a live zone; the builder's own list holds it too. */
 async function post(
   app: App,
@@ -99,8 +113,7 @@ async function post(
 ) {
   const deal = app.store.get('opportunity', oppId);
   if (!deal) throw new Refusal('That deal is not on file.');
-  const stored = app.store.get('prospect_room', roomId);
-  if (!stored) throw new Refusal('This zone was not found.');
+  const stored = zoneOf(app, roomId);
   refuseExpired(app, stored);
   const asker = idsOf(stored, ref);
   const { v, at: madeAt, rows } = rowsOf(deal, version, pricingBlock(stored.content?.blocks, asker)?.rows?.[0]);
@@ -138,9 +151,14 @@ function keepQuote(blocks: Block[] | undefined, posted: Block, before: BlockRow[
   return withPricing({ blocks }, posted.rows ?? [], String(posted['oppId'] ?? ''), posted.id, asker, madeAt).blocks;
 }
 
-async function markHandled({ store }: App, id: string, at: string): Promise<void> {
-  const { quoteHandled } = store.get('prospect_room', id) ?? {};
-  await store.patch('prospect_room', id, { quoteHandled: { ...quoteHandled, [at]: true } });
+/** Whoever asks again sends all numbers anew: what they asked before is answered with it. */
+async function markHandled({ store, now }: App, zone: Zone, at: string): Promise<void> {
+  const open = requests([zone], now());
+  const whose = ({ ref, name }: PricingRequest): string => ref || name;
+  const asked = open.find((one) => one.at === at);
+  const earlier = open.filter((one) => asked && one.at < at && whose(one) === whose(asked));
+  const handled = Object.fromEntries([at, ...earlier.map((one) => one.at)].map((time) => [time, true]));
+  await store.patch('prospect_room', zone.id, { quoteHandled: { ...zone.quoteHandled, ...handled } });
 }
 
 async function answerRequest(
@@ -156,7 +174,7 @@ async function answerRequest(
     );
   const isMailed = email && asked.ref !== '';
   const { v, oldQuote } = await post(app, roomId, oppId, { ref: asked.ref, told: isMailed ? [asked.email] : [] });
-  await markHandled(app, roomId, at);
+  await markHandled(app, zoneOf(app, roomId), at);
   if (!isMailed) return { ok: true, v, oldQuote };
   const headline = 'Your pricing is in your zone';
   const message = 'I’ve put the pricing that you asked for on your page. You can read it there, and ask me anything about it.';
@@ -179,8 +197,7 @@ export const quotes: ServerFeature = {
       app.use(turns)(`quote ${sent.roomId} ${sent.at}`, () => answerRequest(app, sent)),
     ),
     answer(closeRequest, { roomId: text, at: text }, async ({ roomId, at }, app) => {
-      if (!app.store.get('prospect_room', roomId)) throw new Refusal('This zone was not found.');
-      await markHandled(app, roomId, at);
+      await markHandled(app, zoneOf(app, roomId), at);
       return { ok: true };
     }),
     answer(quoteZones, { oppId: text }, async ({ oppId }, app) => {

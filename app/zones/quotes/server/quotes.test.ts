@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
-import { pricingRequests, quoteZones } from '../shared/routes.ts';
+import { closeRequest, pricingRequests, quoteZones } from '../shared/routes.ts';
 
 test('a request is offered the deals that could price it, and one on a teammateâ€™s zone waits for them alone', async () => {
   const app = await startTestApp(features);
@@ -27,4 +27,17 @@ test('a request is offered the deals that could price it, and one on a teammateâ
     ['z2', 'Opp-n'],
   ]);
   expect(await app.api(quoteZones, { oppId: 'Opp-a' })).toMatchObject({ zones: [{ id: 'z0' }] });
+});
+
+test('whoever asked twice is answered once, and what they or others ask later still waits', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const at = (minutes: number): string => new Date(app.now() - minutes * 60_000).toISOString();
+  const [first, others, second, third] = [at(40), at(30), at(20), at(10)];
+  const asks = (time: string, name: string) => ({ kind: 'quote', at: time, requested: true, name });
+  const activity = [asks(first, 'Elin'), asks(others, 'Ola'), asks(second, 'Elin'), asks(third, 'Elin')];
+  await app.store.put('prospect_room', { id: 'z', roomToken: 't', entityType: 'company', entityId: 'Comp-1', activity });
+  await app.api(closeRequest, { roomId: 'z', at: second });
+  const answer = await app.api(pricingRequests, {});
+  expect(answer.ok && answer.list.map((one) => one.at)).toEqual([third, others]);
 });

@@ -22,12 +22,19 @@ export function openEditor(): HTMLElement | null {
   return editor?.checkVisibility() ? editor : null;
 }
 
+const isCaretIn = (editor: HTMLElement | null): boolean => editor?.contains(getSelection()?.anchorNode ?? null) ?? false;
+
+/** The quote is to stand where the seller stopped writing the mail, and the builder takes the caret. */
+export function keepCaret(): void {
+  if (isCaretIn(openEditor())) on._evtSaveCaret();
+}
+
 function insertIntoMail(): Promise<void> {
   return saveThen({ markUsed: true, usedAs: 'email' }, ({ version, html: quote }) => {
     on._ppClose();
     on._evtRestoreCaret();
     const editor = openEditor();
-    if (!editor?.contains(getSelection()?.anchorNode ?? null) || !document.execCommand('insertHTML', false, `${quote}<br>`))
+    if (!editor || !isCaretIn(editor) || !document.execCommand('insertHTML', false, `${quote}<br>`))
       return showToast({ kind: 'info', title: `Saved as v${version}`, msg: 'No composer was open — reopen the builder and use Copy.' });
     editor.dispatchEvent(new Event('input', { bubbles: true }));
     return showToast({

@@ -9,7 +9,7 @@ import { showToast } from '#core/page/toast.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { proposalSheet, switches } from '../../shared/proposal.ts';
 import { termOf } from '../../shared/totals.ts';
-import { offerZones, openEditor } from './hand-over.ts';
+import { keepCaret, offerZones, openEditor } from './hand-over.ts';
 import { _ppPaintRows, newLine } from './lines.ts';
 import { _ppPreview, cancelPreview } from './preview.ts';
 import { _PP, type Builder, contentOf, setBuilder, tell } from './state.ts';
@@ -54,6 +54,7 @@ export async function openBuilder(oppId: string, version?: number): Promise<void
   if (opening !== openings) return;
   if (!data.ok) return void showToast({ kind: 'error', title: 'The quote could not be opened', msg: data.error });
   _ppClose();
+  keepCaret();
   const own = data.products.filter(({ onDeal }) => onDeal);
   const { v = 0, at, used = false, opts = {}, lines = own.length ? own.map(newLine) : [newLine()] } = data.latest ?? {};
   const builder: Builder = {
