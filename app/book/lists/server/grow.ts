@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { LinkChange, Write } from '#core/server/store.ts';
 import { tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { sequenceName } from '#book/contacts/shared/outreach-words.ts';
 import { afterReview } from '#book/records/server/door.ts';
 import { DERIVED, fieldsOf } from '#book/records/shared/columns.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -31,7 +32,10 @@ export function makeGrow({ store, use }: App): (write: Write) => Promise<void> {
   return async (write) => {
     const { action, table, record, previous } = afterReview(write) ?? {};
     if (!table || !record || action === 'delete') return;
-    const matches = (rules: ListRules, one: AnyRecord | undefined): boolean => one !== undefined && _evalListRules(rules, [one]).length > 0;
+    const nameOf = (id: string): string | undefined => store.get('sequence', id)?.name;
+    const listed = (one: AnyRecord): AnyRecord => (table === 'contact' ? { ...one, currentSequence: sequenceName(one, nameOf) } : one);
+    const matches = (rules: ListRules, one: AnyRecord | undefined): boolean =>
+      one !== undefined && _evalListRules(rules, [listed(one)]).length > 0;
     // Who matched before is no new match: somebody who was taken off the list stays off.
     const found = listsFor(table).filter(({ rules }) => matches(rules, record) && !matches(rules, previous));
     // Mail to many goes to lists, and never to the dentist.

@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import type { ColumnFilter } from '#book/records/shared/column-filter.ts';
+import { runDataReport } from '#insight/reports/shared/data-report.ts';
 import { runReport } from '#insight/reports/shared/report-spec.ts';
 import type { List, ListItem } from '../shared/list.ts';
 import { evaluateList } from '../shared/rule-routes.ts';
@@ -72,6 +73,19 @@ test('a box that is ticked is found by the word that lists show, and leads are r
       { key: 'No', value: 0 },
     ],
   });
+});
+
+test('people are listed and reported by the name of their sequence', async () => {
+  const app = await startApp();
+  await app.store.put('sequence', { id: 's1', name: 'Harvest' });
+  const conditions = [{ field: 'currentSequence', op: 'eq', value: 'harvest' }];
+  await app.store.put('list', { id: 'l1', rules: { entityType: 'contact', autoGrow: true, conditions } });
+  await app.store.put('contact', { id: 'ana', firstName: 'Ana', currentSequence: 's1' });
+  await app.store.put('contact', { id: 'ben', firstName: 'Ben' });
+  await expect.poll(() => app.store.getLinked('l1')).toEqual(['ana']);
+  expect(await app.api(evaluateList, { listId: 'l1', listType: tableName('list') })).toMatchObject({ count: 1 });
+  const report = await app.api(runDataReport, { entityType: 'contact', fields: ['firstName'], groupBy: 'currentSequence' });
+  expect(report).toMatchObject({ groups: [{ key: 'Harvest' }, { key: '(empty)' }] });
 });
 
 test('a list made of filters stops at 300 members', async () => {

@@ -37,7 +37,10 @@ export function makeRows(app: App): Rows {
 
     async read(type, fields) {
       const { valueOf, rows } = await readFields(app, type, fields);
-      const values = fields.filter((field) => field !== 'id').map((field) => [field, valueOf(field)] as const);
+      const nameOf = sequenceNames(app);
+      const read = (field: string, value = valueOf(field)): Value =>
+        type === 'contact' && field === 'currentSequence' ? (row) => nameOf(String(value(row))) ?? value(row) : value;
+      const values = fields.filter((field) => field !== 'id').map((field) => [field, read(field)] as const);
       const records: AnyRecord[] = [];
       await eachInSteps(rows, (row) => {
         const record: AnyRecord = { id: row.id };
@@ -53,10 +56,12 @@ export function makeRows(app: App): Rows {
 async function saysOf(app: App, type: Table): Promise<{ [field: string]: (row: Lite) => string }> {
   if (type !== 'contact') return {};
   const held = await peopleOnHold(app);
+  return outreachWords(sequenceNames(app), (id) => held.has(id));
+}
+
+function sequenceNames({ store }: App): (id: string) => string | undefined {
   let names: Map<string, string | undefined> | undefined;
-  const nameOf = (id: string): string | undefined =>
-    (names ??= new Map(app.store.getAll('sequence').map((sequence) => [sequence.id, sequence.name]))).get(id);
-  return outreachWords(nameOf, (id) => held.has(id));
+  return (id) => (names ??= new Map(store.getAll('sequence').map((sequence) => [sequence.id, sequence.name]))).get(id);
 }
 
 type Value = (row: Lite) => unknown;

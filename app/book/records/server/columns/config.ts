@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { fieldsOf, isProtected, labelOf, SHOWN_AT_FIRST, type Column, type ColumnConfig } from '../../shared/columns.ts';
+import { fieldsOf, holdsIds, isProtected, labelOf, SHOWN_AT_FIRST, type Column, type ColumnConfig } from '../../shared/columns.ts';
 import { newNameOf, type NewNames } from '../../shared/new-names.ts';
 import { columns as columnsService, customTypes } from '../door.ts';
 import { addedFields } from './available-fields.ts';
@@ -18,7 +18,7 @@ export function _defaultColumnConfig(app: App, type: string): ColumnConfig {
 /** Neither what the type hides nor the ids by which its records name others, unless it declares such a field. */
 function isRead(app: App, type: string): (field: string) => boolean {
   const { fields = [], hiddenFields = [] } = app.use(customTypes).all().get(type) ?? {};
-  return (field) => !hiddenFields.includes(field) && (fields.includes(field) || !/[a-z]Ids?$/.test(field));
+  return (field) => !hiddenFields.includes(field) && (fields.includes(field) || !holdsIds(field));
 }
 
 /**

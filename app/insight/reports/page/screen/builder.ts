@@ -7,6 +7,7 @@ import { button, card, empty, field, figure, iconButton, openTable, rowsOf, sele
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
+import { holdsIds } from '#book/records/shared/columns.ts';
 import { systemMark } from '#book/records/shared/sheet-files.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { brandKits, type BrandKit } from '../../shared/brand-kit.ts';
@@ -135,7 +136,7 @@ function setType(type: string, fields: readonly string[] = []): void {
   const known = types.find((one) => one.type === type);
   _drAllFields = known ? [...known.fields, ...known.joins.flatMap((join) => join.fields)] : [];
   const chosen = fields.filter((one) => _drAllFields.includes(one));
-  _drSelFields = chosen.length ? chosen : _drAllFields.slice(0, 5);
+  _drSelFields = chosen.length ? chosen : _drAllFields.filter((one) => !holdsIds(one)).slice(0, 5);
   for (const id of ['drGroupBy', 'drSortBy']) drawOptions(id, [{ value: '', label: 'Nothing' }, ..._drAllFields.map(choiceOf)], '');
   drawInto('drFilters', html``);
   _drRenderFieldChips();

@@ -9,7 +9,7 @@ const type = { label: '', vertical: '', builtin: true, joins: [], dateFields: []
 const types: ReportType[] = [
   { ...type, type: 'company', fields: ['companyName', 'companyCity', 'companyState'] },
   { ...type, type: 'opportunity', fields: ['name', 'amount', 'closeDate'], dateFields: ['closeDate'] },
-  { ...type, type: 'race_entry', label: 'Race entries', fields: ['name'] },
+  { ...type, type: 'race_entry', label: 'Race entries', fields: ['raceId', 'name'] },
 ];
 const records = [{ id: 'c1', companyName: '<b>Harlow</b>' }];
 const saved = Array.from({ length: 13 }, (_, at) => ({ id: `r${at}`, name: `Report ${at}` }));
@@ -61,7 +61,8 @@ test('the form of a report becomes what is asked for', async () => {
   expect(on._collectDataReportConfig()).toMatchObject({ entity: 'opportunity', dateField: 'closeDate', filters: {} });
   entity.value = 'race_entry';
   await on._drChooseType();
-  expect(on._collectDataReportConfig().title).toBe('Race entry Report');
+  // Nobody reads ids, so no report begins with them.
+  expect(on._collectDataReportConfig()).toMatchObject({ title: 'Race entry Report', fields: ['name'] });
 });
 
 test('a report from a sentence keeps nothing of the last one that the sentence doesn’t ask for', async () => {
