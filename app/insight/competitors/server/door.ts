@@ -1,6 +1,8 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 
+export { _compKnownIndex } from './known.ts';
+
 /** What to say, to ask and to know against one competitor, on the deal that faces it. */
 export interface BattleCard extends Record<
   'objections' | 'objectionHandling' | 'trapQuestions' | 'whyWeWin' | 'whyWeLose' | 'weaknesses' | 'strengths',

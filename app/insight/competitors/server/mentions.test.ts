@@ -65,6 +65,7 @@ test.each([
   ['- Varden (on price)\n- Ostrell: cheaper, no certificates', ['Varden', 'Ostrell']],
   ['Competitors: Varden, on price, and Thermo, Inc.', ['Varden', 'Thermo']],
   ['Current provider: Varden\nOstrell?', ['Varden', 'Ostrell']],
+  ['1. Müller Kälte GmbH & Co. KG\n2. Ostrell', ['Müller Kälte GmbH & Co. KG', 'Ostrell']],
   ['N/A', []],
   ['Not mentioned in the notes', []],
 ])('the competition %j names %j', (text, expected) => expect(firmsIn(text)).toEqual(expected));

@@ -1,6 +1,6 @@
 /** Whether a word can name a competitor, and whether two such names are one. */
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { _coNameCanon, withoutLegalForm } from '#book/companies/shared/company-name.ts';
 import { namesNobody } from '#book/deals/shared/competition.ts';
 
 /** Lower-case letters and digits, in every script, without accents and without the legal form. */
@@ -23,8 +23,9 @@ const counted = /\b(?:vendors?|others?|competitors?|options?|platforms?|unknown|
 
 /** Whether a piece of text reads as a name, and not as a phrase. */
 export function nameLike(piece: string): boolean {
-  const words = piece.trim().split(/\s+/);
-  if (piece.length < 2 || piece.length > 40 || words.length > 4) return false;
+  const name = withoutLegalForm(piece, 1);
+  const words = name.split(/\s+/);
+  if (name.length < 2 || name.length > 40 || words.length > 4) return false;
   if ((/\d/.test(piece) && counted.test(piece)) || vague.test(piece)) return false;
   return words.length < 3 || words.filter((word) => /^\p{Ll}/u.test(word)).length < 2;
 }
@@ -46,7 +47,7 @@ export function firmsIn(text: string): string[] {
   const lines = text
     .replace(/\([^)]*\)/g, ' ')
     .split(/[\n;]/)
-    .map((line) => line.replace(/^[\s*•–—-]+/, '').replace(/[\s.]+$/, ''))
+    .map((line) => line.replace(/^(?:[\s*•–—-]|\d{1,2}[.)]\s)+/, '').replace(/[\s.]+$/, ''))
     .filter((line) => !namesNobody(line));
   const names = lines
     // What stands behind a colon or a dash tells about the firm.

@@ -190,15 +190,16 @@ test('a slip of the pen joins the right competitor, and a lead is followed to it
 test('a deal counts once against a competitor that it names and that was linked to it', async () => {
   const app = await start();
   await app.store.put('entity_def', { id: 'custom-entity-registry', types: { competitor: { label: 'Competitors' } } });
-  await app.store.put(tableName('competitor'), { id: 'frost', name: 'Frostline' });
+  await app.store.put(tableName('competitor'), { id: 'frost', name: 'Frostline', aliases: 'FL; Polarin' });
   const lost = { stage: 'Closed Lost', closeDate: localDay(new Date()) };
   await app.store.put('opportunity', { id: 'linked', name: 'Docks', ...lost });
-  await app.store.put('opportunity', { id: 'both', name: 'Piers', ...lost, competitor: 'Frostlin' });
+  await app.store.put('opportunity', { id: 'both', name: 'Piers', ...lost, competitor: 'Frostlin AG' });
+  await app.store.put('opportunity', { id: 'renamed', name: 'Locks', ...lost, competitor: 'Polarin' });
   await app.store.put('opportunity', { id: 'neither', name: 'Gates', ...lost, competitor: 'N/A' });
   await app.api(pipelineAnalytics, { days: 90 });
   await app.api(linkDeals, { type: tableName('competitor'), id: 'frost', oppIds: ['linked', 'both'] });
   expect(await app.api(pipelineAnalytics, { days: 90 })).toMatchObject({
-    competition: { contested: { deals: 2, lost: 2 }, uncontested: { deals: 1 }, byCompetitor: [{ name: 'Frostline', deals: 2, lost: 2 }] },
+    competition: { contested: { deals: 3, lost: 3 }, uncontested: { deals: 1 }, byCompetitor: [{ name: 'Frostline', deals: 3, lost: 3 }] },
   });
 });
 

@@ -2,7 +2,7 @@
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { firmsIn } from '#insight/competitors/shared/company-name.ts';
+import { firmsIn, nameKey } from '#insight/competitors/shared/company-name.ts';
 import type { PipelineAnalytics } from '../../shared/analysis.ts';
 import { percent } from './figures.ts';
 import { outcomeOf } from './deals.ts';
@@ -23,20 +23,19 @@ type Results = PipelineAnalytics['competition']['contested'];
 type Bucket = PipelineAnalytics['competition']['byCompetitor'][number];
 
 const noResults = (): Results => ({ deals: 0, won: 0, lost: 0, winRate: 0 });
-const keyOf = (name: string): string =>
-  name
-    .normalize('NFKD')
-    .toLowerCase()
-    .replace(/\b(?:inc|llc|ltd|gmbh|corp|co)\b/g, '')
-    .replace(/[^\p{L}\p{N}]/gu, '');
 
-/** Where deals against a competitor are counted; a slip of the pen joins the right spelling. */
+/**
+ * Where deals against a competitor are counted; a slip of the pen joins the right spelling. `known` gives the name of one on file
+ * by the key of each name that it goes by.
+ */
 export function _paCompBucket(buckets: Map<string, Bucket>, known: ReadonlyMap<string, string>, name: string): Bucket {
-  const key = keyOf(name);
-  const listed = [...known.keys()].find((one) => _paNear(one, key));
-  const near = buckets.has(key) ? key : (listed ?? [...buckets.keys()].find((one) => _paNear(one, key)) ?? key);
-  const bucket = buckets.get(near) ?? { ...noResults(), name: known.get(near) ?? name, wonValue: 0 };
-  buckets.set(near, bucket);
+  const key = nameKey(name);
+  const near = (keys: Iterable<string>): string | undefined => [...keys].find((one) => _paNear(one, key));
+  const spelled = known.has(key) || buckets.has(key) ? key : (near(known.keys()) ?? near(buckets.keys()) ?? key);
+  const listed = known.get(spelled);
+  const at = listed === undefined ? spelled : nameKey(listed);
+  const bucket = buckets.get(at) ?? { ...noResults(), name: listed ?? name, wonValue: 0 };
+  buckets.set(at, bucket);
   return bucket;
 }
 
@@ -46,10 +45,10 @@ export interface Competition {
   count(deal: Opportunity): void;
   result(): PipelineAnalytics['competition'];
 }
-/** Counts deals. Of a competitor on file, `dealIds` are those that it was linked to. */
-export function openCompetition(listed: readonly { name: string; dealIds: readonly string[] }[]): Competition {
-  const onFile = listed.filter(({ name }) => name);
-  const known = new Map(onFile.map(({ name }) => [keyOf(name), name]));
+/** Counts deals. Of a competitor on file, `alt` are its other names, and `dealIds` the deals that it was linked to. */
+export function openCompetition(onFile: readonly { name: string; alt: readonly string[]; dealIds: readonly string[] }[]): Competition {
+  const others = onFile.flatMap(({ name, alt }) => alt.map((other) => [nameKey(other), name] as const));
+  const known = new Map([...others, ...onFile.map(({ name }) => [nameKey(name), name] as const)]);
   const linked = Map.groupBy(
     onFile.flatMap(({ name, dealIds }) => dealIds.map((dealId) => ({ name, dealId }))),
     ({ dealId }) => dealId,

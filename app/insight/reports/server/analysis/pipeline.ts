@@ -7,6 +7,7 @@ import { closedAt } from '#book/deals/shared/closed-at.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { historyOf, isOpen, isWon, OPP_STAGES, stageName } from '#book/deals/shared/stages.ts';
+import { _compKnownIndex } from '#insight/competitors/server/door.ts';
 import { isCompetitorType } from '#insight/competitors/shared/competitor.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { _cfDayOf, instantOf, localDay, startOfLast } from '#book/records/shared/calendar-day.ts';
@@ -75,9 +76,7 @@ class StagePaths {
 async function analysePipeline(app: App, days: number): Promise<PipelineAnalytics> {
   const { store, now } = app;
   const since = startOfLast(days, now());
-  const listed = competitorTables(app).flatMap((table) =>
-    store.findLite(table, ['name']).map(({ id, name }) => ({ name: text(name), dealIds: store.getLinked(id) })),
-  );
+  const listed = _compKnownIndex(app).map(({ id, name, alt }) => ({ name, alt, dealIds: store.getLinked(id) }));
   const [paths, competition] = [new StagePaths(), openCompetition(listed)];
   const deals: Opportunity[] = [];
   const count = { open: 0, won: 0, lost: 0 };
