@@ -5,7 +5,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { startingBetween } from '#day/calendar/server/door.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { calendarUid, everyoneAt, type Meeting } from '#day/calendar/shared/meeting.ts';
-import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { dayOfMeeting, isWithoutHour, windowOf } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
@@ -47,7 +47,8 @@ export async function sweepCalendar(
   markHeld: MeetingLog['markHeld'],
 ): Promise<number> {
   const { store } = app;
-  const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
+  const identity = _ownMailIdentity(app.loadConfig());
+  const own = new Set(identity.emails);
   const hasDeclined = ({ attendees = [] }: Meeting): boolean =>
     attendees.some(({ email, response }) => response === 'declined' && own.has(email.toLowerCase()));
   let logged = 0;
@@ -70,18 +71,21 @@ export async function sweepCalendar(
       await store.patch('meeting', meeting.id, { loggedAs: byHand.id }, { actor: 'system' });
       continue;
     }
+    const people = everyoneAt(meeting);
+    // Colleagues who talk about a customer have not met them.
+    const isAmongUs = people.length > 1 && people.every(({ email }) => isOfOwnFirm(identity, email));
     const id = `Act-${shortId(`${uid || gcalId || meeting.id} ${startsAt}`)}`;
     const activity: Activity = {
       id,
       cardId: `Card-${id}`,
       ...place,
-      activityType: 'meeting',
+      activityType: isAmongUs ? 'internal_meeting' : 'meeting',
       subject,
       status: 'open',
       source: 'calendar',
       date: startsAt,
       ...times,
-      attendees: everyoneAt(meeting).map(({ name, email, response }) => ({ name, email, ...(response && { response }) })),
+      attendees: people.map(({ name, email, response }) => ({ name, email, ...(response && { response }) })),
     };
     // One that is moved on the calendar gets another row there.
     const mail = await askedToMove(place.companyId ?? '', activity, meeting.createdAt);

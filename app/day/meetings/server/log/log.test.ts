@@ -418,6 +418,17 @@ test('a customer meeting that stands on the calendar alone is logged once, unles
   expect(await sweep()).toMatchObject({ fromCalendar: 0 });
 });
 
+test('colleagues who met about a customer have not met the customer', async () => {
+  await app.saveConfig({ userEmail: 'me@seller.example' });
+  const row = { source: 'outlook', startsAt: ago(5), endsAt: ago(4), organizer: { email: 'me@seller.example', name: 'Me' } };
+  const guest = (email: string) => ({ attendees: [{ email, name: '' }] });
+  await app.store.put('meeting', { id: 'm1', ...row, ...guest('tom@seller.example'), rec: { type: 'company', id: 'harlow' } });
+  await app.store.put('meeting', { id: 'm2', ...row, ...guest('ole@gmail.com'), rec: { type: 'company', id: 'marsvik' } });
+  await sweep();
+  const types = app.store.getAll('activity').map(({ companyId, activityType }) => [companyId, activityType]);
+  expect(Object.fromEntries(types)).toEqual({ harlow: 'internal_meeting', marsvik: 'meeting' });
+});
+
 test('the meeting of a day is known where the account had only one', async () => {
   const [start, day] = [ago(2), localDay(new Date(ago(2)))];
   const onDay = async () => (await app.api(meetingOnDay, { companyId: 'harlow', day })) as { meeting?: Partial<Activity> };

@@ -15,6 +15,7 @@ import {
   syncCalendar,
   writePrep,
 } from '#day/meetings/shared/prep.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { findWhoWith, keepPrep } from '../../shared/meeting-prep.ts';
 import { partsOf } from '../flow.ts';
@@ -64,7 +65,9 @@ export async function _zvsMpMeeting(meetingId: string): Promise<void> {
   if (!state || !meeting) return;
   const { rec, subject = '', startsAt = '', url = '', external, prep } = meeting;
   if (!rec) {
-    const q = external[0]?.domain.split('.')[0] ?? '';
+    const [{ name, domain } = { name: '', domain: '' }] = external;
+    // Half the world is at gmail.com.
+    const q = isFreeMail(domain) ? name : (domain.split('.')[0] ?? '');
     flow.update(state, { q, unlinked: meeting, error: 'This meeting is not linked to an account yet — type who it is with.' });
     if (q) search.search(q);
     return;
