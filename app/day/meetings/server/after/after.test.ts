@@ -225,7 +225,11 @@ test('a thank-you goes to a lead, and to nobody who had declined', async () => {
   const app = await startMeeting();
   await app.store.put('lead', { id: 'lead', name: 'Kim Ode', email: 'kim@ode.example' });
   await app.store.put('activity', { id: 'b', activityType: 'meeting', entityType: 'lead', entityId: 'lead', meetingStart: ago(2) });
-  const attendees = [{ email: 'dana@harlow.example', response: 'declined' }, { email: 'Bo@harlow.example' }];
+  const attendees = [
+    { email: 'dana@harlow.example', response: 'declined' },
+    { email: 'Bo@harlow.example' },
+    { email: 'fred@fireflies.ai' },
+  ];
   await app.store.patch('activity', 'a', { attendees });
   expect(await app.api(afterMeeting, { activityId: 'a' })).toMatchObject({ to: [{ name: 'Bo' }], others: [{ name: 'Dana Lee' }] });
   expect(await app.api(readMeeting, { activityId: 'b' })).toMatchObject({

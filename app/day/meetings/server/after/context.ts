@@ -17,6 +17,7 @@ import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Attendee } from '#day/calendar/shared/meeting.ts';
+import { _msgvIsRobot } from '#mail/inbox/shared/turns/names.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { whyNoMail } from '#outreach/sequences/server/door.ts';
@@ -65,12 +66,13 @@ async function peopleOf(app: App, meeting: Activity, companyId: string): Promise
     const address = firstAddress(String(email ?? ''));
     return { email: address, name: colleagues.find((one) => one.email === address)?.name || String(name ?? '') };
   });
+  const isPerson = ({ email }: Recipient): boolean => !_msgvIsRobot(email) || colleagues.some((one) => one.email === email);
   const onCalendar = meeting.gcalEventId ? await store.find('meeting', { gcalId: meeting.gcalEventId }) : [];
   const answered = [...invited, ...onCalendar.flatMap(({ attendees = [] }) => attendees)].map((one) => Object(one) as Partial<Attendee>);
   const missed = await missedBy(app, meeting);
   const isAway = ({ name = '', response }: Partial<Attendee>): boolean => response === 'declined' || missed.has(name);
   const stayedAway = new Set(answered.flatMap((one) => (isAway(one) ? firstAddress(one.email ?? '') : [])));
-  const came = [...there, ...guests].filter(({ email }) => !stayedAway.has(email));
+  const came = [...there, ...guests.filter(isPerson)].filter(({ email }) => !stayedAway.has(email));
   const seen = new Set(['', ...own.emails]);
   const others = (people: readonly Recipient[]): Recipient[] =>
     people.filter(({ email }) => !own.domains.includes(_domainFromEmail(email)) && !seen.has(email) && seen.add(email));

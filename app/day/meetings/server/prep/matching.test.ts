@@ -52,6 +52,11 @@ test('people count once, and a meeting for everybody is not worth a prep', () =>
   expect(matchMeeting({ organizer, attendeeCount: 200 }, book)).toMatchObject({ broadcast: true, worth: false, customer: true });
 });
 
+test('a program that takes notes is nobody to meet', () => {
+  const match = matchMeeting(meeting('Hi', 'me@quill.example', 'dana@gmail.com', 'fred@fireflies.ai', 'no-reply@zoom.us'), book);
+  expect([match.external.map(({ email }) => email), match.internalPeople]).toEqual([['dana@gmail.com'], 1]);
+});
+
 test('most meetings tell the user’s own domain', () => {
   const rows = [['a@own.example', 'b@x.example'], ['c@own.example'], ['d@own.example', 'e@y.example'], ['f@z.example'], ['g@gmail.com']];
   const meetings = rows.map((emails) => meeting('', ...emails));

@@ -9,6 +9,7 @@ import { addressFields, addressesHeld } from '#book/contacts/shared/other-addres
 import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
+import { _msgvIsRobot } from '#mail/inbox/shared/turns/names.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -177,7 +178,9 @@ export function matchMeeting(
   const people = new Map<string, string>();
   for (const person of [organizer, ...attendees]) {
     const address = person?.email?.trim().toLowerCase();
-    if (address && !people.has(address)) people.set(address, person?.name ?? '');
+    // What takes notes, or sends the invitations, is nobody to meet.
+    if (!address || (_msgvIsRobot(address) && !book.byEmail.has(address))) continue;
+    if (!people.has(address)) people.set(address, person?.name ?? '');
   }
   const declined = new Set(attendees.flatMap(({ email, response }) => (response === 'declined' ? email.trim().toLowerCase() : [])));
   const external = [...people].flatMap(([email, name]): External[] => {

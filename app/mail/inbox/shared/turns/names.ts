@@ -110,7 +110,8 @@ export function _zvPhoneFmt(typed: unknown): string {
 const services = new RegExp(rawLines`
   ^(?:
     docusign\.(?:com|net)|(?:adobesign|echosign|hellosign|calendly|(?:app\.)?smartsheet)\.com|zoom\.us|
-    (?:email\.)?teams\.microsoft\.com
+    (?:email\.)?teams\.microsoft\.com|
+    (?:fireflies|otter|read)\.ai|fathom\.video|tldv\.io
   )$
 `);
 const machines = new RegExp(rawLines`
