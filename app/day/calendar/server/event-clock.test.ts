@@ -80,6 +80,9 @@ test('an event runs on its own clock, by its own account, and for its whole day 
   expect(at({ time: '7:00 PM ET', durationHours: 2 })).toEqual(['2026-03-10T23:00', 4, 120]);
   expect(at({ time: '7:00 PM ET', durationHours: 30 })).toEqual(['2026-03-10T23:00', 5, 0]);
   expect(at({ time: '5:00 PM - 6:30 PM' })).toEqual(['2026-03-11T00:00', 5, 90]);
+  expect(at({ time: '9:00 AM - 5:00 PM' })).toEqual(['2026-03-10T16:00', 8 + 2, 480]);
+  expect(at({ date: '', when: 'March 10, 2026, 5:30 – 7 PM' })).toEqual(['2026-03-11T00:30', 5, 0]);
+  expect(at({ date: '', when: '10 mars 2026 à 19h30' })).toEqual(['2026-03-11T02:30', 5, 0]);
   expect(at({}).slice(0, 1)).toEqual(['2026-03-10T07:00']);
   // A day that another program stored as its midnight is a whole one, and one of several days is over after the last.
   expect(at({ date: '2026-03-10T00:00:00.000Z' })).toEqual(at({}));
@@ -102,6 +105,12 @@ test.each([
   ['à partir de 18h', '18:00', 0],
   ['18h - 20h', '18:00', 120],
   ['09:30 - 11:00', '09:30', 90],
+  ['18.30 – 20.30 Uhr', '18:30', 120],
+  ['von 18:00 bis 20:00', '18:00', 120],
+  ['de 18h à 20h', '18:00', 120],
+  ['19.00', '19:00', 0],
+  ['kl. 18-20', '18:00', 120],
+  ['10 AM PT - 11 AM PT', '10:00', 60],
   ['doors 6:30 pm, dinner 7:00 PM', '18:30', 0],
 ])('an event at %s starts at %s and takes %d minutes', (time, start, minutes) => {
   const { startsAt, meetMins } = _evWindowMs({ date: '2026-03-10', time });

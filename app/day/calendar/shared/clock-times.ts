@@ -16,7 +16,7 @@ function inFigures(_: string, part: string, name: string): string {
 
 const point = String.raw`\d{1,2}(?:[.:][0-5]\d)?`;
 /** Written with a point; "12.11-13.11" are days. */
-const pointed = String.raw`(?:[01]?\d|2[0-3])\.(?:00|15|30|45)(?!\d|\.\d|\s?(?:[€$£%]|(?:eur|usd|gbp|chf|nok|sek|dkk|per|each)\b))`;
+export const pointed: string = String.raw`(?:[01]?\d|2[0-3])\.(?:00|15|30|45)(?!\d|\.\d|\s?(?:[€$£%]|(?:eur|usd|gbp|chf|nok|sek|dkk|per|each)\b))`;
 const figures = (times: string): string => times.replace(/(\d{1,2})(?:[.:](\d\d))?/g, padded);
 /** What stands for a time in words, and how some countries write one, with the same in figures and colons. */
 const spellings: [written: RegExp, plain: (match: string, ...groups: string[]) => string][] = [

@@ -1,9 +1,10 @@
 /** The one reading of an event's day and hours. A day that can't be read is none: nothing goes out on a wrong one. */
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { firstText, text } from '#book/records/shared/first-text.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
-import { _evStartHM, _evZoneOf, _zvParseHM, lastDayOf } from '#outreach/sequences/shared/event-times.ts';
+import { _evStartHM, _evZoneOf, _zvParseHM, type ClockTime, lastDayOf, startTimeOf } from '#outreach/sequences/shared/event-times.ts';
 import { _evZonedMs, dayMs, hourMs, minuteMs } from '#outreach/sequences/shared/schedule.ts';
+import { timesIn } from './clock-times.ts';
 import { daysIn } from './written-time.ts';
 
 const EV_DEFAULT_HOURS = 3;
@@ -60,15 +61,15 @@ function hoursOf(event: object): number {
 }
 
 /** From a range such as `5:00 PM - 6:30 PM`. */
-function rangeMinutes(event: object, start: { hour: number; minute: number }): number {
-  const field = Object.keys(event).find(
-    (key) => /^(?:(?:start|event)_?)?time$/i.test(key) && text((event as Record<string, unknown>)[key]),
-  );
-  const [first = '', second = ''] = firstText(event, field ?? '').split(/\s*(?:[-–—]|\bto\b)\s*/i);
+function rangeMinutes(event: object, start: ClockTime): number {
+  const written = startTimeOf(event);
+  const [first = '', second = ''] = written.split(/\s*(?:[-–—]|\bto\b)\s*/i);
   const [, hour, minute = '0'] = /\b(\d{1,2})(?::(\d\d))?/.exec(second) ?? [];
-  if (!hour) return 0;
   const isAfternoon = Number(hour) < 12 && /p\.?m/i.test(first + second);
-  const end = _zvParseHM(second) ?? { hour: Number(hour) + (isAfternoon ? 12 : 0), minute: Number(minute) };
+  const end =
+    _zvParseHM(timesIn(written).end) ??
+    _zvParseHM(second) ??
+    (hour ? { hour: Number(hour) + (isAfternoon ? 12 : 0), minute: Number(minute) } : start);
   const minutes = (end.hour - start.hour) * 60 + end.minute - start.minute;
   // A party may end after midnight; "9 - 5" is no night.
   const throughNight = minutes < 0 && minutes + 1440 <= 720 ? 1440 : 0;
@@ -100,12 +101,12 @@ export function _evWindowMs(event: object | null): EventWindow {
   const moreDays = Math.round((lastDayOf(event, first).getTime() - first.getTime()) / dayMs);
   const [start, padMs] = [_evStartHM(event), EV_CLOSE_PAD_HOURS * hourMs + moreDays * dayMs];
   if (!start) return { startsAt: first.getTime(), endsAt: new Date(...day, 23, 59, 59).getTime() + padMs, meetMins: 0 };
-  const [startsAt, hours] = [_evZonedMs(...day, start.hour, start.minute, _evZoneOf(event)), hoursOf(event)];
-  return {
-    startsAt,
-    endsAt: startsAt + (hours || EV_DEFAULT_HOURS) * hourMs + padMs,
-    meetMins: hours ? Math.round((hours * hourMs) / minuteMs) : rangeMinutes(event, start),
-  };
+  const startsAt = _evZonedMs(...day, start.hour, start.minute, _evZoneOf(event));
+  const hours = hoursOf(event);
+  const meetMins = hours ? Math.round((hours * hourMs) / minuteMs) : rangeMinutes(event, start);
+  // From 9 to 5 it runs for longer than usual.
+  const runsMs = hours ? hours * hourMs : Math.max(EV_DEFAULT_HOURS * hourMs, meetMins * minuteMs);
+  return { startsAt, endsAt: startsAt + runsMs + padMs, meetMins };
 }
 
 /** Adds the event to a Google calendar, for its whole days; empty without one. */

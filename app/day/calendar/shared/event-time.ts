@@ -1,6 +1,6 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _evZoneOf, _zvParseHM, withFrenchHours } from '#outreach/sequences/shared/event-times.ts';
+import { _evZoneOf, _zvParseHM, inColons } from '#outreach/sequences/shared/event-times.ts';
 import { _evTzOffsetMs } from '#outreach/sequences/shared/schedule.ts';
 import { timesIn } from './clock-times.ts';
 import { _evWindowMs } from './event-clock.ts';
@@ -31,7 +31,7 @@ interface Picked {
 function readTime(written: string): Picked {
   const [, last = ''] = writtenZone.exec(written) ?? [];
   const zone = /^[AP]M$/.test(last) ? '' : last;
-  return { t: timesIn(withFrenchHours(written)).start, z: zone || knownZone.exec(written)?.[1]?.toUpperCase() || '' };
+  return { t: timesIn(inColons(written)).start, z: zone || knownZone.exec(written)?.[1]?.toUpperCase() || '' };
 }
 
 /** The same as a picker takes it: ET where the text names no zone. */

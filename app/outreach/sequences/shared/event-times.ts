@@ -1,7 +1,7 @@
 /** The times of steps that are tied to an event. */
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
-import { timesIn } from '#day/calendar/shared/clock-times.ts';
+import { pointed, timesIn } from '#day/calendar/shared/clock-times.ts';
 import { _anchorSpreadMs, _evZonedMs, _evZoneOk } from './schedule.ts';
 
 /** Days from the event's, the hour on this computer's clock, and what the editor calls it. */
@@ -70,29 +70,34 @@ export function _zvParseHM(written: unknown): ClockTime | null {
   return { hour: half ? (Number(hour) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hour), minute: Number(minute) };
 }
 
-/** "18h" and "19 h 30", which in any other text may be how long something lasts. */
-export const withFrenchHours = (written: string): string =>
-  written.replace(
-    /(?<![\d:.])([7-9]|1\d|2[0-3])\s?h(?:\s?([0-5]\d))?(?![\p{L}\d])/giu,
-    (_, hour: string, minute = '00') => `${hour.padStart(2, '0')}:${minute}`,
-  );
+const withPoint = new RegExp(String.raw`(?<![\d.,:€$£])${pointed}`, 'gi');
 
-function startTimeOf(event: object): string {
+/** "19.00", "18h" and "19 h 30": in any other text these may be an amount, or how long something lasts. */
+export const inColons = (written: string): string =>
+  written
+    .replace(withPoint, (time) => time.replace('.', ':'))
+    .replace(
+      /(?<![\d:.])([7-9]|1\d|2[0-3])\s?h(?:\s?([0-5]\d))?(?![\p{L}\d])/giu,
+      (_, hour: string, minute = '00') => `${hour.padStart(2, '0')}:${minute}`,
+    );
+
+/** The time that an event's record holds, as it is written but for its colons. */
+export function startTimeOf(event: object): string {
   const written = firstText(event, ...Object.keys(event).filter((field) => /^(?:(?:start|event)_?)?time$/i.test(field)));
-  return withNoon(withFrenchHours(written));
+  return withNoon(inColons(written));
 }
 
 /** What runs from one hour to another starts with the first, though only the last may say in which half of the day. */
 function startIn(written: string): ClockTime | null {
   const [{ start, end }, known] = [timesIn(written), _zvParseHM(written)];
-  const isWritten24 = /\d\s?uhr\b|\dh\d/i.test(written);
-  return (known && end) || (!known && (isWritten24 || /\d\.\d\d\s?[ap]/i.test(written))) ? _zvParseHM(start) : known;
+  const saysHalf = /\d\s?(?:uhr\b|h(?![a-z]))|\bkl\b|\d[.:]\d\d\s?[ap]/i.test(written);
+  return (known && end) || (!known && saysHalf) ? _zvParseHM(start) : known;
 }
 
 export function _evStartHM(event: object | null): ClockTime | null {
   if (!event) return null;
   // A day that is stored as its midnight names no hour.
-  const days = ['when', 'start_date', 'date'].map((field) => _zvParseHM(firstText(event, field).replace(/T00:00(?::00)?(?:\.0+)?Z?$/, '')));
+  const days = ['when', 'start_date', 'date'].map((field) => startIn(firstText(event, field).replace(/T00:00(?::00)?(?:\.0+)?Z?$/, '')));
   return startIn(startTimeOf(event)) ?? days.find(Boolean) ?? null;
 }
 
