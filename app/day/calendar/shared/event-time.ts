@@ -1,6 +1,6 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _evZoneOf, _zvParseHM, inColons } from '#outreach/sequences/shared/event-times.ts';
+import { _evZoneOf, _zvParseHM, inColons, timeFieldsOf } from '#outreach/sequences/shared/event-times.ts';
 import { _evTzOffsetMs } from '#outreach/sequences/shared/schedule.ts';
 import { timesIn } from './clock-times.ts';
 import { _evWindowMs } from './event-clock.ts';
@@ -88,10 +88,7 @@ export function _evFieldKeysOf(record: object | null | undefined): { date: strin
   const dates = ['date', 'when'].filter((key) => keys.includes(key));
   return {
     date: pick(dates, 'date'),
-    time: pick(
-      keys.filter((key) => timeKey.test(key)),
-      'time',
-    ),
+    time: pick(timeFieldsOf(record ?? {}), 'time'),
   };
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _geoParseLoc, endsAbroad, nearness } from './location.ts';
+import { _geoParseLoc, endsAbroad, nearness, placeTyped } from './location.ts';
 
 test.each([
   ['Austin, TX 78701', 'Austin', 'TX'],
@@ -42,4 +42,11 @@ test('a place is near by its city, less so by its state', () => {
     ['', ''],
   ] as const;
   expect(cases.map(([city, state]) => nearness(austin, city, state))).toEqual([100, 100, 10, 0, 0]);
+  expect(nearness({ city: 'Zürich', state: '' }, 'Zurich', '')).toBe(100);
+  expect(['5013 Bergen', 'Paris', ' ', '78701'].map(placeTyped)).toEqual([
+    { city: 'Bergen', state: '' },
+    { city: 'Paris', state: '' },
+    undefined,
+    { city: '78701', state: '' },
+  ]);
 });

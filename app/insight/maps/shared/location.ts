@@ -1,3 +1,4 @@
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { countryNamed } from './countries.ts';
 import { stateCode } from './us-states.ts';
 
@@ -58,8 +59,10 @@ export function _geoParseLoc(text: string): Location | undefined {
 
 /** The place that somebody typed to look around it; undefined when they typed none. A city alone is no address, but they mean it. */
 export function placeTyped(typed: string): Location | undefined {
-  const city = typed.trim();
-  return city ? (_geoParseLoc(city) ?? { city, state: '' }) : undefined;
+  const words = typed.trim().split(/\s+/);
+  // "5013 Bergen" and "Paris 75001".
+  const city = words.filter((word) => !numbers.test(word)).join(' ') || typed.trim();
+  return city ? (_geoParseLoc(typed) ?? { city, state: '' }) : undefined;
 }
 
 /**
@@ -84,7 +87,7 @@ function stateIn(words: string[], isLast: boolean): { state: string; before: str
 /** How near two places are by their names: the same city, else the same state; 0 for neither. */
 export function nearness(wanted: Location, city: string, state: string): number {
   const isSameState = wanted.state !== '' && stateCode(state) === wanted.state;
-  const isSameCity = wanted.city !== '' && city.trim().toLowerCase() === wanted.city.toLowerCase();
+  const isSameCity = wanted.city !== '' && comparableName(city) === comparableName(wanted.city);
   if (isSameCity && (isSameState || !wanted.state || !state)) return 100;
   return isSameState ? 10 : 0;
 }

@@ -81,11 +81,14 @@ export const inColons = (written: string): string =>
       (_, hour: string, minute = '00') => `${hour.padStart(2, '0')}:${minute}`,
     );
 
-/** The time that an event's record holds, as it is written but for its colons. */
-export function startTimeOf(event: object): string {
-  const written = firstText(event, ...Object.keys(event).filter((field) => /^(?:(?:start|event)_?)?time$/i.test(field)));
-  return withNoon(inColons(written));
+/** The fields in which a record may hold its time. Beside one that holds the start alone, `time` has the end too. */
+export function timeFieldsOf(event: object): string[] {
+  const fields = Object.keys(event).filter((field) => /^(?:(?:start|event)_?)?time$/i.test(field));
+  return fields.toSorted((a, b) => Number(b === 'time') - Number(a === 'time'));
 }
+
+/** The time that an event's record holds, as it is written but for its colons. */
+export const startTimeOf = (event: object): string => withNoon(inColons(firstText(event, ...timeFieldsOf(event))));
 
 /** What runs from one hour to another starts with the first, though only the last may say in which half of the day. */
 function startIn(written: string): ClockTime | null {

@@ -22,7 +22,7 @@ import {
   waitlistAdd,
 } from '../shared/routes.ts';
 import { eventRecords, type FoundEvent, registrations, waitingList } from './door.ts';
-import { guestChanged, onPage, onWaitlisted, registrantsOf, tellHosts } from './guests.ts';
+import { companyOnFile, guestChanged, onPage, onWaitlisted, personOnFile, registrantsOf, tellHosts } from './guests.ts';
 import { _hostCancel } from './host-cancel.ts';
 import { _evWhenWords } from './mail-body.ts';
 import { eventSender } from './page-payload.ts';
@@ -65,7 +65,15 @@ async function addHere(app: App, { rec }: FoundEvent, guests: Map<string, Lead[]
     const left = guests.get('unregistered')?.find(isThem);
     const fields = { status: 'waitlist', registered: false, registeredAt: new Date(app.now()).toISOString() };
     if (left) await app.store.patch('lead', left.id, fields);
-    else await app.store.put('lead', { id: newId('Lead-'), name, email, company, source: 'event', eventId: rec.id, ...fields });
+    else {
+      const onFile = personOnFile(app, email);
+      const contact = app.store.get('contact', onFile.contactId ?? '');
+      const own = {
+        name: name || (contact ? displayName('contact', contact) : ''),
+        company: company || companyOnFile(app, onFile.companyId),
+      };
+      await app.store.put('lead', { id: newId('Lead-'), email, ...own, ...onFile, source: 'event', eventId: rec.id, ...fields });
+    }
   }
   const { full } = await app.use(waitingList).seatsOf(rec);
   const lines = [{ text: waitingWords(position, full) }];

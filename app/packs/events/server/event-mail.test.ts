@@ -342,9 +342,10 @@ test('while an event is full its invites are the waiting list’s, and the ordin
   await sendQueued({ ...world.cloud, now: () => Date.parse('2030-03-01T09:01Z') });
   expect(mailsTo('cy')[0]).toMatch(/Subject:.*waiting_list|Subject: .*waiting list/i);
 
-  const added = await app.api(waitlistAdd, { recordId: 'dinner', name: 'Cy', email: 'cy@fir.example', company: '', notify: false });
+  const added = await app.api(waitlistAdd, { recordId: 'dinner', name: '', email: 'cy@fir.example', company: '', notify: false });
   expect(added).toEqual({ ok: true, already: false, position: 1, mailed: false, invitesStopped: true });
   const [cy] = await app.store.find('lead', { email: 'cy@fir.example' });
+  expect(cy).toMatchObject({ contactId: 'cy', name: 'cy' });
   expect(await app.api(promoteGuest, { leadId: cy!.id, over: false })).toMatchObject({ ok: false, full: true });
   expect(await app.api(cancelRegistration, { leadId: 'eli' })).toMatchObject({ ok: true, local: true, mailed: true });
   expect(mailsTo('eli')[0]).toContain('name=cancel.ics');

@@ -10,7 +10,7 @@ import { _evBlocksClean, _evFormFieldsClean, _evFromName, _evPartnersFor, _evRep
 import { type EventRecord, seatsIn } from '../shared/event.ts';
 import { _evVirtualOf, pageWhen } from '../shared/virtual.ts';
 import { whenLine } from '../shared/when-line.ts';
-import { _evHeal, keepFactsInStep } from './records.ts';
+import { _evHeal, bakeEvent, keepFactsInStep, keepTimesInStep } from './records.ts';
 
 test('replies reach the host and whoever else was ticked, each once', () => {
   const replyAlso = ['ANN@quill.example', 'no address', ...Array.from({ length: 9 }, (_, at) => `p${at}@oak.example`)];
@@ -140,6 +140,22 @@ test('an event of several days that is moved lasts as long as before, unless its
   };
   expect([endAfter({ date: '2030-04-01' }), endAfter({ date: '2030-02-27' })]).toEqual(['2030-04-03', '2030-03-01']);
   expect([endAfter({ date: '2030-03-05', endDate: '2030-03-07' }), endAfter({ name: 'Fair' })]).toEqual(['2030-03-07', '2030-03-06']);
+});
+
+test('guests read until when an event runs that keeps its start and end apart, also after one of them changed', () => {
+  const definition = { fields: ['openHouseDate', 'startTime', 'endTime'], fieldTypes: { openHouseDate: 'date' } } as never;
+  const house = bakeEvent({ id: 'e', openHouseDate: '2030-03-10', startTime: '13:00', endTime: '15:00' } as never, definition);
+  const after = (change: object): string => {
+    const record = { ...house, ...change };
+    keepTimesInStep(record, house, definition);
+    return pageWhen(bakeEvent(record, definition) as EventRecord);
+  };
+  expect([after({}), after({ endTime: '16:00' }), after({ endTime: '' }), after({ startTime: '' })]).toEqual([
+    '2030-03-10 · 1:00 PM – 3:00 PM',
+    '2030-03-10 · 1:00 PM – 4:00 PM',
+    '2030-03-10 · 1:00 PM',
+    '2030-03-10',
+  ]);
 });
 
 test('an invitation and its cancellation share their id, and no character is cut in two', () => {

@@ -163,25 +163,33 @@ export async function _evHeal(app: App, { id }: { id: string }, type: TableName)
 const ownDay = ({ fields = [], fieldTypes = {} }: TypeDefinition): string | undefined =>
   fields.find((field) => fieldTypes[field] === 'date' && !['date', 'when', 'start_date', 'startDate'].includes(field));
 
+const ends = ['startTime', 'endTime'] as const;
+
+function clockTime(written: string): string {
+  const { hour, minute } = _zvParseHM(written) ?? {};
+  return hour === undefined ? '' : `${String(hour).padStart(2, '0')}:${String(minute).padStart(2, '0')}`;
+}
+
+/** The hours that an event keeps in two fields, as one text. */
+function hoursOf(record: AnyRecord): string {
+  const written = ends.map((field) => firstText(record, field));
+  if (!written[0]) return '';
+  return written
+    .map((time) => _evTimeCompose(clockTime(time), null) || time)
+    .filter(Boolean)
+    .join(' – ');
+}
+
 /** In place: where an event keeps its day or its hours twice, the one that nobody changed follows the other. */
 export function keepTimesInStep(record: AnyRecord, previous: AnyRecord, definition: TypeDefinition): void {
   const changed = (field: string): boolean => firstText(record, field) !== firstText(previous, field);
   const own = ownDay(definition);
   if (own && changed('date') && !changed(own) && firstText(record, 'date')) record[own] = record['date'];
-  if (!firstText(record, 'time') || !firstText(record, 'startTime')) return;
-  const hour = (written: string): string => {
-    const { hour: hours, minute } = _zvParseHM(written) ?? {};
-    return hours === undefined ? '' : `${String(hours).padStart(2, '0')}:${String(minute).padStart(2, '0')}`;
-  };
-  const ends = ['startTime', 'endTime'] as const;
+  if (!firstText(record, 'time') || !(firstText(record, 'startTime') || changed('startTime'))) return;
   if (changed('time')) {
     const parts = firstText(record, 'time').split(/\s*[-–—]\s*/);
-    for (const [at, field] of ends.entries()) if (!changed(field) && hour(parts[at] ?? '')) record[field] = hour(parts[at]!);
-  } else if (ends.some(changed))
-    record['time'] = ends
-      .map((field) => _evTimeCompose(hour(firstText(record, field)), null) || firstText(record, field))
-      .filter(Boolean)
-      .join(' – ');
+    for (const [at, field] of ends.entries()) if (!changed(field) && clockTime(parts[at] ?? '')) record[field] = clockTime(parts[at]!);
+  } else if (ends.some(changed)) record['time'] = hoursOf(record);
 }
 
 /** An end in the form in which it was written, moved by so many milliseconds. */
@@ -219,5 +227,12 @@ export function bakeEvent(record: AnyRecord, definition: TypeDefinition): AnyRec
   const date = own ? firstText(record, own) : '';
   // A home's listing is named after its address, with a word that means nothing to guests.
   const place = firstText(record, 'location', 'venue', 'address', 'listing', 'property').replace(/ — Listing$/, '');
-  return { ...record, ...(date && { date }), ...(place && !record['location'] && { location: place }), evBaked: true };
+  const isApart = !firstText(record, 'time') && ends.every((field) => firstText(record, field));
+  return {
+    ...record,
+    ...(isApart && { time: hoursOf(record) }),
+    ...(date && { date }),
+    ...(place && !record['location'] && { location: place }),
+    evBaked: true,
+  };
 }
