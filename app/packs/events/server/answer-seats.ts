@@ -56,6 +56,14 @@ interface Person {
   notify: boolean;
 }
 
+/** Whoever is on file needs no more than their address. */
+function withFile(app: App, person: Person): Person {
+  const { contactId = '', companyId } = personOnFile(app, person.email);
+  const contact = app.store.get('contact', contactId);
+  const name = person.name || (contact ? displayName('contact', contact) : '');
+  return { ...person, name, company: person.company || companyOnFile(app, companyId) };
+}
+
 async function addHere(app: App, { rec }: FoundEvent, guests: Map<string, Lead[]>, { name, email, company, notify }: Person) {
   const isThem = (lead: Lead): boolean => comparable(lead.email) === comparable(email);
   const waiting = guests.get('waitlist') ?? [];
@@ -66,13 +74,8 @@ async function addHere(app: App, { rec }: FoundEvent, guests: Map<string, Lead[]
     const fields = { status: 'waitlist', registered: false, registeredAt: new Date(app.now()).toISOString() };
     if (left) await app.store.patch('lead', left.id, fields);
     else {
-      const onFile = personOnFile(app, email);
-      const contact = app.store.get('contact', onFile.contactId ?? '');
-      const own = {
-        name: name || (contact ? displayName('contact', contact) : ''),
-        company: company || companyOnFile(app, onFile.companyId),
-      };
-      await app.store.put('lead', { id: newId('Lead-'), email, ...own, ...onFile, source: 'event', eventId: rec.id, ...fields });
+      const known = { ...personOnFile(app, email), source: 'event', eventId: rec.id };
+      await app.store.put('lead', { id: newId('Lead-'), name, email, company, ...known, ...fields });
     }
   }
   const { full } = await app.use(waitingList).seatsOf(rec);
@@ -150,9 +153,10 @@ export const answerSeats: Answered[] = [
   answer(
     waitlistAdd,
     { recordId: z.string(), name: z.string().trim(), email: z.email(), company: z.string().trim(), notify: z.boolean() },
-    async ({ recordId, ...person }, app) => {
+    async ({ recordId, ...typed }, app) => {
       const event = app.use(eventRecords).byId(recordId);
       if (!event) return refuse(404, 'This event is not on file any more.');
+      const person = withFile(app, typed);
       const guests = await registrantsOf(app, event.rec.id);
       const isSeated = guests.get('registered')?.some(({ email }) => comparable(email) === comparable(person.email));
       if (isSeated) return refuse(409, `${person.name || person.email} has a seat already.`, { registered: true });

@@ -79,7 +79,8 @@ export async function _epAttendFromReport(event: Event): Promise<void> {
 
 export async function _epAttendPickReport(docId: string, name: string): Promise<void> {
   show('epAttendRepPick', `Reading ${name}…`);
-  if (!(await _epAttendPost({ docId, create: false }))) show('epAttendRepPick', '');
+  await _epAttendPost({ docId, create: false });
+  show('epAttendRepPick', '');
 }
 
 export async function _epAttendRemove(id: string): Promise<void> {

@@ -6,7 +6,7 @@ import type { CardContext } from '#core/page/sections.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableFileEndings } from '#core/shared/table-file.ts';
 import type { AttendingCompany, InviteStatus, Prospect, ToFind } from '../../shared/prospects.ts';
-import { _epProsRestorePanels } from './searches.ts';
+import { _epProsRestorePanels, restorePickers } from './searches.ts';
 import { openEvent, prospects } from './state.ts';
 
 const tones: { readonly [status in InviteStatus]?: 'text' | 'green' | 'amber' | 'red' } = {
@@ -149,7 +149,10 @@ export function drawProspects(context: CardContext): Html {
 
 /** Notes the event whose page shows the card, for what is pressed on it. */
 export function showsProspectsOf({ id, type, record, evProsSeq = '', evProsUninv = [] }: CardContext): void {
-  if (openEvent() !== id) prospects._epProsAdded.clear();
+  if (openEvent() !== id) {
+    prospects._epProsAdded.clear();
+    prospects.pickers.clear();
+  }
   const isUp = Boolean(record['eventUrl']) && !record['unpublishedAt'];
   prospects._epProsState = { recId: id, etype: type || 'event', seq: evProsSeq, isUp, uninvited: evProsUninv };
 }
@@ -169,4 +172,5 @@ export function afterProspects(root: ParentNode): void {
     if (id) typed.values.set(id, type === 'checkbox' ? (checked ? 'on' : '') : value);
   });
   _epProsRestorePanels();
+  restorePickers();
 }

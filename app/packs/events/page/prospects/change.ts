@@ -156,6 +156,7 @@ export async function _epListLink(listId: string, pressed: HTMLButtonElement): P
   const list = await ask(listMembers, { recordId: listId });
   const msg = (list.ok && onlyAccounts(list)) || 'Its members sync in as prospects on every load.';
   showToast({ kind: 'success', title: 'List linked', msg });
+  prospects.pickers.delete('epListPickBox');
   await _epProsRerender();
 }
 

@@ -21,6 +21,7 @@ const served = serve({
     return { ok: true, cancelledSends: 1 };
   },
   '/api/events/attending': { ok: true, companies: [] },
+  '/api/lists/all': { ok: true, lists: [{ id: 'fair', name: 'Met at the fair', type: 'list' }] },
   '/api/events/linkable-search': {
     ok: true,
     results: [
@@ -70,6 +71,16 @@ test('whoever is added from a search is marked there, and what was typed meanwhi
   ]);
   await on._epProspectClearAll(find<HTMLButtonElement>('header button'));
   expect(words('#epProsResults')).toBe('Dee Oak+ Add');
+});
+
+test('the lists to choose from stay open while the card is drawn anew, until they are closed', async () => {
+  press('Link a list');
+  await vi.waitFor(() => expect(words('#epListPickBox')).toContain('Met at the fair'));
+  await on._zvCardRefresh(['event_invited']);
+  expect(words('#epListPickBox')).toContain('Met at the fair');
+  press('Link a list');
+  await on._zvCardRefresh(['event_invited']);
+  expect(words('#epListPickBox')).toBe('');
 });
 
 test('only those who were not invited are enrolled, and it is told who was held back', async () => {

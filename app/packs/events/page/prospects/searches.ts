@@ -26,6 +26,17 @@ export function show(id: string, content: Html | string, failed = false): void {
       : content;
   place.innerHTML = said.text;
   place.hidden = !place.innerHTML;
+  if (id.endsWith('Results')) return;
+  if (place.hidden) prospects.pickers.delete(id);
+  else prospects.pickers.set(id, said.text);
+}
+
+/** The card is drawn anew with every mail that goes out, also while somebody chooses a list or a report. */
+export function restorePickers(): void {
+  for (const [id, content] of prospects.pickers) {
+    const place = document.getElementById(id);
+    if (place) Object.assign(place, { innerHTML: content, hidden: false });
+  }
 }
 
 /** What was searched for on another event goes as soon as something is found on this one. */

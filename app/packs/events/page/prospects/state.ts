@@ -25,6 +25,8 @@ export const prospects: {
   _epProsPanelRec: string;
   /** Whoever was added from them since the page was loaded. */
   _epProsAdded: Set<string>;
+  /** What is open to choose from, by its place; another event's is dropped. */
+  pickers: Map<string, string>;
 } = {
   _epProsState: null,
   _epProsRs: null,
@@ -34,6 +36,7 @@ export const prospects: {
   _epNearLastQ: '',
   _epProsPanelRec: '',
   _epProsAdded: new Set(),
+  pickers: new Map(),
 };
 
 export const openEvent = (): string => prospects._epProsState?.recId ?? '';
