@@ -3,6 +3,7 @@ import { _emailHeaderAddrs, everyAddress } from '#core/shared/header-addresses.t
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { _mailHappened, timeOf, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { calendarInvitation, calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
+import { bareLinks } from '#mail/filing/shared/links.ts';
 import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 import { wantsNoMail } from './opt-out-words.ts';
 import { autoReplySubject } from './replies.ts';
@@ -57,7 +58,7 @@ const plainReply: Intent = { cat: 'reply', label: 'Reply', color: '#7b6dff', sug
 
 /** What the sender wrote, without the mail that they quote: its footer says "Unsubscribe". */
 export function ownWords(body: string, from = ''): string {
-  return (_emailThreadSegments(body, from)[0]?.text ?? '').replace(/^>.*$/gm, '').trim();
+  return bareLinks((_emailThreadSegments(body, from)[0]?.text ?? '').replace(/^>.*$/gm, '')).trim();
 }
 
 export function _triageClassify(subject: string, body: string, from = ''): Intent {

@@ -22,7 +22,7 @@ export async function recordSent(
   const { store, use } = app;
   const context = await use(mailFiling)._mailCtxCached(app.loadConfig());
   const { to, cc = [], bcc = [] } = message;
-  const email = writtenTo(asked.contactEmail ? [asked.contactEmail] : [...to, ...cc, ...bcc], context.ownAddresses)?.email ?? '';
+  const email = writtenTo([asked.contactEmail ?? '', ...to, ...cc, ...bcc], context.ownAddresses)?.email ?? '';
   const contact = store.get('contact', contactId || (contactAt(email, context)?.id ?? ''));
   const bodyText = message.text || textOfHtml(message.html ?? '');
   const row: EmailSend = {

@@ -1,6 +1,7 @@
 // Mails and zones, cut down to what a phone shows of them.
 import { firstText } from '#book/records/shared/first-text.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { bareLinks } from '#mail/filing/shared/links.ts';
 import { directionOf, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { _ebStripSignature, _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
@@ -21,7 +22,7 @@ function ownWords(body: string, signedBy: string): string {
   const lines = (_ebStripSignature(first) || first).split('\n').map((line) => line.trimEnd());
   const signed = signedBy ? lines.findIndex((line, at) => at > 0 && line.trim().toLowerCase() === signedBy.trim().toLowerCase()) : -1;
   const words = (signed > 0 && lines.slice(0, signed).join('\n').trim()) || lines.join('\n');
-  return words
+  return bareLinks(words)
     .replace(/\n{3,}/g, '\n\n')
     .trim()
     .slice(0, 6000);
