@@ -16,7 +16,7 @@ test('a mail is shown cleaned, with the pictures that came along; others on the 
     attachments,
   });
   await app.store.put('email', { id: 'm2', html: '<img src="https://tracker.example/a.png">cid:5%', attachments });
-  await app.store.put('email', { id: 'm3', body: 'a < b' });
+  await app.store.put('email', { id: 'm3', body: 'a < b, our offer<https://a.example>.' });
   await app.store.put('email', { id: 'long', body: 'a', plainAll: 'a'.repeat(12_000) });
   const read = async (id: string): Promise<object> => app.api(mailHtml, { id });
   expect(await read('m1')).toEqual({
@@ -27,7 +27,7 @@ test('a mail is shown cleaned, with the pictures that came along; others on the 
   });
   expect([await read('m2'), await read('m3'), await read('long'), await read('gone')]).toMatchObject([
     { remote: true },
-    { html: 'a &lt; b', remote: false },
+    { html: expect.stringMatching(/^a &lt; b, our offer <a [^>]*>https:\/\/a.example<\/a>\.$/), remote: false },
     { html: expect.stringMatching(/^a{12000}<p>.*goes on in your mailbox/) },
     { ok: false },
   ]);

@@ -10,7 +10,7 @@ import { _sanitizeEmailHtml } from './safe-html.ts';
 
 test('a body is shown as safe HTML, without the padding of marketing mail', () => {
   expect(_sanitizeEmailHtml('&#847;&amp;zwnj; \u200bSee <https://harlow.example/a?b=1&c> & reply\r\nAnn')).toBe(
-    ' See &lt;<a href="https://harlow.example/a?b=1&amp;c" target="_blank" rel="noopener">https://harlow.example/a?b=1&amp;c</a>&gt; &amp; reply<br>Ann',
+    ' See <a href="https://harlow.example/a?b=1&amp;c" target="_blank" rel="noopener">https://harlow.example/a?b=1&amp;c</a> &amp; reply<br>Ann',
   );
   expect(_sanitizeEmailHtml('Ask <b.lee@firm.example>\nor <a@firm.example>')).toBe(
     'Ask &lt;b.lee@firm.example&gt;<br>or &lt;a@firm.example&gt;',

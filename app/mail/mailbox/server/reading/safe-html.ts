@@ -1,4 +1,5 @@
 import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
+import { bareLinks } from '#mail/filing/shared/links.ts';
 import { withoutPadding } from '../../shared/reading/padding.ts';
 
 const names = `a|p|div|span|br|table|tr|td|th|tbody|thead|img|ul|ol|li|b|i|strong|em|h[1-6]|blockquote|font|center|hr|pre|u|s|small|sup|sub|
@@ -17,7 +18,7 @@ const escapes: { readonly [mark: string]: string } = { '&': '&amp;', '<': '&lt;'
 /** Plain text with its web addresses as links. The mark that ends a sentence is no part of one. */
 function fromText(text: string): string {
   const escaped = (piece: string): string => piece.replace(/[&<>]/g, (mark) => escapes[mark]!);
-  const pieces = text.split(/(https?:\/\/[^\s"'<>]*[^\s"'<>.,;:!])/i);
+  const pieces = bareLinks(text).split(/(https?:\/\/[^\s"'<>]*[^\s"'<>.,;:!])/i);
   const link = (url: string): string => `<a href="${url}" target="_blank" rel="noopener">${url}</a>`;
   const html = pieces.map((piece, at) => (at % 2 ? link(escaped(piece)) : escaped(piece)));
   return html.join('').replace(/\r\n?|\n/g, '<br>');

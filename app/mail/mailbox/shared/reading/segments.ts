@@ -188,11 +188,13 @@ function segmentOf({ sender, passages }: Gathered, isQuoted: boolean): Segment {
 }
 
 const beginning = 140;
+/** Of a link in a plain mail; in a short line its words are enough. */
+const addressBehind = /(?<=[^\s:])<https?:[^\s<>]*>/gi;
 
 /** How a mail begins, on one line: what its sender wrote, who may have signed with the name alone, else what was sent on. */
 export function beginningOf(body: string, who = ''): string {
   const [first] = _emailThreadSegments(body.slice(0, 4000), who).filter(({ text }) => text);
-  return bareLinks(first?.text ?? '')
+  return bareLinks((first?.text ?? '').replace(addressBehind, ''))
     .replace(/\s+/g, ' ')
     .trim()
     .slice(0, beginning);
