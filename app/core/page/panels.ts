@@ -9,6 +9,8 @@ import { completePage, isWhole } from './whole-page.ts';
 export interface Panel {
   key: string;
   label: string;
+  /** Other words under which people look for it. */
+  also?: string;
   icon: IconKey;
   /**
    * Draws the page into its place, each time the page is shown. Import the screen in here, so that it loads when

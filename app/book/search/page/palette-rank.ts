@@ -39,8 +39,8 @@ const names = (type: string, term: string): boolean =>
   term.length >= shortestTypeName && _typeNames(type).some((name) => name.startsWith(term));
 
 function rankOf({ kind, label, sub, isMeant }: Row, term: string): number {
-  // The server found a person by more than their row shows.
-  const rank = Math.max(_cmdkRank(plain(label), plain(sub), term), kind === 'contact' || isMeant ? 2 : 0);
+  // The server found a person by more than their row shows; another word for a page or an action counts as one of its name.
+  const rank = Math.max(_cmdkRank(plain(label), plain(sub), term), isMeant ? 3 : kind === 'contact' ? 2 : 0);
   return rank < 2.5 && !(kind in later) && names(kind, term) ? 2.5 : rank;
 }
 

@@ -25,7 +25,14 @@ declare module '#core/page/handlers.ts' {
 on._activityTypes = [];
 expose(later(types, ofTypes));
 
-panel({ key: 'activities', label: 'Activities', icon: 'activity', tables: ['activity'], open: (place) => on._actOpenPanel(place) });
+panel({
+  key: 'activities',
+  label: 'Activities',
+  also: 'tasks reminders to-dos',
+  icon: 'activity',
+  tables: ['activity'],
+  open: (place) => on._actOpenPanel(place),
+});
 
 settingsCard({
   tab: 'data',

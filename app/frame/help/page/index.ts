@@ -13,6 +13,7 @@ handlers._zvErrWatch();
 panel({
   key: 'support',
   label: 'Support',
+  also: 'help',
   icon: 'help',
   open(place) {
     if (!place.querySelector('#supportMount')) place.innerHTML = '<div id="supportMount"></div>';

@@ -70,7 +70,7 @@ function apolloList({ people, picked, page, pages }: Finder): Html {
 }
 
 function aiAnswer({ answer }: Finder): Html {
-  return html`${answer && html`<p class="found-text">${answer}</p><p class="note-ways">${button({ label: 'Add people from this', kind: 'primary', press: call('_zvFcAddFrom', 'ai') })}</p>`}`;
+  return html`${answer && html`<div class="found-text">${on._aiAnswerHtml(answer)}</div><p class="note-ways">${button({ label: 'Add people from this', kind: 'primary', press: call('_zvFcAddFrom', 'ai') })}</p>`}`;
 }
 
 function body(state: Finder): Html {

@@ -20,4 +20,10 @@ declare module '#core/page/handlers.ts' {
 }
 expose({ _dupesOpen });
 expose(later(functions, loaded));
-panel({ key: 'duplicates', label: 'Duplicates', icon: 'merge', open: async (place) => (await functions()).openDuplicates(place) });
+panel({
+  key: 'duplicates',
+  label: 'Duplicates',
+  also: 'merge',
+  icon: 'merge',
+  open: async (place) => (await functions()).openDuplicates(place),
+});

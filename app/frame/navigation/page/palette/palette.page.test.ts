@@ -119,6 +119,11 @@ test('what the server finds joins the rows, unless the user typed on', async () 
   ]);
 });
 
+test('a page and an action answer to other words that people have for them', async () => {
+  type('add company');
+  expect(rows()[0]).toBe('New company');
+});
+
 test('a setting answers to other words that people have for it', async () => {
   settingsCard({ tab: 'look', label: 'Appearance', also: 'theme dark mode', icon: 'palette', open() {} });
   type('Dark mo');

@@ -48,7 +48,7 @@ function newRecords(): Command[] {
   const deals = hasPage('opportunities') ? ['opportunity'] : [];
   return [...new Set(['company', 'contact', ...deals, ...own])].map((type) => ({
     label: `New ${singularLabel(type, on._edtDef(type)).toLowerCase()}`,
-    also: type === 'opportunity' ? 'new deal' : undefined,
+    also: `new add create ${type === 'opportunity' ? 'deal' : singularLabel(type, on._edtDef(type))}`,
     note: 'Action',
     icon: 'plus',
     run: () => on._etNewRecord(type),
@@ -85,7 +85,14 @@ function commands(term: string): Command[] {
 
 /** A page also answers to its own title: the menu may give it another name. */
 function pageRow(id: string, label: string, icon: string): Command {
-  return { label, also: panelOf(id)?.label, note: 'Page', icon: isIcon(icon) ? icon : 'grid', run: () => on.goPanel(id) };
+  const panel = panelOf(id);
+  return {
+    label,
+    also: panel && `${panel.label} ${panel.also ?? ''}`,
+    note: 'Page',
+    icon: isIcon(icon) ? icon : 'grid',
+    run: () => on.goPanel(id),
+  };
 }
 
 /** Pages to jump to, commands and, once something is typed, saved views: those that answer to the term. */
