@@ -74,6 +74,16 @@ test('the card saves what was typed alone, keeps it over a redraw, and publishes
   expect([served.asked.length, redrawn.mock.calls.length]).toEqual([1, 1]);
 });
 
+test('a meeting link that guests could not follow says so while it is typed', () => {
+  document.body.insertAdjacentHTML('beforeend', '<p id="epJoinNote"></p>');
+  const note = document.body.lastElementChild!;
+  on._epJoinTyped('https://zoom.us/j/1 Passcode: 9');
+  expect(note.textContent).toContain('Only the link itself');
+  on._epJoinTyped('https://zoom.us/j/1');
+  expect(note.textContent).toContain('Join on Zoom');
+  note.remove();
+});
+
 test('a page is pulled, taken down and deleted with the words that its answer calls for', async () => {
   const shown = card('event_page', { evRoom: { ...room, when: '2026-03-01 · 5:00 PM', location: 'Pier 1' }, evRegs: [] });
   expect(shown.textContent).toContain('Guests still read “Gala · Sunday, March 1, 2026 · 5:00 PM · Pier 1”');

@@ -20,6 +20,9 @@ export function _epIsOnline(): boolean {
 function joinNote(address: string): Html | '' {
   if (!address) return '';
   if (!/^https?:\/\//i.test(address)) return html`<span class="soon">Starts with https:// please.</span>`;
+  // Of a whole invitation that was pasted, guests would get nothing.
+  if (!_evVirtualOf({ id: '', eventFormat: 'online', joinUrl: address }).joinUrl)
+    return html`<span class="soon">Only the link itself please, without the words around it.</span>`;
   return html`Join on <b>${_epPlatformOf(address)}</b> — the button shows on the page; the link also rides in the confirmation and the reminders.`;
 }
 
