@@ -125,6 +125,8 @@ test('the calendar link runs to the next day, over the end of a year too', () =>
 
 test('a form shows the hour of an event that is written as 18h', () => {
   expect(timeInForm('18h').t).toBe('18:00');
+  // As long as the event has none.
+  expect(timeInForm('7:30').t).toBe('');
 });
 
 test('a form shows an event in its own zone, and a new hour stays there unless another zone is picked', () => {

@@ -1,6 +1,6 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _evZoneOf, _zvParseHM, inColons, timeFieldsOf } from '#outreach/sequences/shared/event-times.ts';
+import { _evStartHM, _evZoneOf, _zvParseHM, inColons, timeFieldsOf } from '#outreach/sequences/shared/event-times.ts';
 import { _evTzOffsetMs } from '#outreach/sequences/shared/schedule.ts';
 import { timesIn } from './clock-times.ts';
 import { _evWindowMs } from './event-clock.ts';
@@ -47,10 +47,13 @@ export function zoneWord(timeZone: string = Intl.DateTimeFormat().resolvedOption
   return eventZones.find((word) => clock(_evZoneOf({ timezone: word })) === clock(timeZone)) ?? '';
 }
 
-/** What a form shows of a written time. One that names no zone is meant on this computer's clock. */
+/**
+ * What a form shows of a written time. One that names no zone is meant on this computer's clock. "7:30" may be either half of the day:
+ * the event has no hour until somebody picks one.
+ */
 export function timeInForm(written: string): Picked {
   const { t, z } = readTime(written);
-  return { t, z: z || zoneWord() };
+  return { t: _evStartHM({ time: written }) ? t : '', z: z || zoneWord() };
 }
 
 /** The zones to pick from beside the one that is shown. This computer's is among them, also where it has no word. */
