@@ -16,8 +16,10 @@ export const isWeb = (address: string = ''): boolean => /^https?:\/\//i.test(add
 export const isPicture = (address: string = ''): boolean => /^(?:https?:|data:image\/)/i.test(address.trim());
 
 /** Only web, mail and phone addresses become live links. */
+export const isLink = (address: string = ''): boolean => /^(?:https?|mailto|tel|sms):/i.test(address.trim());
+
 export function escHref(address: string = ''): Html {
-  return esc(/^(?:https?|mailto|tel|sms):/i.test(address.trim()) ? address.trim() : '#');
+  return esc(isLink(address) ? address.trim() : '#');
 }
 
 export function escSrc(address: string = ''): Html {
@@ -31,6 +33,11 @@ export function mailAddress(email: string, subject?: string): string {
 /** A link that leaves the zone. */
 export function outLink(address: string | undefined, label: Content, look?: string): Html {
   return html`<a${attributes({ class: look })} href="${escHref(address)}" target="_blank" rel="noopener noreferrer">${label}</a>`;
+}
+
+/** A card of a grid, which leads to its address where it has one. */
+export function tile(address: string | undefined, inner: Content): Html {
+  return isLink(address) ? outLink(address, inner, 'zp-tile') : html`<div class="zp-tile">${inner}</div>`;
 }
 
 /** An address ends where the brackets or quotes around it do, and before the sentence's own punctuation. */

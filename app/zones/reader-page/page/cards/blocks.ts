@@ -19,6 +19,7 @@ import {
   picture,
   portrait,
   table,
+  tile,
   type Content,
   type Markup,
 } from '../base/markup.ts';
@@ -40,7 +41,7 @@ function componentData({ kind, data = {}, summary }: PublishedComponent): Conten
   });
   const listings = items.map(({ title, subtitle, image, url, meta = [] }) => {
     const inner = html`${picture(image, 'zp-cover')}<span class="zp-tile-words"><b>${title}</b> ${subtitle} <small>${dotted(...meta)}</small></span>`;
-    return url ? outLink(url, inner, 'zp-tile') : html`<div class="zp-tile">${inner}</div>`;
+    return tile(url, inner);
   });
   return [noteLine(summary), scores, table(columns, rows), listings.length > 0 && html`<div class="zp-grid">${listings}</div>`];
 }

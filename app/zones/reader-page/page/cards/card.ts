@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import type { Block, BlockRow, PublishedThread } from '#zones/hub/shared/blocks.ts';
 import { formPanelHtml, quotePanelHtml } from '../acts/forms.ts';
 import { dayAndTime } from '../base/dates.ts';
-import { _linkify, fold, line, mdHtml, noteLine, outLink, type Markup } from '../base/markup.ts';
+import { _linkify, fold, isLink, line, mdHtml, noteLine, outLink, type Markup } from '../base/markup.ts';
 import { quoteDocHtml } from './documents.ts';
 import { linksHtml, mediaHtml, pageEmbedHtml } from './media.ts';
 
@@ -13,7 +13,9 @@ export function priceHtml(rows: readonly BlockRow[], note?: string): Html {
 }
 
 export function scheduleHtml(address?: string, slots: readonly string[] = [], note?: string): Html {
-  return html`${noteLine(note && _linkify(note))}${slots.map((slot) => line(slot))}${address && html`<p>${outLink(address, 'Book a time →', 'zp-button zp-main')}</p>`}`;
+  // In the place of a booking link sellers also write how else to reach them.
+  const booking = isLink(address) ? html`<p>${outLink(address, 'Book a time →', 'zp-button zp-main')}</p>` : address && line(address);
+  return html`${noteLine(note && _linkify(note))}${slots.map((slot) => line(slot))}${booking}`;
 }
 
 export function threadsHtml(threads: readonly PublishedThread[]): Html {
