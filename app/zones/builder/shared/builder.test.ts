@@ -94,10 +94,14 @@ test.each([
   ['P × Ann', 'P × M × X × Y × Z'],
   ['P × Ann · M', 'P × M × X × Y × Z'],
   ['The pilot', 'The pilot'],
+  ['Old P × M × X', 'P × M × X'],
+  ['Old P × us', 'Old P × us'],
 ])('a zone saved as "%s" is titled "%s"', (title, shown) => {
   const partnerRoster = ['X', 'm', 'Y', 'X', 'Z', 'W'].map((org) => ({ org })) as Prefill['partnerRoster'];
   const parties = { company: { id: 'c', name: 'P' }, sharedBy: { name: 'Ann', company: 'M' }, partnerRoster };
-  expect(_roomDefaultTitle({ ...parties, room: { id: 'r', title } })).toBe(shown);
+  expect(
+    _roomDefaultTitle({ ...parties, room: { id: 'r', title, content: { companyName: title.startsWith('Old') ? 'Old P' : 'P' } } }),
+  ).toBe(shown);
 });
 
 test.each([

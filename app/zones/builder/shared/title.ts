@@ -14,6 +14,10 @@ export function _roomDefaultTitle(
   const parties = [prospect, mine, ...partners.slice(0, mostPartners)].filter(Boolean);
   const fresh = variant === 'team' ? `${prospect || 'Account'} — Team Zone` : parties.join(' × ');
   const olderDefaults = [[sharedBy.name, sharedBy.company].filter(Boolean).join(' · ') || 'zovira', sharedBy.name ?? ''];
-  const saved = room?.title?.trim();
+  const title = room?.title?.trim() ?? '';
+  // One that was made of the names follows the account to its new one.
+  const before = (!about && room?.content?.companyName) || prospect;
+  const isMade = title.startsWith(`${before} × ${mine}`) || title === `${before} — Team Zone`;
+  const saved = isMade ? prospect + title.slice(before.length) : title;
   return !saved || olderDefaults.some((seller) => saved === `${prospect} × ${seller}`.trim()) ? fresh : saved;
 }
