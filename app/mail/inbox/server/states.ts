@@ -56,10 +56,13 @@ function serviceOf({ graphId, gmailId, imapUid, accountEmail }: AnyMail, config:
 async function remove(app: App, ids: string[], spam: boolean): Promise<{ ok: true; updated: number; told?: string } | Reply> {
   const [at, config] = [new Date(app.now()).toISOString(), app.loadConfig()];
   let told = '';
-  const hide: Change = (mail) => !mail.deletedAt && { inboxHidden: true, deletedAt: at, ...(spam && { spamAt: at }) };
+  // What the user answered in that conversation goes with it, but would teach the service that they send spam themselves.
+  const isSpam = (mail: AnyMail): boolean => spam && !isOwn(mail);
+  const hide: Change = (mail) => !mail.deletedAt && { inboxHidden: true, deletedAt: at, ...(isSpam(mail) && { spamAt: at }) };
   const done = await apply(app, ids, hide, (mail) => {
+    if (!isSpam(mail)) return 'delete';
     told ||= serviceOf(mail, config);
-    return spam ? 'spam' : 'delete';
+    return 'spam';
   });
   return spam && 'ok' in done ? { ...done, told } : done;
 }
