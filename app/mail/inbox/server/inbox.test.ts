@@ -178,6 +178,14 @@ describe('states', () => {
     expect(written).toEqual(['read a', 'flag a', 'unflag a', 'archive a', 'spam a', 'unspam a']);
   });
 
+  test('what the user answered is never reported as spam, and comes back with the rest', async () => {
+    await receive('asked', dana);
+    await receive('answer', 'me@quill.example', { dir: 'out', to: dana, inReplyTo: '<asked@mail.example>' });
+    const messageIds = ['answer', 'asked'];
+    for (const sent of [{ spam: true }, { undo: true }]) await app.api(routes.deleteMessages, { messageIds, ...sent });
+    expect(written).toEqual(['delete answer', 'spam asked', 'undelete answer', 'unspam asked']);
+  });
+
   test('unread mail that was filed away counts no more, and is unread still', async () => {
     for (const id of ['a', 'b', 'c']) await receive(id, dana);
     await app.api(routes.archiveMessages, { messageId: 'a', archived: true });

@@ -14,7 +14,7 @@ import { inboxLists, mailFiles, mailIndex, mailReading } from '#mail/mailbox/ser
 import { relayLabel } from '#mail/mailbox/shared/account-query.ts';
 import type { IndexedMail, LiteMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
-import { bareLinks } from '#mail/filing/shared/links.ts';
+import { readable } from '#mail/mailbox/shared/reading/plain-body.ts';
 import { _emailThreadSegments, beginningOf, type Segment } from '#mail/mailbox/shared/reading/segments.ts';
 import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
 import type { Attachment, InboxMessage, InlineImage, MessagePerson } from '../shared/message.ts';
@@ -138,7 +138,7 @@ const longestSegment = 20_000;
 function segmentsOf(app: App, text: string, html: string, { from, at }: InboxMessage): Segment[] {
   const unsigned = app.use(mailReading).signatureCutter(html);
   return _emailThreadSegments(text, from, at, _emailHeaderAddrs(from)[0]?.email).map(({ cut: _signature, ...segment }) => {
-    const words = bareLinks(unsigned(segment.text)).trim();
+    const words = readable(unsigned(segment.text), html !== '');
     return words.length > longestSegment ? { ...segment, text: words.slice(0, longestSegment), cut: true } : { ...segment, text: words };
   });
 }

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { extractQuestions, readQaDraft, saveQaDraft, unwrapped } from '../shared/qa.ts';
+import { unwrapped } from '#mail/mailbox/shared/reading/plain-body.ts';
+import { extractQuestions, readQaDraft, saveQaDraft } from '../shared/qa.ts';
 import { fileMessages, listBuckets } from '../shared/routes.ts';
 import { mailToFile, tagDomain } from '../shared/to-file.ts';
 

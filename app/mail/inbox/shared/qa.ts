@@ -40,27 +40,6 @@ function _qaStrip(line: string): string {
     .trim();
 }
 
-/** How wide mail programs wrap plain text. */
-const [narrowest, widest] = [50, 80];
-
-/** A text with the lines joined that a mail program broke for their length: a break says nothing where the next word had no room. */
-export function unwrapped(text: string): string {
-  const lines = text.split('\n').map((line) => line.trimEnd());
-  // A long web address stands on a line of any length.
-  const width = Math.max(...lines.map((line) => (/\S{40}/.test(line) ? 0 : line.length)));
-  const goesOn = (line: string, next = ''): boolean => {
-    const [word = ''] = next.trim().split(/\s/, 1);
-    const isNew = !word || bullet.test(word) || numbered.test(next.trim()) || /[.?!:;]$/.test(line);
-    return !isNew && line.length + 1 + word.length > width;
-  };
-  const isWrapped = lines.some((line, at) => goesOn(line, lines[at + 1]) && /^\s*\p{Ll}/u.test(lines[at + 1]!));
-  if (!isWrapped || width < narrowest || width > widest) return text;
-  return lines
-    .map((line, at) => (at && goesOn(lines[at - 1]!, line) ? ` ${line.trim()}` : `\n${line}`))
-    .join('')
-    .slice(1);
-}
-
 /** The questions of a text under its headings. Of a highlighted passage every line is one, unless it ends with a colon. */
 export function extractQuestions(text: string, isSelection: boolean): { cat: string; qs: string[] }[] {
   const found: { cat: string; qs: string[] }[] = [{ cat: '', qs: [] }];

@@ -5,6 +5,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, pill, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { ReplyWaiting } from '#day/briefs/shared/reply-triage.ts';
+import { readable } from '#mail/mailbox/shared/reading/plain-body.ts';
 import { linked } from '../conversation/mail-html.ts';
 import { byId } from '../lists/frame.ts';
 import { state, current } from './state.ts';
@@ -105,7 +106,7 @@ export function drawReading(): void {
   }
   const message = state.msg?.id === id ? state.msg : undefined;
   const body = message && (message.bodyText || message.body || snippet);
-  rewriteInto('zvRLBody', body === undefined ? waitingRows({ rows: 3, marks: false }) : linked(body));
+  rewriteInto('zvRLBody', body === undefined ? waitingRows({ rows: 3, marks: false }) : linked(readable(body, false)));
   const [box, text] = [byId<HTMLTextAreaElement>('zvRLText'), state.text[id] ?? ''];
   if (box && box.value !== text) box.value = text;
   byId('zvRLNote')!.textContent = state.note[id] ?? '';

@@ -89,6 +89,7 @@ describe('a quoted turn', () => {
       'I hope this email finds you well. Could you quote twenty gates for the new site in Leeds?',
       true,
     ],
+    ['whose link a gateway rewrote', 'The quote: https://a.example/7', 'The quote: https://gate.example/?url=a.example%2F7&data=05', false],
     ['that shares 13 of 15 words', long, `alpha bravo ${long.split(' ').reverse().join(' ')}`, false],
     ['that shares 12 of 15 words', long, `alpha bravo charlie ${long.split(' ').slice(1).reverse().join(' ')}`, true],
     ['beside a real one without letters', '👍', 'A thing of its own', true],

@@ -87,7 +87,15 @@ interface Said {
   key: string;
   lower: string;
 }
-const said = ({ text }: Turn): Said => ({ key: lettersOf(text).slice(0, 200), lower: text.toLowerCase() });
+
+/** Gateways rewrite the links of a mail, and its answer quotes them so. */
+const links = /<?https?:\/\/[^\s<>]+>?/gi;
+
+function said({ text }: Turn): Said {
+  const words = text.replace(links, ' ');
+  const told = lettersOf(words) ? words : text;
+  return { key: lettersOf(told).slice(0, 200), lower: told.toLowerCase() };
+}
 
 /** Below this many letters only equal texts are echoes: "Thanks" begins many a letter. */
 const telling = 20;

@@ -5,17 +5,18 @@ import type { Store } from '#core/server/store.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { directionOf, timeOf, type AnyMail, type Email } from '../../shared/message.ts';
+import { readable } from '../../shared/reading/plain-body.ts';
 import { _emailThreadSegments } from '../../shared/reading/segments.ts';
 import { emailDetail, type MailDetail } from '../../shared/record-mail.ts';
 
 const mostSegments = 40;
 const longestSegment = 4000;
 
-function segmentsOf({ body, snippet, from, addr, date, at }: AnyMail): MailDetail['segments'] {
+function segmentsOf({ body, html, snippet, from, addr, date, at }: AnyMail): MailDetail['segments'] {
   const sender = from || addr || '';
   return _emailThreadSegments(body || snippet || '', sender, date || at, firstAddress(sender))
     .slice(0, mostSegments)
-    .map(({ who, date, email, text }) => ({ who, date, email, text: text.slice(0, longestSegment) }));
+    .map(({ who, date, email, text }) => ({ who, date, email, text: readable(text, Boolean(html)).slice(0, longestSegment) }));
 }
 
 /** A synced mail in the fields that the reader draws of the app's own. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _cleanEmailText, _emailTextToParagraphs, _looksLikeRealHtml, _shortUrlLabel } from './plain-body.ts';
+import { _cleanEmailText, _emailTextToParagraphs, _looksLikeRealHtml, _shortUrlLabel, readable, unwrapped } from './plain-body.ts';
 
 test('an address in angle brackets is no tag', () => {
   const bodies = ['Emma <emma@a.example>', '<brian@a.example>', '<li.wei@a.example>', 'a<BR/>b', '<p class="x">', '<!DOCTYPE html>'];
@@ -22,6 +22,29 @@ test('a body that ran together gets its paragraphs back', () => {
     'Best, Cy',
   ]);
   expect(_emailTextToParagraphs('')).toBe('');
+});
+
+test('a mail that has HTML reads without the stars of its bold words, and others as they were typed', () => {
+  const text = '*Price:* 12 EUR, 5 * 3 * 2\n* gates\n* docks';
+  expect([readable(text, true), readable(text, false)]).toEqual([text.replace('*Price:*', 'Price:'), text]);
+});
+
+test('lines that a mail program broke for their length run on, and those of the writer stay', () => {
+  const letter = [
+    'The gateway covers all four docks and both trucks, and the plan is enough. We would start in February, once the hall is ready and the electrician was there.',
+    '',
+    'See https://a.example/a-long-address-that-no-program-breaks-into-two-lines',
+    'Until then:',
+    '- 4 gates',
+    '- 2 probes',
+    'Which of the two comes first?',
+    'And who brings them?',
+  ];
+  const wrapped = letter.map((line) => line.replace(/(.{1,76})(?:\s|$)/g, '$1\n').trimEnd()).join('\n');
+  expect(wrapped).not.toBe(letter.join('\n'));
+  expect(unwrapped(wrapped)).toBe(letter.join('\n'));
+  const quoted = wrapped.replace(/^/gm, '> ');
+  expect(unwrapped(quoted)).toBe(quoted);
 });
 
 const wrapped = 'https://eur01.safelinks.protection.outlook.com/?url=https%3A%2F%2Fa.example%2Fx&data=1';

@@ -1,6 +1,7 @@
 /** A stored body that is plain text, often with its line breaks lost and full of tracking links, made readable. */
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { bareLinks } from '#mail/filing/shared/links.ts';
 
 const realTag =
   /<(?:p|div|br|table|tr|td|span|a|ul|ol|li|h[1-4]|img|strong|b|i|em|font|html|body|head|style|!doctype|blockquote|hr)(?=[\s/>])/i;
@@ -39,6 +40,38 @@ export function _shortUrlLabel(url: string): string {
   const kept = first === undefined ? host : `${host}/${first}`;
   const label = (deeper.length || /[?#]/.test(whole)) && !kept.endsWith('/') ? `${kept}…` : kept;
   return label.length > 40 ? `${label.slice(0, 38)}…` : label;
+}
+
+/** As programs write bold words in plain text. */
+const boldWords = /(?<![^\s("'>])\*(?=\S)([^*]{1,300})(?<=\S)\*(?![\p{L}\p{N}])/gu;
+
+/** How wide mail programs wrap plain text. */
+const [narrowest, widest] = [50, 80];
+const opensLine = /^(?:[•▪●‣⁃*>-]|\(?\d{1,3}(?:\.\d{1,3})*[.)](?=\s|\D))/;
+
+/** A text with the lines joined that a mail program broke for their length: a break says nothing where the next word had no room. */
+export function unwrapped(text: string): string {
+  const lines = text.split('\n').map((line) => line.trimEnd());
+  // A long web address stands on a line of any length.
+  const holdsAddress = (line: string): boolean => /\S{40}/.test(line);
+  const width = lines.reduce((most, line) => (holdsAddress(line) ? most : Math.max(most, line.length)), 0);
+  const goesOn = (line: string, next = ''): boolean => {
+    const [word = ''] = next.trim().split(/\s/, 1);
+    const isNew = !word || opensLine.test(next.trim()) || /^>|[?:;]$/.test(line);
+    return !isNew && (holdsAddress(line) ? /^\p{Ll}/u.test(word) : line.length + 1 + word.length > width);
+  };
+  const isWrapped = lines.some((line, at) => goesOn(line, lines[at + 1]) && /^\s*\p{Ll}/u.test(lines[at + 1]!));
+  if (!isWrapped || width < narrowest || width > widest) return text;
+  return lines
+    .map((line, at) => (at && goesOn(lines[at - 1]!, line) ? ` ${line.trim()}` : `\n${line}`))
+    .join('')
+    .slice(1);
+}
+
+/** What somebody wrote, without the marks of the plain text in which it came. Where the mail has HTML, these stand for bold words, too. */
+export function readable(text: string, hasHtml: boolean): string {
+  const words = bareLinks(unwrapped(text));
+  return (hasHtml ? words.replace(boldWords, '$1') : words).replace(/\n(?:[ \t]*\n){2,}/g, '\n\n').trim();
 }
 
 /** In angle brackets, in square brackets, after a scheme, or a word that may be a link without one. */
