@@ -15,11 +15,25 @@ export function folderFor(folders: ListResponse[], use: '\\Sent' | '\\Trash' | '
   return folders.find(({ specialUse }) => specialUse === use)?.path;
 }
 
+/**
+ * What mail programs put aside, in folders of their own language: beside the server's "Trash", Outlook makes its own "Gelöschte
+ * Elemente". A folder that was deleted lies below them.
+ */
+const putAside = rawLines`
+  drafts?|spam|junk(?: ?e-?mail)?|trash|bin|deleted.*|sent.*|bulk(?: mail)?|clutter|
+  entwürfe|papierkorb|(?:gesendete?|gelöschte?)(?: (?:elemente|objekte|nachrichten))?|junk-e-mail|unerwünscht(?:e (?:werbung|e-mails?))?|
+  brouillons|corbeille|(?:éléments |messages )?(?:envoyés|supprimés)|(?:courrier )?indésirables?|
+  borradores|papelera|(?:elementos |mensajes )?(?:enviados|eliminados)|correo no deseado|
+  bozze|cestino|(?:posta )?(?:inviata|eliminata|indesiderata)|
+  concepten|prullenbak|(?:verzonden|verwijderde)(?: (?:items|berichten))?|ongewenste e-?mail|
+  utkast|kladder|skräppost|søppelpost|uønsket e-?post|(?:sendte?|slettede?|skickat|skickade|borttaget|borttagna)(?: (?:elementer|objekt|post))?
+`;
+
 /** Folders of mail programs and servers, which no user made. */
 const _IMAP_SYSTEM_FOLDERS = new RegExp(
   `^(?:${[
     String.raw`inbox|\[(?:gmail|google mail)\](?:/.*)?`,
-    '(?:inbox[/.])?(?:drafts?|spam|junk|trash|bin|deleted.*|sent.*|archives?)',
+    `(?:inbox[/.])?(?:archives?|archiv|(?:${putAside})(?:[/.].*)?)`,
     'outbox|templates|notes|calendar|contacts|journal|tasks|chats?|conversation history|sync issues(?:[/.].*)?|rss.*',
     'postausgang|vorlagen|notizen|kalender|kontakte|aufgaben|aufgezeichnete unterhaltungen|synchronisierungsprobleme.*|spamverdacht',
     'boîte d.envoi|modèles|calendrier|tâches|historique des conversations|problèmes de synchronisation.*|flux rss',

@@ -268,7 +268,8 @@ test('mail goes where the rules and the mailbox’s own folders say, and strange
   mailbox.deliver(letter('b', 'x@news.example'), 'Projects/Harbor');
   mailbox.deliver(letter('c', 'x@sub.news.example'), 'Clients');
   mailbox.deliver(letter('d', 'bo@routed.example'));
-  for (const folder of ['Trash', 'Kalender']) mailbox.deliver(letter('e', 'x@private.example'), folder);
+  for (const folder of ['Trash', 'Trash/Orr', 'Papierkorb', 'Sent Items', 'Kalender'])
+    mailbox.deliver(letter('e', 'x@private.example'), folder);
   mailbox.deliver(letter('z', 'bo@orr.example'));
   expect(await sync()).toMatchObject({ added: 5 });
 
