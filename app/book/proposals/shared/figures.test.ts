@@ -52,7 +52,7 @@ test('one line with months prices the whole quote month by month, up to the end 
     firstYear: 600 + 1080 + 1000,
   });
   expect(totals.periods.map(({ label }) => label)).toEqual(['All 24 months', 'Months 1–6', 'Months 7–18', 'Year 2']);
-  expect(totals.lines.map(({ rate }) => rate)).toEqual(['', '', 'per year', 'per year']);
+  expect(totals.lines.map(({ rate }) => rate)).toEqual(['', '', 'per year', '']);
   expect(warningsOf(totals, deal).join(' ')).toMatch(/24 months.*term is 12.*\$2,680.*\$5,000/);
   expect(words(lines)).toContain('Months 1–6 Logger — 2 $100 a month 10% $1,080 Months 1–6 total $1,080');
   expect(words(lines, { showLineTotal: false })).not.toContain('6 total');

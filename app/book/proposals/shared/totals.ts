@@ -122,6 +122,8 @@ export function spanOf(line: Pick<ProposalLine, 'year' | 'startMonth' | 'months'
 function byMonths(line: ProposalLine, term: number): ProposalLine & Worked & Run {
   const { start, months = term, per } = spanOf(line);
   const [phrase = '', saidByUnit] = rates[per] ?? [];
+  // What stands in one contract year alone, such as an installation, may be paid once.
+  const isOfOneYear = !hasMonths(line) && line.year > 0;
   return {
     ...line,
     ...worked(line, { month: months, year: months / 12, period: 1 }[per]),
@@ -129,7 +131,7 @@ function byMonths(line: ProposalLine, term: number): ProposalLine & Worked & Run
     pMonths: months,
     pEnd: start + months - 1,
     pPer: per,
-    rate: saidByUnit?.test(line.unit) ? '' : phrase,
+    rate: isOfOneYear || saidByUnit?.test(line.unit) ? '' : phrase,
     when: periodLabel(start, months, term),
   };
 }

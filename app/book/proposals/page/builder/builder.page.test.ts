@@ -38,3 +38,15 @@ test('a quote that was saved can be handed over while the page behind still read
   expect(words()).toBe('Saving…');
   shown.resolve();
 });
+
+test('the caret of the mail that is being written is kept before the builder takes it', async () => {
+  const editor = document.createElement('div');
+  Object.assign(editor, { id: 'inbCmpBody2', contentEditable: 'true', textContent: 'Here it is:' });
+  document.body.append(editor);
+  const kept: (string | null | undefined)[] = [];
+  expose({ _evtTargetRte: '', _evtSaveCaret: () => void kept.push(getSelection()?.anchorNode?.textContent) });
+  getSelection()?.collapse(editor.firstChild, 5);
+  await on._ppOpen('d1');
+  expect(kept).toEqual(['Here it is:']);
+  editor.remove();
+});
