@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { _coNameCanon, firmNamed } from '#book/companies/shared/company-name.ts';
 import { companyFields } from '#book/companies/shared/company.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -33,7 +34,7 @@ async function recordsOn(app: App, { record }: StoredList): Promise<AnyFound[]> 
   return matches ? found(app, matches.type, matches.ids) : records;
 }
 
-/** The accounts on a list: its companies and partners, the companies of its people and deals, and the pasted sites. */
+/** The accounts on a list: its companies and partners, those of its people and deals, be it by their name alone, and the pasted sites. */
 async function accountsOn(app: App, list: StoredList): Promise<Account[]> {
   const { record } = list;
   const on = await recordsOn(app, list);
@@ -43,6 +44,15 @@ async function accountsOn(app: App, list: StoredList): Promise<Account[]> {
     Object.fromEntries(shared.flatMap((field) => (account[field] ? [[field, account[field]]] : []))),
   );
   const pasted = [record.listItems, record.items].find(Array.isArray) ?? [];
+  const unfiled = on.flatMap(({ type, record: one }) =>
+    isAccount(type) || firstText(one, 'companyId') ? [] : firmNamed(firstText(one, 'company')),
+  );
+  const known = new Set(['', ...accounts.map(({ companyName }) => _coNameCanon(String(companyName ?? '')))]);
+  for (const companyName of unfiled) {
+    const name = _coNameCanon(companyName);
+    if (!known.has(name)) accounts.push({ companyName });
+    known.add(name);
+  }
   return [...accounts, ...pasted.map(({ name, url }) => ({ companyName: name, companyUrl: url }))];
 }
 

@@ -207,11 +207,22 @@ test('a list goes to another install as a bundle that makes no company twice, an
   });
   await app.store.put('company', { id: 'c1', companyName: 'Harlow, Sons', companyUrl: 'https://harlow.example', companyCity: 'Salem' });
   await app.store.put('contact', { id: 'p1', companyId: 'c1' });
+  // Of a lead, often no more is known than what its company is called.
+  for (const [id, company] of [
+    ['s1', 'Brightwater'],
+    ['s2', 'BRIGHTWATER Inc.'],
+    ['s3', 'harlow, sons'],
+    ['s4', 'n/a'],
+  ] as const) {
+    await app.store.put('lead', { id, name: id, company });
+    await app.store.link('l1', id);
+  }
   await app.store.link('l1', 'p1');
   const place = { listId: 'l1', listType: list };
   const { bundle } = (await app.api(exportList, place)) as { bundle: ListBundle };
   const accounts = [
     { companyName: 'Harlow, Sons', companyUrl: 'https://harlow.example', companyCity: 'Salem' },
+    { companyName: 'Brightwater' },
     { companyName: 'Corvane', companyUrl: 'https://corvane.example' },
   ];
   expect(bundle).toEqual({ name: 'Q3 (West)', accounts });
@@ -219,19 +230,19 @@ test('a list goes to another install as a bundle that makes no company twice, an
   const file = (await app.api(exportList, { ...place, format: 'xlsx' })) as Required<ListFile>;
   writeFileSync(join(app.dataDir, file.filename), Buffer.from(file.dataB64, 'base64'));
   const [sheet] = await readWorkbook(join(app.dataDir, file.filename));
-  expect([file.filename, file.count]).toEqual(['Q3 West.xlsx', 2]);
+  expect([file.filename, file.count]).toEqual(['Q3 West.xlsx', 3]);
   expect(sheet?.rows.map((row) => row.slice(0, 2))).toEqual([
     ['Company', 'Website'],
-    ...accounts.map(({ companyName, companyUrl }) => [companyName, companyUrl]),
+    ...accounts.map(({ companyName, companyUrl }) => [companyName, ...(companyUrl ? [companyUrl] : [])]),
   ]);
 
   bundle.accounts.push({ companyName: 'CORVANE Inc.' }, {});
-  expect(await app.api(importList, { bundle })).toMatchObject({ created: 1, matched: 2, failed: 1 });
-  expect(await app.api(importList, { bundle })).toMatchObject({ created: 0, matched: 3, failed: 1 });
-  expect(app.store.count('company')).toBe(2);
+  expect(await app.api(importList, { bundle })).toMatchObject({ created: 2, matched: 2, failed: 1 });
+  expect(await app.api(importList, { bundle })).toMatchObject({ created: 0, matched: 4, failed: 1 });
+  expect(app.store.count('company')).toBe(3);
   expect(app.store.getAll('import_log').map(({ kind, summary }) => [kind, summary?.created, summary?.duplicate])).toEqual([
-    ['list', 1, 2],
-    ['list', 0, 3],
+    ['list', 2, 2],
+    ['list', 0, 4],
   ]);
 });
 
