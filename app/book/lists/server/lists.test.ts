@@ -88,6 +88,17 @@ test('people are listed and reported by the name of their sequence', async () =>
   expect(report).toMatchObject({ groups: [{ key: 'Harvest' }, { key: '(empty)' }] });
 });
 
+test('a report finds a state by its letters and by its name', async () => {
+  const app = await startApp();
+  for (const companyState of ['Oregon', 'WA', 'Idaho'])
+    await app.store.put('company', { id: companyState, companyName: companyState, companyState });
+  const filters = [{ field: 'companyState', op: 'in', value: 'OR, Washington' }];
+  const spec = { entity: 'company', fields: ['companyName'], filters, groupBy: '', agg: { op: 'count', field: '' }, sort: null, limit: 9 };
+  expect(await app.api(runReport, { spec })).toMatchObject({ total: 2 });
+  const asked = { entityType: 'company', filters: { companyState: { op: 'eq', value: 'or' } } };
+  expect(await app.api(runDataReport, asked)).toMatchObject({ records: [{ id: 'Oregon' }] });
+});
+
 test('a list made of filters stops at 300 members', async () => {
   const app = await startApp();
   for (let at = 0; at < 310; at += 1) await app.store.put('lead', { id: `l${at}`, name: `Lead ${Math.max(at, 5)}` });

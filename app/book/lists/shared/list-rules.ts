@@ -4,7 +4,7 @@ import { cellText } from '#book/records/shared/cell-value.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { namedBeside } from '#book/records/shared/ref-routes.ts';
-import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
+import { isOrder, isSame, passesOrder, withStateNames } from '#book/records/shared/order.ts';
 import type { ListCondition, ListRules } from './list.ts';
 
 /** The first value under the field's name, exactly or with other capitals, that is one. */
@@ -29,8 +29,8 @@ const textTests: { readonly [op: string]: (value: string, target: string) => boo
 
 export function _listCondMatch(record: object, { field, op = 'eq', value }: ListCondition): boolean {
   if (!field) return false;
-  const cell = searched(cellText(_listFieldVal(record, field)));
-  const target = searched(String(value ?? ''));
+  const cell = searched(withStateNames(field, cellText(_listFieldVal(record, field))));
+  const target = searched(withStateNames(field, String(value ?? '')));
   if (isOrder(op)) return passesOrder(op, cell, target);
   return Object.hasOwn(textTests, op) && Boolean(textTests[op]?.(cell, target));
 }

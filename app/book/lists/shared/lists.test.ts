@@ -50,6 +50,7 @@ test('a condition reads texts without their capitals, money as numbers and dates
     turnover: '$10M+',
     postcode: '02134',
     attended: true,
+    companyState: 'Oregon',
   };
   const cases: [field: string, op: string | undefined, value: unknown, holds: boolean][] = [
     ['revenue', 'gt', '1200', true],
@@ -69,6 +70,8 @@ test('a condition reads texts without their capitals, money as numbers and dates
     ['price', 'ne', '12,500', false],
     ['turnover', 'gt', '5M', true],
     ['postcode', 'eq', '2134', false],
+    ['companyState', 'eq', 'OR', true],
+    ['companyState', 'contains', 'or', true],
     ['attended', 'eq', 'Yes', true],
     ['attended', 'ne', 'no', true],
     ['city', undefined, 'ASTORIA', true],

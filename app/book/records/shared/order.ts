@@ -1,3 +1,4 @@
+import { stateName } from '#insight/maps/shared/us-states.ts';
 import { _cfDayOf } from './calendar-day.ts';
 import { isTick } from './cell-value.ts';
 import { amountMeant, readAmount } from './field-format.ts';
@@ -40,6 +41,13 @@ function spanOf(target: string): Days | undefined {
 
 /** A stored number; `02134` is none. */
 const isNumber = (text: string): boolean => /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/.test(text);
+
+/** States by their whole names in a field that holds one: `OR` is Oregon, in a record and in what is asked for. */
+export function withStateNames(field: string, text: string): string {
+  if (!/state$/i.test(field)) return text;
+  const named = text.split(',').map((part) => stateName(part.trim()) ?? part);
+  return named.join(',');
+}
 
 /** What is asked of a box that is ticked or not: lists show the words, and reports once showed the figures. */
 const ofTick: { readonly [value: string]: readonly string[] } = { true: ['yes', '1'], false: ['no', '0'] };

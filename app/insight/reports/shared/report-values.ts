@@ -1,7 +1,7 @@
 import { searched } from '#core/shared/searched.ts';
 import { _cfDayOf, isTime, onTheClock } from '#book/records/shared/calendar-day.ts';
 import { cellText, namesOf, yesOrNo } from '#book/records/shared/cell-value.ts';
-import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
+import { isOrder, isSame, passesOrder, withStateNames } from '#book/records/shared/order.ts';
 
 /** What a row must hold in one field: a plain value, or an operator such as `contains`, `gt` or `exists`. */
 export type ReportFilter = string | number | boolean | null | { op: string; value?: unknown };
@@ -15,12 +15,12 @@ const tests: { readonly [op: string]: (value: string, target: string) => boolean
 };
 
 /** The test of one field, made once for all rows. An operator that nobody knows lets every row pass. */
-export function filterTest(filter: ReportFilter): (value: unknown) => boolean {
+export function filterTest(filter: ReportFilter, field = ''): (value: unknown) => boolean {
   const { op, value: wanted } = filter && typeof filter === 'object' ? filter : { op: 'eq', value: filter };
-  const target = searched(cellText(wanted));
+  const target = searched(withStateNames(field, cellText(wanted)));
   if (isOrder(op)) return (value) => passesOrder(op, cellText(value), target);
   const test = Object.hasOwn(tests, op) ? tests[op] : undefined;
-  return (value) => !test || test(searched(cellText(value)), target);
+  return (value) => !test || test(searched(withStateNames(field, cellText(value))), target);
 }
 
 /** A value as lists show it: a box by its word, a time by this computer's clock. */

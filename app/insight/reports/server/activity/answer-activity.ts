@@ -95,7 +95,7 @@ export const answerActivity: Answered[] = [
       title: z.string().optional(),
     },
     async ({ filters = {}, days, brandId, title }, app) => {
-      const tests = Object.entries(filters).map(([field, filter]) => ({ field, test: filterTest(filter) }));
+      const tests = Object.entries(filters).map(([field, filter]) => ({ field, test: filterTest(filter, field) }));
       const all = await writtenTo(app, sinceOf(app, days || allTime));
       const chosen = all.filter((person) => tests.every(({ field, test }) => test(valueOf(person, field))));
       const brand = brandKitOf(app.store.getAll('brand'), brandId);

@@ -17,7 +17,10 @@ import { addMeasures, measured, usedToMeasure } from './measures.ts';
 /** Runs a report: its rows with the chosen fields, and how many of them fall into each group. */
 export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<DataReport> {
   const { fields = ['name'], filters = {}, groupBy, sortBy, sortDir } = spec;
-  const tests = [...windowTests(app, spec), ...Object.entries(filters).map(([field, filter]) => ({ field, test: filterTest(filter) }))];
+  const tests = [
+    ...windowTests(app, spec),
+    ...Object.entries(filters).map(([field, filter]) => ({ field, test: filterTest(filter, field) })),
+  ];
   const counts = new Map<string, number>();
   const found: { record: AnyRecord; place: Place }[] = [];
   await eachInSteps(await workRows(app, spec), (row) => {
