@@ -9,12 +9,19 @@ import { pressOnEnter } from '../press-on-enter.ts';
 import { _edtDef } from '../types.ts';
 import { _ccmDone, _ccmQueue, _ccmState, review, type Staged } from './state.ts';
 
-/** What the app keeps for itself; the last two tell the side on which it was made. */
-export const ownFields: ReadonlySet<string> = new Set('id cardId createdAt updatedAt _pendingConfirm space teamSyncOff'.split(' '));
+/** What the app keeps for itself; `space` and `teamSyncOff` tell the side on which it was made. */
+export const ownFields: ReadonlySet<string> = new Set(
+  'id cardId createdAt updatedAt _pendingConfirm space teamSyncOff emailGuessed emailIsGuess'.split(' '),
+);
 const long = 80;
 
-function inputFor([key, value]: [string, unknown]): Html {
-  const given = { label: labelOf(key), value: String(value ?? ''), over: true, more: { id: `ccmf_${key}` } };
+function inputFor(key: string, value: unknown, isGuessed: boolean): Html {
+  const given = {
+    label: `${labelOf(key)}${isGuessed ? ' (guessed from the domain)' : ''}`,
+    value: String(value ?? ''),
+    over: true,
+    more: { id: `ccmf_${key}` },
+  };
   return given.value.length > long ? textArea(given) : field(given);
 }
 
@@ -23,7 +30,10 @@ function fieldsOf(record: Partial<AnyRecord>): Html[] {
   const follows = (key: string): boolean => key === 'name' && ['firstName', 'lastName', 'companyName'].some((part) => record[part]);
   const isPlain = ([key, value]: [string, unknown]): boolean =>
     !ownFields.has(key) && !/^_|Id$|^createdBy$/.test(key) && !follows(key) && (typeof value !== 'object' || value === null);
-  return Object.entries(record).filter(isPlain).map(inputFor);
+  const isGuessed = Boolean(record['emailGuessed'] || record['emailIsGuess']);
+  return Object.entries(record)
+    .filter(isPlain)
+    .map(([key, value]) => inputFor(key, value, isGuessed && key === 'email'));
 }
 
 function repeats(duplicates: Staged['duplicates'] = []): Html | false {

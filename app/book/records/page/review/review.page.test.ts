@@ -99,3 +99,11 @@ test('a review that is closed decides nothing; the last fifty decisions are reme
   }
   expect([on._ccmDone.length, on._ccmDone[0], on._ccmDone.at(-1)]).toEqual([50, 'n10', 'n59']);
 });
+
+test('an address that was guessed says so, and its mark is no field', async () => {
+  await on._ccmOpen('contact', 'c9', { firstName: 'Ann', email: 'ann@sea.example', emailGuessed: true });
+  const fields = [...document.querySelectorAll('#confirmCreateModal input')].map(({ id }) => id);
+  expect(fields).toEqual(['ccmf_firstName', 'ccmf_email']);
+  expect(find('#confirmCreateModal').textContent).toContain('Email (guessed from the domain)');
+  await on._ccmReject();
+});
