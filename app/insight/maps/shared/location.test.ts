@@ -19,6 +19,11 @@ test.each([
   ['Toronto, Ontario, Canada', 'Toronto', ''],
   ['London, England, United Kingdom', 'London', ''],
   ['Toronto, ON M5V 2T6', 'Toronto', ''],
+  ['10 Downing St, London SW1A 2AA', 'London', ''],
+  ['10 Downing St, London, SW1A 2AA', 'London', ''],
+  ['Keizersgracht 5, 1015 CJ Amsterdam', 'Amsterdam', ''],
+  ['Hauptstr. 5, D-80331 München', 'München', ''],
+  ['10 George St, Sydney NSW 2000', 'Sydney', ''],
 ])('%s is in %s, %s', (text, city, state) => {
   expect(_geoParseLoc(text)).toEqual({ city, state });
 });

@@ -8,7 +8,16 @@ export interface Location {
   state: string;
 }
 
-const numbers = /^\d+(-\d{4})?$/;
+/** A house's number, or a piece of a postal code: 78701, D-80331, SW1A 2AA, M5V 2T6. */
+const numbers = /^(?:\d+(?:-\d{4})?|[A-Z]{1,2}-\d{4,5}|[A-Z]{1,2}\d[A-Z\d]?|\d[A-Z]{2}|\d[A-Z]\d)$/;
+const dutchCode = /(?<!\d)\d{4} [A-Z]{2} (?=\p{Lu}\p{Ll})/gu;
+
+const wordsOf = (text: string): string[] =>
+  text
+    .trim()
+    .replace(dutchCode, '')
+    .split(/\s+/)
+    .filter((word) => word && !numbers.test(word));
 /** An address comes in one line or in several. */
 const between = /[,\r\n]+/;
 
@@ -30,18 +39,13 @@ const ownCountry = /^(?:u\.?s\.?(?:a\.?)?|united states(?: of america)?)$/i;
  */
 function cityAbroad(pieces: string[][], isStreet: boolean): string {
   const named = pieces.filter((words) => !/^[A-Z]{2,3}$/.test(words[0]!) && !isOtherCountry(words.join(' ')));
-  return (isStreet ? named.at(-1) : named[0])?.join(' ') ?? '';
+  // "Sydney NSW".
+  return ((isStreet ? named.at(-1) : named[0])?.join(' ') ?? '').replace(/(?<=\p{Ll}) [A-Z]{2,3}$/u, '');
 }
 
 /** The city and state in an address or in what somebody typed; undefined when it names none. */
 export function _geoParseLoc(text: string): Location | undefined {
-  const pieces = text.split(between).map((piece) =>
-    piece
-      .trim()
-      .replace(/^greater\s+/i, '')
-      .split(/\s+/)
-      .filter((word) => word && !numbers.test(word)),
-  );
+  const pieces = text.split(between).map((piece) => wordsOf(piece.trim().replace(/^greater\s+/i, '')));
   const filled = pieces.filter((words) => words.length);
   if (filled.length > 1 && ownCountry.test(filled.at(-1)!.join(' '))) filled.pop();
   // In Italy MI is Milan, and in Australia WA is no Washington.
@@ -59,9 +63,7 @@ export function _geoParseLoc(text: string): Location | undefined {
 
 /** The place that somebody typed to look around it; undefined when they typed none. A city alone is no address, but they mean it. */
 export function placeTyped(typed: string): Location | undefined {
-  const words = typed.trim().split(/\s+/);
-  // "5013 Bergen" and "Paris 75001".
-  const city = words.filter((word) => !numbers.test(word)).join(' ') || typed.trim();
+  const city = wordsOf(typed).join(' ') || typed.trim();
   return city ? (_geoParseLoc(typed) ?? { city, state: '' }) : undefined;
 }
 
