@@ -139,6 +139,11 @@ describe('lists', () => {
 
     await receive('outlook', dana, { body: '[cid:a@b]\n\nSee our offer<https://a.example/b> or ask bo@a.example<mailto:bo@a.example>.' });
     expect(await words('outlook')).toBe('See our offer https://a.example/b or ask bo@a.example.');
+
+    await receive('picture', dana, { body: '[cid:image001.png@01DB]', html: '<img src="cid:image001.png@01DB">' });
+    await receive('iphone', dana, { body: '\ufffc\n\nThe dock.' });
+    expect(granted(await app.api(routes.readMessage, { id: 'picture' })).message.body).toBe('');
+    expect(await words('iphone')).toBe('The dock.');
   });
 
   test('a whole message has its own words, its history, its people, and HTML in which nothing runs', async () => {

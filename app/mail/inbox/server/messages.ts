@@ -163,7 +163,7 @@ function whole(app: App, { names, filed }: Around, place: IndexedMail, mail: Any
   const shown = withHtml && (isRich ? app.use(mailReading).shownHtml(mail) : { html: '', remote: false });
   return {
     ...message,
-    body: body.trim(),
+    body: readable(body, html !== ''),
     quoted: quoted.trim(),
     bodyText,
     segments: segmentsOf(app, bodyText, html, message),
