@@ -19,7 +19,7 @@ beforeAll(async () => {
 afterAll(() => app.close());
 
 test.each([
-  [[{ field: 'stage', op: 'in', value: 'Closed Won, Lost' }], ['Salt', 'Fish']],
+  [[{ field: 'stage', op: 'in', value: 'Closed Won, Closed Lost' }], ['Salt', 'Fish']],
   [[{ field: 'amount', op: 'gt', value: '500' }], ['Ropes', 'Fish']],
   [[{ field: 'amount', op: 'lt', value: '1000' }], ['Salt', 'Ropes']],
   [[{ field: 'amount', op: 'empty' }, { field: '' }], ['Nets']],
