@@ -1,4 +1,5 @@
 /** When somebody who is away comes back, as the notice of their absence says it. */
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { dayOrderOf, nearestDay, readDay, type DayOrder } from '#book/records/shared/read-day.ts';
 import { _EVT_MONTHS, daysIn } from '#day/calendar/shared/written-time.ts';
@@ -53,7 +54,12 @@ const closeDash = new RegExp(`(?<=\\d\\.?|${aMonth}) ?[-–—] ?(?=\\d\\d?(?:[/
 const aWeekday = `(?:${[...weekdays.keys()].join('|')})s?(?!\\p{L})`;
 const someDays = `${aWeekday}${upTo}${aWeekday}`;
 const workingDays = new RegExp(
-  `(?<!\\p{L})(?:(?:work|hours|open)[^.!?]{0,30}${someDays}|${someDays}(?=,? (?:\\p{L}{2,4} )?\\d\\d?(?::\\d\\d| ?[ap]\\.?m|h| ?uhr| ?[-–] ?\\d| (?:to|bis|à) \\d)))`,
+  rawLines`
+    (?<!\p{L})(?:
+      (?:work|hours|open)[^.!?]{0,30}${someDays}|
+      ${someDays}(?=,? (?:\p{L}{2,4} )?\d\d?(?::\d\d| ?[ap]\.?m|h| ?uhr| ?[-–] ?\d| (?:to|bis|à) \d))
+    )
+  `,
   'gu',
 );
 

@@ -66,9 +66,9 @@ const aboutPlace = new RegExp(
 const behindPlace = new RegExp(
   rawLines`
     (?<=\S)\s+(?:
-      areas?|neighbou?rhoods?|(?:(?:elementary|middle|high) )?schools?(?: districts?)?|or nearby|nearby|metro|preferred|ideally|please|too|only|proper|
-      city limits|for sure|(?:(?:our|my) )?(?:first|second|top) choice|as possible|\+ ?\d+ ?mi(?:les?)?|as well|if possible|
-      (?:is|are|would be|works?)\b.*
+      areas?|neighbou?rhoods?|(?:(?:elementary|middle|high) )?schools?(?: districts?)?|or nearby|nearby|metro|preferred|ideally|
+      please|too|only|proper|city limits|for sure|(?:(?:our|my) )?(?:first|second|top) choice|as possible|\+ ?\d+ ?mi(?:les?)?|
+      as well|if possible|(?:is|are|would be|works?)\b.*
     )\W*$
   `,
   'i',

@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { withoutLegalForm } from '#book/companies/shared/company-name.ts';
 import { spelledOut } from '../sentence-end.ts';
 import { norm, readCard } from './card.ts';
@@ -33,16 +34,32 @@ const legalFirm = String.raw`${word}(?: (?:& )?${word}){0,3}? (?:${legalForm}|& 
 const fullName = String.raw`${word}(?: (?:(?:al|bin|da|de|del|den|der|di|dos|du|la|le|ter|van|von) ){0,2}${word}){0,2}`;
 /** "Met Dana Whitfield, head of purchasing at Harbor Foods". */
 const metSomebody = new RegExp(
-  String.raw`\b(?:[Mm]et(?: with)?|(?<!\b(?:deal|opportunity|opp|account|company|firm|project|is|are|was) )[Cc]alled|(?:[Cc]all|[Cc]offee|[Ll]unch|[Dd]inner|[Bb]reakfast|[Cc]hat) with|[Rr]an into|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?:(?<firm>${legalFirm})|(?:(?:Dr|Mrs?|Ms|Prof|Herr|Frau)\.? )?(?<person>${fullName})` +
-    String.raw`(?:(?:(?:,| \(| [-–—]) ?(?<title>[^,.()\n]{2,40}?),?)? (?:at|from) (?<company>${firm}))?)`,
+  rawLines`
+    \b(?:
+      [Mm]et(?: with)?|(?<!\b(?:deal|opportunity|opp|account|company|firm|project|is|are|was) )[Cc]alled|
+      (?:[Cc]all|[Cc]offee|[Ll]unch|[Dd]inner|[Bb]reakfast|[Cc]hat) with|[Rr]an into|(?:[Ss]poke|[Tt]alked) (?:to|with)|
+      [Ii]ntroduced to
+    ) (?:
+      (?<firm>${legalFirm})|
+      (?:(?:Dr|Mrs?|Ms|Prof|Herr|Frau)\.? )?(?<person>${fullName})
+      (?:(?:(?:,| \(| [-–—]) ?(?<title>[^,.()\n]{2,40}?),?)? (?:at|from) (?<company>${firm}))?
+    )
+  `,
   'u',
 );
 const metFirm = new RegExp(String.raw`\b(?:[Mm]eeting|[Dd]emo|[Vv]isit) (?:with|at|to) (?<name>${firm})`, 'u');
 const wentSomewhere = new RegExp(String.raw`\b(?:[Vv]isited|[Ss]topped by|[Nn]ew account:?) (?<company>${firm})`, 'u');
 
 /** "Call with Legal" and "spoke to the CEO of Acme" name a place in a firm, and "met Lisa's boss" somebody else. */
-const noPerson =
-  /^(?:(?:customer )?(?:support|service|success)|legal|finance|accounting|accounts payable|billing|hr|it|sales|marketing|procurement|purchasing|operations|ops|engineering|reception|c[a-z]o|vp|mom|dad|.*['’]s)$/i;
+const noPerson = new RegExp(
+  rawLines`
+    ^(?:
+      (?:customer )?(?:support|service|success)|legal|finance|accounting|accounts payable|billing|hr|it|sales|marketing|procurement|
+      purchasing|operations|ops|engineering|reception|c[a-z]o|vp|mom|dad|.*['’]s
+    )$
+  `,
+  'i',
+);
 
 /** The person, title and firm as the note writes them: on a card at its top, else in its sentences. */
 function writtenIn(given: string, selfNames: readonly string[]): { person: string; title: string; company: string } {

@@ -1,3 +1,4 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { foreignDevices, foreignEndings, foreignRoles } from './languages.ts';
 
 const roles =
@@ -15,7 +16,10 @@ const webAddress = /@|https?:|www\.|\.(?:com|net|org)\b/i;
 
 const endings = [
   '(?:with )?(?:(?:best|kind(?:est)?|warm(?:est)?|many)\\s*)?(?:regards|rgds|wishes|thanks)|br|kr',
-  'thanks(?: again| so much| in advance)?|thank you|thx|cheers|sincerely(?: yours)?|(?:all the )?best|warmly|yours (?:truly|sincerely|faithfully)|respectfully',
+  rawLines`
+    thanks(?: again| so much| in advance)?|thank you|thx|cheers|sincerely(?: yours)?|(?:all the )?best|warmly|
+    yours (?:truly|sincerely|faithfully)|respectfully
+  `,
   'have a (?:great|good|nice|lovely) (?:day|evening|week|weekend|one)',
 ];
 const programs = 'outlook|yahoo|proton|samsung|gmail|aol|spark|superhuman|mailspring|edison|bluemail|canary|airmail|icloud|thunderbird';

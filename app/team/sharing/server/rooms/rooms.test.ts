@@ -85,7 +85,7 @@ test('an account is shared, copied once, and its notes and edits reach the other
   await pushNote(ben, roomId, 'Called twice', 'n1');
   await ben.api(routes.updateRoot, { roomId, fields: { companyCity: 'Oslo' } });
   await ann.api(routes.updateRoot, { roomId, fields: { companyPhone: '555' } });
-  expect(await ben.api(routes.updateRoot, { roomId, fields: { companyEmployees: 'about 1.500' } })).toMatchObject({ ok: false });
+  expect(await ben.api(routes.updateRoot, { roomId, fields: { companyEmployees: 'a few hundred' } })).toMatchObject({ ok: false });
   expect(await ben.api(routes.updateRoot, { roomId, fields: { companyName: ' ' } })).toMatchObject({ ok: false });
   await takeIn(ann, ben);
   for (const app of [ann, ben]) {
