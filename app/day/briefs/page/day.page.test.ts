@@ -233,6 +233,7 @@ test('a new draft takes the place of the old, and stands below what was typed wh
   const writing = on._briefRegenDraft('d1', button);
   text().value = 'My own words';
   await writing;
+  expect(sent('/api/brief/regenerate').at(-1)).toMatchObject({ id: 'd1', body: 'A new take' });
   expect([text().value, document.getElementById('briefVariantsPane')?.textContent]).toEqual([
     'My own words',
     expect.stringContaining('A new take'),

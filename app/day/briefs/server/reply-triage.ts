@@ -178,6 +178,9 @@ export function makeRepliesBySide(app: App): (side: string) => Promise<ReplyWait
   return keptByKey(app, 'replies that wait', version, (side) => repliesWaiting(app, side || undefined));
 }
 
+/** What the writer of a mail says in it themselves, as an answer to it needs it. */
+export const questionIn = (app: App, mail: AnyMail): string => ownWords(wordsOf(app, mail), mail.from).slice(0, 3000);
+
 /** Gives the draft that answers a mail, and has it written where there is none. */
 async function draftFor(app: App, mail: AnyMail): Promise<string> {
   const drafts = await app.store.findAny('email_send', { status: waitingStatuses });
@@ -194,7 +197,7 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
   const { subject = '' } = mail;
   const whose = writer.record ? displayName(type, record) : mail.fromName || to;
   const task = guided(app, `a reply to this email from ${whose}, answering each thing it asks.`);
-  const intent = `${task}\nSubject: ${subject}\n${ownWords(wordsOf(app, mail), mail.from).slice(0, 3000)}`;
+  const intent = `${task}\nSubject: ${subject}\n${questionIn(app, mail)}`;
   const { body } = await askSelf(app, draftEmail, { entityType: type, entityId: record.id, intent });
   const about = { contactId: type === 'contact' ? record.id : '', contactEmail: to, companyId };
   // The sender may want answers elsewhere.
@@ -219,7 +222,7 @@ interface Sent {
 }
 const anyAction: Route<Sent, { ok: true; draftId?: string; until?: string }> = { method: draftReply.method, path: draftReply.path };
 
-function mailAt({ store }: App, id: string): { table: MailTable; mail: AnyMail } | null {
+export function mailAt({ store }: App, id: string): { table: MailTable; mail: AnyMail } | null {
   const synced = store.get('email', id);
   const own = synced ? null : store.get('email_send', id);
   if (synced) return { table: 'email', mail: synced };

@@ -53,8 +53,8 @@ export const scheduleDraft: Route<{ id: string; dueAt: string; subject: string; 
   'POST',
   '/api/brief/schedule-draft',
 );
-/** Writes the draft again, and stores nothing: `variants` asks for so many takes to choose from. */
+/** Writes the draft again as it stands in the window, and stores nothing: `variants` asks for so many takes to choose from. */
 export const regenerateDraft: Route<
-  { id: string; note: string; variants?: number | undefined },
+  { id: string; note: string; variants?: number | undefined; subject?: string | undefined; body?: string | undefined },
   { ok: true; draft?: { subject: string; body: string }; variants?: Variant[] }
 > = route('POST', '/api/brief/regenerate');

@@ -188,7 +188,7 @@ const isStillOpen = (id: string): boolean => open?.id === id && document.querySe
 export async function _briefRegenDraft(id: string, press: HTMLButtonElement): Promise<void> {
   const rest = atWork(press, 'Writing…');
   const before = written();
-  const answer = await ask(regenerateDraft, { id, note: input('briefRegenNote')?.value ?? '' });
+  const answer = await ask(regenerateDraft, { id, note: input('briefRegenNote')?.value ?? '', ...before });
   rest();
   if (!answer.ok || !answer.draft) return failed('Could not regenerate', answer.ok ? 'The AI wrote nothing.' : answer.error);
   if (!isStillOpen(id)) return;
@@ -226,7 +226,7 @@ export async function _briefVariants(id: string, press: HTMLButtonElement): Prom
     if (pane && open?.id === id) pane.innerHTML = content.text;
   };
   say(html`<p class="muted">Writing three takes…</p>`);
-  const answer = await ask(regenerateDraft, { id, note: input('briefRegenNote')?.value ?? '', variants: 3 });
+  const answer = await ask(regenerateDraft, { id, note: input('briefRegenNote')?.value ?? '', variants: 3, ...written() });
   rest();
   if (!answer.ok || !answer.variants?.length) {
     say(html``);

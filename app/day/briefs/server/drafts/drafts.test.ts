@@ -78,8 +78,10 @@ test('a follow-up is written once, follows the guidance, and goes out once as it
     { ok: false, error: expect.stringContaining('may have gone') },
     { ok: true },
   ]);
-  await app.store.put('email_send', { id: 'blank', body: 'See you on [Date].', to: 'ann@harlow.example', status: 'generated' });
-  expect(await app.api(sendDraft, { id: 'blank' })).toMatchObject({ ok: false, error: expect.stringContaining('[Date]') });
+  for (const text of [{ body: 'See you on [Date].' }, { html: '<p>See you on <b>[Date]</b>.</p>' }]) {
+    await app.store.put('email_send', { id: 'blank', ...text, to: 'ann@harlow.example', status: 'generated' });
+    expect(await app.api(sendDraft, { id: 'blank' })).toMatchObject({ ok: false, error: expect.stringContaining('[Date]') });
+  }
 });
 
 test('who asks for the same draft while it is being written gets that one', async () => {
@@ -208,12 +210,39 @@ test('a draft is written anew, and waits for its time', async () => {
     error: expect.stringContaining('ann@home.example'),
   });
   await app.store.remove('email_send', 'home');
+  const open = { ok: false, error: expect.stringContaining('[Date]') };
+  expect(await app.api(scheduleDraft, { id, dueAt, subject: 'Later', body: 'See you on [Date].' })).toMatchObject(open);
   expect(await app.api(scheduleDraft, { id, dueAt, subject: 'Later', body: 'See\nyou' })).toEqual({ ok: true });
   expect([await draftIds(app), await app.api(sendDraft, { id })]).toMatchObject([[], { ok: false }]);
   const [row] = await app.store.find('scheduled_email', { contactId: 'ann' });
   await app.store.patch('scheduled_email', row!.id, { dueAt: new Date().toISOString() });
   await app.use(queueWorker).processScheduledEmails();
   expect(smtp.deliveries.map(({ source }) => /^Subject: Later/m.test(String(source)))).toEqual([true]);
+});
+
+test('an answer that is written anew stays in its conversation, knows its question and starts from the text in the window', async () => {
+  const app = await startApp();
+  const ai = await scriptAi(app, 'Subject: Our prices\n\nTen cost 12,000.');
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyUrl: 'marsvik.example' });
+  const from = { from: 'jonas@marsvik.example', fromName: 'Jonas', addr: 'jonas@marsvik.example', dir: 'in' } as const;
+  await app.store.put('email', { id: 'asked', ...from, subject: 'Cold rooms', body: 'What do ten cost?', date: new Date().toISOString() });
+  // Jonas is on no record.
+  const drafted = await app.api(draftReply, { action: 'draft', id: 'asked' });
+  const id = (drafted.ok && drafted.draftId) || '';
+  const again = { id, note: 'Shorter', subject: 'Re: Cold rooms', body: 'They come with a door.' };
+  const subject = 'Re: Cold rooms';
+  expect(await app.api(regenerateDraft, again)).toMatchObject({ draft: { subject, body: 'Ten cost 12,000.' } });
+  expect(['What do ten cost?', 'They come with a door.'].map((words) => ai.asked.at(-1)?.prompt.includes(words))).toEqual([true, true]);
+  expect(await app.api(regenerateDraft, { id, note: '', variants: 2 })).toMatchObject({ variants: [{ subject }, { subject }] });
+});
+
+test('where the AI writes no subject, a draft has one all the same, and keeps it', async () => {
+  const app = await startApp();
+  await scriptAi(app, 'Hello Ann, shall we talk?');
+  const written = await app.api(briefAction, { action: 'draft', items: ann });
+  expect(written).toMatchObject({ drafts: [{ subject: 'Following up' }] });
+  const id = (written.ok && written.drafts?.[0]?.id) || '';
+  expect(await app.api(regenerateDraft, { id, note: '', subject: 'Sensors' })).toMatchObject({ draft: { subject: 'Sensors' } });
 });
 
 test('a draft to somebody whom a sequence writes to by now is listed nowhere, unless the user asked for it', async () => {

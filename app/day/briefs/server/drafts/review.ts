@@ -5,17 +5,19 @@ import { atEndOfBody } from '#core/server/edit-html.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import { takes } from '#mail/composer/shared/takes.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
-import { mailReading, sending } from '#mail/mailbox/server/door.ts';
+import { sending } from '#mail/mailbox/server/door.ts';
 import type { AnyMail, EmailSend } from '#mail/mailbox/shared/message.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { isWaitingDraft, readBriefDraft, regenerateDraft, saveBriefDraft, scheduleDraft, type Variant } from '../../shared/send-draft.ts';
-import { wantsSignature } from './send.ts';
+import { mailAt, questionIn } from '../reply-triage.ts';
+import { notFilledIn, styled, textOf, wantsSignature } from './send.ts';
 import { nobodyKnown, type Person, personOf, writeTo } from './write.ts';
 
 const gone = 'That draft is not waiting any more.';
@@ -23,11 +25,6 @@ const waiting = ({ store }: App, id: string): EmailSend | null => {
   const draft = store.get('email_send', id);
   return isWaitingDraft(draft) ? draft : null;
 };
-const styled = ({ html, bodyHtml }: EmailSend): string => html || bodyHtml || '';
-
-function textOf({ use }: App, draft: EmailSend): string {
-  return styled(draft) ? use(mailReading).plainOf(styled(draft)).trim() : draft.bodyText || draft.body || '';
-}
 
 /** An edited text takes the place of the styled body. */
 const edited = (subject: string, body?: string): Partial<EmailSend> => ({
@@ -69,6 +66,8 @@ async function schedule(
     );
   const draft = waiting(app, asked.id);
   if (!draft) return refuse(409, gone);
+  const open = notFilledIn(app, { ...draft, ...edited(asked.subject, asked.body) });
+  if (open) return refuse(409, open);
   // Nothing is awaited between that look and this claim, so the draft can't be sent as well.
   await app.store.patch('email_send', draft.id, { ...edited(asked.subject, asked.body), status: 'scheduled' });
   const dueAt = new Date(asked.dueAt).toISOString();
@@ -96,18 +95,27 @@ async function schedule(
   return { ok: true };
 }
 
-async function writeAgain(app: App, draft: EmailSend, note: string, variants = 0) {
-  const person = await recipientOf(app, draft);
-  if (!person) throw nobodyKnown();
+type Again = NonNullable<typeof regenerateDraft.sent>;
+
+/** `subject` and `body` are the draft as it stands in the window, else as it is stored. */
+async function writeAgain(app: App, draft: EmailSend, { note, variants = 0, subject = draft.subject ?? '', body }: Again) {
+  // An answer may be to somebody on no record, of whom the company is known.
+  const about = (await recipientOf(app, draft)) ?? accountWith(app.store, draft.companyId ?? '');
+  if (!about) throw nobodyKnown();
+  const asked = mailAt(app, draft.inReplyToEmailId ?? '')?.mail;
   const task = [
-    `the same as this draft, written anew. The draft has the subject “${draft.subject ?? ''}” and says:\n${textOf(app, draft).slice(0, 4000)}`,
+    `the same as this draft, written anew. The draft has the subject “${subject}” and says:\n${(body ?? textOf(app, draft)).slice(0, 4000)}`,
+    asked && `It answers this email:\n${questionIn(app, asked)}`,
     note.trim() && `What the user wants changed: ${note.trim()}`,
   ];
-  if (!variants) return { ok: true as const, draft: await writeTo(app, person, task.filter(Boolean).join('\n')) };
+  async function take(how = ''): Promise<{ subject: string; body: string }> {
+    const written = await writeTo(app, about!, [...task, how].filter(Boolean).join('\n'));
+    // An answer under another subject would leave its conversation, and some models write none.
+    return draft.inReplyTo || asked || !written.subject ? { ...written, subject } : written;
+  }
+  if (!variants) return { ok: true as const, draft: await take() };
   const written = await Promise.allSettled(
-    takes.slice(0, variants).map(async ([label, how]): Promise<Variant> => {
-      return { label, ...(await writeTo(app, person, [...task, how].filter(Boolean).join('\n'))) };
-    }),
+    takes.slice(0, variants).map(async ([label, how]): Promise<Variant> => ({ label, ...(await take(how)) })),
   );
   const good = written.flatMap((one) => (one.status === 'fulfilled' ? one.value : []));
   const failed = written.find((one) => one.status === 'rejected');
@@ -116,6 +124,7 @@ async function writeAgain(app: App, draft: EmailSend, note: string, variants = 0
 }
 
 const id = z.string().min(1);
+const text = { subject: z.string().optional(), body: z.string().optional() };
 
 export const answerReview: Answered[] = [
   answer(readBriefDraft, { id }, async ({ id: draftId }, app) => {
@@ -135,11 +144,11 @@ export const answerReview: Answered[] = [
   answer(scheduleDraft, { id, dueAt: z.iso.datetime({ offset: true }), subject: z.string(), body: z.string().optional() }, (sent, app) =>
     schedule(app, sent),
   ),
-  answer(regenerateDraft, { id, note: z.string(), variants: z.number().int().min(1).max(3).optional() }, async (sent, app) => {
+  answer(regenerateDraft, { id, note: z.string(), variants: z.number().int().min(1).max(3).optional(), ...text }, async (sent, app) => {
     const draft = waiting(app, sent.id);
     if (!draft) return refuse(404, gone);
     try {
-      return await writeAgain(app, draft, sent.note, sent.variants);
+      return await writeAgain(app, draft, sent);
     } catch (error) {
       return refuse(502, error instanceof Error ? error.message : 'The AI wrote nothing. Try again.');
     }

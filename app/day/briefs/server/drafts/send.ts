@@ -9,7 +9,7 @@ import { leftBlank } from '#ai/models/shared/own-words.ts';
 import { addressIndex, type Addresses } from '#book/search/server/door.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { markMessage } from '#mail/inbox/shared/routes.ts';
-import { sending } from '#mail/mailbox/server/door.ts';
+import { mailReading, sending } from '#mail/mailbox/server/door.ts';
 import { isPrivateSend } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
@@ -46,6 +46,19 @@ export function wantsSignature(app: App, { html, bodyHtml, unsigned, accountEmai
   return ((!html && !bodyHtml) || unsigned === true) && !isPrivateSend({ accountEmail }, config);
 }
 
+export const styled = ({ html, bodyHtml }: EmailSend): string => html || bodyHtml || '';
+
+export function textOf({ use }: App, draft: EmailSend): string {
+  return styled(draft) ? use(mailReading).plainOf(styled(draft)).trim() : draft.bodyText || draft.body || '';
+}
+
+/** Why a draft can't leave yet, where the AI left something open in it; what it quotes doesn't count. */
+export function notFilledIn(app: App, draft: EmailSend): string {
+  const text = draft.bodyText || draft.body || textOf(app, draft);
+  const open = leftBlank(`${draft.subject} ${text}`.replace(/^>.*/gm, ''));
+  return open.length ? `Not filled in: ${open.join(', ')}. Complete the email, then send it.` : '';
+}
+
 async function send(app: App, id: string): Promise<DraftSent | Reply> {
   const names = await app.use(addressIndex)();
   const draft = app.store.get('email_send', id);
@@ -63,8 +76,8 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
   if (!to.length) return refuse(400, 'That draft has no recipient.');
   const blocked = optedOut(app, names, draft, to);
   if (blocked) return refuse(409, `${blocked} asked not to be written to, so nothing was sent.`);
-  const open = leftBlank(`${draft.subject} ${draft.bodyText || draft.body || ''}`.replace(/^>.*/gm, ''));
-  if (open.length) return refuse(409, `Not filled in: ${open.join(', ')}. Complete the email, then send it.`);
+  const open = notFilledIn(app, draft);
+  if (open) return refuse(409, open);
 
   const config = app.loadConfig();
   const { subject = '', contactId, companyId, cc, bcc, inReplyTo, references, accountEmail: fromAccount, kind, source } = draft;

@@ -38,7 +38,7 @@ export function guided({ loadConfig }: App, task: string): string {
 }
 
 /** Throws the AI's own sentence when nothing was written. */
-export async function writeTo(app: App, { type, record }: Person, task: string): Promise<WrittenMail> {
+export async function writeTo(app: App, { type, record }: { type: string; record: { id: string } }, task: string): Promise<WrittenMail> {
   return askSelf(app, draftEmail, { entityType: type, entityId: record.id, intent: guided(app, task) });
 }
 
@@ -61,7 +61,9 @@ async function writeFollowUp(app: App, person: Person): Promise<EmailSend | null
   const waiting = await waitingTo(app, record);
   if (waiting) return waiting;
   const task = `a short follow-up to ${displayName(type, record) || 'this person'} that takes up what happened last and ends in one easy question`;
-  const { subject, body } = await writeTo(app, person, task);
+  const { subject: written, body } = await writeTo(app, person, task);
+  // Some models write no subject.
+  const subject = written || 'Following up';
   const email = firstText(record, 'email');
   const about = {
     entityType: type,
