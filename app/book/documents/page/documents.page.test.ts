@@ -31,7 +31,7 @@ test('a file says who sent it, in words and to the pointer', () => {
     'Plan.pdf · from Tomas Whitlock · Cold room',
   ]);
   expect(drawn(_renderDocRow({ ...file, dir: 'out' }, 'company')).textContent).toContain('Sent by you');
-  expect(['a.b.DOCX', 'README', 'x.numbers'].map(badge)).toEqual(['DOC', 'FILE', 'NUMB']);
+  expect(['a.b.DOCX', 'README', 'Offer No. 5', 'x.numbers'].map(badge)).toEqual(['DOC', 'FILE', 'FILE', 'NUMB']);
 });
 
 test('a long list ends in the number of its older rows', () => {

@@ -52,6 +52,14 @@ test('a file on a contact lies with the company, and opens after a rename, a ref
   await app.api(routes.renameDocument, { id: second, filename: 'Invoice 7' });
   expect(app.store.get('document', second)).toMatchObject({ filename: 'Invoice 7.pdf', docCategory: 'Invoice' });
 
+  for (const [typed, filename] of [
+    ['Vertrag Weiß & Co.KG', 'Vertrag Weiß & Co.KG.pdf'],
+    ['Offer v1.2', 'Offer v1.2.pdf'],
+    ['Invoice 7.PDF', 'Invoice 7.PDF'],
+    ['Prices.xlsx', 'Prices.xlsx'],
+  ])
+    expect(await app.api(routes.renameDocument, { id: second, filename: typed! })).toMatchObject({ filename });
+
   const paths = [placeOf(id)];
   expect(await app.api(routes.renameDocument, { id, filename: '../Offer' })).toEqual({ ok: true, filename: 'Offer.pdf', warnings: [] });
   paths.push(placeOf(id));
@@ -70,6 +78,12 @@ test('a file on a contact lies with the company, and opens after a rename, a ref
   expect(await bytesOf(id)).toBe('one');
   expect([await app.api(syncVault, {}), await app.api(syncVault, {})]).toMatchObject([{ mirrored: 2 }, { mirrored: 2 }]);
   expect([placeOf(id), await bytesOf(id)]).toEqual([expect.stringMatching(/^Docs\/.*\/Offer-\d+\.pdf$/), 'one']);
+});
+
+test('a person’s folder bears their name, not their job', async () => {
+  await app.store.put('lead', { id: 'Lead-cto00001', firstName: 'Cy', lastName: 'Dorn', title: 'CTO' });
+  const id = await upload({ entityType: 'lead', entityId: 'Lead-cto00001' }, 'Plan.txt', 'one');
+  expect(placeOf(id)).toContain('/Leads/Cy Dorn/');
 });
 
 test('files lie with their account after it was renamed or merged, and are found where somebody moved them by hand', async () => {

@@ -81,6 +81,9 @@ export const _ZV_FILE_KINDS: readonly { k: string; label: string }[] = [...typeF
   label,
 }));
 
+/** Whether a name ends as those of files do, which "Offer v1.2" and "Vertrag Weiß & Co.KG" don't. */
+export const hasEnding = (name: string): boolean => kindOf(name) !== undefined || _vaultFileTypeFolder(name) !== 'Other';
+
 export function _zvFileKind(name: string): { k: string; label: string } {
   const label = _vaultFileTypeFolder(name);
   return _ZV_FILE_KINDS.find((kind) => kind.label === label)!;

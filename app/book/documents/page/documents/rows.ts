@@ -5,13 +5,14 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { extensionOf } from '../../shared/file-kind.ts';
 import { _zvFileKey, type FileEntry } from '../../shared/files.ts';
 
 const kinds: { readonly [extension: string]: string } = { docx: 'DOC', xlsx: 'XLS', pptx: 'PPT', jpeg: 'JPG' };
 
 /** What kind of file it is, by its name. */
 export function badge(name: string): string {
-  const extension = name.includes('.') ? (name.toLowerCase().split('.').at(-1) ?? '') : 'file';
+  const extension = extensionOf(name) || 'file';
   return kinds[extension] ?? extension.slice(0, 4).toUpperCase();
 }
 

@@ -6,7 +6,7 @@ import { copyAnew, isTaken, moveAnew } from '#core/server/move-file.ts';
 import { Refusal, Reply } from '#core/server/reply.ts';
 import { _docCategoryOf } from '../../shared/document-category.ts';
 import { ownerOf, type Owner } from '../../shared/document.ts';
-import { extensionOf } from '../../shared/file-kind.ts';
+import { extensionOf, hasEnding } from '../../shared/file-kind.ts';
 import { followDocument, forgetReceipt } from '../files/expenses.ts';
 import { _vaultSafe } from '../vault/tree.ts';
 import { _docPlace, putAt } from './filing.ts';
@@ -63,10 +63,11 @@ async function isSameFile(one: string, other: string): Promise<boolean> {
   return a.dev === b?.dev && a.ino === b.ino;
 }
 
-/** A name that was typed without an ending keeps the file's; "Offer v1.2" has none. */
+/** A name that was typed without an ending keeps the file's. */
 function nameFor(file: StoredFile, typed: string): string {
-  const name = _vaultSafe(typed);
-  return name && extensionOf(file.name) && /^\d*$/.test(extensionOf(name)) ? _vaultSafe(name + extname(file.name)) : name;
+  const [name, ending] = [_vaultSafe(typed), extensionOf(file.name)];
+  const isWhole = !ending || extensionOf(name) === ending || hasEnding(name);
+  return name && !isWhole ? _vaultSafe(name + extname(file.name)) : name;
 }
 
 export async function renameFile(app: App, file: StoredFile, typed: string): Promise<{ filename: string; warnings: string[] }> {

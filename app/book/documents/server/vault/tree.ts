@@ -56,9 +56,10 @@ export function _vaultTypeFolder({ store, use }: App, type: string): string {
 export function _vaultRecordName(record: object | null, fallbackId: string): string {
   const named =
     record &&
-    (firstText(record, 'name', 'address', 'companyName', 'company', 'title', 'label') ||
+    (firstText(record, 'name', 'address', 'companyName', 'company') ||
+      // Before the title, which is a person's job.
       personName(record) ||
-      firstText(record, 'email', 'displayName'));
+      firstText(record, 'title', 'label', 'email', 'displayName'));
   return _vaultSafe(named || fallbackId) || 'Untitled';
 }
 
