@@ -18,7 +18,8 @@ function isEditable(key: string, value: unknown): boolean {
 
 /** The marks by which a value is changed where it stands, for the element that holds it. */
 export function editMarks(key: string, value: unknown, type: string): Record<string, unknown> {
-  return { 'data-fk': key, 'data-ftype': type, 'data-fraw': value ?? '', 'data-fedit': '1', onclick: call('_zvInlineOpen', event) };
+  // As text: an attribute that is just `true` or `false` would say neither.
+  return { 'data-fk': key, 'data-ftype': type, 'data-fraw': String(value ?? ''), 'data-fedit': '1', onclick: call('_zvInlineOpen', event) };
 }
 
 /** It doesn't stand among the stats yet. */

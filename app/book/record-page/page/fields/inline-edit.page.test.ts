@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
+import type { CardContext } from '#core/page/sections.ts';
 import type { Served } from '#core/page/testing.ts';
 import { openBoard, section } from '../testing.ts';
 
@@ -53,6 +54,22 @@ test('what was not changed, or given up, sends nothing and looks as before', () 
   expect([cell('companyCity').innerHTML, sent()]).toEqual([before, []]);
   type('companyState', 'Bavaria', 'Enter');
   expect([cell('companyState').textContent?.trim(), sent()]).toEqual(['Bavaria', []]);
+});
+
+test('a yes or no opens as it is, and stays so when it is only looked at', async () => {
+  const line = ({ record, type }: CardContext): Html =>
+    on._edtRefWith(record, type, () => on._edtRenderFieldVal('hot', record['hot'], 'text'));
+  section('company_details', { renderEntity: (context) => html`<dl>${line(context)}</dl>` });
+  for (const hot of [true, false]) {
+    on._entityDetailState!.record['hot'] = hot;
+    await on._entityDetailRefresh();
+    cell('hot').querySelector<HTMLElement>('[aria-label^=Edit]')!.click();
+    const choice = cell('hot').querySelector('select')!;
+    expect(choice.value).toBe(String(hot));
+    choice.blur();
+    await vi.waitFor(() => expect(cell('hot').textContent?.trim()).toBe(hot ? 'Yes' : 'No'));
+  }
+  expect(sent()).toEqual([]);
 });
 
 test('a day that is half typed is not saved as none: Enter says what is missing, and who leaves it has changed nothing', async () => {
