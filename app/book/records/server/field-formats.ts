@@ -124,6 +124,7 @@ function isNameless(type: string, stored: object, read: object): boolean {
 
 /** Whether mail goes to what stands in the field. */
 function isAddressOf(type: string, field: string): boolean {
+  if (type === 'opportunity') return field === 'contactEmail';
   return (type === 'contact' || type === 'lead') && (field === 'email' || field === 'altEmail');
 }
 

@@ -303,6 +303,7 @@ test('every way in reads amounts and days alike, and refuses what it can’t rea
       ['amount', 'twelve'],
       ['amount', '2.500'],
       ['closeDate', 'soon'],
+      ['contactEmail', 'dana at x'],
     ] as const)
       expect(await type(field, text)).toMatchObject({ ok: false, error: expect.stringContaining(`“${text}” is no`) });
     expect(app.store.get('opportunity', 'typed')).toMatchObject({ amount: 1500, closeDate: '2027-01-31' });
