@@ -137,6 +137,7 @@ test.each([
   ['Budget: set in May [email]', 'Budget:', ' set in May'],
   ['https://marsvik.example', '', 'https://marsvik.example'],
   [': odd', '', ': odd'],
+  ['Wants calls before 10:30 only', '', 'Wants calls before 10:30 only'],
   [`${'x'.repeat(61)}: late`, '', `${'x'.repeat(61)}: late`],
 ])('“%s” leads with “%s”', (text, lead, rest) => expect(readFact(text)).toEqual({ lead, rest }));
 

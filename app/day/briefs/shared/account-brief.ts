@@ -101,11 +101,12 @@ export function _briefFactKey(text: string): string {
     .trim();
 }
 
-/** A fact as it is read: without the source in brackets at its end, and its lead apart where it has one. */
+/** A fact as it is read: without the source in brackets at its end, and its lead apart where it has one. The colon of a time or a link ends none. */
 export function readFact(text: string): { lead: string; rest: string } {
   const said = untagged(text);
   const colon = said.indexOf(':');
-  const hasLead = colon >= 1 && colon <= 60 && said.slice(colon + 1, colon + 3) !== '//';
+  const isWithin = /^\d:\d|^.:\/\//.test(said.slice(colon - 1, colon + 3));
+  const hasLead = colon >= 1 && colon <= 60 && !isWithin;
   return hasLead ? { lead: said.slice(0, colon + 1), rest: said.slice(colon + 1) } : { lead: '', rest: said };
 }
 
