@@ -58,6 +58,10 @@ test('a new install asks for the line of work and leads through the setup, up to
   await press('Continue');
   await stage.getByText('It works.').nth(1).waitFor();
   await press('Continue');
+  await type('News for you go to', 'me@');
+  await press('Continue');
+  await stage.getByText('The address does not look like an email address.').waitFor();
+  await type('News for you go to', '');
   await press('Continue');
   await press('Connect it');
   await stage.getByText('Waiting for it to arrive…').waitFor();

@@ -19,11 +19,12 @@ import { checkStep, type Kind, mailboxStep, type MailState, outgoingStep, ownAdd
 type Options = MailState['o'];
 
 const EMAIL_RE = /^[^@\s]+@[^@\s]+\.[a-z]{2,}$/i;
+const noAddress = 'The address does not look like an email address.';
 
 function mailboxTrouble({ o }: MailState): string | undefined {
   if (o.provider === 'outlook_oauth')
     return o.ms.connected ? undefined : 'Sign in with Microsoft first — the button above opens the sign-in.';
-  if (!EMAIL_RE.test(o.email.trim())) return 'The address does not look like an email address.';
+  if (!EMAIL_RE.test(o.email.trim())) return noAddress;
   if (!o.pw.trim() && !o.pwSaved)
     return o.provider === 'gmail' ? 'Paste the 16-character app password.' : 'Paste the app password for this mailbox.';
   if (o.provider === 'custom' && !(o.smtpHost.trim() && o.imapHost.trim())) return 'Fill in the SMTP and IMAP hosts.';
@@ -34,6 +35,11 @@ function mailboxTrouble({ o }: MailState): string | undefined {
 function checkTrouble({ o }: MailState): string | undefined {
   if (o.provider === 'outlook_oauth' || (o.test?.smtpOk && o.test.imapOk)) return undefined;
   return o.test ? 'Fix what the server said first, or go back and pick another mailbox.' : 'Run the check first.';
+}
+
+/** Left empty, news go to the mailbox itself. An address that is known already is not changed here. */
+function newsTrouble({ o: { knownAs, userEmail } }: MailState): string | undefined {
+  return knownAs || !userEmail.trim() || EMAIL_RE.test(userEmail.trim()) ? undefined : noAddress;
 }
 
 function providerOf({ emailProvider = '' }: Config, isMicrosoft: boolean): Kind {
@@ -89,7 +95,7 @@ const flow = _zvsWizFlow<MailState>({
       draw: checkStep,
       forward: (state) => (checkTrouble(state) ? null : { label: '', press: call('_zvsMlStep', 3) }),
     },
-    { label: 'How mail goes out', draw: outgoingStep },
+    { label: 'How mail goes out', needs: newsTrouble, draw: outgoingStep },
     { label: 'Here’s what happens', draw: promises, forward: () => ({ label: 'Connect it', press: call('_zvsMlGo') }) },
   ],
   done: {

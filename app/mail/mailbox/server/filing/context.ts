@@ -64,6 +64,11 @@ export function isOwnSide(address: string, { ownDoms, ownAddresses }: Pick<MailC
   return ownAddresses.has(address) || (ownDoms.has(domain) && !isFreeMail(domain));
 }
 
+/** Whether mail from this address is taken where strangers' is not: a contact's, and what users write to themselves. */
+export function isNoStranger(address: string, context: Pick<MailContext, 'ctByEmail' | 'ctByAltEmail' | 'ownAddresses'>): boolean {
+  return context.ownAddresses.has(address) || contactAt(address, context) !== undefined;
+}
+
 /** What of the configuration can move a mail, as one text. */
 export function filingSettings(config: Config): string {
   return JSON.stringify([_ownMailIdentity(config).emails, [..._ownMailDomains(config)], config.modeAccounts, _deriveOrg(config).orgName]);

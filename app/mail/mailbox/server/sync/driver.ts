@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiling, type MailSync } from '../door.ts';
-import { contactAt } from '../filing/context.ts';
+import { isNoStranger } from '../filing/context.ts';
 import { makeGmailRails } from '../gmail/poll.ts';
 import { makeGraphMailbox } from '../graph/mailbox.ts';
 import { imapAccounts } from '../imap/accounts.ts';
@@ -57,7 +57,7 @@ function nothing(): SyncAnswer {
 /** Who became a contact, or takes the mail of everybody again, gets what was left out before. */
 async function takeUpLeftOut(app: App, places: Places, config: Config): Promise<void> {
   const people = config.inboxContactsOnly && (await app.use(mailFiling)._mailCtxCached(config));
-  places.takeUp((sender) => !people || contactAt(sender, people) !== undefined);
+  places.takeUp((sender) => !people || isNoStranger(sender, people));
 }
 
 /** One mailbox after the other: together they would share the line and push each other past their time limits. */

@@ -9,7 +9,7 @@ import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiles, mailFiling } from '../door.ts';
-import { contactAt } from '../filing/context.ts';
+import { contactAt, isNoStranger } from '../filing/context.ts';
 import { tellFeatures } from '../hooks.ts';
 import { aboutFor } from '../filing/partner-domain.ts';
 import { _mailResolveCompany } from '../filing/resolve.ts';
@@ -74,7 +74,7 @@ export function makeIntake(app: App, config: Config): Intake {
     const context = await app.use(mailFiling)._mailCtxCached(config);
     const contact = contactAt(mail.addr ?? '', context);
     const isReport = mail.dsnText || /^(?:mailer-daemon|postmaster)@/.test(mail.addr ?? '');
-    if (isReceived && config.inboxContactsOnly && !contact && !isReport) return 'skipped';
+    if (isReceived && config.inboxContactsOnly && !isReport && !isNoStranger(mail.addr ?? '', context)) return 'skipped';
     const group = isReceived ? routeRules(mail.addr ?? '') : '';
     const companyId =
       aboutFor(mail, context) ||

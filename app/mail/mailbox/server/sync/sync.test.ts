@@ -331,6 +331,12 @@ test('what a stranger wrote is read once they are a contact, or once everybodyâ€
   expect(subjects()).toEqual(['one', 'three', 'two']);
 });
 
+test('where only contactsâ€™ mail is taken, what users write to themselves comes in too', async () => {
+  await app.saveConfig({ inboxContactsOnly: true });
+  mailbox.deliver(letter('reminder', 'Me <Me@quill.example>'));
+  expect(await sync()).toMatchObject({ added: 1, skipped: 0 });
+});
+
 test('a folder that is renamed in the mailbox stays one folder, under the name that it has here', async () => {
   await app.saveConfig({ inboxSyncFolders: true });
   const options = _imapOptsFromCfg(app.loadConfig())!;
