@@ -101,6 +101,13 @@ test('an Outlook mailbox is connected by signing in, without a check of its own'
   const source = [...heads, `Date: ${new Date().toUTCString()}`, '', 'It arrived.'].join('\r\n');
   microsoft.put({ id: 'arrived', source });
   await card.getByText('It arrived — the inbox reads this mailbox.').waitFor();
+
+  // A sign-in that has lapsed is told of, and made anew.
+  await app.request('/api/config', { method: 'POST', body: '{"mailTrouble":{"me@quill.example":"The sign-in has expired."}}' });
+  await page.evaluate(`_zvsWizOpen('connect_mail')`);
+  await card.getByText('Your mail can’t be read: The sign-in has expired.').waitFor();
+  await press('Sign in again');
+  await card.getByText('Signed in as me@quill.example').waitFor();
   await microsoft.close();
 });
 

@@ -61,13 +61,17 @@ function line(o: Options, key: Typed, label: string, more: Partial<Parameters<ty
 }
 
 function microsoftPart({ ms }: Options): Html {
-  if (ms.connected) return html`<p class="ok" role="status">✓ Signed in as ${ms.account}.</p>`;
-  const signIn = button({ label: ms.polling ? 'Open the sign-in again' : 'Sign in with Microsoft', kind: 'line', press: call('_zvsMlMs') });
+  const signedIn = ms.trouble
+    ? html`<p class="late" role="status">Your mail can’t be read: ${ms.trouble}</p>`
+    : ms.connected && html`<p class="ok" role="status">✓ Signed in as ${ms.account}.</p>`;
+  // A sign-in lapses, or was to another account.
+  const first = ms.connected ? 'Sign in again' : 'Sign in with Microsoft';
+  const signIn = button({ label: ms.polling ? 'Open the sign-in again' : first, kind: 'line', press: call('_zvsMlMs') });
   const settings = button({ label: 'Open the mail settings', kind: 'line', press: call('_zvsMlSettings') });
-  if (!ms.clientIdSet)
+  if (!ms.clientIdSet && !ms.connected)
     return html`${kit.help('Microsoft lets a program in by a client ID, which your administrator gives out. Enter it once in the mail settings, then come back here.')}${settings}`;
   const waits = ms.polling && html`<span class="muted" role="status">Waiting for the sign-in window…</span>`;
-  return html`<div class="wiz-nav">${signIn}${waits}</div>`;
+  return html`${signedIn}<div class="wiz-nav">${signIn}${waits}</div>`;
 }
 
 function passwordPart(o: Options): Html {

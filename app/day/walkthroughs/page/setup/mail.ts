@@ -84,7 +84,7 @@ const flow = _zvsWizFlow<MailState>({
   open,
   async again({ o }) {
     const status = await ask(outlookStatus, {});
-    if ('connected' in status) Object.assign(o.ms, status);
+    if ('connected' in status) Object.assign(o.ms, { trouble: '' }, status);
   },
   steps: [
     { label: 'Which mailbox', title: 'Which mailbox do you write from?', needs: mailboxTrouble, draw: mailboxStep },
@@ -162,14 +162,16 @@ export function _zvsMlMs(): void {
   const { ms } = state.o;
   if (ms.polling) return;
   ms.polling = true;
+  // Who signs in once more is connected all the while.
+  const { connectedAt } = ms;
   flow.update(state, {});
   let looks = 0;
   const watch = setInterval(async () => {
     looks += 1;
     const status = flow.mine() === state ? await ask(outlookStatus, {}) : undefined;
     if (!ms.polling) return;
-    const isConnected = status !== undefined && 'connected' in status && status.connected;
-    if (isConnected) Object.assign(ms, { connected: true, account: status.account });
+    const isConnected = status !== undefined && 'connected' in status && status.connected && status.connectedAt !== connectedAt;
+    if (isConnected) Object.assign(ms, status, { trouble: '' });
     if (status && !isConnected && looks < mostSignInLooks) return;
     clearInterval(watch);
     ms.polling = false;
