@@ -39,7 +39,7 @@ export function bubblesRead(lines: readonly QuotedLine[]): readonly QuotedLine[]
   for (const [at, text] of texts.entries()) {
     if (!isEdge(text) && !time.test(text)) continue;
     const piece = lines.slice(start, at);
-    if (isEdge(text)) read.push(...piece, lines[at]!);
+    if (isEdge(text)) read.push(...piece.filter((line) => !isHistory || !initials.test(line.text.trim())), lines[at]!);
     else read.push(...((isHistory ? quoted(piece, text) : noted(piece)) ?? lines.slice(start, at + 1)));
     if (isEdge(text)) isHistory = heading.test(text);
     start = at + 1;

@@ -344,11 +344,16 @@ test('the bubbles of the app’s own replies come back as the messages that they
     'Jan de Vries · Quill',
     'Hello.',
     '2026-12-19 14:20',
+    'Omar Kent · Marsvik',
+    'Hi.',
+    '2026-12-18 08:00',
+    'OK',
   ];
   const island = [...note, '', 'Conversation history', ...history, '', 'People on this email', 'OK', 'Omar Kent', 'Threaded by zovira'];
   const earlier = [
     ['Omar Kent', '2026-12-20 09:12', 'By the 9th?'],
     ['Jan de Vries', '2026-12-19 14:20', 'Hello.'],
+    ['Omar Kent', '2026-12-18 08:00', 'Hi.'],
   ];
   const read = (body: string): string[][] => _emailThreadSegments(body, 'Bo').map(({ who, date, text }) => [who, date, text]);
   expect(read(island.join('\n'))).toEqual([['Bo', '', 'Yes, both.'], ...earlier]);
