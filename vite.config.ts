@@ -36,7 +36,7 @@ export default defineConfig({
           name: 'page',
           include: ['app/**/*.page.test.ts'],
           ...patient,
-          setupFiles: [patient.setupFiles, 'tests/kit/empty-storage.ts'],
+          setupFiles: [patient.setupFiles, 'tests/kit/fresh-page.ts'],
           browser: {
             enabled: true,
             headless: true,

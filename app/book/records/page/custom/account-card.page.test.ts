@@ -40,9 +40,8 @@ test('only types that users made have the card; one that is gone from the regist
     { entityDef: null },
   ]);
   expect(_edtDefByType['ship']).toBeNull();
-  Object.assign(window, await import('./account-card.ts'));
-  // Pressed before a mouse that rests there can take the hover text over.
   document.body.innerHTML = String(section.headerActions?.(context('boat', { name: 'The "Nautilus"' })));
+  Object.assign(window, await import('./account-card.ts'));
   document.querySelector<HTMLElement>('[title^=Share]')?.click();
   expect(shared).toEqual(['boat', 'b1', 'The Nautilus']);
 });
