@@ -55,6 +55,8 @@ export interface Meeting extends BaseRecord {
   dismissedAt?: string;
   /** It is over, and off the day. */
   doneAt?: string;
+  /** That is so because the user declined it in their own calendar. */
+  isDeclined?: boolean;
 }
 
 /** Who is there. Many calendars don't list the organizer among the guests. */

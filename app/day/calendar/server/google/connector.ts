@@ -1,9 +1,11 @@
 import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import type { CalendarRead } from '../../shared/meeting.ts';
 import type { GoogleCal, GoogleRead, Window } from '../door.ts';
 import { googleAccount, readingToken } from './api.ts';
 import { inOrder, listDetailed, rowsFromEvents, sameMeeting } from './events.ts';
 import { makeFold } from './fold-back.ts';
+import { followAnswers } from './own-answers.ts';
 import { makeEvents } from './write-events.ts';
 
 const hour = 3_600_000;
@@ -23,6 +25,7 @@ export function makeGoogleCal(app: App): GoogleCal {
     const listed = await listDetailed(app, token, new Date(from).toISOString(), new Date(to).toISOString());
     if (!listed.ok) return { ok: false, error: listed.error };
     const folded = await fold.foldBack(listed.items, askedAt).catch(() => 0);
+    await followAnswers(app, listed.items, askedAt).catch((error: unknown) => log(`[gcal] ${reasonOf(error)}`));
     const { rows, left } = rowsFromEvents(listed.items, from, to, `Google${email && ` (${email})`}`);
     return { ok: true, rows, left, folded };
   }

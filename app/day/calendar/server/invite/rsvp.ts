@@ -198,7 +198,7 @@ async function answerByMail(
 }
 
 /** A meeting that the user declined is off for them: it takes no time, rings no reminder and was never held. */
-function standingAfter(given: Answer, { status, rsvp }: Partial<Activity>, now: string): Partial<Activity> {
+export function standingAfter(given: Answer, { status, rsvp }: Partial<Activity>, now: string): Partial<Activity> {
   if (given === 'decline') return status === 'cancelled' ? {} : { status: 'cancelled', cancelledAt: now };
   const wasDeclined = rsvp?.answer === 'decline' && status === 'cancelled';
   return wasDeclined ? ({ status: 'open', cancelledAt: undefined } as object) : {};
