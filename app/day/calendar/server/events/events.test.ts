@@ -239,6 +239,13 @@ test.each<[string, string, string, string | undefined, string?]>([
   expect([_meetingFromMail(mail, text, now.getTime())?.startsAt, formerStart(mail, text, now.getTime())]).toEqual([startsAt, former]);
 });
 
+test('who asks whether a time suits has no meeting yet; the question mark in its link asks nothing', () => {
+  const asked = ['Does January 14 at 2pm UTC suit you?', 'Our call is on January 14 at 2pm UTC:'].map(
+    (words) => _meetingFromMail({}, `${words} ${room}?pwd=abc`, now.getTime())?.isAsked,
+  );
+  expect(asked).toEqual([true, false]);
+});
+
 const day = 86_400_000;
 const stamp = (days: number): string => new Date(Date.now() + days * day).toISOString().replace(/[-:]|\.\d+/g, '');
 const calendar = (start: string, method = 'REQUEST'): string =>

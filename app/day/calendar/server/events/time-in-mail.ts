@@ -3,6 +3,7 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { asItStands, formerTime } from '../../shared/called-off.ts';
+import { everyWebLink } from '#mail/filing/shared/links.ts';
 import { joinUrlOf } from '../../shared/join-link.ts';
 import { daysIn, momentOf, readWhen, type WrittenTime, zoneIn } from '../../shared/written-time.ts';
 import { dayMs } from '../ics/date-time.ts';
@@ -102,7 +103,8 @@ function* timesOf(text: string, sentAt: Date): Generator<TimeFound> {
       when: [whole.replace(/ ?\(?https?:[^\s)]+\)?/g, ''), zone && below].filter(Boolean).join(' '),
       written: { ...written, ...(zone && { timezone: zone }) },
       isNamed,
-      isAsked: !isNamed && line.includes('?'),
+      // The link to join has such a mark of its own.
+      isAsked: !isNamed && line.replace(everyWebLink, '').includes('?'),
     };
   }
 }
