@@ -1,3 +1,5 @@
+import { everyWebLink, unwrap } from '#mail/filing/shared/links.ts';
+
 const hosts = String.raw`(?:teams\.(?:microsoft|live)\.com|zoom\.us|meet\.google\.com|webex\.com|gotomeeting\.com|whereby\.com)`;
 const joinLink = new RegExp(String.raw`https:\/\/(?:[\w-]+\.)*${hosts}\/[^\s<>"()]*[^\s<>"().,;:!?]`, 'gi');
 const anyHost = new RegExp(hosts, 'i');
@@ -9,6 +11,7 @@ export function joinUrlOf(...texts: string[]): string {
   return (
     texts
       .join(' ')
+      .replace(everyWebLink, unwrap)
       .match(joinLink)
       ?.find((link) => !isOther.test(link)) ?? ''
   );

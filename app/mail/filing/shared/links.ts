@@ -1,5 +1,8 @@
-/** Outlook sends every link of a mail through this host, with the real one in `url`. */
-const safeLinks = /^https?:\/\/[^/?#]*\.safelinks\.protection\.outlook\.com\/[^?#]*\?(?:[^#]*&)?url=([^&#]*)/i;
+/** Outlook sends every link of a mail through its own host, with the real one in `url`; Google Calendar those of an invitation, in `q`. */
+const wrappers = [
+  /^https?:\/\/[^/?#]*\.safelinks\.protection\.outlook\.com\/[^?#]*\?(?:[^#]*&)?url=([^&#]*)/i,
+  /^https?:\/\/(?:www\.)?google\.com\/url\?(?:[^#]*&)?q=([^&#]*)/i,
+];
 const keptWhole = 600;
 
 export const isWebLink = (text: string): boolean => /^https?:\/\//i.test(text);
@@ -9,8 +12,8 @@ export const everyWebLink: RegExp = /https?:\/\/[^\s<>()[\]"']+/gi;
 /** Where a wrapped link really goes. */
 export function unwrap(url: string): string {
   let link = url;
-  for (let wrappers = 0; wrappers < 3; wrappers += 1) {
-    const inner = decoded(safeLinks.exec(link)?.[1] ?? '');
+  for (let depth = 0; depth < 3; depth += 1) {
+    const inner = decoded(wrappers.map((wrapper) => wrapper.exec(link)?.[1]).find(Boolean) ?? '');
     if (!isWebLink(inner)) break;
     link = inner;
   }

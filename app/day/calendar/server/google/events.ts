@@ -4,6 +4,7 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 import type { Attendee, Meeting } from '../../shared/meeting.ts';
 import { agendaOf } from '../../shared/agenda.ts';
 import { joinUrlOf } from '../../shared/join-link.ts';
+import { plainDescription } from '../ics/calendar.ts';
 import { call, type Failed } from './api.ts';
 
 /** A day or a time, as Google writes them. */
@@ -69,7 +70,7 @@ export function keyOf(uid: string, startsAt: string): string {
 
 export function linkOf({ hangoutLink, conferenceData, location = '', description = '' }: GoogleEvent): string {
   const video = conferenceData?.entryPoints?.find(({ entryPointType, uri }) => entryPointType === 'video' && uri);
-  return hangoutLink || video?.uri || joinUrlOf(location, description);
+  return hangoutLink || video?.uri || joinUrlOf(location, plainDescription(description));
 }
 
 export function guestsOf({ attendees = [] }: GoogleEvent): Guest[] {
@@ -150,7 +151,7 @@ export function calendarEvents(items: readonly GoogleEvent[]): GoogleShown[] {
       meetUrl: linkOf(event).slice(0, 600),
       htmlLink: (event.htmlLink ?? '').slice(0, 600),
       location: (event.location ?? '').slice(0, 200),
-      description: agendaOf(event.description).slice(0, 1200),
+      description: agendaOf(plainDescription(event.description ?? '')).slice(0, 1200),
       guests: guestsOf(event).slice(0, mostGuests),
     }));
 }
@@ -178,7 +179,7 @@ function rowOf(event: GoogleEvent, startsAt: string, guests: readonly Guest[], c
     mine: organizer?.self === true,
     attendees: guests.slice(0, mostGuests).map(({ email, name, response }) => ({ email, name, response })),
     attendeeCount: guests.length,
-    agenda: agendaOf(event.description),
+    agenda: agendaOf(plainDescription(event.description ?? '')),
     recurring: Boolean(event.recurringEventId),
     isPrivate: isPrivate(event.visibility),
   };

@@ -163,6 +163,44 @@ test('only meetings become rows, each once', () => {
   ]);
 });
 
+test('what was formatted in Google is read as text, and its links lead to the meeting itself', () => {
+  const wrapped = 'https://www.google.com/url?q=https://us02web.zoom.us/j/812?pwd%3Dabc&amp;sa=D&amp;source=calendar';
+  const description = `Fish &amp; chips&nbsp;<br>Join: <a href="${wrapped}">here</a>`;
+  const start = { dateTime: '2026-03-04T10:00:00+01:00' };
+  const { rows } = rowsFromEvents([{ id: '1', start, description }], 0, Date.parse('2027-01-01'), 'Google');
+  expect(rows).toMatchObject([
+    { url: 'https://us02web.zoom.us/j/812?pwd=abc', agenda: 'Fish & chips\nJoin: here (https://us02web.zoom.us/j/812?pwd=abc)' },
+  ]);
+});
+
+test('a meeting that the user declines in Google calls them no more, until they accept it there', async () => {
+  const [start, end, uid] = [at(10), at(40), 'cellar@marsvik.example'];
+  const me = { email: 'me@gmail.com', self: true, responseStatus: 'declined' };
+  google.events.push({
+    id: 'g',
+    iCalUID: uid,
+    summary: 'Cellar visit',
+    start: { dateTime: start },
+    end: { dateTime: end },
+    attendees: [me, {}],
+  });
+  await app.store.put('meeting', { id: 'meet_cellar', emailId: 'mail', uid, subject: 'Cellar visit', startsAt: start });
+  await app.store.put('activity', {
+    id: 'put',
+    activityType: 'meeting',
+    subject: 'Cellar visit',
+    meetingStart: start,
+    icsUid: `ics:${uid}:${start}`,
+  });
+  const standing = (): unknown[] => [Boolean(app.store.get('meeting', 'meet_cellar')?.doneAt), app.store.get('activity', 'put')?.status];
+  await app.use(googleCal).readRows();
+  expect(standing()).toEqual([true, 'cancelled']);
+  later(3);
+  me.responseStatus = 'accepted';
+  await app.use(googleCal).readRows();
+  expect(standing()).toEqual([false, 'open']);
+});
+
 test('when Google can’t be read, the meetings kept from earlier stand in', async () => {
   const own = { id: 'o', subject: 'Outlook', startsAt: '2026-03-04T09:00:00.000Z' };
   await app.store.put('meeting', { id: 'g', via: 'google', subject: 'Kept', startsAt: '2026-03-04T08:00:00.000Z' });

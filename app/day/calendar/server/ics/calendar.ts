@@ -1,3 +1,4 @@
+import { decodeEntities } from '#core/server/html-sanitize.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { plainOf } from '#mail/mailbox/server/door.ts';
 import type { Attendee } from '../../shared/meeting.ts';
@@ -80,11 +81,13 @@ function dayOrTimes(block: Block, name: string): DateTime[] {
 
 /** Google and others write a text that was formatted as HTML. */
 const isHtml = /<br\s*\/?>|<\/(?:p|b|i|u|a|ul|ol|li|div|span|strong|em|h\d)>/i;
-const plain = (text: string): string => (isHtml.test(text) ? plainOf(text.replaceAll('\n', '<br>')) : text);
+export const plainDescription = (text: string): string =>
+  isHtml.test(text) ? plainOf(text.replaceAll('\n', '<br>')) : text.replace(/&#?\w+;/g, decodeEntities);
 
 function eventOf(block: Block): CalendarEvent {
   const [dtstart] = dayOrTimes(block, 'DTSTART');
-  const [location, description, organizer] = [textIn(block, 'LOCATION'), textIn(block, 'DESCRIPTION'), lineOf(block, 'ORGANIZER')];
+  const [location, organizer] = [textIn(block, 'LOCATION'), lineOf(block, 'ORGANIZER')];
+  const description = plainDescription(textIn(block, 'DESCRIPTION'));
   return {
     uid: valueIn(block, 'UID'),
     recurrenceId: dayOrTimes(block, 'RECURRENCE-ID')[0],
@@ -98,7 +101,7 @@ function eventOf(block: Block): CalendarEvent {
     status: valueIn(block, 'STATUS').trim().toUpperCase(),
     summary: textIn(block, 'SUMMARY'),
     location,
-    description: plain(description),
+    description,
     attendees: block.lines.filter(isPerson).map((line) => ({ ...personOf(line), response: (line.params['PARTSTAT'] ?? '').toLowerCase() })),
     organizer: organizer && personOf(organizer),
     url: valueIn(block, 'URL'),

@@ -1,4 +1,5 @@
 import { Parser } from 'htmlparser2';
+import { unwrap } from '#mail/filing/shared/links.ts';
 
 const endsLine = new Set(['p', 'div', 'tr', 'li', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6']);
 const withinLine = new Set(['a', 'b', 'i', 'u', 's', 'em', 'strong', 'span', 'font', 'small', 'sub', 'sup', 'o:p']);
@@ -113,7 +114,9 @@ export function _emlStripHtml(html: string, toLink?: (address: string, words: st
 
 /** What a mail says where no HTML is drawn, with the addresses that its links lead to. */
 export function plainOf(html: string): string {
-  const toLink = (address: string, words: string): string =>
-    words && /^https?:/i.test(address) && !words.includes(address) ? ` (${address})` : '';
+  const toLink = (address: string, words: string): string => {
+    const link = unwrap(address);
+    return words && /^https?:/i.test(link) && !words.includes(link) ? ` (${link})` : '';
+  };
   return _emlStripHtml(html.replace(/<\/p\s*>/gi, '</p><br>'), toLink);
 }
