@@ -170,8 +170,11 @@ export interface Rows {
    * named, in steps that never hold the server for long; page it, and take the records by their ids.
    */
   select(type: Table, selection: Selection): Promise<string[]>;
-  /** The named fields of every record, in the same way; a field that the record hasn't is absent. */
-  read(type: Table, fields: readonly string[]): Promise<AnyRecord[]>;
+  /**
+   * The named fields of every record, in the same way; a field that the record hasn't is absent. As listed, a person
+   * without a status of their own has the one that their list shows ("Not enrolled").
+   */
+  read(type: Table, fields: readonly string[], how?: { isAsListed?: boolean }): Promise<AnyRecord[]>;
 }
 export const rows: Service<Rows> = service('record rows');
 

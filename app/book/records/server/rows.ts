@@ -35,11 +35,14 @@ export function makeRows(app: App): Rows {
       return inOrder.slice(0, most).map(({ id }) => id);
     },
 
-    async read(type, fields) {
-      const { valueOf, rows } = await readFields(app, type, fields);
+    async read(type, fields, { isAsListed = false } = {}) {
+      const says = isAsListed && fields.some((field) => outreachFields.includes(field)) ? await saysOf(app, type) : {};
+      const { valueOf, rows } = await readFields(app, type, fields.some((field) => says[field]) ? [...fields, ...outreachFields] : fields);
       const nameOf = sequenceNames(app);
-      const read = (field: string, value = valueOf(field)): Value =>
-        type === 'contact' && field === 'currentSequence' ? (row) => nameOf(String(value(row))) ?? value(row) : value;
+      const read = (field: string, value = valueOf(field), said = says[field]): Value => {
+        if (said) return (row) => said(row) || value(row);
+        return type === 'contact' && field === 'currentSequence' ? (row) => nameOf(String(value(row))) ?? value(row) : value;
+      };
       const values = fields.filter((field) => field !== 'id').map((field) => [field, read(field)] as const);
       const records: AnyRecord[] = [];
       await eachInSteps(rows, (row) => {

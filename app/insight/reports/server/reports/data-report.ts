@@ -58,7 +58,7 @@ export async function readRows(app: App, spec: DataReportSpec): Promise<AnyRecor
   const references = ofOthers.map((field) => field.slice(0, field.indexOf('.'))).flatMap((field) => [field, `${field}Ref`, 'companyId']);
   const read = new Set([...named, ...references, 'companyId', '_pendingConfirm', ...(counted.length ? usedToMeasure : [])]);
   // What an AI proposed is no record until the user says so.
-  const rows = await filterInSteps(await app.use(recordRows).read(type, [...read]), (row) => !isUnderReview(row));
+  const rows = await filterInSteps(await app.use(recordRows).read(type, [...read], { isAsListed: true }), (row) => !isUnderReview(row));
   if (counted.length) await addMeasures(app, type, rows, { counted, isInWindow: windowOf(app, spec, 1), isForWork: true });
   if (ofOthers.length) await addJoined(app, spec, rows, ofOthers);
   return rows;

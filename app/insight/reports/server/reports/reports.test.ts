@@ -178,6 +178,15 @@ test('a report sorts, groups and keeps to its days', async () => {
   expect((await run({ ...spec, dateField: 'closeDate', futureDays: 7 })).records.map(({ id }) => id)).toEqual(['d1']);
 });
 
+test('a report says where outreach to people stands as their list does', async () => {
+  const app = await startApp();
+  await app.store.put('sequence', { id: 's1', name: 'Spring' });
+  for (const person of [{ id: 'p1', currentSequence: 's1' }, { id: 'p2' }, { id: 'p3', status: 'replied' }])
+    await app.store.put('contact', person);
+  const { groups } = await app.use(reports)._dataReportRun({ entityType: 'contact', fields: ['status'], groupBy: 'status' });
+  expect(groups.map(({ key }) => key).toSorted()).toEqual(['Active: Spring', 'Not enrolled', 'replied']);
+});
+
 test('a deal that closed before the day it was forecast for is reported, listed and summed by the day on which it closed', async () => {
   const app = await startApp();
   const day = (count: number): string => localDay(new Date(app.now() + count * 86_400_000));
