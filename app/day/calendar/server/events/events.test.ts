@@ -9,7 +9,8 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { makeMeetingSweep } from '../reminders.ts';
 import { cleanName } from '../../shared/meeting-name.ts';
 import { _meetingFromMail, formerStart } from './meeting-in-mail.ts';
-import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
+import { _eventDetect } from './detect.ts';
+import { _eventParse, _eventParseAll } from './parse.ts';
 
 let app: TestApp;
 beforeAll(async () => {

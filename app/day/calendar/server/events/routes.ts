@@ -34,7 +34,8 @@ import {
 } from './from-ics.ts';
 import { followInvitation } from './invitations.ts';
 import { _meetingFromMail, meetingInPerson, type MeetingFound, saidIn, wordsOf } from './meeting-in-mail.ts';
-import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
+import { _eventDetect } from './detect.ts';
+import { _eventParse, _eventParseAll } from './parse.ts';
 import { withNearDays } from './time-in-mail.ts';
 
 /** A whole calendar is subscribed to, and not dropped. */
