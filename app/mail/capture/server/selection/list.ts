@@ -25,7 +25,7 @@ import {
   type ListImport,
   type ListImported,
 } from '../../shared/selection.ts';
-import { tableIn } from '../extract/extract.ts';
+import { tableIn } from '../extract/tables.ts';
 
 /** What each row says of its company, with amounts as they are stored. Of people, the phone and the address are their own. */
 function factsIn({ use }: App, { headers, people, rows }: ListShape, shaped: readonly Row[]): (at: number) => Row {

@@ -29,7 +29,8 @@ import { _captureEmail, parseWhen } from '../../shared/pasted-text.ts';
 import { _capturePricing } from '../../shared/pricing.ts';
 import * as routes from '../../shared/selection.ts';
 import { discovery } from '../door.ts';
-import { extract, tableIn } from '../extract/extract.ts';
+import { extract } from '../extract/extract.ts';
+import { tableIn } from '../extract/tables.ts';
 import { workDomain } from '../extract/people.ts';
 
 const mostSearched = 20_000;

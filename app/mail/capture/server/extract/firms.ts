@@ -1,0 +1,97 @@
+/** Companies that a text names, and what it tells of them. */
+import { _domainBrand, domOf } from '#core/shared/domain.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import type { CapturedCompany, CapturedContact } from '../../shared/capture.ts';
+import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
+import { anyPhoneIn } from '../../shared/person-in-text.ts';
+import { readAddress } from '../../shared/street-address.ts';
+import { beginsAs, isNamedAfter, siteOn, workDomain } from './people.ts';
+
+export function employerOf({ company = '', email }: CapturedContact): CapturedCompany {
+  return { name: company, domain: workDomain(email) };
+}
+
+/** Each company once; one that is only known by its domain is called after it. */
+export function companiesOf(named: readonly CapturedCompany[]): CapturedCompany[] {
+  const found = new Map<string, Required<Pick<CapturedCompany, 'name' | 'domain'>>>();
+  for (const { name, domain = '' } of named) {
+    const called = _coNameCanon(name || _domainBrand(domain).brand).replaceAll(' ', '');
+    const keys = [domain && `at ${domain}`, called && `called ${called}`].filter(Boolean);
+    const known = keys.map((key) => found.get(key)).find(Boolean) ?? { name: '', domain: '' };
+    Object.assign(known, { name: known.name || name, domain: known.domain || domain });
+    for (const key of keys) if (!found.has(key)) found.set(key, known);
+  }
+  const all = [...new Set(found.values())];
+  // A page whose address is info@fernhaus.example names its firm elsewhere: Fernhaus Technik GmbH.
+  for (const site of all.filter(({ name }) => !name)) {
+    const start = site.domain.slice(0, site.domain.indexOf('.'));
+    const meant = all.filter(({ name, domain }) => name && !domain && beginsAs(name, start));
+    if (meant.length !== 1) continue;
+    site.name = meant[0]!.name;
+    all.splice(all.indexOf(meant[0]!), 1);
+  }
+  return all.map(({ name, domain }) => ({ name: name || _domainBrand(domain).brand, ...(domain && { domain }) }));
+}
+
+const networks = /(?:^|\.)(?:linkedin|facebook|instagram|twitter|x|youtube|google|wikipedia|github)\.\w+$/;
+
+/** The company whose page the text is from. */
+export function companyAt(sourceUrl: string): CapturedCompany[] {
+  const { dom, brand } = _domainBrand(domOf(sourceUrl));
+  return dom.includes('.') && /[a-z]/.test(dom) && !networks.test(dom) ? [{ name: brand, domain: dom }] : [];
+}
+
+/** The firm of a listing, as maps and directories have it: its one website beside an address or a number. */
+export function listedFirm(lines: readonly string[]): CapturedCompany[] {
+  const sites = [...new Set(lines.map(siteOn).filter(Boolean))].flatMap(companyAt);
+  const [site] = sites;
+  const text = lines.join('\n');
+  if (!site || sites.length > 1 || !(anyPhoneIn(text) || addressIn(text).address)) return [];
+  return [{ ...site, name: lines.find((line) => isNamedAfter(line, site.domain!)) ?? site.name }];
+}
+
+const endOfAddress = /\b(?:[A-Z]{2}|[A-Z][a-z]+),?\s+\d{5}(?:-\d{4})?(?![\d-])/;
+
+/** An address as signatures have it: with a suite, over two lines, or between strokes. */
+function addressIn(text: string): Partial<CapturedCompany> {
+  const lines = text.replace(/[ \t]*[|·•][ \t]*/g, ', ').split('\n');
+  for (const [at, line] of lines.entries()) {
+    const end = endOfAddress.exec(line);
+    // Abroad the town ends the line: "12 rue de la Paix, 75002 Paris".
+    const own = end ? [line.slice(0, end.index + end[0].length), line] : [line];
+    for (const written of own.flatMap((one) => [one, `${lines[at - 1] ?? ''}\n${one}`])) {
+      const { street = '', unit = '', city = '', state = '', zip = '' } = readAddress(written, true) ?? {};
+      if (city && zip && (state || !end || line.indexOf(zip) < line.indexOf(city)))
+        return { address: [street, unit && `#${unit}`].filter(Boolean).join(' '), city, ...(state && { state }), zip };
+    }
+  }
+  return {};
+}
+
+const mobile = /(?<!\p{L})(?:m|c|cell|mobile?|mobil|handy|portable|móvil)[ .:]*(?=[+(\d])[\d ()+./-]+/giu;
+
+/** A page on a firm's team has the numbers of its people before the firm's own, and none answers for the firm on a mobile. */
+function withoutTheirs(text: string, people: readonly CapturedContact[]): string {
+  const theirs = people.flatMap(({ name, email, phone }) => (phone && name !== email ? phone : []));
+  const atDesks = text.replace(mobile, ' ');
+  const left = theirs.reduce((rest, phone) => rest.replaceAll(phone, ''), atDesks);
+  return anyPhoneIn(left) ? left : atDesks;
+}
+
+export function factsIn(given: string, people: readonly CapturedContact[]): Partial<CapturedCompany> {
+  const text = withoutTheirs(given, people);
+  const short = {
+    companyAddress: 'address',
+    companyCity: 'city',
+    companyState: 'state',
+    companyZip: 'zip',
+    companyPhone: 'phone',
+  } as const;
+  const facts = _clipFieldSuggestions({ text }, { id: '' });
+  const told: Partial<CapturedCompany> = Object.fromEntries(
+    facts.map(({ field, value }) => [short[field as keyof typeof short] ?? field, value]),
+  );
+  // Those facts know the numbers of North America alone.
+  const phone = told.phone || anyPhoneIn(text);
+  return { ...told, ...(!told.address && addressIn(text)), ...(phone && { phone }) };
+}
