@@ -1,6 +1,7 @@
 import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { findable } from '#core/shared/searched.ts';
 
 /** Names squashed to their letters and digits, found by a domain's own word: `fernwayhotels.com` is Fernway's. */
 export interface Brands<Value> {
@@ -54,3 +55,12 @@ export const squashed = (name: unknown): string =>
     .toLowerCase()
     .normalize('NFD')
     .replace(/[^a-z0-9]/g, '');
+
+/** The same of each of its spellings: "Müller & Co." is at `mueller-co.example`, `muller-co.example` or `muellerandco.example`. */
+export const squashedNames = (name: unknown): string[] => [
+  ...new Set(
+    findable(String(name ?? ''))
+      .split('\n')
+      .map(squashed),
+  ),
+];

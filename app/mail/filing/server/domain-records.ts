@@ -9,7 +9,7 @@ import { isFirms } from '#mail/mailbox/shared/free-mail.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
 import { builtInTypes, type DomainRecord } from '../shared/domain-records.ts';
-import { type Brands, brandsOf, squashed } from './brands.ts';
+import { type Brands, brandsOf, squashedNames } from './brands.ts';
 
 export const recordsAtDomains: Service<() => Promise<(domain: string) => DomainRecord | null>> = service('records by mail domain');
 
@@ -51,9 +51,8 @@ export function makeRecordsAtDomains(app: App): () => Promise<(domain: string) =
         const name = String(row['name'] || row['title'] || row['label'] || row.id);
         const entry = { type, id: row.id, name, singular };
         const domain = ownDomain(row['url'] || row['website'] || row['companyUrl'] || row['domain']);
-        const word = squashed(row['name']);
         if (isFirms(domain) && !byDomain.has(domain)) byDomain.set(domain, entry);
-        if (word.length >= leastName && !byName.has(word)) byName.set(word, entry);
+        for (const word of squashedNames(row['name'])) if (word.length >= leastName && !byName.has(word)) byName.set(word, entry);
       });
     }
     function* namesAndRoots(): Iterable<readonly [string, DomainRecord]> {

@@ -4,7 +4,7 @@ import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import type { Customers } from './customers.ts';
 import type { Wall } from './wall.ts';
 
-export { type Brands, brandsOf, squashed } from './brands.ts';
+export { type Brands, brandsOf, squashed, squashedNames } from './brands.ts';
 export type { SideOf } from './wall.ts';
 /** The wall between work and life, for companies and what hangs off them; its rules stand in `shared/wall.ts`. */
 export const wall: Service<Wall> = service('the wall between work and life');

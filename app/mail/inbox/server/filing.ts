@@ -3,10 +3,10 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
-import { _domainBrand } from '#core/shared/domain.ts';
+import { _domainBrand, domainName } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
-import { filingRules } from '#mail/filing/server/door.ts';
+import { filingRules, squashed, squashedNames } from '#mail/filing/server/door.ts';
 import { mailFiling, mailIndex } from '#mail/mailbox/server/door.ts';
 import { comesFrom } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -14,6 +14,7 @@ import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
 import { fileMessages, matchCompany, pinMessages, renameLabel, type Filed } from '../shared/routes.ts';
 import { domainOf } from '../shared/turns/names.ts';
 import { conversations } from './conversations.ts';
+import { accountAt, filingContext } from './lists.ts';
 import { changeMail, messageIds, noAccount, noMail } from './mail.ts';
 import { placesOf } from './messages.ts';
 
@@ -38,6 +39,14 @@ export async function teachDomain(app: App, domain: string, companyId: string, i
   return filed + updated;
 }
 
+/** A firm's whole domain, where the account bears its name and no other has it. Of a help desk's, each firm has a part alone. */
+async function domainOfFirm(app: App, domain: string, companyId: string): Promise<string> {
+  const { dom } = _domainBrand(domain);
+  const [word, known] = [squashed(domainName(dom)), accountAt(await filingContext(app), dom)];
+  const isNamesake = squashedNames(accountWith(app.store, companyId)?.name).some((name) => name.includes(word));
+  return isNamesake && (!known || known === companyId) ? dom : domain;
+}
+
 /** Remembers the other parties of some mail. A domain where anybody has an address, or the user's own, tells no account. */
 async function remember(app: App, ids: string[], companyId: string, isPartner: boolean): Promise<Learned> {
   const rules = app.use(filingRules);
@@ -50,7 +59,7 @@ async function remember(app: App, ids: string[], companyId: string, isPartner: b
       learned.partnerDomains.push(domain);
       continue;
     }
-    learned.alsoFiled += await teachDomain(app, domain, companyId, isPartner);
+    learned.alsoFiled += await teachDomain(app, await domainOfFirm(app, domain, companyId), companyId, isPartner);
     learned.learned += 1;
   }
   return learned;

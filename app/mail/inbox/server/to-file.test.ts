@@ -3,7 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { unwrapped } from '#mail/mailbox/shared/reading/plain-body.ts';
 import { extractQuestions, readQaDraft, saveQaDraft } from '../shared/qa.ts';
-import { fileMessages, listBuckets } from '../shared/routes.ts';
+import { fileMessages, listBuckets, listMessages } from '../shared/routes.ts';
 import { mailToFile, tagDomain } from '../shared/to-file.ts';
 
 test('three senders of one company make one card; filed with Remember, all their mail moves and the next files itself', async () => {
@@ -48,6 +48,43 @@ test('three senders of one company make one card; filed with Remember, all their
   expect(await app.api(tagDomain, { domain: 'Fernhill.example', companyId: 'river' })).toEqual({ ok: true, filed: 2 });
   await mail('i', 'Vi <vi@fernhill.example>');
   expect((await read()).companies).toEqual([]);
+  await app.close();
+});
+
+test('a firm is known by its name as its domain spells it, and remembered whole by the mail of one of its parts', async () => {
+  const app = await startTestApp(features);
+  const names = { mueller: 'Müller Maschinenbau GmbH', gross: 'Groß & Partner', bosk: 'Robert Bosk KG', bosk2: 'Bosk Iberia' };
+  for (const [id, companyName] of Object.entries(names)) await app.store.put('company', { id, companyName });
+  const mail = (id: string, from: string): Promise<unknown> =>
+    app.store.put('email', { id, dir: 'in', from, subject: id, date: '2026-03-01T10:00:00.000Z' });
+  const waiting = async (): Promise<unknown> => {
+    const answer = await app.api(mailToFile, {});
+    return answer.ok && Object.fromEntries(answer.companies.map(({ dom, sg }) => [dom, sg?.id]));
+  };
+  const file = (id: string, companyId: string): Promise<unknown> =>
+    app.api(fileMessages, { messageIds: [id], companyId, learnDomain: true });
+  await mail('a', 'Jo <jo@mueller-maschinenbau.example>');
+  await mail('b', 'Al <al@gross-partner.example>');
+  await mail('c', 'Bo <bo@grossundpartner.example>');
+  expect(await waiting()).toEqual({
+    'mueller-maschinenbau.example': 'mueller',
+    'gross-partner.example': 'gross',
+    'grossundpartner.example': undefined,
+  });
+
+  await mail('d', 'Di <di@de.bosk.example>');
+  await mail('e', 'Ed <ed@bosk.example>');
+  await mail('f', 'Help <help@bosk.desk.example>');
+  await mail('g', 'Help <help@other.desk.example>');
+  expect(await file('d', 'bosk')).toMatchObject({ learned: 1, alsoFiled: 1 });
+  expect(await file('f', 'bosk')).toMatchObject({ learned: 1, alsoFiled: 0 });
+  // Its Spanish part is an account of its own, and takes nothing away from the firm.
+  await mail('h', 'Eva <eva@es.bosk.example>');
+  await file('h', 'bosk2');
+  for (const [id, from] of Object.entries({ i: 'eli@es.bosk.example', j: 'fay@bosk.example' })) await mail(id, from);
+  const { messages = [] } = { ...(await app.api(listMessages, { companyId: 'bosk2' })) } as { messages?: { id: string }[] };
+  expect(messages.map(({ id }) => id).toSorted()).toEqual(['h', 'i']);
+  expect(Object.keys((await waiting()) as object)).toContain('desk.example');
   await app.close();
 });
 

@@ -8,7 +8,7 @@ import { refuse } from '#core/server/reply.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { accountWith } from '#book/companies/server/door.ts';
-import { type Brands, brandsOf, squashed } from '#mail/filing/server/door.ts';
+import { type Brands, brandsOf, squashed, squashedNames } from '#mail/filing/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
@@ -26,7 +26,9 @@ export function makeAccountBrands(app: App): () => Promise<Brands<Account>> {
   const version = (): string => `${app.store.tableVersion('company')} ${app.store.tableVersion('partner')}`;
   return keptBy(app, 'accounts by name', version, async () => {
     const named: [string, Account][] = [];
-    await eachInSteps((await filingContext(app)).maps.byId, ([id, { name }]) => void named.push([squashed(name), { id, name }]));
+    await eachInSteps((await filingContext(app)).maps.byId, ([id, { name }]) => {
+      for (const word of squashedNames(name)) named.push([word, { id, name }]);
+    });
     return brandsOf(named, leastName);
   });
 }

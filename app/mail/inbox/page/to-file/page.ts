@@ -24,7 +24,7 @@ const state = { page: kept(pageKey) === '1', reading: '' };
 let _zvInbAToFileData: ToFile | undefined;
 let failure = '';
 let loads = 0;
-/** How many companies are drawn; the rest comes when it is asked for. */
+/** How many companies, and how many people, are drawn; the rest comes when it is asked for. */
 const step = 60;
 let shown = step;
 
@@ -89,6 +89,14 @@ function personRow(sender: SenderGroup): Html {
   return html`<div class="zvC-p zvF-card" data-addr="${addr}">${senderLine(sender, addr)}<span class="zvF-act">${chooseButton(ids)}${deleteButton(ids)}</span></div>`;
 }
 
+/** What is not drawn yet, and the way there. */
+const moreOf = (all: readonly unknown[], one: string, many: string): Html | false =>
+  all.length > shown &&
+  empty({
+    text: counted(all.length - shown, `more ${one}`, `more ${many}`),
+    action: button({ label: 'Show more', small: true, press: call('_zvToFileMore') }),
+  });
+
 /** The cards of all that waits: companies that look like an account, new ones, and people. */
 function _zvToFileByCompany(): Html {
   if (failure)
@@ -97,11 +105,10 @@ function _zvToFileByCompany(): Html {
   const { companies, people } = _zvInbAToFileData;
   if (!companies.length && !people.length) return empty({ text: 'Nothing waiting. Every email has an account.' });
   const inView = companies.slice(0, shown);
-  const left = companies.length - inView.length;
   return html`${section('File into an account you have', inView.filter(({ sg }) => sg).map(companyCard))}
     ${section('New companies — create an account, or choose one', inView.filter(({ sg }) => !sg).map(companyCard))}
-    ${left > 0 && empty({ text: `${left.toLocaleString('en')} more companies`, action: button({ label: 'Show more', small: true, press: call('_zvToFileMore') }) })}
-    ${people.length > 0 && html`<h3 class="zvF-sec">Personal addresses — people, not companies</h3><p class="zvF-sub">${personalHint}</p>${people.slice(0, shown).map(personRow)}`}`;
+    ${moreOf(companies, 'company', 'companies')}
+    ${people.length > 0 && html`<h3 class="zvF-sec">Personal addresses — people, not companies</h3><p class="zvF-sub">${personalHint}</p>${people.slice(0, shown).map(personRow)}${moreOf(people, 'person', 'people')}`}`;
 }
 
 function headHtml(): Html {

@@ -32,3 +32,19 @@ test('whoever reads an email finds the list as they left it, also once that emai
   await on._inboxArchiveIds(['a1'], true);
   expect([find('.zvTF-back'), find('.zvF-list').textContent]).toEqual([null, 'Nothing waiting. Every email has an account.']);
 });
+
+test('of many people with a personal address, each can be reached', async () => {
+  const people = Array.from({ length: 61 }, (_, at) => ({
+    addr: `p${at}@gmail.com`,
+    name: `Person ${at}`,
+    ids: [`p${at}`],
+    latest: { id: `p${at}`, subject: 'Hi', at: '2026-03-01T10:00:00Z' },
+    got: 1,
+    sent: 0,
+  }));
+  answers['/api/inbox/to-file'] = { ok: true, companies: [], people };
+  await on._zvInbAAcct('__unmatched__');
+  await expect.poll(() => find('.zvF-list').textContent).toContain('1 more person');
+  on._zvToFileMore();
+  expect(find('.zvF-list').textContent).toContain('Person 60');
+});
