@@ -20,6 +20,15 @@ test.each<[string, [email: string, name: string][]]>([
   ],
   [`"O'Hara, Sean, Dr" <s@example.com>`, [['s@example.com', "O'Hara, Sean, Dr"]]],
   ['"Ann Lee, PhD" <ann@example.com>', [['ann@example.com', 'Ann Lee, PhD']]],
+  ['"Ann Lee, CCIM" <ann@example.com>', [['ann@example.com', 'Ann Lee, CCIM']]],
+  ['"LEE ORR, ANN" <ann@example.com>', [['ann@example.com', 'ANN LEE ORR']]],
+  [
+    'Müller, Jörg <joerg@example.com>; Orr, Bo K. <bo@example.com>',
+    [
+      ['joerg@example.com', 'Jörg Müller'],
+      ['bo@example.com', 'Bo K. Orr'],
+    ],
+  ],
   ['"Tarn Ice, Inc." <ice@example.com>', [['ice@example.com', 'Tarn Ice, Inc.']]],
   ['"Lee, Ann (Berlin, DE)" <ann@example.com>', [['ann@example.com', 'Ann Lee (Berlin, DE)']]],
   ['"Orr, Bo Jr." <bo@example.com>', [['bo@example.com', 'Bo Orr Jr.']]],

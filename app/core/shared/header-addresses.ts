@@ -41,12 +41,16 @@ export function pieces(line: string): string[] {
 const behindName = new RegExp(
   rawLines`
     ^(?:
-      jr|sr|ii|iii|iv|ph\.? ?d|md|rn|jd|dds|dvm|cpa|cfa|cfp|esq|mba|ll\.? ?m|msc|bsc|pe|pmp|dr|ceo|cfo|coo|cto|realtor|broker|
+      jr|sr|ii|iii|iv|ph\.? ?d|m\.?d|rn|j\.?d|dds|dvm|cpa|cfa|cfp|esq|mba|ll\.? ?m|msc|bsc|p\.?e|pmp|dr|ceo|cfo|coo|cto|realtor|broker|
       (?:.* )?(?:inc|llc|llp|ltd|corp|gmbh)
     )[.®™]*$
   `,
   'i',
 );
+/** Credentials in capitals are too many to list: "CCIM" is one behind a whole name that isn't in capitals itself. */
+export function isCredentialBehind(name: string, behind: string): boolean {
+  return /^\p{Lu}\S*\p{Ll}\S* .*\p{Ll}/u.test(name) && /^\p{Lu}{3,}[®™]*$/u.test(behind);
+}
 /** What directories and mailing lists put behind a name: "(Berlin)", "[External]", "- Berlin", "| Acme", "/DE", "via Sales". */
 const whereabouts = /^(.*?\S)(\s*[([].*|\s+(?:via\s|[-–—|/]).*)$/s;
 
@@ -56,7 +60,7 @@ export function inOrder(name: string): string {
   const [, whole = name, place = ''] = whereabouts.exec(name) ?? [];
   const [last = '', first = '', ...more] = whole.split(',').map((part) => part.trim());
   const isTwo = !more.length && [last, first].every((part) => part && part.length <= 40 && !part.includes('@'));
-  if (!isTwo || behindName.test(first)) return name;
+  if (!isTwo || behindName.test(first) || isCredentialBehind(last, first)) return name;
   const [, given = first, suffix = ''] = /^(.*\S)(\s(?:jr|sr|ii|iii|iv)\.?)$/i.exec(first) ?? [];
   return `${given} ${last}${suffix}${place}`;
 }
@@ -89,17 +93,20 @@ export function addressIn(piece: string): string | undefined {
   return (bracketed ?? piece.match(everyAddress))?.[0].toLowerCase();
 }
 
-/** What in a header line is meant for somebody and names no address. The "Lee" of "Lee, Ann <ann@…>" is half a name. */
+/** The "Lee" of "Lee, Ann <ann@…>", which Outlook copies without quotes, is half a name. */
+const isHalfName = (piece = '', next = ''): boolean => /^[^@<]+$/.test(piece) && /^\s*[^@<]+<[^<>]+@/.test(next);
+
+/** What in a header line is meant for somebody and names no address. */
 export function withoutAddress(line: string): string[] {
   const written = pieces(line).map((piece) => piece.trim());
-  const isHalfName = (piece: string, at: number): boolean => !piece.includes('@') && /^[^@<]+<[^<>]+@/.test(written[at + 1] ?? '');
-  return written.filter((piece, at) => piece && !/[^\s@<]@[^\s@>]/.test(piece) && !isHalfName(piece, at));
+  return written.filter((piece, at) => piece && !/[^\s@<]@[^\s@>]/.test(piece) && !isHalfName(piece, written[at + 1]));
 }
 
 /** The people of a header line such as From, To or Cc, in their order. */
 export function _emailHeaderAddrs(line: unknown): HeaderAddress[] {
-  return pieces(String(line ?? '')).flatMap((piece) => {
+  return pieces(String(line ?? '')).flatMap((piece, at, all) => {
     const email = addressIn(piece);
-    return email ? [{ email, name: nameIn(piece) }] : [];
+    const isGivenName = /^\s*\S+(?: \p{Lu}\.?)?\s*</u.test(piece) && isHalfName(all[at - 1], piece);
+    return email ? [{ email, name: nameIn(isGivenName ? `${all[at - 1]},${piece}` : piece) }] : [];
   });
 }

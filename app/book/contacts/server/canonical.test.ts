@@ -35,6 +35,8 @@ test.each([
   ['Frau Weber', 'Frau Weber', ''],
   ['John Smith, MD', 'John', 'Smith, MD'],
   ['Max Roth, M.Sc.', 'Max', 'Roth, M.Sc.'],
+  ['Ann Lee, CCIM, MBA', 'Ann', 'Lee, CCIM, MBA'],
+  ['Van Dyke, JP', 'JP', 'Van Dyke'],
   ['Huber, Anna (Einkauf)', 'Anna', 'Huber (Einkauf)'],
   ['Ann (she/her) Lee', 'Ann', 'Lee (she/her)'],
   ['DUPONT Claire', 'Claire', 'DUPONT'],

@@ -1,4 +1,5 @@
 import { capital } from '#core/shared/capital.ts';
+import { isCredentialBehind } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -132,7 +133,7 @@ function fromSplit(first: string, last: string): PersonParts | undefined {
 
 function fromWhole(whole: string, last: string): PersonParts | undefined {
   const [, family, given] = (!last && familyFirst.exec(whole)) || [];
-  if (!family || !given || isCredential(given.split(/\s+/)[0]!)) return undefined;
+  if (!family || !given || isCredential(given.split(/\s+/)[0]!) || isCredentialBehind(family, given)) return undefined;
   const isFirm = _coNameCanon(whole) === _coNameCanon(family);
   return isFirm ? undefined : { first: given, last: family };
 }
@@ -142,7 +143,7 @@ function trimCommas(part: string): string {
 }
 
 /** Short ones are a name as often as a credential: they count only as they are written here, and after a comma. */
-const listedCredential = /^(?:MD|M\.D\.|RN|PE|[BM]\.(?:A|Sc|Eng|Ed)\.|LL\.[BM]\.)$/;
+const listedCredential = /^(?:MD|M\.D\.|RN|PE|P\.E\.|[BM]\.(?:A|Sc|Eng|Ed)\.|LL\.[BM]\.)$/;
 const isCredential = (word: string): boolean => _NAME_SUFFIX_RE.test(word) || listedCredential.test(word);
 
 const titled = new RegExp(String.raw`^(${title}+)(\S+)(\s+\S.*)?$`, 'iu');
@@ -209,7 +210,8 @@ function givenName(written: string): string {
 /** The name before the credentials that follow it after commas: "Mike Whitlock, MBA, PhD". */
 export function beforeCredentials(name: string): string {
   const parts = name.split(',');
-  while (parts.length > 1 && wordsOf(parts.at(-1)!).every(isCredential)) parts.pop();
+  const isOne = (word: string): boolean => isCredential(word) || isCredentialBehind(parts[0]!, word);
+  while (parts.length > 1 && wordsOf(parts.at(-1)!).every(isOne)) parts.pop();
   return parts.join(',');
 }
 

@@ -18,7 +18,7 @@ export interface Recipient {
   title: string;
   company: string;
   companyId: string;
-  /** They need no filing: a contact, a colleague, somebody whose details are known, or whom the user writes to privately. */
+  /** They need no filing: a contact, a colleague, a machine, somebody whose details are known, or whom the user writes to privately. */
   known: boolean;
 }
 
@@ -37,9 +37,13 @@ export function _msgRecipients(hash: string): string[] {
   if (!newest) return [];
   const sent = messagesOf(hash).filter((message) => _mailDirOf(message) === 'out');
   const own = [...ownAddresses(), ...sent.flatMap(({ from }) => _inboxAddrsIn(from))];
-  const people = (addresses: string[]): string[] => [...new Set(addresses)].filter((one) => !own.includes(one) && !_msgvIsRobot(one));
-  const envelope = people([answerLine(newest), newest.to, newest.cc].flatMap(_inboxAddrsIn));
-  return (envelope.length ? envelope : people(Object.keys(_inboxPeopleFromMsgs(messagesOf(hash))))).slice(0, mostRecipients);
+  const envelope = [answerLine(newest), newest.to, newest.cc].flatMap(_inboxAddrsIn);
+  const others = (addresses: string[]): string[] => [...new Set(addresses)].filter((one) => !own.includes(one));
+  const people = (addresses: string[]): string[] => others(addresses).filter((one) => !_msgvIsRobot(one));
+  // Where nobody is named, somebody reads what comes to support@.
+  const served = others(envelope).filter((one) => one.startsWith('support@'));
+  const found = [people(envelope), people(Object.keys(_inboxPeopleFromMsgs(messagesOf(hash)))), served].find(({ length }) => length);
+  return found?.slice(0, mostRecipients) ?? [];
 }
 
 /** The account at which somebody's own mail of a conversation was filed. */
@@ -65,7 +69,7 @@ export function _msgvPerson(address: string, hash: string = inbox._inboxCurThrea
     company: _zvOrgOfDomain(domain),
     // The window may not have heard yet whose address that is by now.
     companyId: accountOfDomain(domain) || filedAt(email, hash),
-    known: Boolean(isPrivate || filed?.contactId || met?.inDb || isOwnDomain(domain) || title || filed?.phone),
+    known: Boolean(isPrivate || _msgvIsRobot(email) || filed?.contactId || met?.inDb || isOwnDomain(domain) || title || filed?.phone),
   };
 }
 

@@ -26,6 +26,11 @@ test.each([
   expect(addresses(await openThread(`${thread}1`))).toEqual(expected);
 });
 
+test('a support desk that writes alone is answered, and becomes no contact', async () => {
+  layOut(served, [mail('h', 1, { from: 'Moe Support <support@moe.example>' })]);
+  expect(on._msgvToList(await openThread('h1'))).toMatchObject([{ email: 'support@moe.example', known: true }]);
+});
+
 test('the bar answers the message that is open, also after the list beside it was drawn anew', async () => {
   layOut(served, [mail('w', 1), mail('w', 2, { from: tomas })]);
   await on._inboxOpenMsg('w1');

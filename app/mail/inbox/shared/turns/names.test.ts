@@ -42,7 +42,15 @@ test.each([
 ])('the phone %s prints as %s', (typed, printed) => expect(_zvPhoneFmt(typed)).toBe(printed));
 
 test('a machine is told by its whole local part or its whole domain', () => {
-  const robots = ['No-Reply@x.example', 'bounce-77@x.example', 'shop.noreply@x.example', 'dana@docusign.net', 'support@x.example'];
+  const robots = [
+    'No-Reply@x.example',
+    'bounce-77@x.example',
+    'shop.noreply@x.example',
+    'dana@docusign.net',
+    'support@x.example',
+    'noreply+7@x.example',
+    'nicht-antworten@x.example',
+  ];
   const people = ['botha@x.example', 'supporter@x.example', 'dana@sales.docusign.net'];
   expect([...robots, ...people].filter(_msgvIsRobot)).toEqual(robots);
 });

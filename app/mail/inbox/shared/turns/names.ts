@@ -3,6 +3,7 @@ import { capital } from '#core/shared/capital.ts';
 import { _emailHeaderAddrs, firstAddress, inOrder } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { isOnePhone, northAmerican } from '#book/records/shared/phone-number.ts';
+import { noAnswerAddress } from '#mail/mailbox/shared/no-answer.ts';
 
 const asText = (value: unknown): string => String(value ?? '').trim();
 
@@ -114,15 +115,11 @@ const services = new RegExp(rawLines`
     (?:fireflies|otter|read)\.ai|fathom\.video|tldv\.io
   )$
 `);
-const machines = new RegExp(rawLines`
-  ^(?:
-    no[-_.]?reply|do[-_.]?not[-_.]?reply|automations?|notifications?|notify|alerts?|mailer-daemon|postmaster|bounces?|bounce-.*|
-    system|robot|bot|calendar-notification|document\.signatures|signatures?|docusign|esign|support|noreply-.*|.*[.-]noreply
-  )$
-`);
+const machines =
+  /^(?:automations?|notifications?|notify|alerts?|system|robot|bot|calendar-notification|document\.signatures|signatures?|docusign|esign|support)$/;
 
 /** Whether an address belongs to a machine, which no reply starts with. */
 export function _msgvIsRobot(address: string): boolean {
   const [local = '', domain = ''] = asText(address).toLowerCase().split('@');
-  return machines.test(local) || services.test(domain);
+  return machines.test(local) || services.test(domain) || noAnswerAddress(address);
 }
