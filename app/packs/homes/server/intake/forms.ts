@@ -17,7 +17,7 @@ import { _roomUrl } from '#zones/hub/shared/addresses.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { BuyerNeed, Property } from '../../shared/home-records.ts';
 import { homeKey, partsOf } from '../../shared/address-key.ts';
-import { normalize } from '../../shared/find/buyer-text.ts';
+import { normalize } from '../../shared/find/plain-text.ts';
 import { _ifMoney, homePrice } from '../../shared/home-price.ts';
 import { _ifSpec, type IntakeForm, type IntakeKind } from '../../shared/intake.ts';
 import { openAddressBook } from '../address-book.ts';

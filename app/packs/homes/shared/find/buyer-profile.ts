@@ -89,3 +89,14 @@ export function clean(given: unknown): BuyerProfile {
   }
   return profile;
 }
+
+export interface Options {
+  /** The places that the agent serves. */
+  areas?: readonly (string | { name: string })[];
+  budgetSteps?: readonly number[];
+  /** How many questions at most. */
+  max?: number;
+}
+
+export const areaNames = ({ areas = [] }: Options): string[] =>
+  areas.map((area) => (typeof area === 'string' ? area : area.name)).filter(Boolean);

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { applyAnswer, followUps } from './questions.ts';
 import { applyEdit, chips, fmtMoney, removeChip } from './chips.ts';
 import { clean, empty, type BuyerProfile } from './buyer-profile.ts';
-import { money, normalize, parse } from './buyer-text.ts';
+import { parse } from './buyer-text.ts';
+import { money, normalize } from './plain-text.ts';
 import { features, kinds, timelines } from './words.ts';
 
 const areas = ['Cedar Bend', 'Harlow'];

@@ -2,7 +2,9 @@
 import { stateName } from '#insight/maps/shared/us-states.ts';
 import { lacked } from '../criteria.ts';
 import { addArea, empty, uniqPush, type BuyerProfile } from './buyer-profile.ts';
-import { cap, parse, titleCase, type Options } from './buyer-text.ts';
+import type { Options } from './buyer-profile.ts';
+import { parse } from './buyer-text.ts';
+import { cap, titleCase } from './plain-text.ts';
 import { GROUPS, type Group } from './words.ts';
 
 export function fmtMoney(value: number | null | undefined): string {

@@ -1,6 +1,6 @@
 // Picks the questions that are still worth asking a buyer, and takes in the answers.
 import type { BuyerProfile } from './buyer-profile.ts';
-import { areaNames, type Options } from './buyer-text.ts';
+import { areaNames, type Options } from './buyer-profile.ts';
 import { applyEdit, fmtMoney } from './chips.ts';
 
 export type AnswerKey = 'where' | 'budget' | 'rooms' | 'when' | 'money';
