@@ -138,6 +138,11 @@ export interface RescheduleMail {
   date: string;
 }
 
+/** Whether a meeting was not held at its time, unless somebody says later that it was: its people asked for another, or the user says so. */
+export function wasMoved({ outcome, rescheduleMail }: Partial<Activity>): boolean {
+  return outcome === 'rescheduled' || rescheduleMail !== undefined;
+}
+
 /** Whether the user's own side was among itself. */
 export function isAmongUs({ internal, activityType, type }: Partial<Activity>): boolean {
   return Boolean(internal) || /internal/i.test(activityType || type || '');

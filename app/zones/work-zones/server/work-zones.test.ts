@@ -108,9 +108,19 @@ test('a phone call that was logged is told as a call, and not as a meeting too',
   const logged = { entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1', status: 'done', date: at };
   await app.store.put('activity', { id: 'phoned', activityType: 'call', subject: 'Call with Elin', ...logged });
   await app.store.put('activity', { id: 'met', activityType: 'meeting', subject: 'Site visit', ...logged });
+  const note = { entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1', date: at };
+  await app.store.put('note', { id: 'heard', noteType: 'call', isTranscript: true, title: 'Line', text: 'Elin: hello', ...note });
+  await app.store.put('note', { id: 'read', kind: 'ai_summary', text: 'They are ready', ...note });
+  await app.store.put('note', { id: 'wrote', text: 'Two doors', ...note });
   await app.api(routes.refreshWorkZones, {});
   const { payload } = await openPage(app, ben).ask('roomGet');
-  expect(payload?.work?.accounts?.[1]).toMatchObject({ counts: { calls: 1, meetingsHeld: 1 }, held: [{ label: 'Site visit' }] });
+  const account = payload?.work?.accounts?.[1];
+  expect(account).toMatchObject({ counts: { calls: 2, meetingsHeld: 1 }, held: [{ label: 'Site visit' }] });
+  expect(account?.noteTop).toMatchObject([{ title: 'Two doors' }]);
+  // The line above the log counts what is in it.
+  const activity = payload?.blocks?.find(({ title, cid }) => title === 'Activity' && cid === 'Comp-1');
+  expect(activity?.body).toMatch(/^\*\*1\*\* meeting held · \*\*2\*\* calls · \*\*1\*\* note ·/);
+  expect(activity?.log?.flatMap(({ items }) => items)).toHaveLength(4);
 });
 
 test('a next step that is older than the brief stands on no page, however often the app scores the deal', async () => {

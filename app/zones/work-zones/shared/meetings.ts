@@ -1,8 +1,11 @@
 /** An account's meetings, as its page lists them. */
-import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
+import { isAmongUs, wasMoved, type Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
+import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 import { calledOffName } from '#day/calendar/shared/called-off.ts';
+import { isMeeting } from '#day/meetings/shared/log.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 
 export interface MeetingRow {
@@ -19,16 +22,25 @@ export function momentOf(text: string | undefined = ''): number {
   return Date.parse(/^\d{4}-\d\d-\d\d$/.test(text) ? `${text}T23:59` : text) || 0;
 }
 
+/** Site visits and the user's own kinds are meetings too, as on their calendar. */
+function isShown(activity: Activity): boolean {
+  const type = firstText(activity, 'activityType', 'type');
+  return (isMeeting(activity) || _isMeetingType(type) || /call|appointment/i.test(type)) && !isAmongUs(activity);
+}
+
 function rowOf(activity: Activity, now: number, runningMs: number): MeetingRow | [] {
-  const { meetingStart, date, dueDate, status = '', source } = activity;
+  const { allDay, date, dueDate, status = '', source } = activity;
   const name = firstText(activity, 'subject', 'title');
-  const isCalledOff = /cancel/i.test(status) || calledOffName.test(name);
-  if (!/meeting|call|demo|appointment/i.test(firstText(activity, 'activityType', 'type')) || isCalledOff || isAmongUs(activity)) return [];
-  const isOver = Boolean(Reflect.get(activity, 'completed')) || /done|complete|cancel/i.test(status);
-  const time = momentOf(meetingStart) || momentOf(date) || momentOf(dueDate);
+  if (!isShown(activity) || /cancel/i.test(status) || calledOffName.test(name)) return [];
+  const { dateKey, endKey } = daysOf(activity);
+  // A whole day is that day wherever the user is, and no hour of it.
+  const meetingStart = (allDay && dateKey) || activity.meetingStart;
+  const isOver = Boolean(Reflect.get(activity, 'completed')) || /done|complete|closed/i.test(status);
+  const time = momentOf(endKey) || momentOf(meetingStart) || momentOf(date) || momentOf(dueDate);
   // A to-do to call someone, on a day now past, was no meeting; nor is what a note only promised.
   if (!isOver && !momentOf(meetingStart) && (time < now || source === 'note')) return [];
-  const at = firstText(activity, 'meetingStart', 'date', 'dueDate', 'createdAt');
+  if (!isOver && time < now && wasMoved(activity)) return [];
+  const at = meetingStart || firstText(activity, 'date', 'dueDate', 'createdAt');
   if (!at) return [];
   const url = firstText(activity, 'joinUrl', 'url');
   return { at, label: cut(name || 'Meeting', 160), done: isOver || time < now - runningMs, url: cut(url, 500) };

@@ -9,7 +9,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { activitiesWith, notes, notesOn } from '#book/notes/server/door.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { wasMoved, type Activity } from '#book/notes/shared/activity.ts';
 import { labelledSummary } from '#book/notes/shared/evaluation.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
@@ -18,6 +18,7 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { _mailGroupThreads } from '#mail/inbox/shared/turns/threads.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -102,12 +103,14 @@ function callOfNote(note: Note): AccountCall | [] {
 /** What a note tells of stands in the note, where it is kept to the team or not. */
 function callOfActivity(activity: Activity, now: number): AccountCall | [] {
   if (noteBehind(activity)) return [];
-  const { id, activityType = '', status = '', subject = '', notes: text = '', transcriptId = '', meetingStart = '' } = activity;
-  const wasMoved = activity.outcome === 'rescheduled' || activity.rescheduleMail !== undefined;
+  const { id, activityType = '', status = '', subject = '', notes: text = '', transcriptId = '', meetingStart = '', allDay } = activity;
+  const { dateKey, endKey } = daysOf(activity);
   const meeting = isMeeting(activityType);
-  const wasHeld = /done|complete|closed/i.test(status) || (status !== 'cancelled' && !wasMoved && Date.parse(meetingStart) < now);
+  // One for whole days is held once they are over.
+  const from = Date.parse(allDay && dateKey ? `${endKey || dateKey}T24:00` : meetingStart);
+  const wasHeld = /done|complete|closed/i.test(status) || (status !== 'cancelled' && !wasMoved(activity) && from < now);
   if (!wasHeld || !(meeting || /call/i.test(activityType))) return [];
-  const at = firstText(activity, 'meetingStart', 'date', 'completedAt', 'createdAt');
+  const at = (allDay && dateKey) || firstText(activity, 'meetingStart', 'date', 'completedAt', 'createdAt');
   return { ...blankCall, id, meetingId: id, subject, at, txId: transcriptId, text, meeting, rank: 1 };
 }
 

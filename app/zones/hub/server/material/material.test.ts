@@ -237,6 +237,9 @@ test('a meeting and what was written of it are one, and one that was not held is
   await app.store.put('activity', { ...meeting, id: 'tour', subject: 'Tour', status: 'done' });
   await app.store.put('activity', { ...meeting, id: 'off', subject: 'Demo', status: 'cancelled', outcome: 'not_held' });
   await app.store.put('activity', { ...meeting, id: 'moved', subject: 'Prices', outcome: 'rescheduled' });
+  const today = new Date().toLocaleDateString('sv');
+  const fair = { allDay: true, meetingStart: `${today}T00:00Z`, dueDate: today };
+  await app.store.put('activity', { ...meeting, id: 'fair', subject: 'Fair', ...fair });
   for (const activityId of ['tour', 'off'])
     await app.store.put('note', {
       entityType: 'company',

@@ -43,6 +43,7 @@ import { mostAhead, mostHeld, noteChanges } from '../../shared/differences.ts';
 import { forPartner, withoutMoneyIn } from '../../shared/partner-rules.ts';
 import { amountOf, isForPartner, kpisOf, personKey, readersOf, recentWin, statusOf, type ResolvedAccount } from '../../shared/rules.ts';
 import { cleanDeal, dealOf, withRecord } from '../../shared/sections/deal-card.ts';
+import { noteParts } from '../../shared/sections/log.ts';
 import * as timeline from '../../shared/sections/timeline.ts';
 import { slackOf } from '../../shared/slack.ts';
 import { snapOf } from '../../shared/updates.ts';
@@ -205,9 +206,11 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
       mailTop: noMail
         ? []
         : mails.slice(0, 3).map(({ subject, at, summary }) => ({ title: cut(subject, 160) || '(no subject)', at, text: opening(summary) })),
-      noteTop: newest
-        .slice(0, 3)
-        .map((note) => ({ title: cut(note.title, 120) || 'Note', at: note.date || note.createdAt, text: opening(textOf(note)) })),
+      noteTop: newest.slice(0, 3).map((note) => {
+        const { title, text } = noteParts({ title: note.title, full: textOf(note) });
+        // Most notes have no title, and the mails about them name them by it.
+        return { ...(title ? { title, text: opening(text) } : { title: opening(text) }), at: note.date || note.createdAt };
+      }),
       partners: noMail ? [] : partners.map(({ name, url, type }) => ({ title: name, url, text: type })),
     };
     return Object.fromEntries(Object.entries(lists).filter(([, facts_]) => facts_.length));

@@ -6,6 +6,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { isTranscript, toldOf } from '#zones/builder/shared/transcript.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
 import { cut, openingOf } from '#zones/hub/shared/cut.ts';
+import type { AccountCall } from '#zones/hub/shared/material.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { has } from '../../shared/requests/transcripts.ts';
 import { inOrder } from '../../shared/account-rows.ts';
@@ -75,8 +76,14 @@ function summaryLog({ calls }: AccountFacts, notes: readonly Note[], since: numb
   );
 }
 
+/** The calls that are told as such: a meeting that somebody wrote of stands in their note. */
+function phoneCalls({ calls, meetings }: AccountFacts): AccountCall[] {
+  return besideMeetings(calls, meetings).filter(({ meeting }) => !meeting);
+}
+
 /** Everything that happened, day by day; mail by conversation. */
-function activityLog({ calls, mails, meetings }: AccountFacts, notes: readonly Note[], since: number): LogDay[] {
+function activityLog(facts: AccountFacts, notes: readonly Note[], since: number): LogDay[] {
+  const { mails, meetings } = facts;
   return daysOf(
     [
       ...mails.map(({ at, subject, summary, count }) => ({
@@ -84,10 +91,11 @@ function activityLog({ calls, mails, meetings }: AccountFacts, notes: readonly N
         item: { k: 'email' as const, t: subject, x: openingOf(summary, 240), n: count },
       })),
       ...meetings.filter(({ done }) => done).map(({ at, label }) => ({ at, item: { k: 'meeting' as const, t: label, x: '' } })),
-      ...besideMeetings(calls, meetings)
-        .filter(({ meeting }) => !meeting)
-        .map(({ at, subject, summary, ai }) => ({ at, item: { k: 'call' as const, t: subject, x: ai ? '' : openingOf(summary, 240) } })),
-      ...notes.filter(isWritten).map((note) => {
+      ...phoneCalls(facts).map(({ at, subject, summary, ai }) => ({
+        at,
+        item: { k: 'call' as const, t: subject, x: ai ? '' : openingOf(summary, 240) },
+      })),
+      ...notes.map((note) => {
         const { title, text } = noteParts({ title: note.title, full: textOf(note) });
         return { at: noteTime(note), item: { k: 'note' as const, t: title || 'Note', x: text } };
       }),
@@ -130,7 +138,7 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
     { windowDays, includeInternal, forPartner }: Options,
   ): Promise<Block[]> {
     const nowMs = deps.now();
-    const { brief, opps, contacts, meetings, calls, mails, company } = facts;
+    const { brief, opps, contacts, meetings, mails, company } = facts;
     const [overview, people, docs] = await Promise.all([
       forPartner ? '' : get('overview', cid),
       get('people', cid),
@@ -139,12 +147,13 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
     const names = [...(people ?? []), ...contacts.flatMap((one) => (one.name ? { name: one.name } : []))];
     const mended = (text: string): string => fixNames(text, names);
     const notes = notesFor(facts, { includeInternal, forPartner });
+    const written = notes.filter(isWritten);
     const since = nowMs - windowDays * dayMs;
     const tech = techStack.bodyOf(brief, company);
     const counted = logsBody(
       mails.map(({ subject, at, count }) => ({ subject, lastAt: at, count })),
-      notes.map((note) => ({ ...note, at: noteTime(note) })),
-      besideMeetings(calls, meetings),
+      written.map((note) => ({ ...note, at: noteTime(note) })),
+      phoneCalls(facts),
       meetings,
       { windowDays, includeInternal, nowMs },
     );
@@ -169,7 +178,7 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
         log: summaries,
       },
       // The list itself stands in the log, so the text is only its counts.
-      { title: 'Activity', body: counted.split('\n')[0], log: activityLog(facts, notes, since) },
+      { title: 'Activity', body: counted.split('\n')[0], log: activityLog(facts, written, since) },
       { title: 'Emails', body: forPartner ? '' : emailsBody(mails, windowDays, nowMs, day) },
       { title: 'Documents on file', body: docsBody(docs ?? []) },
     ];

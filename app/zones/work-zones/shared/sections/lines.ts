@@ -8,6 +8,11 @@ export function inLine(value: unknown, most: number): string {
     .slice(0, most);
 }
 
+/** A name in bold, as far as its own asterisks leave that. */
+export function bold(name: string): string {
+  return name.includes('*') ? name : `**${name}**`;
+}
+
 /** The local day of a time. A bare day stays as it is: read as a time, it would fall a day back west of Greenwich. */
 export function day(time: string): string {
   return time.length === 10 ? time : localDay(new Date(time));

@@ -239,12 +239,19 @@ test('activities are meetings once held or booked; a to-do to call somebody is n
       { id: '4', activityType: 'demo', status: 'cancelled', meetingStart: '2026-12-05T10:00' },
       { id: '6', activityType: 'meeting', subject: 'Abgesagt: Layout', meetingStart: '2026-12-05T10:00' },
       { id: '5', activityType: 'meeting', status: 'done', date: '2026-11-05' },
+      { id: '7', activityType: 'onsite', status: 'open', meetingStart: '2026-12-06T10:00' },
+      { id: '8', activityType: 'task', status: 'open', meetingStart: '2026-12-06T10:00' },
+      { id: '9', activityType: 'meeting', status: 'open', meetingStart: '2026-11-06T10:00', outcome: 'rescheduled' },
+      // A fair is on until its last day has passed, and on its own days wherever the user is.
+      { id: '10', activityType: 'meeting', allDay: true, meetingStart: '2026-11-30T13:00Z', dueDate: '2026-12-01', endDate: '2026-12-02' },
     ],
     now,
   );
   expect(rows.map((one) => [one.at, one.done])).toEqual([
     ['2026-11-05', true],
+    ['2026-12-01', false],
     ['2026-12-03', false],
+    ['2026-12-06T10:00', false],
   ]);
 });
 
@@ -258,8 +265,14 @@ test('the sections of an account tell its deals, people, files and days', () => 
   expect(dealPeople({ contactId: 'c0' }, contacts)).toEqual(['Elin Berg (Operations)']);
   expect(dealPeople({}, contacts)).toHaveLength(3);
   expect(dealPeople({ contactName: 'tom dahl', people: ['c2'] }, contacts)).toEqual(['Tom Dahl', 'Ada Vik']);
-  const deals = [{ name: 'Room', stage: 'Closed Won', amount: 1200, contactId: 'c1' }, { stage: 'Dead end' }, { stage: 'Closed-Lost' }];
-  expect(dealsBody(deals, contacts, null, now)).toBe('- **Room** — Closed Won · $1,200\n  - with: Tom Dahl');
+  const deals = [
+    { name: 'Room', stage: 'Closed Won', amount: 1200, contactId: 'c1' },
+    ...['Dead end', 'Closed-Lost', 'Lost to a rival', 'Disqualified'].map((stage) => ({ stage })),
+    { name: 'Schulung Monteur*innen', contactId: 'c2' },
+  ];
+  expect(dealsBody(deals, contacts, null, now)).toBe(
+    '- **Room** — Closed Won · $1,200\n  - with: Tom Dahl\n- Schulung Monteur*innen\n  - with: Ada Vik',
+  );
   const file = { name: 'Plan.pdf', kind: 'application/pdf', by: '', at: '2026-11-21' };
   expect(
     docsBody([

@@ -1,5 +1,6 @@
 /** The sections of an account on a Work Zone, written from its records. */
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { isLost } from '#book/deals/shared/stages.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
@@ -8,7 +9,7 @@ import { firstOf } from '#zones/hub/shared/cut.ts';
 import type { AccountCall } from '#zones/hub/shared/material.ts';
 import type { MeetingRow } from '../meetings.ts';
 import { amountOf } from '../rules.ts';
-import { day, inLine, plural, withoutSource } from './lines.ts';
+import { bold, day, inLine, plural, withoutSource } from './lines.ts';
 import { liveSummary, stepsOf, type Deal } from './live-dates.ts';
 
 type Brief = Partial<AccountBrief> | null | undefined;
@@ -102,7 +103,7 @@ export function dealPeople(deal: Deal, contacts: readonly Contact[]): string[] {
 
 export function dealsBody(deals: readonly Deal[], contacts: readonly Contact[], brief: Brief, nowMs: number): string {
   return deals
-    .filter(({ stage = '' }) => !/closed[\s_-]*lost|^\s*lost\s*$|dead/i.test(stage))
+    .filter((deal) => !isLost(deal))
     .slice(0, 12)
     .map((deal) => {
       const amount = amountOf(deal);
@@ -111,7 +112,7 @@ export function dealsBody(deals: readonly Deal[], contacts: readonly Contact[], 
       const people = dealPeople(deal, contacts);
       const next = inLine(stepsOf(deal, brief as AccountBrief, nowMs).join('; '), 200);
       return [
-        `- **${inLine(deal.name || deal.title, 120) || 'Deal'}**${facts && ` — ${facts}`}`,
+        `- ${bold(inLine(deal.name || deal.title, 120) || 'Deal')}${facts && ` — ${facts}`}`,
         ...(people.length ? [`  - with: ${people.join(', ')}`] : []),
         ...(next ? [`  - next: ${next}`] : []),
       ].join('\n');
@@ -132,7 +133,7 @@ export function docsBody(documents: readonly FiledDocument[]): string {
     .slice(0, 12)
     .map(({ name, kind, size, at, by }) => {
       const ending = /\.([a-z\d]{1,5})$/i.exec(name)?.[1]?.toUpperCase() ?? kind.slice(0, 12);
-      return `- **${inLine(name, 120)}** — ${dotted(ending, sizeText(size), at && `filed ${day(at)}`, by && `by ${inLine(by, 60)}`)}`;
+      return `- ${bold(inLine(name, 120))} — ${dotted(ending, sizeText(size), at && `filed ${day(at)}`, by && `by ${inLine(by, 60)}`)}`;
     });
   return rows.length ? [...rows, '', 'These stay on the record; ask under Questions and one comes to you.'].join('\n') : '';
 }
