@@ -1,5 +1,6 @@
 /** Writing for the people who read a team's page: their roles, the names a model gets wrong, and one row for each meeting. */
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { withoutTitle } from '#book/contacts/shared/person-name.ts';
 import type { AccountCall } from '#zones/hub/shared/material.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import { day } from './lines.ts';
@@ -68,7 +69,9 @@ function distance(a: string, b: string): number {
 export function fixNames(text: string, people: readonly ({ name?: string } | string)[]): string {
   let mended = text;
   const seen = new Set<string>();
-  const names = text ? people.map((person) => (typeof person === 'string' ? person : (person.name ?? '')).trim().split(/\s+/)) : [];
+  const nameOf = (person: (typeof people)[number]): string => (typeof person === 'string' ? person : (person.name ?? '')).trim();
+  // Of "Dr. Eva Meier" the title is no first name: another Dr. may be called Meyer.
+  const names = text ? people.map((person) => withoutTitle(nameOf(person)).split(/\s+/)) : [];
   // Anna Berger is no misspelled Anna Berg where both are known.
   const known = new Set(names.map((parts) => `${parts[0]} ${parts.at(-1)}`));
   for (const parts of names) {
@@ -79,7 +82,8 @@ export function fixNames(text: string, people: readonly ({ name?: string } | str
     seen.add(key);
     const place = new RegExp(`(?<![\\p{L}\\p{N}])${RegExp.escape(first)}\\s+(\\p{Lu}[\\p{L}'’-]{3,})`, 'gu');
     mended = mended.replace(place, (found, word: string) => {
-      // “Berg’s” is no misspelled “Berg”.
+      // “Berg’s” is no misspelled “Berg”, nor is the “Bergs” of a German text.
+      if (word === `${last}s`) return found;
       const whose = /['’]s?$/.exec(word)?.[0] ?? '';
       const surname = word.slice(0, word.length - whose.length);
       const isClose =

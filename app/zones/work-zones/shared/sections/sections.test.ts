@@ -316,6 +316,7 @@ test('readers have a role, names are mended by a letter or two, and a day’s me
     'Elin Bergstrom and elin Bergstom met Elin Vagstrom and Tom Ashe',
   );
   expect(fixNames('Elin Bergstrom’s plan and Elin Bergstom’s note', people)).toBe('Elin Bergstrom’s plan and Elin Bergstrom’s note');
+  expect(fixNames('Dr. Meyer, Eva Meyer und Eva Meiers Plan', ['Dr. Eva Meier'])).toBe('Dr. Meyer, Eva Meier und Eva Meiers Plan');
   expect(fixNames('Anna Berger and Anna Bergr', ['Anna Berg', 'Anna Berger'])).toBe('Anna Berger and Anna Berg');
   const rows = [
     { at: '2026-11-20', title: 'Call', summary: 'A long one' },
