@@ -80,10 +80,14 @@ export function makeRecord(app: App): Operations {
 
   const removeAccounts: Operations['removeAccounts'] = async (zone, cids) => {
     const gone = new Set(cids);
-    await change(zone, ({ accounts, excluded, targets = {} }) => ({
+    const left = <Value>(map: { [cid: string]: Value } = {}): { [cid: string]: Value } =>
+      Object.fromEntries(Object.entries(map).filter(([cid]) => !gone.has(cid)));
+    // One that is put on the page again later stands there as a new one would.
+    await change(zone, ({ accounts, excluded, targets, archived }) => ({
       accounts: accounts.filter(({ cid }) => !gone.has(cid)),
       excluded: [...new Set([...excluded, ...gone])],
-      targets: Object.fromEntries(Object.entries(targets).filter(([cid]) => !gone.has(cid))),
+      targets: left(targets),
+      archived: left(archived),
     }));
   };
 

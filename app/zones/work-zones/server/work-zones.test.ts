@@ -400,6 +400,12 @@ test('an account that the walk takes off a page is off it, and stays off', async
   const sent = { person: { email: ben, name: 'Ben Ash' }, accounts: [], notify: 'off' as const };
   expect(await app.api(routes.setUpWorkZone, { ...sent, excluded: ['Comp-2'] })).toMatchObject({ ok: true, accounts: 1 });
   expect(await shown()).toEqual(['Comp-1']);
+  // Nor does what the reader did with one hold for good: put on the page again, it is a new one there.
+  await zones.archive(zones.find(ben)!, 'Comp-1', 'Ben Ash', true);
+  await zones.removeAccount(zones.find(ben)!, 'Comp-1');
+  await app.api(routes.shareWorkZone, { person: { email: ben }, accountId: 'Comp-1' });
+  const { content } = app.store.get('prospect_room', zones.find(ben)!.roomId!)!;
+  expect(content?.work?.accounts).toMatchObject([{ name: 'Marsvik Seafood', status: 'current' }]);
   // An older page still names the account that was left out.
   const accounts = ['Comp-1', 'Comp-2'].map((cid) => ({ cid, addedAt: '' }));
   const older = { ...zones.find(ben)!, id: 'older', email: 'cleo@quill.example', accounts, excluded: ['Comp-2'] };

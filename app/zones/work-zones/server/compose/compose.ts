@@ -43,6 +43,7 @@ import { mostAhead, mostHeld, noteChanges } from '../../shared/differences.ts';
 import { forPartner, withoutMoneyIn } from '../../shared/partner-rules.ts';
 import { amountOf, isForPartner, kpisOf, personKey, readersOf, recentWin, statusOf, type ResolvedAccount } from '../../shared/rules.ts';
 import { cleanDeal, dealOf, withRecord } from '../../shared/sections/deal-card.ts';
+import { opening } from '../../shared/sections/lines.ts';
 import { noteParts } from '../../shared/sections/log.ts';
 import * as timeline from '../../shared/sections/timeline.ts';
 import { slackOf } from '../../shared/slack.ts';
@@ -53,7 +54,7 @@ import type { AccountFacts, Composed, Composing, PageAccount, Pass, WorkZones } 
 import { factsFor, factsReader, leaveOut } from '../facts.ts';
 import { offersOf, stepsOfCalls } from './offers.ts';
 import { isClosedTask } from '../closed-task.ts';
-import { isWritten, notesFor, opening, type TeamBlocks } from './sections.ts';
+import { isWritten, notesFor, type TeamBlocks } from './sections.ts';
 
 const mostOpps = 6;
 const mostContacts = 40;
@@ -205,11 +206,13 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
         : [],
       mailTop: noMail
         ? []
-        : mails.slice(0, 3).map(({ subject, at, summary }) => ({ title: cut(subject, 160) || '(no subject)', at, text: opening(summary) })),
+        : mails
+            .slice(0, 3)
+            .map(({ subject, at, summary }) => ({ title: cut(subject, 160) || '(no subject)', at, text: opening(summary, 220) })),
       noteTop: newest.slice(0, 3).map((note) => {
         const { title, text } = noteParts({ title: note.title, full: textOf(note) });
         // Most notes have no title, and the mails about them name them by it.
-        return { ...(title ? { title, text: opening(text) } : { title: opening(text) }), at: note.date || note.createdAt };
+        return { ...(title ? { title, text: opening(text, 220) } : { title: opening(text, 220) }), at: note.date || note.createdAt };
       }),
       partners: noMail ? [] : partners.map(({ name, url, type }) => ({ title: name, url, text: type })),
     };

@@ -12,7 +12,7 @@ import { has } from '../../shared/requests/transcripts.ts';
 import { inOrder } from '../../shared/account-rows.ts';
 import { besideMeetings, momentOf } from '../../shared/meetings.ts';
 import { emailsBody } from '../../shared/sections/emails.ts';
-import { day, inLine } from '../../shared/sections/lines.ts';
+import { day } from '../../shared/sections/lines.ts';
 import { standOf } from '../../shared/sections/live-dates.ts';
 import { aiParts, cleanLog, noteParts, type LogDay, type LogItem } from '../../shared/sections/log.ts';
 import { fixNames, oneMeeting } from '../../shared/sections/readers.ts';
@@ -192,6 +192,3 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
 
   return { build, get };
 }
-
-/** The first words of a text, for a row. */
-export const opening = (text: string): string => openingOf(inLine(text, Infinity), 220);

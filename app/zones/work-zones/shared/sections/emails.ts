@@ -1,7 +1,6 @@
 /** The Emails section of an account: each conversation by who wrote last, and what it says. */
-import { openingOf } from '#zones/hub/shared/cut.ts';
 import type { ThreadDigest } from '#zones/hub/shared/material.ts';
-import { inLine, plural } from './lines.ts';
+import { inLine, opening, plural } from './lines.ts';
 
 export const MAX_THREADS = 8;
 export const MAX_BODY = 3900;
@@ -45,7 +44,7 @@ export function emailsBody(mails: readonly Mail[], windowDays: number | undefine
     [
       `- **${inLine(mail.subject?.replaceAll('*', ''), 110) || '(no subject)'}**`,
       `  - ${lineOf(mail, dayFn)}`,
-      ...(mail.summary?.trim() ? [`  - ${openingOf(inLine(mail.summary, Infinity), 240)}`] : []),
+      ...(mail.summary?.trim() ? [`  - ${opening(mail.summary, 240)}`] : []),
     ].join('\n');
   const written = (count: number): string => {
     const shown = kept.slice(0, count);

@@ -1,11 +1,17 @@
 // The sections of an account are texts in a small Markdown, and each value in them stays on one line.
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { openingOf } from '#zones/hub/shared/cut.ts';
 
 export function inLine(value: unknown, most: number): string {
   return String(value ?? '')
     .replace(/\s+/g, ' ')
     .trim()
     .slice(0, most);
+}
+
+/** The beginning of a longer text, with whole words. */
+export function opening(value: unknown, most: number): string {
+  return openingOf(inLine(value, Infinity), most);
 }
 
 /** A name in bold, as far as its own asterisks leave that. */

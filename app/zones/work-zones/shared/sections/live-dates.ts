@@ -4,9 +4,10 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { sentencesOf } from '#book/records/shared/sentences.ts';
 import type { AccountBrief } from '#day/briefs/shared/account-brief.ts';
+import { openingOf } from '#zones/hub/shared/cut.ts';
 import { momentOf, type MeetingRow } from '../meetings.ts';
 import { amountOf } from '../rules.ts';
-import { day, inLine } from './lines.ts';
+import { day, inLine, opening } from './lines.ts';
 
 const months = 'january february march april may june july august september october november december'.split(' ');
 const hour = 3_600_000;
@@ -142,12 +143,12 @@ export interface Stand {
 
 /** Where an account stands and what comes next. */
 export function standOf({ brief, opps, meetings, nowMs }: Stand): string {
-  const summary = liveSummary(brief?.summary ?? '', nowMs).text.slice(0, 900);
+  const summary = openingOf(liveSummary(brief?.summary ?? '', nowMs).text, 900);
   const open = opps.filter(isOpen).toSorted((a, b) => amountOf(b) - amountOf(a));
   const steps = new Map<string, string>();
   for (const step of open.flatMap((deal) => stepsOf(deal, brief, nowMs))) {
     const key = step.slice(0, 60).toLowerCase();
-    if (steps.size < mostSteps && !steps.has(key)) steps.set(key, inLine(step, 200));
+    if (steps.size < mostSteps && !steps.has(key)) steps.set(key, opening(step, 200));
   }
   const next = meetings.filter(({ at, done }) => !done && momentOf(at) >= nowMs - hour).toSorted((a, b) => a.at.localeCompare(b.at))[0];
   const bullets = [

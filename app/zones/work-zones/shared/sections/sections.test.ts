@@ -263,7 +263,9 @@ test('the sections of an account tell its deals, people, files and days', () => 
     jobTitle: index ? '' : 'Operations',
   }));
   expect(dealPeople({ contactId: 'c0' }, contacts)).toEqual(['Elin Berg (Operations)']);
-  expect(dealPeople({}, contacts)).toHaveLength(3);
+  const left = { id: 'c9', name: 'Una Lie', jobTitle: 'Owner', status: 'inactive' };
+  expect(dealPeople({}, [left, ...contacts])).toEqual(['Elin Berg (Operations)', 'Tom Dahl', 'Ada Vik']);
+  expect(dealPeople({ contactId: 'c9' }, [left])).toEqual(['Una Lie (No longer there)']);
   expect(dealPeople({ contactName: 'tom dahl', people: ['c2'] }, contacts)).toEqual(['Tom Dahl', 'Ada Vik']);
   const deals = [
     { name: 'Room', stage: 'Closed Won', amount: 1200, contactId: 'c1' },
@@ -298,6 +300,7 @@ test('the sections of an account tell its deals, people, files and days', () => 
     '**What I’d tell you:** Go easy\n\n### Priorities\n- Less waste\n\n### Latest developments\n- 2026-01-01 — Opened',
   );
   expect(briefBody(null, '', now)).toBe('');
+  expect(briefBody({ risks: ['They waver. '.repeat(30)] }, '', now)).toMatch(/waver\. …$/);
 });
 
 test('readers have a role, names are mended by a letter or two, and a day’s meeting has one row', () => {

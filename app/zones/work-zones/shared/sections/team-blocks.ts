@@ -1,15 +1,16 @@
 /** The sections of an account on a Work Zone, written from its records. */
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { isLost } from '#book/deals/shared/stages.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { AccountBrief, Fact } from '#day/briefs/shared/account-brief.ts';
-import { firstOf } from '#zones/hub/shared/cut.ts';
+import { firstOf, openingOf } from '#zones/hub/shared/cut.ts';
 import type { AccountCall } from '#zones/hub/shared/material.ts';
 import type { MeetingRow } from '../meetings.ts';
 import { amountOf } from '../rules.ts';
-import { bold, day, inLine, plural, withoutSource } from './lines.ts';
+import { bold, day, inLine, opening, plural, withoutSource } from './lines.ts';
 import { liveSummary, stepsOf, type Deal } from './live-dates.ts';
 
 type Brief = Partial<AccountBrief> | null | undefined;
@@ -42,7 +43,7 @@ export function factLine(fact: Fact): string {
 export function briefBody(brief: Brief, tell: string | undefined, nowMs: number): string {
   const lines: string[] = [];
   if (tell?.trim()) lines.push(`**What I’d tell you:** ${inLine(tell, 600)}`, '');
-  const summary = liveSummary(brief?.summary ?? '', nowMs).text.slice(0, 1200);
+  const summary = openingOf(liveSummary(brief?.summary ?? '', nowMs).text, 1200);
   if (summary) lines.push(summary, '');
   const said = new Set<string>();
   const isNew = (text: string): boolean => {
@@ -59,7 +60,7 @@ export function briefBody(brief: Brief, tell: string | undefined, nowMs: number)
     list(
       title,
       firstOf(brief?.[field], Infinity)
-        .map((fact) => inLine(factLine(fact), 240))
+        .map((fact) => opening(factLine(fact), 240))
         .filter(isNew)
         .slice(0, 8),
     );
@@ -69,7 +70,7 @@ export function briefBody(brief: Brief, tell: string | undefined, nowMs: number)
     .reverse();
   list(
     'Latest developments',
-    events.map(({ date, what }) => [inLine(date, 10), inLine(withoutSource(what), 220)].filter(Boolean).join(' — ')),
+    events.map(({ date, what }) => [inLine(date, 10), opening(withoutSource(what), 220)].filter(Boolean).join(' — ')),
   );
   return lines.join('\n').trim();
 }
@@ -80,7 +81,7 @@ export function dealPeople(deal: Deal, contacts: readonly Contact[]): string[] {
   const nameOf = (contact: Contact): string => displayName('contact', contact);
   const known = contacts.filter((contact) => nameOf(contact) || contact.email);
   const lineOf = (contact: Contact): string => {
-    const title = inLine(contact.jobTitle || contact.title, 60);
+    const title = isInactive(contact) ? noLongerThere : inLine(contact.jobTitle || contact.title, 60);
     return inLine(nameOf(contact) || contact.email, 80) + (title && ` (${title})`);
   };
   const primary =
@@ -89,7 +90,7 @@ export function dealPeople(deal: Deal, contacts: readonly Contact[]): string[] {
     known.find((contact) => same(nameOf(contact), deal.contactName));
   const first = primary ? lineOf(primary) : inLine(deal.contactName, 80);
   const own = known.filter(({ id }) => deal.people?.includes(id));
-  const others = own.length ? own : first ? [] : known;
+  const others = own.length ? own : first ? [] : known.filter((contact) => !isInactive(contact));
   return [
     first,
     ...others
@@ -110,7 +111,7 @@ export function dealsBody(deals: readonly Deal[], contacts: readonly Contact[], 
       const closes = deal.closeDate && `close ${inLine(deal.closeDate, 10)}`;
       const facts = dotted(inLine(deal.stage, 40), amount ? fullMoney(amount) : '', closes);
       const people = dealPeople(deal, contacts);
-      const next = inLine(stepsOf(deal, brief as AccountBrief, nowMs).join('; '), 200);
+      const next = opening(stepsOf(deal, brief as AccountBrief, nowMs).join('; '), 200);
       return [
         `- ${bold(inLine(deal.name || deal.title, 120) || 'Deal')}${facts && ` — ${facts}`}`,
         ...(people.length ? [`  - with: ${people.join(', ')}`] : []),
