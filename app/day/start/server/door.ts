@@ -20,6 +20,8 @@ export interface HomesForSale {
   isClosed(status: string): boolean;
   /** The contacts who look for a home, or who sell one. */
   people(role: 'buyer' | 'seller'): Promise<ReadonlySet<string>>;
+  /** Those who look for a home at a place, or who sell one there. */
+  peopleAt(role: 'buyer' | 'seller', place: string): Promise<ReadonlySet<string>>;
   /** The listing under which a home is offered now. */
   offered(home: AnyRecord, type: Table): Promise<{ type: Table; record: AnyRecord } | undefined>;
   /** The user's own contact. */

@@ -236,6 +236,7 @@ const homes: HomesForSale = {
   }),
   isClosed: (status) => /sold/i.test(status),
   people: async () => new Set(),
+  peopleAt: async () => new Set(),
   offered: async () => undefined,
   me: async () => undefined,
 };
@@ -261,6 +262,17 @@ test('homes for sale are found by their words, and a new price is planned, store
   expect(await app.api(startListings, { q: 'my listings' })).toMatchObject({ total: 0, chips: ['Yours', 'On the market'] });
   await app.store.put(type, { id: 'h3', name: '16 Elm Street', status: 'Active Under Contract' });
   expect(await app.api(startListings, { q: 'homes in escrow' })).toMatchObject({ rows: [{ id: 'h3' }], chips: ['In escrow'] });
+  await app.store.put(type, { id: 'h4', name: '3 Oak Lane', town: 'St. Louis', listPrice: 300_000 });
+  for (const q of [
+    'homes in st. louis under 2m',
+    '3 beds in St. Louis',
+    'homes in st louis mo',
+    'homes in saint helens',
+    'homes in 63101',
+  ]) {
+    const found = await app.api(startListings, { q });
+    expect(found.ok && found.rows.map(({ id }) => id), q).toEqual(/louis/i.test(q) ? ['h4'] : []);
+  }
   expect(await app.api(startFields, { type, id: 'h1' })).toMatchObject({
     name: '12 Elm Street',
     hints: { price: 'listPrice' },

@@ -56,5 +56,10 @@ test('the dates of a home under contract are told until they are kept, waived or
   expect(await app.api(recordSummary, { type: 'contact', id: 'kim' })).toMatchObject({
     next: [{ when: day(2), kind: 'Contract', title: 'Financing · 7 Birch Lane, ours' }],
   });
+  // So does its own.
+  expect(await app.api(recordSummary, { type: 'transaction', id: 'sale' })).toMatchObject({
+    stands: { text: 'Under contract.' },
+    next: [{ title: 'Inspection · 18 Juniper Lane' }, { when: day(20) }],
+  });
   await app.close();
 });

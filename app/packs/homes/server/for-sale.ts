@@ -1,10 +1,12 @@
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { HomesForSale, ListingType } from '#day/start/server/door.ts';
-import { homeLabel, isOnMarket, propertyIdOf } from '../shared/listing.ts';
+import { holdsWords, wordsIn } from '#day/start/shared/holds-words.ts';
+import { homeLabel, idOf, isOnMarket, propertyIdOf } from '../shared/listing.ts';
 import { thumbAddress } from '../shared/photos.ts';
 import { listings } from './door.ts';
 
@@ -43,6 +45,23 @@ export function makeHomesForSale({ store, use }: App): HomesForSale {
     async people(role) {
       const roles = await use(listings)._reContactRoles();
       return new Set([...roles].flatMap(([id, has]) => (has.includes(role) ? id : [])));
+    },
+    async peopleAt(role, place) {
+      const found = new Set<string>();
+      const note = (person: unknown, ...where: string[]): void => {
+        if (holdsWords(where.join(' '), wordsIn(place))) found.add(idOf(person));
+      };
+      if (role === 'buyer')
+        await eachInSteps(await store.findLiteSoon('buyer_need', ['buyerRef', 'areas']), (need) =>
+          note(need.buyerRef, firstText(need, 'areas')),
+        );
+      else
+        for (const { type } of use(listings).onOffer())
+          await eachInSteps(await store.findLiteSoon(type, ['sellerRef', 'property', 'propertyRef']), (listing) => {
+            const home = listing['sellerRef'] ? (store.get('property', propertyIdOf(listing as AnyRecord)) ?? {}) : {};
+            note(listing['sellerRef'], homeLabel(listing as AnyRecord, home), firstText(home, 'city', 'town'), firstText(home, 'zip'));
+          });
+      return found;
     },
     async offered({ id }, type) {
       if (type !== 'property') return undefined;

@@ -225,11 +225,11 @@ export function listOfName(typed: string, speech: Speech): { type: string; name:
 
 // Homes on the market
 
-const homes = /\b(?:listings?|homes?|houses?|townhouses?|townhomes?|condos?|apartments?)\b/;
+const homes = /\b(?:listings?|homes?|houses?|townhouses?|townhomes?|condos?|apartments?)\b|\d ?\+? ?(?:br|bd|bdrm|beds?|bedrooms?)\b/;
 /** All that a search for homes is made of: a text with other words asks for something else. */
 const ofHomes = new RegExp(rawLines`
   ^(?:
-    [\d$.,+]+(?:k|m|mil|br|bd)?|beds?|br|bd|bdrm|bedrooms?|k|m|mil|million|listings?|homes?|houses?|townhouses?|townhomes?|
+    [\d$.,+–-]+(?:k|m|mil|br|bd)?|beds?|br|bd|bdrm|bedrooms?|k|m|mil|million|listings?|homes?|houses?|townhouses?|townhomes?|
     condos?|apartments?|properties|sold|pending|active|expired|withdrawn|coming|soon|escrow|my|mine|all|the|show|me|see|find|
     any|on|market|that|are|is|with|and|or|a|for|sale|under|below|over|above|less|more|than|no|max|min|up|to|at|least|starting|
     between

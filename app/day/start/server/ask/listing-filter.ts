@@ -1,6 +1,7 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
+import { stateName } from '#insight/maps/shared/us-states.ts';
 import type { ListingFilter } from '../../shared/records.ts';
 
 const amount = String.raw`[$€£]? *(\d[\d.,]*) *(k|million|mil|m)?\b(?: *(?:dollars|euros?|usd|eur)\b)?`;
@@ -17,11 +18,19 @@ const least = new RegExp(
 );
 const beds = /(\d+)(?: *(?:[-–]|to|or) *\d+)? *\+? *(?:beds?|br|bd|bdrm|bedrooms?)\b/;
 const states = /\b(?:sold|pending|active|expired|withdrawn|coming soon|in escrow)\b/;
+const afterPlace = 'under|below|over|above|with|for|between|less|more|max|min|up|no|at least|that|which';
 /** "In escrow" is a state and no town. */
 const town = new RegExp(rawLines`
   \b(?:in|near|around) +(?!escrow\b)([a-z][a-z '’-]*?)
-  (?= +(?:(?:under|below|over|above|with|for|between|less|more|max|min|up|no|at least|that|which)\b|\d)| *[,?.!]| *$)
+  (?= +(?:(?:${afterPlace})\b|\d)| *[,?.!]| *$)
 `);
+const anyPlace = new RegExp(
+  rawLines`
+    \b(?:in|near|around) +(?!escrow\b)([\p{L}\d][\p{L}\p{M}\d.'’ -]*?)
+    (?= +(?:${afterPlace})\b|[ .]*(?:[,?!]|$))
+  `,
+  'u',
+);
 
 function read(figure = '', unit = ''): number | undefined {
   const typed = figure.replace(/[.,]+$/, '');
@@ -83,4 +92,18 @@ export function parseListing(text: string): ListingFilter {
     ...(zip && { zip }),
     ...(place && place.length > 2 && { town: place }),
   };
+}
+
+/** The same, also for a place that is no town by its letters alone: "St. Louis", "Zürich", "80203". */
+export function homesAsked(text: string): ListingFilter {
+  const filter = parseListing(text);
+  const place = !filter.town && !filter.zip && anyPlace.exec(findAmounts(text).rest)?.[1];
+  return place ? { ...filter, town: place } : filter;
+}
+
+/** A town without the state behind it: "austin tx", "portland oregon". */
+export function withoutState(place: string): string {
+  const words = place.split(' ');
+  const length = [2, 1].find((one) => one < words.length && stateName(words.slice(-one).join(' ')));
+  return words.slice(0, length && -length).join(' ');
 }

@@ -66,6 +66,9 @@ function columnsOf({ use }: App, type: Table): Columns {
   };
 }
 
+/** Where the records of a type say how they stand. */
+export const stateFieldOf = (app: App, type: Table): string | undefined => columnsOf(app, type).state;
+
 /** In whole words: what is unpaid or incomplete is not over. */
 const over = new RegExp(
   rawLines`
@@ -180,6 +183,7 @@ async function listOf(app: App, type: Table, filter: ListFilter): Promise<Record
   );
   const role = buyers ? 'buyer' : sellers && 'seller';
   const people = role && (await app.use(homesForSale).people(role));
+  const there = role && q ? await app.use(homesForSale).peopleAt(role, q) : undefined;
   const found: { row: Row; amount: number | undefined }[] = [];
   const stateOf = (row: Row): string => (stateField ? firstText(row, stateField) : '');
   let sum = 0;
@@ -189,7 +193,7 @@ async function listOf(app: App, type: Table, filter: ListFilter): Promise<Record
     const amount = worth ? readAmount(row[worth]) : undefined;
     if (min !== undefined && !(amount !== undefined && amount >= min)) return;
     if (max !== undefined && !(amount !== undefined && amount <= max)) return;
-    if (!isAsked(row)) return;
+    if (!isAsked(row) && !there?.has(row.id)) return;
     sum += amount ?? 0;
     found.push({ row, amount });
   });

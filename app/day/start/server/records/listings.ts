@@ -18,7 +18,8 @@ import {
   type PlannedChange,
   startListings,
 } from '../../shared/records.ts';
-import { parseListing, rangeWords } from '../ask/listing-filter.ts';
+import { homesAsked, rangeWords, withoutState } from '../ask/listing-filter.ts';
+import { holdsWords, wordsIn } from '../../shared/holds-words.ts';
 import { type HomesForSale, homesForSale, type ListingType } from '../door.ts';
 
 const mostRead = 401;
@@ -53,8 +54,9 @@ function fits(homes: HomesForSale, home: HomeSummary, { status, min, max, beds, 
   if (!isIn(homes, home.status, status)) return false;
   const price = numberOf(home.priceRaw);
   if ((max !== undefined && !(price && price <= max)) || (min !== undefined && !(price && price >= min))) return false;
-  const where = `${home.addr} ${home.town} ${home.zip}`.toLowerCase();
-  return numberOf(home.beds) >= (beds ?? 0) && where.includes(town ?? '') && where.includes(zip ?? '');
+  const where = `${home.addr} ${home.town} ${home.zip}`;
+  const isThere = !town || (town.length > 2 && where.toLowerCase().includes(town)) || holdsWords(where, wordsIn(town));
+  return numberOf(home.beds) >= (beds ?? 0) && isThere && where.includes(zip ?? '');
 }
 
 function chipsOf({ mine, status, town, zip, beds, ...limits }: ListingFilter): string[] {
@@ -115,8 +117,14 @@ const plannedChange = z.object({ label: z.string(), from: z.unknown(), to: z.unk
 
 export const answerListings: Answered[] = [
   answer(startListings, { q: z.string() }, async ({ q }, app) => {
-    const f = parseListing(q.toLowerCase());
-    return { ok: true, ...(await findListings(app, f)), chips: chipsOf(f), f };
+    let f = homesAsked(q.toLowerCase());
+    let found = await findListings(app, f);
+    const town = withoutState(f.town ?? '');
+    if (!found.total && town && town !== f.town) {
+      f = { ...f, town };
+      found = await findListings(app, f);
+    }
+    return { ok: true, ...found, chips: chipsOf(f), f };
   }),
   answer(
     afterUpdate,

@@ -24,6 +24,7 @@ import { type LinkedGroup, type RecordAction, type RecordStep, type RecordSummar
 import { dueDay, refOf } from '../agenda.ts';
 import { homesForSale } from '../door.ts';
 import { hasListings } from '../pack.ts';
+import { stateFieldOf } from './list.ts';
 import { listingOf } from './listings.ts';
 
 /** Answered where a seller can be given a page. */
@@ -115,7 +116,7 @@ function standing(app: App, type: Table, record: AnyRecord): RecordSummary['stan
     return { text: brief.summary, source: `From its brief${day ? `, ${shownForm(day)}` : ''}` };
   }
   const home = listingOf(app, type, record);
-  const stage = firstText(record, 'stage', 'status') || (home?.status ?? '');
+  const stage = firstText(record, 'stage', 'status', stateFieldOf(app, type) ?? '') || (home?.status ?? '');
   const hasClosed = isClosing(stage) || (home !== undefined && app.use(homesForSale).isClosed(stage));
   const [close, step] = [listedCloseDay(record), firstText(record, 'nextStep')];
   const said = [stage && capital(stage), close && `${hasClosed ? 'closed' : 'closes'} ${shownForm(close)}`, step && `next: ${step}`]
@@ -147,9 +148,15 @@ async function summarize(app: App, type: Table, record: AnyRecord): Promise<Reco
   const { id } = record;
   const [linked, activities] = await Promise.all([linkedRecords(app, type, id), activitiesOf(app, type, id)]);
   const zone = type === 'contact' ? linked.find((one) => one.type === 'buyer_zone')?.record : undefined;
+  // What is planned at a home stands on its listing.
+  const offered = await app.use(homesForSale).offered(record, type);
   const [feedback, steps] = await Promise.all([
     Promise.allSettled(app.gather('homeFeedback').map((read) => read(type, record, app))),
-    Promise.allSettled(app.gather('recordSteps').map((read) => read(type, record, app))),
+    Promise.allSettled(
+      [{ type, record }, ...(offered ? [offered] : [])].flatMap((one) =>
+        app.gather('recordSteps').map((read) => read(one.type, one.record, app)),
+      ),
+    ),
   ]);
   const read = <Row>(found: PromiseSettledResult<Row[]>[]): Row[] => found.flatMap((one) => (one.status === 'fulfilled' ? one.value : []));
   const stands = standing(app, type, record);

@@ -6,7 +6,7 @@ import { button, empty, field, row, select, textArea } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf, splitName } from '#book/contacts/shared/person-name.ts';
 import { recordByQuery } from '#book/records/shared/record-routes.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -47,12 +47,12 @@ const mine = (): PersonView | undefined => current<PersonView>('ap');
 const mostHits = 8;
 const tell = (title: string, msg?: string, kind: 'error' | 'success' = 'error'): void => void on.showToast({ kind, title, msg });
 
+/** Whoever writes a last name with a capital means the small letters before it: "Anna van der Berg". */
 function nameIn(typed: string): Pick<PersonView['p'], 'firstName' | 'lastName'> {
-  const [firstName = '', ...others] = typed
-    .trim()
-    .split(/\s+/)
-    .map((word) => word.charAt(0).toUpperCase() + word.slice(1));
-  return { firstName, lastName: others.join(' ') };
+  const isWritten = /\s\p{Lu}/u.test(typed);
+  const capitals = (letter: string, at: number): string => (at && isWritten ? letter : letter.toUpperCase());
+  const { first, last } = splitName(typed.trim().replace(/(?<![\p{L}\p{M}])(?!and\s)\p{Ll}/gu, capitals));
+  return { firstName: first, lastName: last };
 }
 const fullName = ({ firstName, lastName }: Pick<PersonView['p'], 'firstName' | 'lastName'>): string => `${firstName} ${lastName}`.trim();
 

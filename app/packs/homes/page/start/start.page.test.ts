@@ -207,6 +207,12 @@ test('a new seller says whether there is a home; what was left open for a buyer 
   on._zvsApStep(3);
   expect(stage()).toContain('The street address, at least.');
 
+  openAp('buyer', 'tom and siobhán o’brien');
+  expect([...document.querySelectorAll<HTMLInputElement>('#zvStartStage input')].slice(1, 3).map(({ value }) => value)).toEqual([
+    'Tom and Siobhán',
+    'O’Brien',
+  ]);
+
   openAp('buyer', 'dana de klee');
   on._zvsAp('o.preApproved', 'Not yet');
   on._zvsAp('o.areas', ' ');

@@ -3,7 +3,9 @@ import { startTestApp } from '#core/server/testing.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { recordSummary, startList } from '#day/start/shared/records.ts';
 import { publishEvent, sendPageLink } from '#packs/events/shared/routes.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
 import { makeOpenHouse, openHouseSetup, sellerHomes, startZone } from '../../shared/start-routes.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { feedbackRow } from './zone.ts';
@@ -61,6 +63,27 @@ test('an agent’s homes come with their sellers, pages and coming open houses, 
   const again = await app.api(makeOpenHouse, asked);
   expect(again.ok && [again.id, again.parts.map(({ ok }) => ok)]).toEqual([made.ok && made.id, [true, false, null]]);
   expect(await app.store.find(tableName('open_house'), {})).toHaveLength(4);
+  await app.close();
+});
+
+test('buyers are listed by where they look for a home, sellers by where theirs is, and a home tells what is planned on its listing', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate' });
+  const put = (type: string, record: object): Promise<unknown> => app.store.put(tableName(type), record as AnyRecord);
+  for (const firstName of ['Ana', 'Ben', 'Walt']) await put('contact', { id: firstName.toLowerCase(), firstName, personCity: 'Salem' });
+  await put('buyer_need', { id: 'n1', buyerRef: 'contact:ana', areas: 'Cedar Bend, Mill Lake' });
+  await put('buyer_need', { id: 'n2', buyerRef: 'contact:ben', areas: 'Riverton' });
+  await put('property', { id: 'home', name: '18 Juniper Lane', address: '18 Juniper Lane', city: 'Cedar Bend' });
+  await put('on_market', { id: 'offer', propertyRef: 'property:home', sellerRef: 'contact:walt', listingStatus: 'Active' });
+  const listed = async (who: object): Promise<unknown> => {
+    const answer = await app.api(startList, { type: 'contact', q: 'cedar bend', ...who });
+    return answer.ok && answer.rows.map(({ id }) => id);
+  };
+  expect([await listed({ buyers: '1' }), await listed({ sellers: '1' })]).toEqual([['ana'], ['walt']]);
+
+  const date = new Date(app.now() + 3 * 86_400_000).toISOString().slice(0, 10);
+  await put('open_house', { id: 'open', name: 'Open on Sunday', listingRef: 'on_market:offer', openHouseDate: date });
+  expect(await app.api(recordSummary, { type: 'property', id: 'home' })).toMatchObject({ next: [{ title: 'Open on Sunday' }] });
   await app.close();
 });
 
