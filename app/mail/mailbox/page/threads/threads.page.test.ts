@@ -36,20 +36,31 @@ test('mails of one conversation are one thread, the newest first; notices are no
   ]);
 });
 
-const outside = 'CAUTION: This email originated from outside';
+const asked = 'On Mon, 5 Jan 2026 at 10:11, Elin Hale <elin@quorvel.example> wrote:';
 test.each([
   [`Yes.\nOn 3 March 2026 at 10:05, Dana Castell, the head\nof purchasing <dana@x.example> wrote:\n> No?`, 'Yes.'],
   ['\nFrom: me\nand\nFrom: you', 'From: me\nand\nFrom: you'],
   ['Yes.\n\n*From:* Dana <dana@x.example>\n*Sent:* Monday\n*Subject:* Price\n\nNo?', 'Yes.'],
   ['Fine\r\n-----Original Message-----\r\nFrom: x', 'Fine'],
+  ['Yes.\nOn time, too.\nOn 3 March 2026, Dana <dana@x.example>\nwrote:\n> No?', 'Yes.\nOn time, too.'],
+  ['Could be:\nOn Wed, 14 Jan at 10.\nOn Thu, 15 Jan at 14.', 'Could be:\nOn Wed, 14 Jan at 10.\nOn Thu, 15 Jan at 14.'],
+  ['The show is open\nFrom: 8:00\nTo: 17:00', 'The show is open\nFrom: 8:00\nTo: 17:00'],
+  ['Please see the forwarded message below.\nDana', 'Please see the forwarded message below.\nDana'],
+  [`See below.\n\n${asked}\n> How many?\n\nForty.\n\n> When?\n\nIn March.`, 'See below.\n\nForty.\n\nIn March.'],
+  [`Yes.\n\nVon meinem iPhone gesendet\n\n${asked}\n> No?`, 'Yes.'],
+  ['External walls are done.\nDana', 'External walls are done.\nDana'],
+  ['ACHTUNG: Externe E-Mail. Bitte keine Links öffnen.\n\nHallo', 'Hallo'],
+])('%j was written as %j', (text, own) => expect(on._zvMailTrimQuote(text)).toBe(own));
+
+const outside = 'CAUTION: This email originated from outside';
+test.each([
   [`${outside}\n\nHello`, 'Hello'],
+  [`${outside}\nDo not click links.\nHello`, 'Hello'],
   [`${outside}\n${outside}`, outside],
   [`${outside}\n\n`, outside],
   [`${outside}\n${outside}\n${outside}\n${outside}\nHello`, `${outside}\nHello`],
   [`CAUTION: ${'x'.repeat(200)}\nHello`, `CAUTION: ${'x'.repeat(200)}\nHello`],
-  ['Yes.\nOn time, too.\nOn 3 March 2026, Dana <dana@x.example>\nwrote:\n> No?', 'Yes.\nOn time, too.'],
-  ['On Friday we ship.\nOn time, too.', 'On Friday we ship.\nOn time, too.'],
-])('%j was written as %j', (text, own) => expect(on._zvMailTrimQuote(text)).toBe(own));
+])('%j without its warnings is %j', (text, rest) => expect(on._zvMailStripBanner(text)).toBe(rest));
 
 test('a conversation names who wrote: the user, a colleague, the other side', async () => {
   await on._zvCfgEnsure();

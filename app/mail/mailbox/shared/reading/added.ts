@@ -7,7 +7,8 @@ const label = /^\s*\[ext(?:ern(?:al)?)?(?: e-?mail| sender| message)?\]:?\s*/i;
 const fromOutside = new RegExp(
   [
     rawLines`
-      ^\W*(?:(?:caution|warning|attention|notice|alert|this is an?)\W+){0,2}external (?:e-?mail|sender|message)
+      ^\W*(?:(?:caution|warning|attention|notice|alert|this is an?|achtung|vorsicht|warnung)\W+){0,2}
+      extern(?:al|er?) (?:e-?mail|sender|message|absender)
       (?=\W*$|\s*[:–—-]|\s+(?:from|use|do not|please|warning|notice|alert)\b)
     `,
     rawLines`
@@ -15,7 +16,7 @@ const fromOutside = new RegExp(
       this (?:e-?mail|message) (?:(?:came|was sent|is) from (?:an? )?(?:outside|external)|is external)
     `,
     rawLines`
-      you don.t often get e-?mail from|(?:mail|nachricht)[^.]{0,40} (?:von (?:außerhalb|extern)|externe[nr] (?:absender|quelle))|
+      don.t often get e-?mail from|(?:mail|nachricht)[^.]{0,40} (?:von (?:außerhalb|extern)|externe[nr] (?:absender|quelle))|
       nicht (?:häufig|oft) (?:eine )?e-?mails? von
     `,
     rawLines`
@@ -31,7 +32,7 @@ const advice = new RegExp(
       links?\b.*attachments?|attachments?.*links?\b|click|unless you|know the content|report (?:it|this|suspicious)|
       learn why this is important
     `,
-    'klicken|anhänge|warum dies wichtig ist|cliquez|pièces jointes|pourquoi (?:c.est|est-ce) important|haga clic|cliccare|klik',
+    'klicken|keine links|anhänge|warum dies wichtig ist|cliquez|pièces jointes|pourquoi (?:c.est|est-ce) important|haga clic|cliccare|klik',
   ].join('|'),
   'i',
 );

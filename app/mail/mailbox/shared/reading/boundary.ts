@@ -32,7 +32,8 @@ export function _ebQuoteHeader(line: string): boolean {
   return line.length < 2000 && (inEnglish.test(withoutRules(line)) || isForeignAttribution(line));
 }
 
-const isForward = (line: string): boolean => line.includes('forwarded message') || line === 'begin forwarded message:';
+/** "The forwarded message is from Bo" is what somebody says of one. */
+const isForward = (line: string): boolean => /^\W*(?:begin )?forwarded message\W*$|(?<![-=])[-=]{3,} ?forwarded message/.test(line);
 const isOriginal = (line: string): boolean => /(?<!-)-{3,} ?original message ?-{3,}/.test(line);
 /** Headings and footers of the history that the app adds to its own mails. */
 const isOwnHistory = (line: string): boolean =>

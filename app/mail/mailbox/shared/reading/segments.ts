@@ -140,12 +140,12 @@ interface Gathered {
   passages: string[][];
 }
 
-/** A mail's text cut into the messages of its thread, the newest first; the first holds the sender's own words. */
-export function _emailThreadSegments(body: string, who = '', date = '', email = ''): Segment[] {
+/** The messages that a mail's text holds, its sender's first. */
+function gather(body: string, sender: QuotedSender): [own: Gathered, ...quoted: Gathered[]] {
   const quoted = bubblesRead(quotedLines(withoutPadding(_fixMojibake(body))));
   const lines = quoted.map(({ text }) => text);
-  const own: Gathered = { sender: { who, date, email }, depth: 0, passages: [[]] };
-  const messages = [own];
+  const own: Gathered = { sender, depth: 0, passages: [[]] };
+  const messages: [Gathered, ...Gathered[]] = [own];
   /** Who writes at each depth, the outermost first. */
   let writers = [own];
   let writer = own;
@@ -166,7 +166,20 @@ export function _emailThreadSegments(body: string, who = '', date = '', email = 
     // What is quoted without a name keeps its marks: these are not the writer's words.
     writer.passages.at(-1)!.push(text.trim() ? '> '.repeat(depth - writer.depth) + text : '');
   }
-  return messages.map((message) => segmentOf(message, message !== own)).filter(({ text }, at) => text || !at);
+  return messages;
+}
+
+/** A mail's text cut into the messages of its thread, the newest first; the first holds the sender's own words. */
+export function _emailThreadSegments(body: string, who = '', date = '', email = ''): Segment[] {
+  return gather(body, { who, date, email })
+    .map((message, at) => segmentOf(message, at > 0))
+    .filter(({ text }, at) => text || !at);
+}
+
+/** All that a mail's sender wrote, their signature too: above what they quote, between its lines and below it. */
+export function ownWordsOf(body: string): string {
+  const [own] = gather(body, { who: '', date: '', email: '' });
+  return passagesOf(own).join('\n\n');
 }
 
 /** Outlook draws a line over what it quotes. */
@@ -175,9 +188,13 @@ function withoutLastLine(lines: string[]): string[] {
   return /^_{10,}$/.test(lines[last]?.trim() ?? '') ? lines.slice(0, last) : lines;
 }
 
-function segmentOf({ sender, passages }: Gathered, isQuoted: boolean): Segment {
-  const whole = passages
-    .map((lines) => withoutWarning(withoutLastLine(lines).join('\n')).trim())
+function passagesOf({ passages }: Gathered): string[] {
+  return passages.map((lines) => withoutWarning(withoutLastLine(lines).join('\n')).trim()).filter(Boolean);
+}
+
+function segmentOf(message: Gathered, isQuoted: boolean): Segment {
+  const { sender } = message;
+  const whole = passagesOf(message)
     .map((passage) => (isQuoted ? withoutUnsubscribe(passage) : passage))
     .filter(Boolean);
   const text = whole
