@@ -19,7 +19,13 @@ const amongUs = new RegExp(rawLines`
     sync(?:ed)? (?:with|w/?) (?:(?:the|our) )?team
   )\b
 `);
-const withThem = /\b(?:(?:their|your) team|the (?:customer|client|prospect|account)|with (?:the )?(?:customer|client|prospect|vendor))\b/;
+/** "They have an internal meeting on Friday" tells of the other side. */
+const withThem = new RegExp(rawLines`
+  \b(?:
+    (?:their|your) team|the (?:customer|client|prospect|account)|with (?:the )?(?:customer|client|prospect|vendor)|
+    (?:they|their|he|she|his|her)\b(?:(?!\b(?:we|our|my|us)\b)[^.!?\n]){0,60}\binternal
+  )\b
+`);
 
 export function _meetingScope(given: string, ownDomain?: string | readonly string[]): MeetingScope {
   const text = given.toLowerCase();

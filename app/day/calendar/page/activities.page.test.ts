@@ -126,6 +126,15 @@ test('a meeting’s time is looked up on the calendar and goes with it', async (
   };
   await on._actCalConflictCheck();
   expect(line()).toBe('⚠ Conflicts with 10:00 (10:00–11:00), 10:40 (10:40–10:50) +1 more');
+  // A task takes no time.
+  for (const [type, shown] of [
+    ['task', ''],
+    ['meeting', '⚠ Conflicts'],
+  ] as const) {
+    field('actNewType').value = type;
+    on._actTypeChanged();
+    await vi.waitFor(() => expect(line().slice(0, 11)).toBe(shown));
+  }
   press('Add');
   await vi.waitFor(() => expect(sent()).toHaveLength(1));
   expect(sent()[0]).toMatchObject({
@@ -155,6 +164,13 @@ test('a moved meeting keeps its length; without a time it leaves the calendar', 
   answers['POST /api/activities'] = { ok: false, error: 'Locked.' };
   await on._activityEditSave('a2');
   expect(field('actEditStatus').textContent).toBe('Locked.');
+});
+
+test('a meeting whose day is cleared leaves the calendar, too', async () => {
+  await on._activityDetailModal('a2');
+  field('actEditDue').value = '';
+  await on._activityEditSave('a2');
+  expect(sent()[0]).toMatchObject({ updates: { dueDate: '', meetingStart: '', meetingEnd: '', meetingTime: '' } });
 });
 
 test('a whole day that is given an hour takes no whole day any more', async () => {

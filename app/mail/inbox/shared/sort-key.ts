@@ -1,5 +1,5 @@
 import { _domainBrand } from '#core/shared/domain.ts';
-import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
+import { plainSubject } from '#mail/mailbox/shared/reading/languages.ts';
 import type { InboxMessage } from './message.ts';
 import { _ZV_GENERIC_LOCALS, _zvBareAddr, domainOf, nameFromLocal } from './turns/names.ts';
 
@@ -18,7 +18,7 @@ export function partyAddress(message: Sorted): string {
 /** The text by which a row of the flat list sorts. `accountOf` names the account that a domain is filed under. */
 export function sortKeyOf(message: Sorted, key: string, accountOf: (domain: string) => string | undefined): string {
   if (key === 'date') return message.at ?? '';
-  if (key === 'subject') return (message.subject ?? '').replace(subjectPrefixes, '').trim().toLowerCase() || last;
+  if (key === 'subject') return plainSubject(message.subject ?? '').toLowerCase() || last;
   const address = partyAddress(message);
   const firm = (): string => accountOf(domainOf(address)) || _domainBrand(domainOf(address)).brand;
   if (key === 'company') return (firm() || last).toLowerCase();

@@ -9,7 +9,7 @@ import { plainAddress } from '../shared/account-query.ts';
 import { _cAddrs, type IndexedMail } from '../shared/inbox-lists.ts';
 import { directionOf, timeOf, type AnyMail, type MailTable } from '../shared/message.ts';
 import { _ownMailIdentity } from '../shared/own-mail.ts';
-import { subjectPrefixes } from '../shared/reading/languages.ts';
+import { plainSubject } from '../shared/reading/languages.ts';
 import type { MailContext } from './filing/context.ts';
 import { addressesOn, companyOf, isColleagues, isListed, recipientsOf } from './mail-index/describe.ts';
 import { indexKeeper } from './mail-index/keeper.ts';
@@ -117,16 +117,14 @@ export async function mailInScope(app: App, scope: RecordScope): Promise<ScopedM
   return sortInSteps<ScopedMail>([...listed, ...colleagues.filter(({ msgid }) => !known.has(bareMessageId(msgid)))], newestFirst);
 }
 
-const plainSubject = ({ subject = '' }: AnyMail): string => subject.replace(subjectPrefixes, '').replace(/\s+/g, ' ').trim().toLowerCase();
+const subjectOf = ({ subject = '' }: AnyMail): string => plainSubject(subject).toLowerCase();
 
 /** A mail is an event's when it was sent for it, answers what was, or has the subject of that. */
 export function eventTest(eventId: string, sends: readonly AnyMail[]): (mail: AnyMail) => boolean {
   const messageIds = new Set(sends.flatMap(({ messageId = '' }) => bareMessageId(messageId) || []));
-  const subjects = new Set(sends.flatMap((send) => plainSubject(send) || []));
+  const subjects = new Set(sends.flatMap((send) => subjectOf(send) || []));
   return function _evRelevant(mail) {
     const answered = `${mail.references ?? ''} ${mail.inReplyTo ?? ''}`.split(/\s+/).map(bareMessageId);
-    return (
-      [mail.eventId, mail.companyId].includes(eventId) || answered.some((id) => messageIds.has(id)) || subjects.has(plainSubject(mail))
-    );
+    return [mail.eventId, mail.companyId].includes(eventId) || answered.some((id) => messageIds.has(id)) || subjects.has(subjectOf(mail));
   };
 }

@@ -4,7 +4,7 @@ import { button, checkbox, chip, field, select, type Choice } from '#core/page/k
 import type { CardContext } from '#core/page/sections.ts';
 import { _isMeetingType, typesFrom } from '../../shared/activity-types.ts';
 import { taggable } from './cache.ts';
-import { valueOf } from './conflicts.ts';
+import { _actCalConflictCheck, valueOf } from './conflicts.ts';
 
 export function typeChoices(chosen = ''): Choice[] {
   const known = typesFrom(on._activityTypes).map(({ key, label }) => ({ value: key, label: label || key }));
@@ -98,6 +98,7 @@ export function _actTypeChanged(): void {
   };
   for (const id of ['actNewTime', 'actNewDur', 'actInviteBtn', 'actNewVideoRow', 'actMeetingHint']) show(id, isMeeting);
   show('actDefaultHint', !isMeeting);
+  void _actCalConflictCheck();
 }
 
 export function _actToggleContact(tag: HTMLElement): void {

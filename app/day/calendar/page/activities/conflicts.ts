@@ -3,6 +3,7 @@ import { html } from '#core/page/html.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import { activityList, busyTimes, type BusyEvent } from '../../shared/activity-routes.ts';
+import { _isMeetingType } from '../../shared/activity-types.ts';
 import { type Slot, slotOf } from '../../shared/slot.ts';
 
 export function valueOf(id: string): string {
@@ -55,5 +56,5 @@ export async function showConflicts(line: HTMLElement, day: string, slot: Slot |
 
 export async function _actCalConflictCheck(): Promise<void> {
   const line = document.getElementById('actCalConflict');
-  if (line) await showConflicts(line, valueOf('actNewDue'), newSlot());
+  if (line) await showConflicts(line, valueOf('actNewDue'), _isMeetingType(valueOf('actNewType')) ? newSlot() : null);
 }

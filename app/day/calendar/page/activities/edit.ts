@@ -65,12 +65,12 @@ export function _actShowNote(pressed: Element, noteId: string): void {
   on._zvNoteJumpTo(noteId);
 }
 
-/** The calendar slot that the form gives an activity: a moved meeting keeps its length, unless it took whole days; one without a time leaves its slot. */
+/** The calendar slot that the form gives an activity: a moved meeting keeps its length, unless it took whole days; one without a day or a time leaves its slot. */
 function slotFields(known: Activity | undefined, day: string, time: string): Partial<Activity> {
   const length = Date.parse(known?.meetingEnd ?? '') - Date.parse(known?.meetingStart ?? '');
   const slot = slotOf(day, time, length > 0 && !known?.allDay ? length / 60_000 : 0);
   if (slot) return { meetingStart: slot.start.toISOString(), meetingEnd: slot.end.toISOString(), meetingTime: time };
-  return !time && known && clockOf(known) ? { meetingStart: '', meetingEnd: '', meetingTime: '' } : {};
+  return !(day && time) && known && clockOf(known) ? { meetingStart: '', meetingEnd: '', meetingTime: '' } : {};
 }
 
 function say(text: string, isWrong = false): void {

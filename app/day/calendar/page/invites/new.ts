@@ -11,7 +11,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { firstAddress, isFullAddress } from '#core/shared/header-addresses.ts';
 import { typedAddresses } from '#core/shared/typed-recipients.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
-import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
+import { plainSubject } from '#mail/mailbox/shared/reading/languages.ts';
 import { sendReady } from '#mail/mailbox/shared/sending.ts';
 import { createActivity, updateActivity } from '../../shared/activity-routes.ts';
 import { googleStatus } from '../../shared/google.ts';
@@ -297,5 +297,5 @@ export function _inboxCreateInvite(given: string): void {
   const own = on._zvMeSet();
   const people = thread.msgs.flatMap(({ from, to, cc, contactEmail }) => [from, to, cc, contactEmail].flatMap(on._inboxAddrsIn));
   const guests = [...new Set(people.map((email) => email.toLowerCase()))].filter((email) => !Object.hasOwn(own, email));
-  _zvInviteNew({ subject: thread.title.replace(subjectPrefixes, ''), guests });
+  _zvInviteNew({ subject: plainSubject(thread.title), guests });
 }

@@ -1,5 +1,5 @@
 /** Which messages make one conversation. The lists, the reader and the server all group by this one rule. */
-import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
+import { plainSubject, subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
 import { _zvBareAddr } from './names.ts';
 
 /** What grouping reads of a message. */
@@ -31,8 +31,7 @@ export interface Thread<Message extends Groupable = Groupable> {
 const noSubject = '(no subject)';
 
 export function _inboxCleanSubject(subject: unknown): string {
-  const words = String(subject ?? '').replace(subjectPrefixes, '');
-  return words.replace(/\s+/g, ' ').trim() || noSubject;
+  return plainSubject(String(subject ?? '')) || noSubject;
 }
 
 /** The subject of an answer, or of a mail that is sent on. */

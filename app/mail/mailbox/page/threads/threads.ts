@@ -3,13 +3,13 @@ import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
-import { replyPrefix, subjectPrefixes } from '../../shared/reading/languages.ts';
+import { plainSubject, replyPrefix, subjectPrefixes } from '../../shared/reading/languages.ts';
 import { noSubject, type HistoryMail, type MailThread, type RecordMail } from '../../shared/record-mail.ts';
 import { _zvMailTrimQuote } from './own-words.ts';
 
 /** Replies of one conversation have the same key. */
 export function _zvMailThreadKey(subject: string): string {
-  return subject.replace(subjectPrefixes, '').replace(/\s+/g, ' ').trim().toLowerCase();
+  return plainSubject(subject).toLowerCase();
 }
 
 /** Mail that somebody wrote to somebody, and no notice, receipt or newsletter. */
@@ -23,7 +23,7 @@ function threadOf(key: string, given: HistoryMail[]): MailThread {
   const msgs = given.toSorted((a, b) => a.sentAt.localeCompare(b.sentAt));
   const count = (fits: (mail: HistoryMail) => unknown): number => msgs.filter(fits).length;
   const out = count(isOut);
-  const subject = (msgs[0]?.subject || msgs.at(-1)?.subject || '').replace(subjectPrefixes, '').trim() || '(no subject)';
+  const subject = plainSubject(msgs[0]?.subject || msgs.at(-1)?.subject || '') || '(no subject)';
   const people = new Set(msgs.flatMap(({ contactName, contactEmail }) => contactName || contactEmail || [])).size;
   const [opened, clicked, seq] = [count((mail) => mail.opened), count((mail) => mail.clicked), count((mail) => mail.sequenceName) > 0];
   return { key, subject, msgs, n: msgs.length, out, in: msgs.length - out, people, opened, clicked, seq, last: msgs.at(-1)?.sentAt ?? '' };

@@ -76,10 +76,19 @@ export function opensForeignQuote(line: string): boolean {
   return opensForeignMail(line) || (headerKeyOf(line) !== '' && !/^\s*\*?(?:from|sent|date|to|b?cc|subject|reply-to)\b/i.test(line));
 }
 
-const ofAnswers = 're|aw|sv|vs|res|antw|odp|回复|答复|回覆';
-const prefixes = `${ofAnswers}|fwd?|wg|vb|rv|tr|enc|doorst|pd|转发|轉寄`;
+const ofAnswers = String.raw`re|r|aw|sv|vs|res|antw\.?|odp|回复|答复|回覆`;
+const prefixes = `${ofAnswers}|fwd?|i|wg|vb|rv|tr|enc|doorst|pd|转发|轉寄`;
 /** What stands before the subject of an answer, or of a mail that was sent on. */
 export const subjectPrefixes: RegExp = new RegExp(`^(?:\\s*(?:${prefixes})(?:\\[\\d+\\])?\\s*[:：])+\\s*`, 'i');
+
+/** Gateways mark what comes from outside, so the answer to "Pricing" comes back as "RE: [EXTERNAL] Pricing". */
+const marks = new RegExp(String.raw`^\s*(?:\[ext(?:ern(?:al)?)?(?: e-?mail| sender)?\]|\*ext(?:ern(?:al)?)?\*|external:)\s*`, 'i');
+
+/** What a conversation is about: its subject without all that mail programs put before it. */
+export function plainSubject(subject: string): string {
+  const rest = subject.replace(subjectPrefixes, '').replace(marks, '');
+  return rest === subject ? subject.replace(/\s+/g, ' ').trim() : plainSubject(rest);
+}
 
 /** The beginning of an answer's subject, as opposed to that of a mail that was sent on. */
 export const replyPrefix: RegExp = new RegExp(`^\\s*(?:${ofAnswers})(?:\\[\\d+\\])?\\s*[:：]`, 'i');

@@ -5,6 +5,7 @@ import { _ebHeaderBlockEnd } from './header-block.ts';
 import { _fixMojibake } from './mojibake.ts';
 import { _ebExtractWho } from './names.ts';
 import { _bodyCarriesQuote } from './quote.ts';
+import { plainSubject } from './languages.ts';
 import { quoteStart } from './quoted-lines.ts';
 import { _emailThreadSegments } from './segments.ts';
 import { _capPickTitleOrg, _sigTitleLine, _titleNotTheirs, _zvFooterless } from './signature.ts';
@@ -275,6 +276,8 @@ test.each([
   ['The mail room is outside the gate. Come at 3.', 'The mail room is outside the gate. Come at 3.'],
   ['EXTERNAL EMAIL: Do not click links.\n\nMonday is fine.', 'Monday is fine.'],
   ['Do not click the tiles together yet.', 'Do not click the tiles together yet.'],
+  ['Please see the forwarded message below.\nFour doors, by May.', 'Please see the forwarded message below.\nFour doors, by May.'],
+  ['ACHTUNG: Externe E-Mail. Bitte keine Links öffnen.\n\nMontag passt.', 'Montag passt.'],
 ])('%j says %j', (body, own) => expect(_emailThreadSegments(body, 'Ann Lee <ann@harlow.example>')[0]?.text).toBe(own));
 
 test('a letter of thanks alone is no signature, and the list of people below it no letter', () => {
@@ -369,3 +372,8 @@ test('the bubbles of the app’s own replies come back as the messages that they
     ...earlier,
   ]);
 });
+
+test.each(['Re: Pricing', 'RE: [EXTERNAL] Pricing', '[EXT] Re: Fwd:  Pricing', 'AW: [Extern] AW: Pricing', 'R: Pricing', 'Antw.: Pricing'])(
+  '%j is about Pricing',
+  (subject) => expect(plainSubject(subject)).toBe('Pricing'),
+);
