@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
-import { _cmParseDate, _digestGist, _mailExtractOrder, _mailExtractReceipt } from './commerce.ts';
+import { _cmParseDate } from './money-in-mail.ts';
+import { _digestGist } from './commerce.ts';
+import { _mailExtractOrder } from './orders.ts';
+import { _mailExtractReceipt } from './receipts.ts';
 import { _inferPlaceKind, _placeKinds, _placeLogoFromMail } from './places.ts';
 
 test('a batch of mail is summed up, each mail in its first kind', () => {

@@ -1,6 +1,7 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { _CM_BILL_RE, _CM_PAID_RE, _cmAmountNear, _cmParseDate, _cmPlainText, otherMoney } from '#mail/filing/shared/commerce.ts';
+import { _CM_BILL_RE, _CM_PAID_RE } from '#mail/filing/shared/commerce.ts';
+import { _cmAmountNear, _cmParseDate, _cmPlainText, otherMoney } from '#mail/filing/shared/money-in-mail.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 
 export interface BillInMail {

@@ -1,6 +1,6 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
-import type { Order, Tracking } from '#mail/filing/shared/commerce.ts';
+import type { Order, Tracking } from '#mail/filing/shared/orders.ts';
 
 /** What the orders, bills and receipts that were read in mail have in common. */
 export interface FromMail extends BaseRecord {

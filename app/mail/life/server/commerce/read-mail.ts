@@ -6,17 +6,10 @@ import { receipts } from '#book/records/server/door.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import {
-  _CM_BILL_RE,
-  _CM_ORDER_RE,
-  _CM_PAID_RE,
-  _cmAmountNear,
-  _cmPlainText,
-  _mailExtractOrder,
-  _mailExtractReceipt,
-  _RCPT_RE,
-  type Order,
-} from '#mail/filing/shared/commerce.ts';
+import { _CM_BILL_RE, _CM_ORDER_RE, _CM_PAID_RE, _RCPT_RE } from '#mail/filing/shared/commerce.ts';
+import { _cmAmountNear, _cmPlainText } from '#mail/filing/shared/money-in-mail.ts';
+import { _mailExtractOrder, type Order } from '#mail/filing/shared/orders.ts';
+import { _mailExtractReceipt } from '#mail/filing/shared/receipts.ts';
 import { mailFiling } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
