@@ -6,7 +6,7 @@ import { ownName } from '#core/shared/self.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
 import { isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
-import { isOpen } from '#book/deals/shared/stages.ts';
+import { isOpen, listedCloseDay } from '#book/deals/shared/stages.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -98,7 +98,7 @@ function standingOf({ opps }: AccountFacts, now: number, noMoney: boolean): Part
       name: dealName(deal),
       stage: cut(deal.stage, 40),
       amount: money(deal),
-      closeDate: cut(deal.closeDate, 10),
+      closeDate: listedCloseDay(deal),
     })),
     ...(won && {
       headline: 'won',

@@ -268,12 +268,21 @@ test('the sections of an account tell its deals, people, files and days', () => 
   expect(dealPeople({ contactId: 'c9' }, [left])).toEqual(['Una Lie (No longer there)']);
   expect(dealPeople({ contactName: 'tom dahl', people: ['c2'] }, contacts)).toEqual(['Tom Dahl', 'Ada Vik']);
   const deals = [
-    { name: 'Room', stage: 'Closed Won', amount: 1200, contactId: 'c1' },
+    // It was forecast for the end of the year, and won before.
+    {
+      name: 'Room',
+      stage: 'Closed Won',
+      amount: 1200,
+      contactId: 'c1',
+      closeDate: '2026-12-31',
+      stageEnteredAt: '2026-11-20T12:00',
+      nextStep: 'Get it signed',
+    },
     ...['Dead end', 'Closed-Lost', 'Lost to a rival', 'Disqualified'].map((stage) => ({ stage })),
     { name: 'Schulung Monteur*innen', contactId: 'c2' },
   ];
   expect(dealsBody(deals, contacts, null, now)).toBe(
-    '- **Room** — Closed Won · $1,200\n  - with: Tom Dahl\n- Schulung Monteur*innen\n  - with: Ada Vik',
+    '- **Room** — Closed Won · $1,200 · close 2026-11-20\n  - with: Tom Dahl\n- Schulung Monteur*innen\n  - with: Ada Vik',
   );
   const file = { name: 'Plan.pdf', kind: 'application/pdf', by: '', at: '2026-11-21' };
   expect(

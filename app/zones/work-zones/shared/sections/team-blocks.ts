@@ -1,7 +1,8 @@
 /** The sections of an account on a Work Zone, written from its records. */
+import { phrase } from '#core/shared/phrase.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
-import { isLost } from '#book/deals/shared/stages.ts';
+import { isLost, isOpen, listedCloseDay } from '#book/deals/shared/stages.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
@@ -108,10 +109,11 @@ export function dealsBody(deals: readonly Deal[], contacts: readonly Contact[], 
     .slice(0, 12)
     .map((deal) => {
       const amount = amountOf(deal);
-      const closes = deal.closeDate && `close ${inLine(deal.closeDate, 10)}`;
+      const closes = phrase('close ', listedCloseDay(deal));
       const facts = dotted(inLine(deal.stage, 40), amount ? fullMoney(amount) : '', closes);
       const people = dealPeople(deal, contacts);
-      const next = opening(stepsOf(deal, brief as AccountBrief, nowMs).join('; '), 200);
+      // What was to be done for a deal that is won has been done.
+      const next = isOpen(deal) ? opening(stepsOf(deal, brief as AccountBrief, nowMs).join('; '), 200) : '';
       return [
         `- ${bold(inLine(deal.name || deal.title, 120) || 'Deal')}${facts && ` — ${facts}`}`,
         ...(people.length ? [`  - with: ${people.join(', ')}`] : []),
