@@ -97,7 +97,7 @@ export function fixNames(text: string, people: readonly ({ name?: string } | str
   return mended;
 }
 
-type CallRow = Partial<Pick<AccountCall, 'summary' | 'transcript'>> & { at: string; title?: string; url?: string };
+type CallRow = Partial<Pick<AccountCall, 'summary' | 'transcript' | 'txId'>> & { at: string; title?: string; url?: string };
 const bareTitle = new RegExp(
   rawLines`
     ^(?:the |a )?(?:call|meeting|phone call|video call|demo|transcript|recording|untitled|zoom|teams|google meet)?
@@ -116,12 +116,14 @@ export function oneMeeting<Row extends CallRow>(rows: readonly Row[]): Row[] {
     kept.transcript ||= transcript;
     kept.url ||= url;
   };
+  /** Each has a recording of its own, so these were two conversations. */
+  const isOther = (place: number, { txId }: Row): boolean => Boolean(txId && merged[place]?.txId && merged[place].txId !== txId);
   for (const row of rows) {
     const of = days.get(day(row.at)) ?? {};
     days.set(day(row.at), of);
     const isBare = bareTitle.test(row.title?.trim() ?? '');
-    if (isBare && of.named !== undefined) fold(of.named, row);
-    else if (!isBare && of.bare !== undefined) {
+    if (isBare && of.named !== undefined && !isOther(of.named, row)) fold(of.named, row);
+    else if (!isBare && of.bare !== undefined && !isOther(of.bare, row)) {
       const bare = merged[of.bare]!;
       merged[of.bare] = { ...row };
       fold(of.bare, bare);

@@ -335,6 +335,10 @@ test('readers have a role, names are mended by a letter or two, and a day’s me
     { at: '2026-11-20', title: 'Layout review', summary: 'Short' },
   ];
   expect(oneMeeting(rows)).toEqual([{ at: '2026-11-20', title: 'Layout review', summary: 'A long one' }]);
+  // Two recordings are two conversations, whatever they are called.
+  const recorded = rows.map((row, index) => ({ ...row, txId: `tx-${index}` }));
+  expect(oneMeeting(recorded)).toEqual(recorded);
+  expect(oneMeeting(recorded.toReversed())).toEqual(recorded.toReversed());
 });
 
 test('no way of writing an amount gets past the rule for partners', () => {
