@@ -83,6 +83,15 @@ export function makePublish(
     return merged.ok && merged.added.length > 0;
   }
 
+  /** The task that asks the owner to apply a proposal is done once the deal is as it asks. */
+  async function closeTasks(before: WorkZone, { proposals = [] }: WorkZone): Promise<void> {
+    const open = new Set(before.proposals?.flatMap(({ status, taskId }) => (status === 'open' && taskId) || []));
+    const done = { status: 'done', completedAt: new Date(app.now()).toISOString() };
+    for (const { status, taskId = '' } of proposals)
+      if (status === 'accepted' && open.has(taskId) && !isClosedTask(app)(taskId))
+        await store.patch('activity', taskId, done, { actor: 'system' });
+  }
+
   async function build(id: string, why: string, force: boolean, pass?: Pass): Promise<Published> {
     const before = get(id);
     if (!before) throw new Error('This Work Zone is not on file any more.');
@@ -119,6 +128,7 @@ export function makePublish(
         settled(one, page.accounts.find(({ cid }) => cid === one.cid)?.facts.opps ?? [], isClosedTask(app)),
       ),
     }));
+    await closeTasks(now, zone);
     const { accounts, blocks } = asItIs();
     app.log(`[work-zone] published for ${zone.email} (${why}): ${accounts} accounts, ${blocks} blocks`);
     return { unchanged: false, accounts, blocks, url: zone.url ?? '', roomId: zone.roomId ?? '' };

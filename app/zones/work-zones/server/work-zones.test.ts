@@ -325,6 +325,14 @@ test('what the reader does comes back once: to-dos, notes, a contact, a proposed
   await app.store.patch('activity', tasks[0]!.id, { status: 'done' });
   await app.api(routes.refreshWorkZones, {});
   expect(zone().proposals).toMatchObject([{ status: 'passed' }]);
+  // One that is applied on the deal leaves nothing to do.
+  await send('wz_propose', { accountId: 'Comp-1', oppId: 'Opp-1', deal: 'Cold room', stage: 'Negotiation', key: 'p2' });
+  await pull(app, ben);
+  const { taskId = '' } = zone().proposals!.at(-1)!;
+  expect(app.store.get('activity', taskId)).toMatchObject({ status: 'open' });
+  await app.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' });
+  await app.api(routes.refreshWorkZones, {});
+  expect(app.store.get('activity', taskId)).toMatchObject({ status: 'done' });
 
   await app.store.put('contact', {
     id: 'A-gone',
@@ -344,7 +352,7 @@ test('what the reader does comes back once: to-dos, notes, a contact, a proposed
       {
         headline: 'won',
         notes: [{ text: 'They want a second door', by: 'Ben Ash' }],
-        proposals: [{ status: 'accepted' }],
+        proposals: [{ status: 'accepted' }, { status: 'accepted' }],
         contacts: [{ name: 'Elin Berg' }, { name: 'Ann Lie', title: 'No longer there' }],
       },
     ],
