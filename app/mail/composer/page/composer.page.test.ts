@@ -404,6 +404,8 @@ test('what a customer answered between the quoted lines stays in the quote, with
   const words = (content: string): string => on._zvQuoteTrimHtml(content).replace(/<[^>]*>/g, ' ');
   expect(words(answered)).toMatch(/See below.*How many\?.*Twelve.*When\?.*Soon/s);
   expect(words(asked).trim()).toBe('Fine.');
+  const footer = '<div><div>People on this email</div><table><tr><td>E</td><td>Elin Hale</td></tr></table></div>';
+  expect(words(`<div>Thanks.</div><p>People on this email agree.</p><br><div>${footer}</div>`)).toMatch(/Thanks\..*agree\.\s*$/);
 });
 
 test('the guard asks about those who opted out first, and a no stops there', async () => {

@@ -435,6 +435,19 @@ describe('people', () => {
     expect(await add()).toMatchObject({ already: true });
   });
 
+  test.each([
+    ['nothing but an address', '', 'Jörg Müller'],
+    ['what the address spells', 'Joerg Mueller', 'Jörg Müller'],
+    ['a first name', 'Jörg', 'Jörg Müller'],
+    ['another name', 'Jo Miller', 'Jo Miller'],
+  ])('whoever is added with %s is called as their own mail says', async (_, name, called) => {
+    const email = 'joerg.mueller@marsvik.example';
+    const mails = { old: `Joerg <${email}>`, new: `"Müller, Jörg" <${email}>`, own: email };
+    for (const [at, [id, from]] of Object.entries(mails).entries())
+      await app.store.put('email', { id, dir: 'in', from, addr: email, date: `2026-03-0${at + 1}T10:00:00Z` });
+    expect(await app.api(routes.addContact, { email, name })).toMatchObject({ contact: { name: called } });
+  });
+
   test('who is added on the personal side takes no place to work, and reaches no colleague', async () => {
     await app.store.put('company', { id: 'gym', companyName: 'Gym', companyUrl: 'gym.example', source: 'inbox_auto' });
     for (const email of ['mum@gmail.com', 'bo@gym.example', 'hello@dentist.example'])

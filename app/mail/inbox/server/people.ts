@@ -24,7 +24,7 @@ import { _ownMailDomains, _ownMailIdentity } from '#mail/mailbox/shared/own-mail
 import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
 import { addContact, enrichPeople, linkContact, type PersonInfo } from '../shared/routes.ts';
-import { domainOf, nameFromLocal } from '../shared/turns/names.ts';
+import { _inboxAddrsIn, _zvNameFlip, _zvRicherName, domainOf, nameFromLocal, writtenName } from '../shared/turns/names.ts';
 import { accountAt, filingContext, parentsOf } from './lists.ts';
 import { changeMail, findMail, messageIds, noAccount, noMail } from './mail.ts';
 
@@ -105,6 +105,13 @@ function summaryOf({ store }: App, contact: Contact): { id: string; name: string
   return { id: contact.id, name: personName(contact), companyId, company: accountWith(store, companyId)?.name ?? contact.company ?? '' };
 }
 
+/** What somebody's own mail calls them, the latest first. */
+async function nameInMail({ store }: App, email: string): Promise<string> {
+  const mails = await store.find('email', { addr: email, dir: 'in' });
+  const latest = mails.toSorted((a, b) => (b.date ?? '').localeCompare(a.date ?? ''));
+  return latest.map(({ from }) => (_inboxAddrsIn(from)[0] === email ? _zvNameFlip(writtenName(from)) : '')).find(Boolean) ?? '';
+}
+
 /** Whether a mail reports that one to this address could not be delivered. */
 function isBounceFor(mail: AnyMail, email: string): boolean {
   const isReport = mail.isBounce || mail.dsnText || /^(?:mailer-daemon|postmaster)@/.test(firstAddress(mail.from ?? ''));
@@ -142,10 +149,12 @@ export const peopleRoutes: Answered[] = [
     const accountId = (await existing())
       ? ''
       : await accountFor(app, email, hint, sent.explicitHint === true, sent.company?.trim() ?? '', mode);
+    const [spelled, given] = [nameFromLocal(email), sent.name.includes('@') ? '' : sent.name.trim()];
+    const name = _zvRicherName(given === spelled ? '' : given, await nameInMail(app, email)) || spelled;
     // Asked again: a second press may have made the contact meanwhile.
     const before = await existing();
     if (before) return { ok: true, already: true, contact: summaryOf(app, before) };
-    const { first, last } = splitName((sent.name.includes('@') ? '' : sent.name.trim()) || nameFromLocal(email));
+    const { first, last } = splitName(name);
     const account = accountWith(store, accountId);
     // A place that mail alone told of would count as a customer once it has people.
     if (mode === 'life' && account?.type === 'company' && app.use(wall)._sideOf(accountId) === 'life')

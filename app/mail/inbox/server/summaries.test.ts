@@ -42,3 +42,21 @@ test('a summary is written on request, read without an AI call, and stale once a
   expect(await app.store.find('thread_summary', {})).toMatchObject([{ threadKey: 'th|m2,m1' }]);
   await app.close();
 });
+
+test('a model is not told who writes, on file or not', async () => {
+  const app = await startTestApp(features);
+  const from = { from: '"O\'Hara, Dana" <dana@marsvik.example>', addr: 'dana@marsvik.example' };
+  await app.store.put('email', {
+    id: 'm1',
+    dir: 'in',
+    subject: 'Sensors',
+    date: '2026-03-01T10:00:00Z',
+    body: 'Two trucks, please.',
+    ...from,
+  });
+  const model = await scriptAi(app, 'She waits.');
+  await app.saveConfig(model.config('anthropic'));
+  expect(await app.api(threadSummary, { messageIds: ['m1'], generate: true })).toMatchObject({ ok: true });
+  expect(model.asked[0]?.prompt).toMatch(/\] \[PERSON_\d\] <\[EMAIL_1\]>: Two trucks/);
+  await app.close();
+});

@@ -19,9 +19,9 @@ import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import type { InboxMessage } from '../shared/message.ts';
 import { messageSummary, type Summarised, threadSummary, type ThreadSummary } from '../shared/summaries.ts';
 import { _sumWords, _threadGroundingText, _threadSumClean, _threadSumGround, type Grounding } from '../shared/summary-rules.ts';
-import { _inboxAddrsIn, writtenName } from '../shared/turns/names.ts';
+import { _inboxAddrsIn, _zvNameFlip, writtenName } from '../shared/turns/names.ts';
 import { _inboxCleanSubject, _inboxHashKey, threadKey, threadOf, timeOf } from '../shared/turns/threads.ts';
-import { threadTurns, turnTime } from '../shared/turns/turns.ts';
+import { threadTurns, type Turn, turnTime } from '../shared/turns/turns.ts';
 import type { MailSummaries } from './door.ts';
 import { noMail } from './mail.ts';
 import { placesOf, wholeMessages } from './messages.ts';
@@ -101,12 +101,16 @@ async function factsOf(app: App, msgs: InboxMessage[]): Promise<string> {
   });
 }
 
+/** A name beside its address is known for one, and hidden from the vendor. */
+function writerOf({ dir, who, email }: Turn): string {
+  const names = [_zvNameFlip(writtenName(who)), email && `<${email}>`].filter(Boolean);
+  return dir === 'out' ? 'YOU' : names.join(' ') || 'THEM';
+}
+
 /** The conversation as the model reads it: each thing said once, the oldest first. Of a long one it reads the end. */
 function transcriptOf(app: App, msgs: InboxMessage[]): string {
   const turns = threadTurns(msgs, { addresses: _ownMailIdentity(app.loadConfig()).emails, names: [] }).reverse();
-  const lines = turns.map(
-    (turn) => `[${dayOf(turnTime(turn))}] ${turn.dir === 'out' ? 'YOU' : writtenName(turn.who) || turn.email || 'THEM'}: ${turn.text}`,
-  );
+  const lines = turns.map((turn) => `[${dayOf(turnTime(turn))}] ${writerOf(turn)}: ${turn.text}`);
   return `Subject: ${_inboxCleanSubject(msgs[0]?.subject)}\n\n${lines.join('\n\n').slice(-longestThread)}`;
 }
 

@@ -57,6 +57,8 @@ function beginsHistory(element: Element): boolean {
   return (
     isQuoteHead ||
     words.search(quoteMarkers) === 0 ||
+    // Under an answer to a mail without words there is no history, but its people. A sentence goes on after a space.
+    /^People on this email(?! )/.test(words) ||
     /^(from:.*(sent|date):.*subject:|-{3,} ?original message)/i.test(words) ||
     foreignHeaders.test(words)
   );

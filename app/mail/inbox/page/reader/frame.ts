@@ -80,6 +80,13 @@ export function _inboxSizeFrame(frame: HTMLIFrameElement): void {
   for (const picture of inside.images) if (!picture.complete) picture.addEventListener('load', grow);
 }
 
+/** Brings a message's original into view: at once, and again when its frames have loaded, for only then are they as tall as their mail. */
+export function revealOriginal(block: Element): void {
+  const reveal = (): void => block.scrollIntoView({ block: 'start' });
+  for (const frame of block.querySelectorAll('iframe')) frame.addEventListener('load', reveal, { once: true });
+  reveal();
+}
+
 /** Opens or closes the block that holds a message's original under its conversation. Its frame is made when it first opens: most never do. */
 export function _inboxToggleOrigMsg(header: HTMLElement): void {
   const body = header.parentElement?.querySelector<HTMLElement>('[data-origbody]');
@@ -90,11 +97,7 @@ export function _inboxToggleOrigMsg(header: HTMLElement): void {
   header.ariaExpanded = String(!body.hidden);
   header.querySelector('[data-caret]')?.replaceChildren(body.hidden ? '▸' : '▾');
   if (body.hidden) return;
-  const reveal = (): void => header.scrollIntoView({ block: 'start' });
-  for (const frame of body.querySelectorAll('iframe')) {
-    // It could not be measured while it was hidden, and a new one is not as tall as its mail before that has loaded.
-    on._inboxSizeFrame(frame);
-    if (unopened) frame.addEventListener('load', reveal, { once: true });
-  }
-  reveal();
+  // They could not be measured while they were hidden.
+  for (const frame of body.querySelectorAll('iframe')) on._inboxSizeFrame(frame);
+  revealOriginal(header.parentElement!);
 }

@@ -28,6 +28,7 @@ import { _inboxLoadThreadSummary, showStoredSummary } from '../conversation/summ
 import { paintWaiting } from '../conversation/waiting.ts';
 import { mountReply } from '../reply/box.ts';
 import { inbox } from '../state.ts';
+import { revealOriginal } from './frame.ts';
 import { _inboxRenderMsgFull, messageHeadHtml, threadHtml } from './views.ts';
 
 declare global {
@@ -62,7 +63,7 @@ function paint(pane: HTMLElement, shows: string, content: Html): void {
   pane.dataset['shows'] = shows;
   const body = pane.querySelector('.reader-body');
   const original = body?.querySelector('.original:has(> [aria-expanded="true"])');
-  if (original) original.scrollIntoView({ block: 'start' });
+  if (original) revealOriginal(original);
   else if (wasAtEnd && readerView() === 'messages' && body?.querySelector('.convo')) _msgvPinToEnd(body);
   // The window would lay out the mail for it, and again for its frame.
   else if (scrollTop) body?.scrollTo(0, scrollTop);

@@ -93,7 +93,7 @@ export async function fileNewPeople(recipients: readonly Recipient[]): Promise<v
     person.known = true;
     delete inbox._zvPeopleInfoAt[email];
     const company = answer.contact.company || person.company;
-    const msg = `${name || email}${company && ` — filed under ${company}`}`;
+    const msg = `${answer.contact.name || name || email}${company && ` — filed under ${company}`}`;
     if (!answer.already) on.showToast({ kind: 'success', title: 'Contact added', msg });
   }
 }
