@@ -22,9 +22,11 @@ export interface PortraitOptions {
 /** Colours by which people, and what is theirs, are told apart. */
 export const tints: readonly string[] = ['#a855f7', '#3b82f6', '#14b8a6', '#f59e0b', '#ec4899'];
 
-/** The first letters of the first and the last word; of an address, those before the @. */
+/** The first letters of the first and the last word; of an address, those before the @, and of "Ann Lee, PhD" those before the comma. */
 export function initials(name: string): string {
-  const parts = (/^[^\s@]+(?=@\S)/.exec(name)?.[0] ?? name).split(/[\s@._-]+/).filter((part) => /^[\p{L}\p{N}]/u.test(part));
+  const parts = (/^[^\s@]+(?=@\S)|^\S+ [^,]+(?=,)/.exec(name)?.[0] ?? name)
+    .split(/[\s@._-]+/)
+    .filter((part) => /^[\p{L}\p{N}]/u.test(part));
   const words = parts.some((part) => /^\p{L}/u.test(part)) ? parts.filter((part) => /^\p{L}/u.test(part)) : parts;
   const letters = [words[0], words.length > 1 ? words.at(-1) : ''].map((word) => [...(word ?? '')][0] ?? '');
   return letters.join('').toUpperCase();
