@@ -364,6 +364,28 @@ test('who reads back in a conversation stays there until something new is said',
   served.answers['/api/chat/thread'] = before;
 });
 
+test('what was answered while another page showed, or in the dock, is in view at home', async () => {
+  const list = document.getElementById('dashMessages')!;
+  const answer = async (words: string): Promise<void> => {
+    served.answers['/api/chat/ask'] = { ok: true, text: words };
+    await say('What is new?');
+  };
+  list.style.cssText = 'flex: none; height: 200px';
+  const isAtEnd = (): boolean => list.scrollTop > 100 && list.scrollHeight - list.clientHeight - list.scrollTop < 2;
+  await on.goPanel('summary');
+  await answer('Line\n\n'.repeat(60));
+  await on.goPanel('companies');
+  await answer('Nothing.');
+  await on.goPanel('summary');
+  await vi.waitFor(() => expect(isAtEnd()).toBe(true));
+  await on.goPanel('companies');
+  on._zvChatOpen();
+  on._zvChatClose();
+  await on.goPanel('summary');
+  await vi.waitFor(() => expect(isAtEnd()).toBe(true));
+  list.style.cssText = '';
+});
+
 test('a question of several lines leaves the end of the answer in view', async () => {
   served.answers['/api/chat/ask'] = { ok: true, text: 'Line\n\n'.repeat(60) };
   on._zvChatOpen();

@@ -120,7 +120,8 @@ export function _zvChatClose(): void {
         .find((one) => one?.checkVisibility())
         ?.focus();
   }
-  if (isBack) return;
+  // A list that moved stands at its top.
+  if (isBack) return scrollToEnd();
   const msg = 'Its original slot is gone. Reload the window to restore it — nothing you typed was sent anywhere.';
   showToast({ kind: 'error', title: 'Chat could not return to the Dashboard', msg });
 }

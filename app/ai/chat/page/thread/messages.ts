@@ -18,10 +18,15 @@ const heights = new WeakMap<Element, number>();
 /** How much of a list's last message is above the view. */
 const aboveView = (list: Element): number => list.getBoundingClientRect().top - (list.lastElementChild?.getBoundingClientRect().top ?? 0);
 
+/** Lists to which something was added while they were out of view, where nothing scrolls. */
+const behind = new WeakSet<Element>();
+
 /** Brings the last message into view without moving the page; of one that is longer than the view, its beginning. */
 export function scrollToEnd(): void {
   const list = messageList();
   if (!list) return;
+  if (!list.clientHeight) return void behind.add(list);
+  behind.delete(list);
   list.scrollTop = list.scrollHeight;
   const above = aboveView(list);
   if (above > 0) list.scrollTop -= above;
@@ -33,7 +38,8 @@ const sizes = new ResizeObserver((changes) => {
   for (const { target } of changes) {
     const [before = 0, now] = [heights.get(target), target.clientHeight];
     heights.set(target, now);
-    if (before && now && Math.abs(aboveView(target)) > 1) target.scrollTop += before - now;
+    if (now && behind.has(target)) scrollToEnd();
+    else if (before && now && Math.abs(aboveView(target)) > 1) target.scrollTop += before - now;
   }
 });
 
