@@ -364,7 +364,7 @@ test('who reads back in a conversation stays there until something new is said',
   served.answers['/api/chat/thread'] = before;
 });
 
-test('what was answered while another page showed, or in the dock, is in view at home', async () => {
+test('what was answered while another page showed, or in the dock, is in view at home, and rings no more', async () => {
   const list = document.getElementById('dashMessages')!;
   const answer = async (words: string): Promise<void> => {
     served.answers['/api/chat/ask'] = { ok: true, text: words };
@@ -375,9 +375,14 @@ test('what was answered while another page showed, or in the dock, is in view at
   await on.goPanel('summary');
   await answer('Line\n\n'.repeat(60));
   await on.goPanel('companies');
+  on._zvChatNotify(1, [{ kind: 'zone', title: 'A reader came' }]);
   await answer('Nothing.');
+  expect(on._ZV_CHAT.unread).toBe(2);
   await on.goPanel('summary');
   await vi.waitFor(() => expect(isAtEnd()).toBe(true));
+  on._zvChatLauncherSync();
+  // Only the answer was read there.
+  expect(on._ZV_CHAT).toMatchObject({ unread: 1, kinds: { zone: 1, reply: 0 } });
   await on.goPanel('companies');
   on._zvChatOpen();
   on._zvChatClose();

@@ -52,10 +52,14 @@ export function _zvChatStackSync(): void {
   whole.style.bottom = inside(corner.bottom, height, innerHeight);
 }
 
-/** The launcher shows wherever the chat itself does not. */
+/** The launcher shows wherever the chat itself does not. What the assistant answered is read there, and rings no more. */
 export function _zvChatLauncherSync(): void {
-  const isHome = on._zvChatHomeShowing();
-  stack().hidden = isHome || on._ZV_CHAT.open;
+  const [isHome, chat] = [on._zvChatHomeShowing(), on._ZV_CHAT];
+  if (isHome && on._zvChatAiHtml === null) {
+    chat.unread -= chat.kinds['reply'] ?? 0;
+    chat.kinds['reply'] = 0;
+  }
+  stack().hidden = isHome || chat.open;
   on._zvChatBadgeRender();
 }
 
