@@ -59,5 +59,5 @@ export function _selCtxAccount(): AccountRef | null {
   const { type, id, record } = shown;
   if (isAccount(type)) return { id, name: firstText(record, 'companyName', 'name') };
   const account = firstText(record, 'companyId', 'partnerId');
-  return account ? { id: account, name: firstText(record, 'company') } : null;
+  return account ? { id: account, name: firstText(record, 'company', 'companyName') } : null;
 }

@@ -7,7 +7,8 @@ import { partyAddress } from '../../shared/sort-key.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { _inboxMsgThreadHash, _inboxThreadData, threadIds } from '../conversation/context.ts';
 import { labelOf } from '../lists/loaded.ts';
-import { _inboxCtxIds } from '../lists/selection.ts';
+import { _inboxCtxIds, idsIn } from '../lists/selection.ts';
+import { _inboxThrCtxIds } from '../lists/threads.ts';
 import { inbox } from '../state.ts';
 import { _inboxFileIds } from './filing.ts';
 import { _inboxFlagPickBulk } from './flags.ts';
@@ -36,15 +37,19 @@ function lastReceived(ids: readonly string[]): InboxMessage | undefined {
   return received.toSorted((a, b) => b.at.localeCompare(a.at))[0];
 }
 
-function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextItem[] {
+function itemsFor({ row, head, own, ids }: PressedMail): ContextItem[] {
   const { left, bottom } = row.getBoundingClientRect();
   const at = new MouseEvent('click', { clientX: left + 24, clientY: bottom - 8 });
   const isThread = !row.dataset['rowid'];
-  const hasUnread = heldCopies(ids).some(({ unread }) => unread);
+  const copies = heldCopies(ids);
+  const hasUnread = copies.some(({ unread }) => unread);
+  // Nobody reads their own mail anew, or reports it.
+  const hasReceived = copies.some(({ dir }) => dir === 'in');
+  const read = hasUnread ? { label: 'Mark read', icon: 'mailopen' as const } : { label: 'Mark unread', icon: 'mail' as const };
   const domain = domainOf(partyAddress(head));
   const label = labelOf(domain);
   const { id } = head;
-  const heard = lastReceived(isThread ? ids : (row.dataset['rowsel']?.split(',') ?? []));
+  const heard = lastReceived(own);
   const isPartner = inbox._inboxBuckets.some(({ companyId, etype }) => companyId === head.companyId && etype === 'partner');
   const person = leadPersonOf(head);
   const done = (): unknown => (isThread ? _inboxDoneIds(ids.join(','), !head.done) : _zvCtxDone(id, !head.done));
@@ -63,13 +68,7 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
   return [
     { group: 10, label: 'Reply', icon: 'reply', run: () => _zvCtxReply(id, 'reply') },
     ...(head.dir === 'in' ? asks : []),
-    {
-      group: 10,
-      order: 1,
-      label: hasUnread ? 'Mark read' : 'Mark unread',
-      icon: hasUnread ? 'mailopen' : 'mail',
-      run: () => _inboxMarkMsgs(ids, !hasUnread),
-    },
+    ...(hasReceived ? [{ group: 10, order: 1, ...read, run: () => _inboxMarkMsgs(ids, !hasUnread) }] : []),
     { group: 10, order: 1, label: 'Flag…', icon: 'flag', run: () => _inboxFlagPickBulk(at, ids) },
     ...(head.companyId
       ? [{ group: 15, label: 'Open the account', icon: 'building' as const, run: () => on._inboxGoAccount(head.companyId ?? '') }]
@@ -95,7 +94,9 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
     { group: 30, label: head.done ? 'Not done' : 'Done', icon: 'check', run: done },
     { group: 30, label: head.archived ? 'Unarchive' : 'Archive', icon: 'archive', run: archive },
     ...(heard ? [{ group: 90, label: 'Mute sender', icon: 'eyeoff' as const, run: () => _zvCtxMute(heard.id) }] : []),
-    { group: 90, order: 1, label: 'Report as spam', icon: 'ban', danger: true, run: () => spamAndRefresh(ids) },
+    ...(hasReceived
+      ? [{ group: 90, order: 1, label: 'Report as spam', icon: 'ban' as const, danger: true, run: () => spamAndRefresh(ids) }]
+      : []),
     { group: 90, order: 1, label: 'Delete', icon: 'trash', danger: true, run: () => deleteAndRefresh(ids) },
   ];
 }
@@ -103,6 +104,8 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
 /** The mail of a row that was pressed with the right button: the message that heads it, and all that it stands for. */
 export interface PressedMail {
   head: InboxMessage;
+  own: string[];
+  /** With those of the other rows, where it is one of several picked. */
   ids: string[];
   row: HTMLElement;
 }
@@ -111,15 +114,16 @@ export interface PressedMail {
 export function _zvCtxRow(target: Element): PressedMail | undefined {
   const row = target.closest<HTMLElement>('#panel-inbox :is([data-rowsel], [data-thread])');
   if (!row) return undefined;
-  const { rowid = '', thread = '' } = row.dataset;
+  const { rowid = '', rowsel = '', thread = '' } = row.dataset;
   const context = _inboxThreadData[thread];
   const head = context ? context.msgs.at(-1) : [...inbox._inboxFlatMsgs, ...inbox._inboxThreadMsgs].find(({ id }) => id === rowid);
-  return head && { head, row, ids: context ? threadIds(context) : _inboxCtxIds(rowid) };
+  const [own, ids] = context ? [threadIds(context), _inboxThrCtxIds(thread)] : [idsIn(rowsel), _inboxCtxIds(rowid)];
+  return head && { head, row, own, ids };
 }
 
 addToContextMenu(({ target }) => {
   const pressed = _zvCtxRow(target);
   if (!pressed) return [];
   notePressed(pressed.ids);
-  return itemsFor(pressed.row, pressed.head, pressed.ids);
+  return itemsFor(pressed);
 });

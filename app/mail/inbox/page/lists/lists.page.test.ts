@@ -278,6 +278,29 @@ describe('a bucket', () => {
     await expect.poll(() => sentTo('mute')).toEqual([{ email: 'dana@marsvik.example' }]);
   });
 
+  test('the menu of a ticked conversation acts on all that are ticked, and mutes its own sender', async () => {
+    stored = [mail('new', 23), mail('middle', 22, { from: 'tom@marsvik.example' }), mail('old', 21)];
+    await on.loadInboxPage();
+    for (const title of ['new', 'middle']) row(title).querySelector<HTMLElement>('[data-thrsel]')!.click();
+    const choose = (label: string): void => {
+      openContextMenu({ clientX: 20, clientY: 20 }, { target: row('middle'), selection: '' });
+      press([...document.querySelectorAll<HTMLElement>('#zvCtxMenu > button')].find(({ textContent }) => textContent.includes(label))!);
+    };
+    choose('Archive');
+    await expect.poll(() => sentTo('archive')).toMatchObject([{ messageIds: ['new', 'middle'] }]);
+    answers['/api/inbox/mute'] = { ok: true, hidden: 1 };
+    for (const title of ['new', 'middle']) row(title).querySelector<HTMLInputElement>('[data-thrsel]')!.checked = true;
+    choose('Mute sender');
+    await expect.poll(() => sentTo('mute')).toEqual([{ email: 'tom@marsvik.example' }]);
+  });
+
+  test('what the user sent can neither be unread nor spam', async () => {
+    stored = [mail('sent', 25, { dir: 'out', from: 'me@quill.example', to: 'dana@marsvik.example' })];
+    await on.loadInboxPage();
+    openContextMenu({ clientX: 20, clientY: 20 }, { target: row('sent'), selection: '' });
+    expect(find('#zvCtxMenu').textContent).not.toMatch(/unread|spam/);
+  });
+
   test('a conversation whose mails were archived or deleted is not open for the answers that the user sent in it', async () => {
     const out = { dir: 'out', from: 'me@quill.example', to: 'dana@marsvik.example' } as const;
     stored = [

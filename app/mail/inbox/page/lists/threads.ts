@@ -9,7 +9,7 @@ import { nobodyAnswers } from '#mail/mailbox/shared/no-answer.ts';
 import { replyPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _mailGroupThreads, type Thread } from '../../shared/turns/threads.ts';
-import { messagesOf, registerThread } from '../conversation/context.ts';
+import { _inboxThreadData, messagesOf, registerThread, threadIds } from '../conversation/context.ts';
 import { partyLabel } from '../conversation/identity.ts';
 import { inbox } from '../state.ts';
 import { barButton, viewSwitch } from './flat-head.ts';
@@ -162,6 +162,14 @@ export function _inboxThrToggleSel(): void {
 
 export function _inboxThrSelMsgIds(): string[] {
   return tickedHashes().flatMap((hash) => (rowMessages.get(hash) ?? messagesOf(hash)).map(({ id }) => id));
+}
+
+/** What a right-click on a conversation acts on: all that are ticked when it is one of several, else it alone. */
+export function _inboxThrCtxIds(hash: string): string[] {
+  const ticked = tickedHashes();
+  const context = _inboxThreadData[hash];
+  if (ticked.length > 1 && ticked.includes(hash)) return _inboxThrSelMsgIds();
+  return context ? threadIds(context) : [];
 }
 
 /** Trades the height of the list against what stands below it. */

@@ -6,6 +6,7 @@ import { avatar, iconButton, openFloat } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _msgvIsRobot, domainOf } from '../../shared/turns/names.ts';
 import { messagesOf, openAccount, threadsOfAccount } from '../conversation/context.ts';
@@ -39,9 +40,11 @@ export function acctThreads(companyId: string): AccountThread[] {
 const waitingThreads = (threads: readonly AccountThread[]): AccountThread[] =>
   threads.filter(({ needs }) => needs).toSorted((a, b) => a.last.at.localeCompare(b.last.at));
 
+const isLetter = (message: InboxMessage): boolean => !noAnswerMail(message);
+
 /** Everybody on an account's mail, those of the latest messages first. */
-function peopleOf(companyId: string): ThreadPerson[] {
-  const people = _inboxPeopleFromMsgs(acctThreads(companyId).flatMap(({ msgs }) => msgs));
+function peopleOf(companyId: string, isMeant: (message: InboxMessage) => boolean = () => true): ThreadPerson[] {
+  const people = _inboxPeopleFromMsgs(acctThreads(companyId).flatMap(({ msgs }) => msgs.filter(isMeant)));
   return Object.values(people).toSorted((a, b) => b.last.localeCompare(a.last));
 }
 
@@ -52,8 +55,8 @@ function isNew({ email, own, inDb }: ThreadPerson): boolean {
   return !own && !ours(email) && !isKnown && !_msgvIsRobot(email) && !_zvPeopleDismissed[email] && !hasOptedOut(email);
 }
 
-/** The people outside the user's organization who are no contact yet. */
-export const _zvInbANewPeople = (companyId: string): ThreadPerson[] => peopleOf(companyId).filter(isNew);
+/** The people outside the user's organization who are no contact yet. Who only sends newsletters is nobody to add. */
+export const _zvInbANewPeople = (companyId: string): ThreadPerson[] => peopleOf(companyId, isLetter).filter(isNew);
 
 interface Tile {
   label: string;
@@ -94,7 +97,7 @@ export function statsHtml(companyId: string): Html {
   const tiles: Tile[] = [
     {
       label: 'People',
-      value: html`${contacts}${newBadge(people.filter(isNew).length)}`,
+      value: html`${contacts}${newBadge(_zvInbANewPeople(companyId).length)}`,
       line: counted(threads.length, 'conversation'),
       press: call('_zvInbAPeople', companyId, element, event),
     },

@@ -107,7 +107,8 @@ test('the strip names the account that a mail is filed under, and shows no other
 });
 
 test('somebody new is offered until they are added or dismissed', () => {
-  open([mail('a', 1), mail('b', 1, { from: 'ivo.berg@ferry.example' }), mail('c', 1, { from: 'noreply@marsvik.example' })]);
+  const newsletter = mail('d', 1, { from: 'Marsvik News <news@marsvik.example>', mailClass: 'bulk' });
+  open([mail('a', 1), mail('b', 1, { from: 'ivo.berg@ferry.example' }), mail('c', 1, { from: 'noreply@marsvik.example' }), newsletter]);
   find('#columns').insertAdjacentHTML('beforeend', '<aside id="zvNewPeople"></aside>');
   on._zvInbAScreens.run();
   expect(texts('#zvNewPeople p, #zvNewPeople b')).toEqual(['2 new people on this mail', 'Ivo Berg', 'Dana Castell']);
