@@ -73,32 +73,37 @@ export async function _inboxFolderDelete(id: string): Promise<void> {
   showToast({ kind: 'success', title: 'Folder deleted', msg: `${counted(answer.released ?? 0, 'message')} released.` });
 }
 
-export function _inboxGroupNew(press?: MouseEvent): void {
-  const form = nameForm({ id: 'zvGrpNewName', label: 'Group name', longest: 40, ok: 'Create', save: call('_inboxGroupCreate') });
+/** Asks for the name of a new group; with `companyId`, that company goes there. */
+export function _inboxGroupNew(press?: MouseEvent, companyId = ''): void {
+  const form = nameForm({ id: 'zvGrpNewName', label: 'Group name', longest: 40, ok: 'Create', save: call('_inboxGroupCreate', companyId) });
   popAt(below(press, 200, 120), 'New group', form);
 }
 
-export async function _inboxGroupCreate(): Promise<void> {
+export async function _inboxGroupCreate(companyId = ''): Promise<void> {
   const name = typedIn('zvGrpNewName');
   if (!name) return;
   const answer = await ask(changeGroups, { action: 'create', name, kind: 'entity' });
   if (!answer.ok) return failed('Create failed', answer.error);
   Object.assign(inbox, { _inboxGroups: answer.groups, _inboxFolders: answer.folders });
-  if (answer.group) inbox._inboxBox = `grp:${answer.group.id}`;
   closePopover(popId);
+  if (companyId && answer.group) {
+    showToast({ kind: 'success', title: 'Group created' });
+    return _inboxGroupAssign(companyId, answer.group.id);
+  }
+  if (answer.group) inbox._inboxBox = `grp:${answer.group.id}`;
   await on.loadInboxPage();
   showToast({ kind: 'success', title: 'Group created', msg: 'Assign companies with the folder button on any company row.' });
 }
 
 export function _inboxGroupPick(press: MouseEvent | undefined, companyId: string): void {
-  if (!inbox._inboxGroups.length) return _inboxGroupNew(press);
+  if (!inbox._inboxGroups.length) return _inboxGroupNew(press, companyId);
   const current = inbox._inboxBuckets.findLast((bucket) => bucket.companyId === companyId)?.group;
   const choice = ({ id, name }: { id: string; name: string }): Html =>
     html`<button type="button" class="${id === current ? 'on' : ''}" onclick="${call('_inboxGroupAssign', companyId, id)}">${id === current && '✓ '}${name}</button>`;
   const choices = html`<div class="inb-choices">
     ${[...inbox._inboxGroups, { id: '', name: 'No group' }].map(choice)}
     <hr />
-    <button type="button" onclick="${call('_inboxGroupNew', event)}">+ New group…</button>
+    <button type="button" onclick="${call('_inboxGroupNew', event, companyId)}">+ New group…</button>
   </div>`;
   popAt(below(press, 200, 140), 'Group', choices);
 }

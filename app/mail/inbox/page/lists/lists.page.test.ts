@@ -294,6 +294,16 @@ describe('a bucket', () => {
     await expect.poll(() => sentTo('mute')).toEqual([{ email: 'tom@marsvik.example' }]);
   });
 
+  test('a company that is to go into a group not made yet goes there once it is', async () => {
+    answers['/api/inbox/groups'] = { ok: true, groups: [{ id: 'vip', name: 'VIP' }], folders: [], group: { id: 'vip', name: 'VIP' } };
+    answers['/api/inbox/group-assign'] = { ok: true };
+    on._inboxGroupPick(undefined, 'c1');
+    find<HTMLInputElement>('#zvGrpNewName').value = 'VIP';
+    find('#zvGroupPop .btn.primary').click();
+    await expect.poll(() => sentTo('group-assign')).toEqual([{ companyId: 'c1', groupId: 'vip' }]);
+    expect(on._inboxBox).toBe('business');
+  });
+
   test('what the user sent can neither be unread nor spam', async () => {
     stored = [mail('sent', 25, { dir: 'out', from: 'me@quill.example', to: 'dana@marsvik.example' })];
     await on.loadInboxPage();
