@@ -93,6 +93,7 @@ test.each([
   ['\u202aann@firm.example\u202c', 'ann@firm.example'],
   ['Ann <ann@firm.example\u200b>', 'ann@firm.example'],
   ['ａｎｎ＠ｆｉｒｍ．ｅｘａｍｐｌｅ', 'ann@firm.example'],
+  ['mailto:ann@firm.example?subject=Hello', 'ann@firm.example'],
 ])('a form that holds %j means %s', (typed, address) => expect(typedAddress(typed)).toBe(address));
 
 test.each([

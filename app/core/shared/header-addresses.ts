@@ -74,7 +74,7 @@ function nameIn(piece: string): string {
     unquoted(
       piece
         .trim()
-        .replace(/\[mailto:[^\]]*\]/gi, '')
+        .replace(/\[mailto:[^\]]*\]|^mailto:/gi, '')
         .replace(/<[^>]*>/g, '')
         .replace(everyAddress, '')
         // As scanners and older programs write it: "ann@… (Ann Lee)".

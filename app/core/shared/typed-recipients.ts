@@ -13,7 +13,8 @@ export function typedAddress(text: string): string {
     .normalize('NFKC')
     .replace(unseen, '')
     .trim()
-    .replace(/^(?:mailto:|[^<>]*<)/i, '')
+    .replace(/^[^<>]*</, '')
+    .replace(/^mailto:([^?]*).*/is, '$1')
     .replace(/[>.,;\s]+$/, '');
 }
 

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { Member } from '../shared/people-routes.ts';
@@ -344,4 +345,28 @@ test('a new person without an account is kept from colleagues in life mode, and 
   expose({ _newEntitySuggest: (_: string, hint: string) => void hints.push(hint) });
   for (mode of ['life', 'work']) await on._newContactCompanyAutocomplete();
   expect(hints).toEqual([expect.stringContaining('only you'), '']);
+});
+
+test('of two accounts with one name, a new person works for the one that was picked', async () => {
+  const saved: object[] = [];
+  let save = async (): Promise<unknown> => {};
+  expose({
+    _newEntityOpen: (form) => void (save = form.save),
+    _newEntityAccounts: async () => ({ matches: [], exact: { type: 'company', id: 'linz', name: 'Harlow' } }),
+    _newEntityPicker: () => html``,
+    _newEntitySave: async (_type, _inputs, at = {}) => {
+      saved.push(at);
+      return { ok: false, error: '' };
+    },
+  });
+  document.body.innerHTML = '<input id="newContactFirst" value="Ann" /><input id="newContactCompany" />';
+  served.answers['/api/entity/company/graz'] = { ok: true, record: { id: 'graz' } };
+  await on.openNewContactModal('Harlow');
+  await save();
+  on._pickNewContactCompany('Harlow', 'graz');
+  await save();
+  expect(saved).toEqual([
+    { company: 'Harlow', companyId: 'linz' },
+    { company: 'Harlow', companyId: 'graz' },
+  ]);
 });

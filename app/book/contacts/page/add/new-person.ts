@@ -37,8 +37,14 @@ const leadFields: Asked = [
   ['owner', 'newLeadOwner', 'Owner'],
 ];
 
+interface Account {
+  id: string;
+  name: string;
+}
 /** The account or partner that the address's domain belongs to, while its name stands in the field for that reason alone. */
-let _newContactInferRec: { id: string; name: string } | undefined;
+let _newContactInferRec: Account | undefined;
+/** The one that was picked from the list, until something else is typed: others may have its name. */
+let picked: Account | undefined;
 
 function drawn(fields: Asked): Html[] {
   return fields.map(([key, id, label]) =>
@@ -73,7 +79,7 @@ const withoutAccount = (): string => (on._zvUiMode() === 'life' ? 'You are in Li
 const linksTo = (name: string): string => `✓ Will link to existing company "${name}"`;
 
 export async function _newContactCompanyAutocomplete(): Promise<void> {
-  _newContactInferRec = undefined;
+  _newContactInferRec = picked = undefined;
   const name = typed(account);
   if (!name) return on._newEntitySuggest(account, withoutAccount());
   // A person may work for a partner, too; saving finds either by the name.
@@ -81,12 +87,17 @@ export async function _newContactCompanyAutocomplete(): Promise<void> {
   if (typed(account) !== name) return;
   const similar = `${matches.length} similar company name(s) — pick from dropdown to link, or keep typing to create new`;
   const hint = exact ? linksTo(exact.name) : matches.length ? similar : `+ Will create new company "${name}"`;
-  const picks = matches.map(({ name: title, sub: detail = '' }) => ({ title, detail, press: call('_pickNewContactCompany', title) }));
+  const picks = matches.map(({ id, name: title, sub: detail = '' }) => ({
+    title,
+    detail,
+    press: call('_pickNewContactCompany', title, id),
+  }));
   on._newEntitySuggest(account, hint, exact && matches.length === 1 ? [] : picks);
 }
 
-export function _pickNewContactCompany(name: string): void {
+export function _pickNewContactCompany(name: string, id: string): void {
   _newContactInferRec = undefined;
+  picked = { id, name };
   write(account, name);
   on._newEntitySuggest(account, linksTo(name));
   document.getElementById(account)?.focus();
@@ -105,12 +116,13 @@ export async function _newContactInfer(): Promise<void> {
 
 /** Whom the person works for, as far as that is on file. */
 async function employer(
-  open: { id: string; name: string } | undefined,
+  open: Account | undefined,
 ): Promise<{ company: string; companyId?: string; partnerId?: string; partnerName?: string }> {
   const company = typed(account);
-  if (_newContactInferRec && !(await ask(oneRecord, { type: 'company', id: _newContactInferRec.id })).ok)
-    return { company, partnerId: _newContactInferRec?.id, partnerName: company };
-  const known = _newContactInferRec ?? (open?.name === company ? open : (await on._newEntityAccounts(company)).exact);
+  const linked = picked ?? _newContactInferRec;
+  if (linked && !(await ask(oneRecord, { type: 'company', id: linked.id })).ok)
+    return { company, partnerId: linked.id, partnerName: company };
+  const known = linked ?? (open?.name === company ? open : (await on._newEntityAccounts(company)).exact);
   return known ? { company: known.name, companyId: known.id } : { company };
 }
 

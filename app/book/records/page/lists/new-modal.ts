@@ -10,6 +10,7 @@ import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { madeIn } from '../../shared/own-life.ts';
 import { type Repeated, type Saved, saveRecord } from '../../shared/record-routes.ts';
 import { displayName } from '../../shared/record-name.ts';
@@ -125,11 +126,12 @@ export function _newEntitySuggest(
   say(`${name}Hint`, hint, hint.startsWith('✓') ? 'ok' : 'muted');
 }
 
-/** The accounts whose name or website answers to what was typed, and the one that has this very name. */
+/** The accounts whose name or website answers to what was typed, and the one that has this name, with or without its "GmbH". */
 export async function _newEntityAccounts(words: string, types = 'company'): Promise<{ matches: RefHit[]; exact: RefHit | undefined }> {
   const answer = words.length > 1 ? await ask(refSearch, { types, q: words }) : undefined;
   const found = answer?.ok ? answer.results : [];
-  return { matches: found.slice(0, 8), exact: found.find(({ name }) => comparableName(name) === comparableName(words)) };
+  const named = (alike: (name: string) => string): RefHit | undefined => found.find(({ name }) => alike(name) === alike(words));
+  return { matches: found.slice(0, 8), exact: named(comparableName) ?? named(_coNameCanon) };
 }
 
 /** What can't be checked counts as new. */
