@@ -9,7 +9,7 @@ import { accountWith, companies } from '#book/companies/server/door.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { dayAndTime } from '#book/records/shared/typed-field.ts';
+import { dayAndTime, whyUnread } from '#book/records/shared/typed-field.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { clean } from '../shared/close-reason.ts';
 import { createDeal, type DealFields, dealList, type Updated } from '../shared/deal-routes.ts';
@@ -47,12 +47,12 @@ function readFields(sent: DealFields, now: string, stored?: Opportunity): DealFi
   if (stored?.name && sent.name?.trim() === '') return 'The opportunity needs a name.';
   if (typed('amount')) {
     const amount = readAmount(sent.amount);
-    if (amount === undefined) return `“${typed('amount')}” is no amount of money.`;
+    if (amount === undefined) return whyUnread('currency', typed('amount'));
     fields.amount = amount;
   }
   if (typed('closeDate')) {
     fields.closeDate = readDay(dayAndTime(typed('closeDate'))[0]);
-    if (!fields.closeDate) return `“${typed('closeDate')}” is no date.`;
+    if (!fields.closeDate) return whyUnread('date', typed('closeDate'));
   }
   if (typed('closeReason')) {
     Object.assign(fields, { closeReason: clean(sent.closeReason), closeReasonAt: now });

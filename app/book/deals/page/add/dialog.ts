@@ -10,6 +10,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { linkRecords, recordList } from '#book/records/shared/record-routes.ts';
+import { whyUnread } from '#book/records/shared/typed-field.ts';
 import { belongsTo, type Home } from '../../shared/belongs-to.ts';
 import { createDeal } from '../../shared/deal-routes.ts';
 import { fmtAmount } from '../../shared/money.ts';
@@ -37,7 +38,7 @@ function typed(dialog: ParentNode): Partial<Opportunity> | string {
   const amount = readAmount(value('amount'));
   const termMonths = Number(value('termMonths'));
   if (!value('name')) return 'The opportunity needs a name.';
-  if (value('amount') && amount === undefined) return 'The value is no amount of money.';
+  if (value('amount') && amount === undefined) return whyUnread('currency', value('amount'));
   const contact = dialog.querySelector<HTMLSelectElement>('[name=contactId]')?.selectedOptions[0];
   return {
     name: value('name'),

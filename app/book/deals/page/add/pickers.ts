@@ -62,8 +62,10 @@ export async function _newOppCompanyAutocomplete(): Promise<void> {
   account = undefined;
   const name = typed(accountInput);
   if (!name) return on._newEntitySuggest('newOppCompany', '');
-  const { matches, exact } = await on._newEntityAccounts(name);
+  const { matches, exact: named } = await on._newEntityAccounts(name);
   if (typed(accountInput) !== name) return;
+  // Of two that go by one name, the user says which.
+  const exact = matches.some((one) => one.id !== named?.id && one.name === named?.name) ? undefined : named;
   account = exact && { companyId: exact.id, company: exact.name };
   const picks = matches.map(({ id, name: title, sub: detail = '' }) => ({ title, detail, press: call('_pickNewOppCompany', id, title) }));
   on._newEntitySuggest(
