@@ -12,6 +12,7 @@ import { capital } from '#core/shared/capital.ts';
 import { tableName } from '#core/shared/records.ts';
 import { recordNotes } from '#book/notes/shared/contact-data.ts';
 import { deleteNote } from '#book/notes/shared/note-routes.ts';
+import { noteWhen } from '#book/notes/shared/note-when.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { dayOrMoment } from '#book/records/shared/near-day.ts';
@@ -85,7 +86,7 @@ function entryRow({ entry, isOpen, list, position }: Row): Html {
     : iconButton({ label: `Open ${contactName}`, icon: 'contact', small: true, press: call('_entityOpenContact', contactId) });
   return html`<div class="li can-press"><button${attributes(fold)}>
       <span><span class="${system ? 'cut muted' : 'cut'}">${system && !isSend(entry) && '⚡ '}${textOf(entry)}</span></span>
-      <span><span class="cut">${(list !== 'contact' && contactName) || entry.createdBy}</span><span class="num">${dayOrMoment(entry.date, moment) || '—'}</span></span>
+      <span><span class="cut">${(list !== 'contact' && contactName) || entry.createdBy}</span><span class="num">${dayOrMoment(noteWhen(entry), moment) || '—'}</span></span>
     </button><span class="tools">${tool}</span></div>${isOpen && more(entry)}`;
 }
 

@@ -78,7 +78,7 @@ test('sends stand among the notes by their date, and are no events', async () =>
   const answer = await app.api(routes.sendsForContact, { contactId: 'p1' });
   const entries = [
     ...(answer.ok ? _emailSendsToNotes(answer.sends, answer.sequenceNames) : []),
-    { id: 'n1', text: 'Audit @ noon', system: true, date: '2026-02-01' },
+    { id: 'n1', text: 'Audit @ noon', system: true, createdAt: '2026-02-01' },
   ];
   expect(shownUnder('all', entries)).toMatchObject([
     { text: 'Sequence: Hello', emailMeta: { sequenceName: 'Spring' } },

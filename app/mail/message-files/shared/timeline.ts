@@ -1,3 +1,4 @@
+import { noteTime } from '#book/notes/shared/note-when.ts';
 import { mentionsOf, type Note, textOf } from '#book/notes/shared/note.ts';
 import type { ListedSend, Sends } from './routes.ts';
 
@@ -80,7 +81,8 @@ export const timelineFilters: { readonly [Key in TimelineFilter]: readonly [labe
 };
 
 export function shownUnder<Shown extends Entry>(filter: TimelineFilter, entries: readonly Shown[]): Shown[] {
-  return entries.filter(timelineFilters[filter][1]).toSorted((a, b) => (b.date ?? '').localeCompare(a.date ?? ''));
+  const timed = entries.filter(timelineFilters[filter][1]).map((entry) => [entry, noteTime(entry) || 0] as const);
+  return timed.toSorted(([, a], [, b]) => b - a).map(([entry]) => entry);
 }
 
 /** The group of a contact's mail history that a send of this type belongs to. */
