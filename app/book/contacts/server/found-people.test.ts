@@ -25,6 +25,8 @@ test('people whom a note names and the account lacks wait for the user’s word,
     { name: 'Ann Lee', jobTitle: ' Buyer ', email: 'not given in the note' },
     { firstName: 'Ann' },
     { jobTitle: 'Manager' },
+    { lastName: 'Kay' },
+    { firstName: '', lastName: 'Möller', jobTitle: 'Head of purchasing' },
     null,
   ];
   said = { ok: true, text: `Here: ${JSON.stringify({ people })}` };
@@ -39,10 +41,14 @@ test('people whom a note names and the account lacks wait for the user’s word,
     emailGuessed: true,
     _pendingConfirm: true,
   };
-  expect(found).toMatchObject({ ok: true, staged: [{ entityType: 'contact', record: ann }] });
+  const moller = { lastName: 'Möller', jobTitle: 'Head of purchasing', companyId: 'c1' };
+  expect(found).toMatchObject({ ok: true, staged: [{ entityType: 'contact', record: ann }, { record: moller }] });
   // Until it is decided she is shown again, and not made again.
   expect(await scan()).toMatchObject({
-    staged: [{ record: { ...ann, id: app.store.findLite('contact', ['lastName']).find(({ lastName }) => lastName === 'Lee')?.id } }],
+    staged: [
+      { record: { ...ann, id: app.store.findLite('contact', ['lastName']).find(({ lastName }) => lastName === 'Lee')?.id } },
+      { record: moller },
+    ],
   });
 
   // A person whose account is not on file is filed under none.

@@ -10,6 +10,7 @@ import { worksAt } from '#book/companies/server/door.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { duplicates } from '#book/records/server/door.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Contact } from '../shared/contact.ts';
 import { _firstNameCanon } from '../shared/first-names.ts';
@@ -34,7 +35,7 @@ function personIn(given: unknown): Named[] {
   if (!isFullAddress(String(said['email'] ?? '').trim())) delete said['email'];
   const known = fields.flatMap((field) => (typeof said[field] === 'string' && said[field].trim() ? [[field, said[field].trim()]] : []));
   const person = Object.fromEntries(known) as Named;
-  return person.firstName || person.email ? [person] : [];
+  return person.firstName || person.lastName || person.email ? [person] : [];
 }
 
 async function namedIn(app: App, text: string): Promise<Named[] | Refused> {
@@ -52,10 +53,14 @@ async function namedIn(app: App, text: string): Promise<Named[] | Refused> {
   return found.filter(({ firstName = '', lastName = '' }) => !notPersons.has(`${firstName} ${lastName}`.trim().toLowerCase()));
 }
 
-/** A note often has the first name alone. */
+/** A note often has one name alone: "Ann", "Mr. Lee". */
 function isSame(person: Named, other: Named): boolean {
   if (_contactDupScore(person, other) >= 0.9) return true;
-  return !person.lastName && !person.email && _firstNameCanon(person.firstName ?? '') === _firstNameCanon(other.firstName ?? '');
+  const { firstName = '', lastName = '', email } = person;
+  if (email || (firstName && lastName)) return false;
+  return firstName
+    ? _firstNameCanon(firstName) === _firstNameCanon(other.firstName ?? '')
+    : comparableName(lastName) === comparableName(other.lastName);
 }
 
 /** Where a new person of the account works, and the address that they probably have there. */
@@ -71,7 +76,7 @@ async function placer(
   const { domain } = await guesses._resolveAcctDomain({ hint, companyId, contacts: real });
   const { convention } = guesses._inferAccountEmailProfile(real);
   return ({ firstName, lastName, email }) => {
-    const guess = email || !lastName ? undefined : guesses._buildEmailCandidates(firstName, lastName, domain, convention)[0];
+    const guess = email || !firstName || !lastName ? undefined : guesses._buildEmailCandidates(firstName, lastName, domain, convention)[0];
     return { ...(home && worksAt(home)), ...(guess && { email: guess.address, emailGuessed: true }) };
   };
 }
