@@ -54,5 +54,11 @@ test('people whom a note names and the account lacks wait for the user’s word,
   // A person whose account is not on file is filed under none.
   const [stray] = ((await scan('p9')) as Extract<typeof found, { ok: true }>).staged;
   expect(stray?.record).not.toHaveProperty('companyId');
+
+  // Whoever has no account is no news in a note about themselves.
+  await app.store.put('contact', { id: 'p2', firstName: 'Ann', lastName: 'Lee' });
+  expect(await scan('p2')).toMatchObject({
+    staged: [{ record: { firstName: 'Bob' } }, { record: { lastName: 'Kay' } }, { record: { lastName: 'Möller' } }],
+  });
   await app.close();
 });

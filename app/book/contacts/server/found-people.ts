@@ -93,7 +93,8 @@ async function stage(app: App, person: Partial<Contact>): Promise<FoundPerson> {
 
 /** Puts those on file whom the account lacks. Who waits for a decision already is given as they stand. */
 async function stageNew(app: App, named: readonly Named[], companyId: string, domain: string): Promise<FoundPerson[]> {
-  const members = (await app.use(people).of({ companyId })).map(({ record }) => record);
+  const alone = app.store.get('contact', companyId);
+  const members = alone ? [alone] : (await app.use(people).of({ companyId })).map(({ record }) => record);
   const placeOf = await placer(app, companyId, domain, members);
   const fresh = named.filter(
     (person, at) => ![...members.filter((one) => !isWaiting(one)), ...named.slice(0, at)].some((other) => isSame(person, other)),

@@ -11,7 +11,7 @@ export interface FoundPerson {
 }
 export interface NoteScan {
   text: string;
-  /** The account that the note is about; empty for none. */
+  /** The account that the note is about, or the person who has none; empty for neither. */
   companyId: string;
   /** Its web domain, where it is known. */
   domain: string;

@@ -170,7 +170,7 @@ function openRecord(): { type: string; accountId: string; domain: string; about:
   const person = type === 'contact' && { contactId: id, contactEmail: firstText(record, 'email'), contactName: personName(record) };
   return {
     type,
-    accountId: companyId || firstText(record, 'partnerId'),
+    accountId: companyId || firstText(record, 'partnerId') || id,
     domain: ownDomain(firstText(record, 'companyDomain', 'domain', 'companyUrl', 'url')),
     about: { entityType: type, entityId: id, companyId, ...person },
   };
