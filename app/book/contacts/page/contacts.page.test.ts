@@ -351,10 +351,10 @@ test('of two accounts with one name, a new person works for the one that was pic
   const saved: object[] = [];
   let save = async (): Promise<unknown> => {};
   expose({
-    _newEntityOpen: (form) => void (save = form.save),
+    _newEntityOpen: (form: { save: typeof save }) => void (save = form.save),
     _newEntityAccounts: async () => ({ matches: [], exact: { type: 'company', id: 'linz', name: 'Harlow' } }),
     _newEntityPicker: () => html``,
-    _newEntitySave: async (_type, _inputs, at = {}) => {
+    _newEntitySave: async (_type: string, _inputs: object, at: object = {}) => {
       saved.push(at);
       return { ok: false, error: '' };
     },

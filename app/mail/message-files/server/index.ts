@@ -41,7 +41,10 @@ function sendsOf({ store }: App, found: readonly (EmailSend & ListedSend)[]): Se
   );
   return {
     ok: true,
-    sends: sent.map((send) => Object.fromEntries(listed.map((field) => [field, send[field]])) as ListedSend),
+    sends: sent.map((send) => ({
+      ...(Object.fromEntries(listed.map((field) => [field, send[field]])) as ListedSend),
+      email: send.email || send.contactEmail,
+    })),
     sequenceNames: Object.fromEntries(sequences.map(({ id, name }) => [id, String(name ?? '')])),
   };
 }
