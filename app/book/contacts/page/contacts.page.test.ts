@@ -349,7 +349,7 @@ test('a new person without an account is kept from colleagues in life mode, and 
 
 test('of two accounts with one name, a new person works for the one that was picked', async () => {
   const saved: object[] = [];
-  let save = async (): Promise<unknown> => {};
+  let save = (): Promise<unknown> => Promise.resolve();
   expose({
     _newEntityOpen: (form: { save: typeof save }) => void (save = form.save),
     _newEntityAccounts: async () => ({ matches: [], exact: { type: 'company', id: 'linz', name: 'Harlow' } }),

@@ -4,6 +4,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, chip, empty, iconButton, textArea } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
+import { asksBeforeLeaving } from '#core/page/leaving.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -161,15 +162,21 @@ export const deleteContactNote = (position: number): Promise<void> => deleteNote
 export const deleteCompanyNote = (position: number): Promise<void> => deleteNoteAt('company', position);
 
 const boxId = (type: string): string => `${type}NoteInput`;
+/** What stands in the note boxes and is not saved yet, by record: whoever leaves the record finds it when they come back. */
+const unsaved = new Map<string, string>();
+asksBeforeLeaving(() => [...unsaved.values()].some((text) => text.trim()));
+/** The names of the records tagged in a box belong to its record, too. */
+const taggedIn = (type: string, id: string): string => `${boxId(type)}/${id}`;
 
 /** The open company or contact as notes and the people scan know it. */
-function openRecord(): { type: string; accountId: string; domain: string; about: object } | undefined {
+function openRecord(): { type: string; id: string; accountId: string; domain: string; about: object } | undefined {
   const { type, id = '', record = { id } } = on._entityDetailState ?? {};
   if (type !== 'company' && type !== 'contact') return undefined;
   const companyId = type === 'company' ? id : firstText(record, 'companyId');
   const person = type === 'contact' && { contactId: id, contactEmail: firstText(record, 'email'), contactName: personName(record) };
   return {
     type,
+    id,
     accountId: companyId || firstText(record, 'partnerId') || id,
     domain: ownDomain(firstText(record, 'companyDomain', 'domain', 'companyUrl', 'url')),
     about: { entityType: type, entityId: id, companyId, ...person },
@@ -189,11 +196,13 @@ export async function addContactNote(control: HTMLButtonElement): Promise<void> 
   const text = box?.value.trim();
   if (!open || !box || !text) return box?.focus();
   control.disabled = true;
-  const mentions = on._mentionGet(box.id);
+  const tagged = taggedIn(open.type, open.id);
+  const mentions = on._mentionGet(tagged);
   const failed = await writeNote(open.about, { text, ...(mentions.length > 0 && { mentions }) });
   control.disabled = false;
   if (failed) return void showToast({ kind: 'error', title: 'Could not save note', msg: failed });
-  on._mentionClear(box.id);
+  on._mentionClear(tagged);
+  if (unsaved.get(open.id)?.trim() === text) unsaved.delete(open.id);
   // The card may have been drawn anew meanwhile, with the text carried over.
   for (const shown of document.querySelectorAll<HTMLTextAreaElement>(`#${box.id}`)) if (shown.value.trim() === text) shown.value = '';
   void on._autoExtractContactsFromNote(text, open.accountId, open.domain, { entityType: open.type });
@@ -222,11 +231,10 @@ export async function _pullNoteContacts(control: HTMLButtonElement): Promise<voi
 }
 
 function noteBox({ type, id }: CardContext): Html {
-  const typed = document.querySelector<HTMLTextAreaElement>(`#${boxId(type)}[data-for="${CSS.escape(id)}"]`)?.value;
   const scan =
     type === 'company' &&
     button({ label: scanLabel, small: true, press: call('_pullNoteContacts', element), more: { id: 'pullContactsBtn' } });
-  return html`<div class="timeline-box">${textArea({ label: 'A new note', bare: true, rows: 2, value: typed, more: { id: boxId(type), 'data-for': id, placeholder: 'Add a note…' } })}
+  return html`<div class="timeline-box">${textArea({ label: 'A new note', bare: true, rows: 2, value: unsaved.get(id), more: { id: boxId(type), placeholder: 'Add a note…' } })}
     <p class="note-ways">${scan}${button({ label: 'Add note', small: true, kind: 'line', press: call('addContactNote', element) })}</p></div>`;
 }
 
@@ -251,8 +259,10 @@ registerSection({
     if (!context.timeline) return unread('The notes', section);
     return html`${!on._isMirror(context) && noteBox(context)}${context.type === 'company' ? renderCompanyNotesLog(context.timeline) : renderContactNotesLog(context.timeline)}`;
   },
-  afterRender({ type }) {
-    if (document.getElementById(boxId(type))) on._mentionAttach(boxId(type), boxId(type));
+  afterRender({ type, id }) {
+    const box = document.querySelector<HTMLTextAreaElement>(`#${boxId(type)}`);
+    box?.addEventListener('input', () => unsaved.set(id, box.value));
+    if (box) on._mentionAttach(box.id, taggedIn(type, id));
   },
 });
 

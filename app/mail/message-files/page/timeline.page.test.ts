@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest';
+import { expose, on } from '#core/page/handlers.ts';
+import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+const served = serve({ '/api/entity/note': { ok: true, id: 'n1', record: { id: 'n1' } } });
+const tags: { [box: string]: object[] } = {};
+expose({
+  _isMirror: () => false,
+  _mentionAttach: () => {},
+  _mentionGet: (key: string) => (tags[key] ??= []),
+  _mentionClear: (key: string) => void delete tags[key],
+  _autoExtractContactsFromNote: async () => true,
+});
+await import('./second-half.ts');
+
+/** Opens the card of a contact, as if the user had gone to their page. */
+function open(id: string): HTMLTextAreaElement {
+  const context = { mode: 'entity', type: 'contact', id, record: { id }, timeline: [] } as unknown as CardContext;
+  Object.assign(window, { _entityDetailState: context });
+  const section = SECTION_REGISTRY['notes_timeline']!;
+  document.body.innerHTML = String(section.renderEntity?.(context));
+  section.afterRender?.(context, document.body);
+  return document.querySelector('#contactNoteInput')!;
+}
+
+function type(box: HTMLTextAreaElement, text: string): void {
+  box.value = text;
+  box.dispatchEvent(new Event('input'));
+}
+
+test('a note that is begun waits on its record until it is saved', async () => {
+  openFrame();
+  type(open('ann'), 'Wants three loggers');
+  expect(open('bo').value).toBe('');
+  expect(open('ann').value).toBe('Wants three loggers');
+  await on.addContactNote(document.createElement('button'));
+  expect(served.asked.map(({ body }) => body)).toMatchObject([{ record: { entityId: 'ann', text: 'Wants three loggers' } }]);
+  expect(open('ann').value).toBe('');
+});
