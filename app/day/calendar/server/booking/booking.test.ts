@@ -191,4 +191,5 @@ test.each([
   ['webmaster@x.example', '', 'webmaster@x.example'],
   ['sales2@x.example', '', 'sales2@x.example'],
   ['ann@x.example', 'Ann', 'Ann'],
+  ['info@harlow.example', '', 'info@harlow.example'],
 ])('%s is greeted as "%s"', (email, first, whole) => expect([_bkFirstName(email), _bkDisplayName(email)]).toEqual([first, whole]));

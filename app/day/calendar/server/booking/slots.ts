@@ -1,5 +1,6 @@
 /** Which times are open to book; a pure step on this computer's clock. */
 import type { Config } from '#core/shared/config.ts';
+import { _ZV_GENERIC_LOCALS } from '#mail/inbox/shared/turns/names.ts';
 import type { BookingSettings, BookingWindow } from '../../shared/booking.ts';
 
 const minute = 60_000;
@@ -79,12 +80,11 @@ export function isOffered(settings: BookingSettings, start: number, now: number)
 }
 
 const wordsOf = (address: string): string[] => {
-  const words = (address.split('@')[0] ?? '')
-    .trim()
-    .split(/[._+-]+/)
-    .filter(Boolean);
-  // One long word is a login and no name.
-  return words.length === 1 && words.join().length > 8 ? [] : words;
+  const local = (address.split('@')[0] ?? '').trim();
+  const words = local.split(/[._+-]+/).filter(Boolean);
+  // One long word is a login and no name; "info" is a firm's mailbox.
+  const isNobody = _ZV_GENERIC_LOCALS.has(local.toLowerCase()) || (words.length === 1 && local.length > 8);
+  return isNobody ? [] : words;
 };
 const named = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1).toLowerCase();
 
