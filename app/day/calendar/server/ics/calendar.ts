@@ -59,9 +59,14 @@ function ruleIn(block: Block): Rule | undefined {
 /** Rooms and devices that were booked stand among the guests. */
 const isPerson = ({ name, params }: Line): boolean => name === 'ATTENDEE' && !/^(?:room|resource)$/i.test(params['CUTYPE'] ?? '');
 
+/** Apple's calendars name a person by a path of their own, with the address beside it. */
 function personOf({ value, params }: Line): Attendee {
-  return { email: /^mailto:(.*)/i.exec(value.trim())?.[1]?.toLowerCase() ?? '', name: params['CN'] ?? '' };
+  const email = /^mailto:(.*)/i.exec(value.trim())?.[1] ?? params['EMAIL'] ?? '';
+  return { email: email.toLowerCase(), name: params['CN'] ?? '' };
 }
+
+/** Where Google and Outlook write the link by itself: the text that also held it may be gone. */
+const joinFields = ['X-GOOGLE-CONFERENCE', 'X-MICROSOFT-SKYPETEAMSMEETINGURL', 'X-MICROSOFT-ONLINEMEETINGEXTERNALLINK'];
 
 function lengthOf(duration: string): number {
   const found = /^\+?P(?:(\d+)W)?(?:(\d+)D)?(?:T(?:(\d+)H)?(?:(\d+)M)?(?:(\d+)S)?)?$/.exec(duration.trim());
@@ -106,7 +111,7 @@ function eventOf(block: Block): CalendarEvent {
     organizer: organizer && personOf(organizer),
     url: valueIn(block, 'URL'),
     sequence: versionOf(block),
-    joinUrl: joinUrlOf(valueIn(block, 'URL'), location, description),
+    joinUrl: joinUrlOf(valueIn(block, 'URL'), location, description, ...joinFields.map((name) => valueIn(block, name))),
     free: /^transparent/i.test(valueIn(block, 'TRANSP')),
     access: valueIn(block, 'CLASS').trim(),
   };

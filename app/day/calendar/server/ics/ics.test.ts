@@ -34,6 +34,15 @@ test('a weekly series keeps its hour when the clocks change, with one date moved
   ).toEqual(['03-03T14:00', '03-11T15:00', '03-31T13:00']);
 });
 
+test('a link to join and a person’s address are found where other calendars write them', () => {
+  const organizer = 'ORGANIZER;CN="Elin Moe";EMAIL="Elin@marsvik.example":/aMTIz/principal/';
+  const [meeting] = read(event('DTSTART:20250303T090000Z', 'X-GOOGLE-CONFERENCE:https://meet.google.com/abc-defg-hij', organizer));
+  expect(meeting).toMatchObject({
+    joinUrl: 'https://meet.google.com/abc-defg-hij',
+    organizer: { email: 'elin@marsvik.example', name: 'Elin Moe' },
+  });
+});
+
 test.each([
   ['East:20251029T090000', '10-29T13:00'],
   ['East:20251103T090000', '11-03T14:00'],
