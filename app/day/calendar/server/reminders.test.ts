@@ -69,6 +69,10 @@ test('a meeting that an invitation and a calendar hold is reminded of once', asy
   expect(await reminded()).toEqual([]);
   await app.api(ackMeeting, { id: 'mailed', action: 'dismissed' });
   expect(await due()).toEqual([]);
+  // One that was typed is joined by the link that its calendar knows.
+  await app.store.put('activity', { id: 'typed', subject: 'Cellar visit', meetingStart: startsAt });
+  await app.store.put('meeting', { id: 'linked', source: 'outlook', subject: 'Cellar visit', url: 'https://x.zoom.us/j/8', startsAt });
+  expect(await due()).toMatchObject([{ id: 'typed', url: 'https://x.zoom.us/j/8' }]);
 });
 
 test('invitations in mail are found while they are ahead, forty at a time, each mail once', async () => {

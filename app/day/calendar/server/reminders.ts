@@ -169,12 +169,14 @@ async function startingSoon(app: App, withinMin: number): Promise<Row[]> {
     return { ...row, isOff: Boolean(one.doneAt), names: namesOfMeeting(one) };
   });
   // One meeting may stand on the books, in a calendar and in a mail: what was decided of one copy holds for the others.
-  const known = new Set(activities.flatMap(({ names }) => names));
-  const isFirst = ({ names }: Row): boolean => {
-    const isCopy = names.some((name) => known.has(name));
-    for (const name of names) known.add(name);
-    return !isCopy;
-  };
+  const known = new Map(activities.flatMap((row) => row.names.map((name) => [name, row] as const)));
+  function isFirst(row: Row): boolean {
+    const first = row.names.map((name) => known.get(name)).find(Boolean);
+    // Often the calendar alone knows where a meeting on the books is joined.
+    if (first) first.url ||= row.url;
+    for (const name of row.names) known.set(name, first ?? row);
+    return !first;
+  }
   const once = meetings.toSorted((a, b) => Number(isSettled(b)) - Number(isSettled(a))).filter(isFirst);
   return [...activities, ...once].filter(({ isOff }) => !isOff);
 }
