@@ -3,6 +3,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import type { Timed } from '#day/start/server/door.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { type Meeting, namesOfActivity, namesOfMeeting } from '../shared/meeting.ts';
+import { nameOfMeeting } from '../shared/meeting-name.ts';
 import { startingBetween } from './starting.ts';
 
 const hour = 3_600_000;
@@ -14,13 +15,14 @@ export async function calendarMeetingsOn(app: Pick<App, 'store' | 'use'>, date: 
   const [from, to, isOwn] = [Date.parse(`${date}T00:00`), Date.parse(`${date}T24:00`) - 1, ownOnes(app)];
   const onBooks = (await startingBetween(store, 'activity', from, to)).filter(isOwn);
   const known = new Set(onBooks.flatMap(namesOfActivity));
-  return (await startingBetween(store, 'meeting', from, to)).filter((meeting) => {
+  const found = (await startingBetween(store, 'meeting', from, to)).filter((meeting) => {
     if (!isOwn(meeting)) return false;
     const names = namesOfMeeting(meeting);
     const isKnown = names.some((name) => known.has(name));
     for (const name of names) known.add(name);
     return !isKnown && !meeting.doneAt && !meeting.loggedAs;
   });
+  return found.map((meeting) => ({ ...meeting, subject: nameOfMeeting(meeting) }));
 }
 
 /** Whom a meeting is with, as far as its calendar says. */

@@ -61,8 +61,9 @@ test('a meeting is reminded of once, again after a snooze, and never after it wa
 test('a meeting that an invitation and a calendar hold is reminded of once', async () => {
   later(60);
   const [startsAt, url] = [at(10), 'https://x.zoom.us/j/7'];
-  await app.store.put('meeting', { id: 'mailed', subject: 'Invitation: Tasting', url, startsAt });
-  expect(await reminded()).toContain('mailed');
+  const subject = 'Invitation: Tasting @ Thu Mar 4, 2027 2pm - 3pm (CET) (ann@quill.example)';
+  await app.store.put('meeting', { id: 'mailed', emailId: 'mail', subject, url, startsAt });
+  expect(await due()).toMatchObject([{ id: 'mailed', subject: 'Tasting', needRemind: true }]);
   await app.api(ackMeeting, { id: 'mailed', action: 'reminded' });
   // The calendar is read only now.
   await app.store.put('meeting', { id: 'calendar', source: 'outlook', subject: 'Tasting', url, startsAt });
@@ -73,6 +74,7 @@ test('a meeting that an invitation and a calendar hold is reminded of once', asy
   await app.store.put('activity', { id: 'typed', subject: 'Cellar visit', meetingStart: startsAt });
   await app.store.put('meeting', { id: 'linked', source: 'outlook', subject: 'Cellar visit', url: 'https://x.zoom.us/j/8', startsAt });
   expect(await due()).toMatchObject([{ id: 'typed', url: 'https://x.zoom.us/j/8' }]);
+  await app.store.remove('meeting', 'mailed');
 });
 
 test('invitations in mail are found while they are ahead, forty at a time, each mail once', async () => {

@@ -12,6 +12,7 @@ import { type Email, timeOf } from '#mail/mailbox/shared/message.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { typesFrom, wordsOf as typeWords } from '../shared/activity-types.ts';
 import { type Meeting, namesOfActivity, namesOfMeeting } from '../shared/meeting.ts';
+import { nameOfMeeting } from '../shared/meeting-name.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
 import { complete } from './activities.ts';
 import { calendarText, laterDates } from './events/from-ics.ts';
@@ -164,8 +165,8 @@ async function startingSoon(app: App, withinMin: number): Promise<Row[]> {
     return { ...row, ...marksFor(one, meetingStart), isOff: isOver(one) || one.allDay === true, names: namesOfActivity(one) };
   });
   const meetings = (await startingBetween(store, 'meeting', from, to)).filter(isOwn).map((one) => {
-    const { id, subject = '', kind = '', when = '', url = '', startsAt = '', remindedAt, snoozedUntil, dismissedAt } = one;
-    const row = { id, subject, kind, when, url, startsAt, remindedAt, snoozedUntil, dismissedAt };
+    const { id, kind = '', when = '', url = '', startsAt = '', remindedAt, snoozedUntil, dismissedAt } = one;
+    const row = { id, subject: nameOfMeeting(one), kind, when, url, startsAt, remindedAt, snoozedUntil, dismissedAt };
     return { ...row, isOff: Boolean(one.doneAt), names: namesOfMeeting(one) };
   });
   // One meeting may stand on the books, in a calendar and in a mail: what was decided of one copy holds for the others.

@@ -1,5 +1,6 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
+import type { Meeting } from './meeting.ts';
 
 const prefix = new RegExp(
   rawLines`
@@ -19,3 +20,6 @@ export function cleanName(title: string): string {
   while (prefix.test(name)) name = name.replace(prefix, '');
   return name.trim() || whole;
 }
+
+/** What a meeting is called; one that was found in a mail has only that mail's subject. */
+export const nameOfMeeting = ({ subject = '', emailId }: Meeting): string => (emailId ? cleanName(subject) : subject);
