@@ -38,6 +38,19 @@ export function joinAccounts(zone: Partial<WorkZone>, previous: Partial<WorkZone
   const wasBoth = (cid: string): boolean =>
     !previous || Boolean(previous.excluded?.includes(cid) && previous.accounts?.some((one) => one.cid === cid));
   if (excluded.some((cid) => byId.has(cid))) zone.excluded = excluded.filter((cid) => !byId.has(cid) || wasBoth(cid));
+  spareHeirs(zone, previous);
+}
+
+/** In place: whoever took a doublet off the page, or archived it, did not mean the account beside it that it is merged into. */
+function spareHeirs(zone: Partial<WorkZone>, { accounts, snap = {}, ...previous }: Partial<WorkZone> = {}): void {
+  const wasOn = (cid: string): boolean => Object.hasOwn(snap, cid) || Boolean(accounts?.some((one) => one.cid === cid));
+  const spared = (before: readonly string[], now: readonly string[]): string[] =>
+    // Only a merge puts one id in the place of another.
+    before.every((cid) => now.includes(cid)) ? [] : now.filter((cid) => !before.includes(cid) && wasOn(cid));
+  const { excluded = [], archived = {} } = zone;
+  const backOn = spared(previous.excluded ?? [], excluded);
+  if (backOn.length) zone.excluded = excluded.filter((cid) => !backOn.includes(cid));
+  for (const cid of spared(Object.keys(previous.archived ?? {}), Object.keys(archived))) zone.archived = without(zone.archived, cid);
 }
 
 type Operations = Omit<WorkZones, 'accountsOf' | 'list' | 'titleFor' | 'share' | 'setup' | 'compose' | 'publish' | 'notify' | 'refresh'>;

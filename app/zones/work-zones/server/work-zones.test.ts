@@ -399,6 +399,26 @@ test('an account stays on the page, as what it was there, when a doublet of it t
   await app.close();
 });
 
+test('an account stays on the page, and current, when a doublet that was taken off it or archived is merged into it', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const accountTeam = [{ name: 'Ben Ash', email: ben }];
+  for (const id of ['Comp-keep', 'Comp-twin', 'Comp-third']) await app.store.put('company', { id, companyName: id, accountTeam });
+  await app.api(routes.shareWorkZone, { person: { email: ben, name: 'Ben Ash' }, accountId: 'Comp-third' });
+  const zones = app.use(workZones);
+  await zones.removeAccount(zones.find(ben)!, 'Comp-twin');
+  await zones.archive(zones.find(ben)!, 'Comp-third', 'Ben Ash', true);
+  const shown = async (): Promise<unknown> => (await zones.compose(zones.find(ben)!)).accounts.map(({ cid, status }) => [cid, status]);
+  const merge = (id: string): Promise<unknown> => app.use(merges).merge({ type: 'company', keepId: 'Comp-keep', mergeIds: [id] });
+  await merge('Comp-twin');
+  expect(await shown()).toEqual([
+    ['Comp-keep', 'current'],
+    ['Comp-third', 'previous'],
+  ]);
+  await merge('Comp-third');
+  expect(await shown()).toEqual([['Comp-keep', 'current']]);
+});
+
 test('an account that the walk takes off a page is off it, and stays off', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;
