@@ -150,7 +150,8 @@ export const peopleRoutes: Answered[] = [
       ? ''
       : await accountFor(app, email, hint, sent.explicitHint === true, sent.company?.trim() ?? '', mode);
     const [spelled, given] = [nameFromLocal(email), sent.name.includes('@') ? '' : sent.name.trim()];
-    const name = _zvRicherName(given === spelled ? '' : given, await nameInMail(app, email)) || spelled;
+    const isWhole = given !== spelled && given.includes(' ');
+    const name = isWhole ? given : _zvRicherName(given === spelled ? '' : given, await nameInMail(app, email)) || spelled;
     // Asked again: a second press may have made the contact meanwhile.
     const before = await existing();
     if (before) return { ok: true, already: true, contact: summaryOf(app, before) };

@@ -189,6 +189,9 @@ export function _msgvScrollToEnd(scroller: Element): void {
 
 const pins = new WeakMap<Element, AbortController>();
 
+/** Whether a column is held at its end. Before the next frame it doesn't stand there yet. */
+export const isPinnedToEnd = (scroller: Element): boolean => pins.get(scroller)?.signal.aborted === false;
+
 /** Holds a column at its end from the next frame on, while bodies and pictures land in it. The moment the user touches it, it is let go. */
 export function _msgvPinToEnd(scroller: Element | null, holdMs = 2000): void {
   if (!scroller) return;

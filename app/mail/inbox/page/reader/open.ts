@@ -9,7 +9,7 @@ import { isAccountKey } from '../../shared/bucket.ts';
 import type { Attachment, InboxMessage } from '../../shared/message.ts';
 import { matchCompany, readAttachment, readConversation, readMessage } from '../../shared/routes.ts';
 import { domainOf } from '../../shared/turns/names.ts';
-import { _msgvPinToEnd } from '../conversation/bubbles.ts';
+import { _msgvPinToEnd, isPinnedToEnd } from '../conversation/bubbles.ts';
 import {
   _inboxLiveHash,
   _inboxMsgThreadHash,
@@ -53,18 +53,21 @@ function readingPane(): HTMLElement | null {
   return document.getElementById('inboxMsgPane') ?? document.getElementById('inbReadPane');
 }
 
+/** A model's summary of the conversation comes above it within this time, and takes of its height. */
+const summarizedMs = 30_000;
+
 /** Replaces all but the quick reply, which may be being written in. A reader who scrolled back stays where they are. */
 function paint(pane: HTMLElement, shows: string, content: Html): void {
   const before = pane.dataset['shows'] === shows ? pane.querySelector('.reader-body') : null;
   const { scrollTop = 0, scrollHeight = 0, clientHeight = 0 } = before ?? {};
-  const wasAtEnd = scrollHeight - clientHeight - scrollTop < 8;
+  const wasAtEnd = !before || isPinnedToEnd(before) || scrollHeight - clientHeight - scrollTop < 8;
   for (const part of pane.querySelectorAll(':scope > :not(.zvMsgvBox)')) part.remove();
   pane.insertAdjacentHTML('afterbegin', content.text);
   pane.dataset['shows'] = shows;
   const body = pane.querySelector('.reader-body');
   const original = body?.querySelector('.original:has(> [aria-expanded="true"])');
   if (original) revealOriginal(original);
-  else if (wasAtEnd && readerView() === 'messages' && body?.querySelector('.convo')) _msgvPinToEnd(body);
+  else if (wasAtEnd && readerView() === 'messages' && body?.querySelector('.convo')) _msgvPinToEnd(body, summarizedMs);
   // The window would lay out the mail for it, and again for its frame.
   else if (scrollTop) body?.scrollTo(0, scrollTop);
 }

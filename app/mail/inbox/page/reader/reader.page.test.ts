@@ -254,3 +254,17 @@ test('an old combined look is taken apart, and two domains never share a colour 
   );
   expect([first === second, first === again, own]).toEqual([false, true, '#9333ea']);
 });
+
+test('a conversation that is drawn again before its first frame still opens at its newest mail', async () => {
+  layOut(served, [mail('n', 1, { body: 'Line\n'.repeat(80) }), mail('n', 2)]);
+  const hash = on._inboxMsgThreadHash(on._inboxThreadMsgs[0]!);
+  const pane = document.querySelector<HTMLElement>('#inbReadPane')!;
+  Object.assign(pane.style, { display: 'flex', flexDirection: 'column' });
+  // The first drawing is the lists', the second the server's.
+  await Promise.all([on._inboxOpenThread(hash), on._inboxOpenThread(hash)]);
+  const isAtEnd = (): boolean => {
+    const { scrollTop, scrollHeight, clientHeight } = pane.querySelector('.reader-body')!;
+    return scrollTop > 0 && scrollHeight - clientHeight - scrollTop < 2;
+  };
+  await expect.poll(isAtEnd).toBe(true);
+});

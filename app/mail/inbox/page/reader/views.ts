@@ -3,6 +3,7 @@ import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
+import { beforeCredentials } from '#book/contacts/shared/person-name.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _inboxVisAtts } from '../../shared/turns/attachments.ts';
 import { _zvBareAddr } from '../../shared/turns/names.ts';
@@ -86,7 +87,7 @@ const mostNamed = 4;
 
 function peopleLine(msgs: readonly InboxMessage[]): string {
   const people = Object.values(_inboxPeopleFromMsgs(msgs));
-  const names = people.filter(({ own }) => !own).map(({ name, email }) => name || _msgDisplayName(email));
+  const names = people.filter(({ own }) => !own).map(({ name, email }) => beforeCredentials(name || _msgDisplayName(email)));
   const shown = names.length > mostNamed ? [...names.slice(0, mostNamed - 1), `${names.length - mostNamed + 1} others`] : names;
   return together.format([...shown, ...(people.some(({ own }) => own) ? ['you'] : [])]);
 }
