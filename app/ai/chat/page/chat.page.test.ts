@@ -374,6 +374,8 @@ test('what was answered while another page showed, or in the dock, is in view at
   const isAtEnd = (): boolean => list.scrollTop > 100 && list.scrollHeight - list.clientHeight - list.scrollTop < 2;
   await on.goPanel('summary');
   await answer('Line\n\n'.repeat(60));
+  // A long one is read from its beginning.
+  expect(Math.abs(list.lastElementChild!.getBoundingClientRect().top - list.getBoundingClientRect().top)).toBeLessThan(2);
   await on.goPanel('companies');
   on._zvChatNotify(1, [{ kind: 'zone', title: 'A reader came' }]);
   await answer('Nothing.');

@@ -49,6 +49,9 @@ const rules = /^(?:-{3,}|\*{3,})\s*\n|\n\s*(?:-{3,}|\*{3,})$/g;
 const isRemark = (paragraph: string): boolean =>
   /^[-*_]{3,}$/.test(paragraph) || count.test(paragraph) || (offer.test(paragraph) && ofTheText.test(paragraph));
 
+/** What a model wrote that put all of it into one fence, which a cut-off answer never closes. */
+export const unfenced = (text: string): string => /^```[\w-]*\r?\n((?:(?!```)[^])*)(?:```)?$/.exec(text.trim())?.[1]?.trim() ?? text;
+
 export function ownWords(answer: string): string {
   const paragraphs = answer
     .replaceAll('\r', '')
@@ -59,9 +62,8 @@ export function ownWords(answer: string): string {
     .split(/\n\s*\n/);
   while (paragraphs.length > 1 && isRemark(paragraphs.at(-1)!.trim())) paragraphs.pop();
   const text = paragraphs.join('\n\n').trim().replace(rules, '').trim();
-  const [, inFence] = /^```[\w-]*\n((?:(?!```)[^])*)\n?```$/.exec(text) ?? [];
   const [, inQuotes] = /^["“]([^"“”]*)["”]$/.exec(text) ?? [];
-  return (inFence ?? inQuotes ?? text).trim();
+  return (inQuotes ?? unfenced(text)).trim();
 }
 
 const labelled = new RegExp(String.raw`^[\s*]*${subjectLabel}\s?:\**(.*)\n([^]*)$`, 'i');

@@ -1,3 +1,5 @@
+import { unannounced, unfenced } from './own-words.ts';
+
 /** Small letters and digits of any script, single spaces between: the form in which two lines count as the same. */
 export function plainForm(text: string): string {
   return text
@@ -24,9 +26,9 @@ function withoutRepeats(body: string): string {
     .join('\n\n');
 }
 
-/** Folds the report of a model that looped, so that it says each thing once. */
+/** The report alone, each thing in it once: models also loop, announce what comes, and put all of it into a fence. */
 export function _reportDedupe(markdown: string): string {
-  const sections = markdown.split(/\n(?=## )/);
+  const sections = unfenced(unannounced(markdown)).split(/\n(?=## )/);
   const isNew = firstOnly();
   const kept = sections.flatMap((section, place) => {
     if (!section.startsWith('## ')) return [section];

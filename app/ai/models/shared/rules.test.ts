@@ -45,3 +45,10 @@ test('a report that loops says each thing once, in any script', () => {
     'Intro\n\n## Risks\nPrice.\n\nЦена.\n\n価格\n\n## Риски\nСрок.\n\n## Rivals\nNothing in the CRM data names a competitor on this account yet.',
   );
 });
+
+test('a report stands without the fence and the announcement that a model put around it', () => {
+  const report = '## Risks\nPrice.';
+  for (const written of [`\`\`\`markdown\n${report}\n\`\`\``, `Here is the report:\r\n\r\n\`\`\`md\r\n${report}`])
+    expect(_reportDedupe(written)).toBe(report);
+  expect(_reportDedupe(`${report}\n\n\`\`\`\nA sample\n\`\`\``)).toContain('```\nA sample\n```');
+});

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { assistant } from '#ai/models/server/door.ts';
+import { unannounced, unfenced } from '#ai/models/shared/own-words.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
@@ -184,7 +185,7 @@ export const answerCompanyReport: Answered = answer(companyReport, sent, async (
     maxTokens: 4000,
   });
   if (!said.ok) return { ok: false, error: said.error };
-  const text = said.text.replace(/^\s*```\w*\n|\n?```\s*$/g, '');
+  const text = unfenced(unannounced(said.text));
   const counts = { contacts: contacts.length, opps: opps.length, notes: meetings.length + notes.length, emails: emails.length };
   return { ok: true, html: app.use(mailReading)._sanitizeEmailHtml(text), counts, generatedAt: new Date(app.now()).toISOString() };
 });

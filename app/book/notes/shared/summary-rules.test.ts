@@ -17,6 +17,8 @@ test('a summary has four status lines above three next steps at most, and none t
 
 test('a summary shows no marks of Markdown, and no headings over nothing', () => {
   const answer = [
+    'Here is the summary:',
+    '```markdown',
     '**Where it stands**',
     '* **Budget:** approved',
     '**Legal** reads the contract',
@@ -25,6 +27,7 @@ test('a summary shows no marks of Markdown, and no headings over nothing', () =>
     '→ **Call** Dana',
     '- → Send it',
     '-> Ask Ole',
+    '```',
   ];
   expect(_zvShapeSummary(answer.join('\n'))).toBe('Legal reads the contract\n- Budget: approved\n→ Call Dana\n→ Send it\n→ Ask Ole');
 });

@@ -1,5 +1,6 @@
 /** What every AI writing about an account's notes keeps to, so that they never drift apart. */
 import type { Config } from '#core/shared/config.ts';
+import { unannounced, unfenced } from '#ai/models/shared/own-words.ts';
 import { plainForm } from '#ai/models/shared/report-dedupe.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { typesFrom } from '#day/calendar/shared/activity-types.ts';
@@ -25,7 +26,7 @@ const arrow = /^(?:[-•*]\s+→|(?:[-•*]\s+)?[-=]>)\s*/;
 /** A model's summary in the shape that it was asked for: other text, four status lines and three next steps at most, none twice. */
 export function _zvShapeSummary(text: string): string {
   const seen = new Set(['']);
-  const lines = text
+  const lines = unfenced(unannounced(text))
     .split('\n')
     .map((line) => line.trim())
     .filter((line) => !heading.test(line))

@@ -114,10 +114,9 @@ async function converse(text: string, picked: Suggestion | null, mentions: About
     if (answer.ok && answer.isSetup) message?.setAttribute(ofSetup, '');
     if (message) list.querySelector(`[data-place="${place}"]`)?.replaceWith(message);
   });
-  const cards = answer.actions?.flatMap((action) => (action.type === 'home_card' ? action.card : []));
-  if (!cards?.length) return;
-  on._dashShowCards(cards);
-  // They take their room from the answer above them.
+  const cards = answer.actions?.flatMap((action) => (action.type === 'home_card' ? action.card : [])) ?? [];
+  if (cards.length) on._dashShowCards(cards);
+  // The answer moved up as its place was taken, and cards take their room from it.
   if (on._zvChatAiHtml === null) scrollToEnd();
 }
 

@@ -44,6 +44,11 @@ function borrow(id: string, into: Element): Borrowed | undefined {
   return borrowed;
 }
 
+/** A list that moved stands at its top, where a conversation is not read on from. */
+function readOn(): void {
+  if ((on._ZV_DOCK.view ?? 'chat') === 'chat' || on._zvChatThread) scrollToEnd();
+}
+
 /** Hands a borrowed element back; true when it stands in its place again. The one chat there is never gets lost. */
 export function _zvChatRelease(borrowed: Borrowed | null | undefined): boolean {
   if (!borrowed?.node) return false;
@@ -91,7 +96,7 @@ export function _zvChatOpen(): void {
   on._zvChatNewsRender();
   on._zvDockReturn();
   on._zvChatCtxRender();
-  scrollToEnd();
+  readOn();
   document.getElementById('dashInput')?.focus();
 }
 
@@ -120,8 +125,7 @@ export function _zvChatClose(): void {
         .find((one) => one?.checkVisibility())
         ?.focus();
   }
-  // A list that moved stands at its top.
-  if (isBack) return scrollToEnd();
+  if (isBack) return readOn();
   const msg = 'Its original slot is gone. Reload the window to restore it — nothing you typed was sent anywhere.';
   showToast({ kind: 'error', title: 'Chat could not return to the Dashboard', msg });
 }
