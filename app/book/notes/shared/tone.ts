@@ -1,11 +1,12 @@
 import { textOf, type Note } from './note.ts';
 
+/** "Late March", "issue the invoice", "would like" and a "risk assessment" say nothing of a mood, so such words stand in no list. */
 const words = (list: string): ReadonlySet<string> => new Set(list.split(' '));
 const good = words(
-  'good great excellent happy pleased excited love loves loved like likes liked positive interested keen impressed perfect agreed agrees approved won win signed thanks strong helpful progress ready eager enjoyed delighted thrilled renewed recommends smooth amazing awesome fantastic wonderful superb brilliant lovely fun useful 👍 ❤ 😍 🎉 🙌',
+  'good great excellent happy pleased excited love loves loved likes liked positive interested keen impressed perfect agreed agrees approved won win signed thanks strong helpful progress ready eager enjoyed delighted thrilled renewed recommends smooth amazing awesome fantastic wonderful superb brilliant lovely fun useful 👍 ❤ 😍 🎉 🙌',
 );
 const bad = words(
-  'bad poor unhappy angry upset frustrated frustrating disappointed concern concerns concerned worried worry problem problems issue issues complaint complained delay delayed late lost lose cancel cancelled cancelling churn risk expensive rejected refused stuck broken fails failed failing unhelpful confused hesitant slow complaints boring terrible awful horrible worst useless disappointing waste annoying rude 👎 😡 😠 😞',
+  'bad poor unhappy angry upset frustrated frustrating disappointed concern concerns concerned worried worry problem problems issues complaint complained delay delayed lost lose cancel cancelled cancelling churn expensive rejected refused stuck broken fails failed failing unhelpful confused hesitant slow complaints boring terrible awful horrible worst useless disappointing waste annoying rude 👎 😡 😠 😞',
 );
 const turns = words("not no never without isn't wasn't don't doesn't didn't won't can't hardly");
 
