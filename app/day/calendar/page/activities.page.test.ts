@@ -191,15 +191,24 @@ test('the people tagged on a meeting are invited to it by the mailbox, where Goo
   });
   for (const [id, value] of Object.entries({ actNewType: 'meeting', actNewDue: dayIn(1), actNewTime: '10:00' })) field(id).value = value;
   press('Dana');
+  press('Tomas W');
   field('actNewVideo').checked = true;
   await on._activityInvite(card().querySelector('#actInviteBtn')!);
   const bodyOf = (path: string): unknown => asked.findLast((one) => one.path === path && one.body)?.body;
   expect(bodyOf('/api/calendar/ics')).toMatchObject({ activityId: 'a2', emails: ['dana@marsvik.example'], video: 'teams' });
   expect(bodyOf('/api/email/send')).toMatchObject({ to: ['dana@marsvik.example'], attachments: [{ name: 'invite.ics' }] });
+  expect(document.body.textContent).toContain('No email address is on file for Tomas W.');
   // Somebody who booked it knows it by the title of their own invitation.
   const booked = { id: 'a2', subject: 'Meeting with Dana', invitation: { subject: 'Ann and Dana', location: 'Quay 4' } };
   await on._zvInviteFor(booked, [{ email: 'dana@marsvik.example' }]);
   expect(bodyOf('/api/calendar/ics')).toMatchObject({ subject: 'Ann and Dana', location: 'Quay 4' });
+  // On a person's own page there is nobody to tag.
+  answers['/api/entity/contact/c1'] = { ok: true, record: { id: 'c1', name: 'Dana', email: 'dana@marsvik.example' } };
+  await on._openEntityPage('contact', 'c1');
+  await vi.waitFor(() => expect(document.querySelector('#actInviteBtn[data-etype=contact]')).not.toBeNull());
+  for (const [id, value] of Object.entries({ actNewType: 'meeting', actNewDue: dayIn(2), actNewTime: '11:00' })) field(id).value = value;
+  await on._activityInvite(card().querySelector('#actInviteBtn')!);
+  expect(bodyOf('/api/calendar/ics')).toMatchObject({ start: iso(dayIn(2), '11:00'), emails: ['dana@marsvik.example'] });
 });
 
 test('a task to prepare for a meeting leads to its prep, and one to prepare a quote does not', async () => {

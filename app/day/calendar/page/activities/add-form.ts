@@ -11,7 +11,7 @@ export function typeChoices(chosen = ''): Choice[] {
   return !chosen || known.some(({ value }) => value === chosen) ? known : [...known, { value: chosen, label: chosen }];
 }
 
-const invite = 'Invite sends the people tagged an invitation.';
+const invite = (people: number): string => `Invite sends ${people ? 'the people tagged ' : ''}an invitation.`;
 const log = 'Without a due date it is logged as done.';
 
 /** Who takes part; the people of a large account wait behind their title. */
@@ -41,7 +41,7 @@ export function addForm({ id, type, activityContacts = [] }: CardContext): Html 
     <div class="full" id="actNewVideoRow">${checkbox({ label: 'Video call', more: { id: 'actNewVideo' } })}</div>
     <p class="full num" id="actCalConflict" role="status" hidden></p>
     ${activityContacts.length > 0 && whom(activityContacts.length)}
-    <p class="full hint" id="actMeetingHint">${invite}</p><p class="full hint" id="actDefaultHint">${log}</p>
+    <p class="full hint" id="actMeetingHint">${invite(activityContacts.length)}</p><p class="full hint" id="actDefaultHint">${log}</p>
     <div class="full note-ways">
       ${button({ label: 'Cancel', small: true, press: call('_actAddClose', element) })}
       ${button({ label: 'Invite', icon: 'calendar', small: true, press: call('_activityInvite', element), more: { id: 'actInviteBtn', ...record } })}

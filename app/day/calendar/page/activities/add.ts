@@ -3,10 +3,13 @@ import { on } from '#core/page/handlers.ts';
 import type { ToastOptions } from '#core/page/toast.ts';
 import { offerToShare } from '#core/page/offer-to-share.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { createActivity, settleActivity } from '../../shared/activity-routes.ts';
 import { _isMeetingType } from '../../shared/activity-types.ts';
 import { leaveForm } from './add-form.ts';
-import { peopleBy } from './cache.ts';
+import { peopleBy, type Person } from './cache.ts';
 import { newSlot, valueOf } from './conflicts.ts';
 import { saveTyped } from './edit.ts';
 
@@ -83,14 +86,23 @@ export async function _activityAdd(button: HTMLButtonElement): Promise<void> {
   if (await add(button)) await refresh();
 }
 
-/** Puts the meeting on the record, and invites the people who are tagged. */
+/** The people who are tagged; on the page of a contact or a lead, whose page it is. */
+function guestsOn(type = ''): Pick<Person, 'name' | 'email'>[] {
+  const record = on._entityDetailState?.record;
+  if (isAccount(type) || !record) return peopleBy(chosenPeople());
+  return ['contact', 'lead'].includes(type) ? [{ name: displayName(type, record), email: firstText(record, 'email') }] : [];
+}
+
+/** Puts the meeting on the record, and invites its people. */
 export async function _activityInvite(button: HTMLButtonElement): Promise<void> {
   if (!newSlot()) return void on.showToast({ kind: 'error', title: 'Choose a day and a time first' });
   const isVideo = (document.getElementById('actNewVideo') as HTMLInputElement | null)?.checked === true;
-  const guests = peopleBy(chosenPeople());
+  const guests = guestsOn(button.dataset['etype']);
   const meeting = await add(button);
   if (!meeting) return;
   await on._zvInviteFor(meeting, guests, isVideo);
+  const missed = guests.flatMap(({ name, email }) => (email ? [] : name)).join(', ');
+  if (missed) on.showToast({ kind: 'warning', title: 'Not everybody was invited', msg: `No email address is on file for ${missed}.` });
   await refresh();
 }
 
