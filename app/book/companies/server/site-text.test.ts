@@ -7,7 +7,12 @@ import { companyPages } from './door.ts';
 import { answerSiteText } from './site-text.ts';
 
 test('a company is told by its pages and by who handles its mail, whichever can be read', async () => {
-  const pages: { [url: string]: string } = { 'https://sea.example': 'Cold rooms', 'https://sea.example/jobs': 'We run Ledgerline' };
+  // It answers with its homepage where it has no such page.
+  const pages: { [url: string]: string } = {
+    'https://sea.example': 'Cold rooms',
+    'https://sea.example/careers': 'Cold rooms',
+    'https://sea.example/jobs': 'We run Ledgerline',
+  };
   const answers: { [name: string]: string[] } = {
     'sea.example': ['20 b.mail.sea.example.', '10 ASPMX.L.google.com.'],
     'mail.example': ['0 mx.harbor-post.example.'],

@@ -40,10 +40,8 @@ async function mailServers(app: App, domain: string): Promise<string[]> {
   }
 }
 
-async function careersPage(app: App, origin: string): Promise<string> {
-  const pages = await Promise.all(careers.map((path) => app.use(companyPages).grab(origin + path, longest)));
-  return pages.find(Boolean) ?? '';
-}
+const careersPages = (app: App, origin: string): Promise<string[]> =>
+  Promise.all(careers.map((path) => app.use(companyPages).grab(origin + path, longest)));
 
 function mailOf(hosts: string[]): Pick<SiteText, 'mxProvider' | 'mxHosts'> {
   const [first] = hosts;
@@ -57,7 +55,13 @@ export const answerSiteText: Answered = answer(siteText, { companyId: z.string()
   const site = ownDomain(firstText(company, 'companyUrl', 'url', 'website'));
   if (!site) return { ok: false, error: 'This company has no website of its own on file.' };
   const url = `https://${site}`;
-  const [home, jobs, hosts] = await Promise.all([app.use(companyPages).grab(url, longest), careersPage(app, url), mailServers(app, site)]);
+  const [home, pages, hosts] = await Promise.all([
+    app.use(companyPages).grab(url, longest),
+    careersPages(app, url),
+    mailServers(app, site),
+  ]);
+  // Many sites answer with their homepage where they have no such page.
+  const jobs = pages.find((page) => page && page !== home);
   if (!home && !jobs && !hosts.length) return { ok: false, error: 'site unreachable' };
   return { ok: true, url, ...(home && { siteText: home }), ...(jobs && { careersText: jobs }), ...mailOf(hosts) };
 });
