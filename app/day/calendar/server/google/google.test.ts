@@ -235,6 +235,12 @@ test('guests are added and taken off in Google', async () => {
   // Whoever is prepared for, and thanked after it, follows.
   expect(app.store.get('activity', activityId)).toMatchObject({ attendees: [{ email: 'jon@marsvik.example' }], contactIds: ['c1'] });
   expect(await app.api(changeGoogleGuests, { activityId, add })).toMatchObject({ nothing: true });
+  // Typed by their address alone, whoever is on file is invited by name and has the meeting on their page.
+  await app.store.put('contact', { id: 'c3', companyId: 'Comp-1', firstName: 'Åse', email: 'ase@marsvik.example' });
+  expect(await app.api(googleGuests, { activityId })).toMatchObject({ people: [{ contactId: 'c3', email: 'ase@marsvik.example' }] });
+  const typed = [{ email: 'ase@marsvik.example', name: '' }];
+  expect(await app.api(changeGoogleGuests, { activityId, add: typed })).toMatchObject({ added: [{ name: 'Åse' }] });
+  expect(app.store.get('activity', activityId)).toMatchObject({ contactIds: expect.arrayContaining(['c1', 'c3']) });
   expect(await app.api(changeGoogleGuests, { activityId, add: [{ email: 'jon', name: '' }] })).toMatchObject({ ok: false });
   expect(await app.api(googleGuests, { activityId: 'none' })).toEqual({ ok: false, error: 'That meeting is not here any more.' });
 });

@@ -2,9 +2,10 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { firstAddress, isFullAddress } from '#core/shared/header-addresses.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import {
   addGoogleEvent,
   changeGoogleGuests,
@@ -47,7 +48,7 @@ async function guestsView({ store, now }: App, { activity, event }: Loaded): Pro
   const invited = new Set(guests.map(({ email }) => email));
   const contacts = companyId ? await store.findAny('contact', { companyId: [companyId], partnerId: [companyId] }) : [];
   const people = contacts
-    .map((contact) => ({ contactId: contact.id, email: (contact.email ?? '').toLowerCase(), name: displayName('contact', contact) }))
+    .map((contact) => ({ contactId: contact.id, email: firstAddress(contact.email ?? ''), name: displayName('contact', contact) }))
     .filter(({ email }) => isFullAddress(email) && !invited.has(email))
     .toSorted((a, b) => a.name.localeCompare(b.name));
   return {
@@ -71,7 +72,15 @@ async function changeGuests(app: App, activityId: string, add: Invited[], remove
   const emailOf = ({ email = '' }: { email?: string }): string => email.trim().toLowerCase();
   const known = new Set(attendees.map(emailOf));
   const gone = new Set(remove.map((email) => email.trim().toLowerCase()));
-  const added = [...new Map(add.map((one) => [emailOf(one), one])).values()].filter((one) => !known.has(emailOf(one)));
+  const onFile = await app.use(addressIndex)();
+  /** Whoever is typed by their address may be on file: the meeting is theirs too. */
+  function asPicked(one: Invited): Invited {
+    const person = one.contactId ? undefined : onFile.withAddress(emailOf(one)).find(({ type }) => type === 'contact');
+    const contact = person && app.store.get('contact', person.id);
+    return contact ? { ...one, contactId: contact.id, name: displayName('contact', contact) } : one;
+  }
+  const wanted = [...new Map(add.map((one) => [emailOf(one), one])).values()];
+  const added = wanted.filter((one) => !known.has(emailOf(one))).map(asPicked);
   const wrong = added.find((one) => !isFullAddress(emailOf(one)));
   if (wrong) return `“${wrong.email}” is not an email address.`;
   const removed = attendees.filter((one) => !one.self && gone.has(emailOf(one)));
