@@ -80,6 +80,13 @@ test('a walkthrough takes what it understands; the rest goes on as a request, an
   expect(find('.zvh')).not.toBeNull();
 });
 
+test('whoever comes back to the home page finds there what they looked at meanwhile', async () => {
+  await on.goPanel('companies');
+  on.trackRecentView({ type: 'company', id: 'c7', label: 'Marsvik Seafood' });
+  await on.goPanel('summary');
+  expect(find('.zvh')?.textContent).toContain('Marsvik Seafood');
+});
+
 test('an account that is asked for by its name may be a partner', async () => {
   const quay = { id: 'q1', entityType: 'partner', entityLabel: 'Partner', name: 'Quay Partners', label: 'Quay Partners', sub: '' };
   answers['/api/start/ask'] = { ok: true, view: 'search', term: 'Quay Partners', type: 'company' };

@@ -43,9 +43,13 @@ function pageEnd(): Html {
   return html`<div class="zvs-end">${layoutSwitch()}${button({ label: 'Switch to the classic dashboard', small: true, kind: 'quiet', press: call('_zvsStartOff') })}</div>`;
 }
 
+/** The records that were opened last, as the page shows them. */
+let shownRecents = '';
+
 function homeView(): Html {
   const today = ST.home?.today;
   const records = recents();
+  shownRecents = JSON.stringify(records);
   const day = button({ label: 'See your day', small: true, press: call('_zvsChip', 'today') });
   return html`<div class="zvh">
     <div id="zvStartGuide"></div>
@@ -92,7 +96,9 @@ export function followHome(changed: Set<string>): void {
 // What was settled on another page, such as the last reply, waits no more when one comes back.
 followPages(() => {
   outdateNeeds();
-  if (isShown() && ST.cur?.view === 'home') readWhatIsOld();
+  if (!isShown() || ST.cur?.view !== 'home') return;
+  if (!showsBlocks() && JSON.stringify(recents()) !== shownRecents) drawHomeAgain();
+  readWhatIsOld();
 });
 // Whoever comes back in the morning finds that day.
 addEventListener('focus', () => followHome(new Set()));

@@ -206,7 +206,8 @@ async function listOf(app: App, type: Table, filter: ListFilter): Promise<Record
     rows: sorted.slice(0, mostRows).map(({ row, amount }) => rowOf(type, row, stateOf(row), amount)),
     total: found.length,
     chips: [state && capital(state), money, q && `“${q}”`].filter((chip) => typeof chip === 'string' && chip !== '') as string[],
-    ...(sum && { sum }),
+    // A price list comes to nothing in all.
+    ...(sum && type !== 'product' && { sum }),
   };
 }
 
