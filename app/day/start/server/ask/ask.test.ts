@@ -62,6 +62,8 @@ describe('a typed request', () => {
     ['mark Marsvik as won', { view: 'search', term: 'Marsvik', type: 'opportunity', update: { field: 'stage', value: 'won' } }],
     ['update company Marsvik', { view: 'search', term: 'Marsvik', type: 'company', update: {} }],
     ['create a rudi zadu for Dana Castell', { view: 'act', act: 'home_zone', who: 'Dana Castell' }],
+    ['rudi zadu for Dana', { view: 'act', act: 'home_zone', who: 'Dana' }],
+    ['the seller page for 18 Juniper', { view: 'act', act: 'seller_page', who: '18 Juniper' }],
     ['Add a buyer Dana Castell', { view: 'act', act: 'add_buyer', who: 'Dana Castell' }],
     ['set my targets', { view: 'act', act: 'targets', who: '' }],
     ['Prepare for a meeting', { view: 'act', act: 'meeting_prep', who: '' }],

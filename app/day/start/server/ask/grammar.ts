@@ -80,10 +80,13 @@ const things: readonly (readonly [act: string, noun: string])[] = [
   ['backup', 'backups?'],
   ['event', 'event|webinar|workshop'],
 ];
+/** Pages that are somebody's: to name whom such a page is for is to ask for it. */
+const ownPages = new Set(['home_zone', 'seller_page']);
 const orders = things.map(([name, noun]) => {
+  const verb = ownPages.has(name) ? `(?:${make}|(?=.* for ))` : make;
   // A person is named right away: "add buyer Dana Castell".
   const whom = name.startsWith('add_') ? '(?:(?: +(?:named|called))? +(.+))?' : forWhom;
-  return [name, new RegExp(`^${make}${article}(?:${noun})${whom}$`)] as const;
+  return [name, new RegExp(`^${verb}${article}(?:${noun})${whom}$`)] as const;
 });
 /** The same by their own names, and in other words. */
 const sayings: readonly (readonly [act: string, words: RegExp])[] = [
