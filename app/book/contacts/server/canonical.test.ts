@@ -72,6 +72,7 @@ test.each([
   ['dana@castell.example', ''],
   ['https://win.example', ''],
   ['-', ''],
+  ['Tom & Sarah Miller', 'Tom & Sarah'],
 ])('a mail greets %o as %o', (name, greeted) => expect(firstNameOf(name)).toBe(greeted));
 
 test('a contact gets its full name, or its address for want of one', () => {

@@ -200,6 +200,8 @@ function givenName(written: string): string {
   const name = plain.replace(inQuotes, '$2').replace(titledFamily, '');
   const capitals = fromCapitals(name);
   if (capitals) return capitals.first.split(' ')[0]!;
+  const [, both] = coupleIn(name) ?? [];
+  if (both) return both;
   const [family = ''] = name.split(',');
   const person = _coNameCanon(name) === _coNameCanon(family) ? family : beforeCredentials(name);
   const [, given = person] = oneFamily.exec(person.trim()) ?? [];
