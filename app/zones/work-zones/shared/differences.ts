@@ -35,7 +35,9 @@ function dealChanges({ opps = [], closed = [] }: WorkAccount, before: AccountSna
       if (!was) return before.oppsFull ? [] : [{ kind: 'deal_new', text: `New deal: ${name}${stage && ` (${stage})`}` }];
       if (was.stage !== stage)
         return [{ kind: 'deal_stage', text: `${name} moved from ${was.stage || 'no stage'} to ${stage || 'no stage'}` }];
-      return was.closeDate !== closeDate && closeDate ? [{ kind: 'deal_date', text: `${name} now closes ${dayText(closeDate)}` }] : [];
+      return was.closeDate !== closeDate && closeDate && isOpen({ stage })
+        ? [{ kind: 'deal_date', text: `${name} now closes ${dayText(closeDate)}` }]
+        : [];
     }),
   ];
 }

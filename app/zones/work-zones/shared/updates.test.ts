@@ -133,7 +133,16 @@ test('a build tells what differs from the one before it, and no flood after mail
   const told = build([later], { ...build([busy]).fields, publishedAt: '2026-11-19T10:00:00Z' }).shown;
   expect(told.map(({ text }) => text).sort()).toEqual(['Meeting booked: Doors', 'a was won']);
 
-  const caughtUp = settleMail({ updates: [mail(ago(60), 9, 3), mail(ago(60), 1, 0)], snapMailV: 0 }, [mail(ago(0), 40, 0), stage(0)], now);
+  // Nor does a deal that closed long ago get another day to close on.
+  const closedOn = (closeDate: string) => ({ ...account, opps: [{ id: 'old', name: 'old', stage: 'Closed Won', closeDate }] });
+  expect(build([closedOn('2025-01-31')], build([closedOn('2025-02-28')]).fields).shown).toEqual([]);
+
+  const held = { ...stage(0), kind: 'meeting_held' };
+  const caughtUp = settleMail(
+    { updates: [mail(ago(60), 9, 3), mail(ago(60), 1, 0)], snapMailV: 0 },
+    [mail(ago(0), 40, 0), held, stage(0)],
+    now,
+  );
   expect([caughtUp.updates.length, caughtUp.fresh.map(({ kind }) => kind)]).toEqual([1, ['deal_stage']]);
 });
 

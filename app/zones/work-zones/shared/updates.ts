@@ -19,8 +19,8 @@ export const NEW_GAP_MS: number = 20 * minute;
 export const SETTLE_MS: number = 15 * minute;
 export const PAGE_DAYS = 21;
 export const PAGE_MAX = 60;
-/** Rises with each change in how mail or calls are counted. */
-export const MAIL_V = 2;
+/** Rises with each change in how mail, calls or meetings are counted. */
+export const MAIL_V = 3;
 
 /** Before a task that the reader is offered. */
 export const forYou = 'For you: ';
@@ -83,7 +83,7 @@ export function tidy(list: readonly UpdateEntry[]): UpdateEntry[] {
   return [...byKey.values()];
 }
 
-/** After a change in how mail and calls are counted, the first build must not tell of a flood. */
+/** After a change in how these are counted, the first build must not tell of a flood. */
 export function settleMail(
   zone: Pick<WorkZone, 'updates' | 'snapMailV'>,
   fresh: UpdateEntry[],
@@ -93,7 +93,7 @@ export function settleMail(
   if (snapMailV === MAIL_V) return { fresh, updates, snapMailV };
   const isCatchUp = ({ kind, at, nin = 0, nout = 0 }: UpdateEntry): boolean =>
     kind === 'mail' && nowMs - Date.parse(at) < 3 * hour && nin + nout >= 10;
-  const isCounted = ({ kind }: UpdateEntry): boolean => kind === 'mail' || kind === 'call';
+  const isCounted = ({ kind }: UpdateEntry): boolean => /^(?:mail|call|meeting)/.test(kind);
   return { fresh: fresh.filter((entry) => !isCounted(entry)), updates: updates.filter((entry) => !isCatchUp(entry)), snapMailV: MAIL_V };
 }
 
