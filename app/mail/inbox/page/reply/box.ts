@@ -6,6 +6,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, iconButton } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { sendReady } from '#mail/mailbox/shared/sending.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -14,7 +15,7 @@ import { answeringSubject } from '../../shared/turns/threads.ts';
 import { _inboxLiveHash, messagesOf, openAccount } from '../conversation/context.ts';
 import { photoOf } from '../conversation/identity.ts';
 import { _zvNlToBr, wordsOf } from '../conversation/mail-html.ts';
-import { _zvEnrichPeople } from '../conversation/people.ts';
+import { _zvEnrichPeople, onPeopleKnown } from '../conversation/people.ts';
 import { leaveReplies, takeLeftReply } from './left.ts';
 import { _zvCoLogoPrefetch } from './logos.ts';
 import { firstNames, _msgRecipients, _msgvPerson, newestOf, type Recipient, typedNames } from './recipients.ts';
@@ -93,9 +94,16 @@ function pillOf(hash: string, { email, name, title, company, known }: Recipient)
 
 function paintPills(hash: string): void {
   const [pills, box, people] = [partOf(hash, 'msgvto_'), partOf(hash, 'msgv_'), _msgvToList(hash)];
-  if (pills) pills.innerHTML = html`${people.map((person) => pillOf(hash, person))}`.text;
+  if (pills) rewrite(pills, html`${people.map((person) => pillOf(hash, person))}`);
   if (box) box.dataset['hint'] = `Reply to ${firstNames(people.map(({ name }) => name))}…`;
 }
+
+onPeopleKnown(() => {
+  const people = replies.get(_msgvHash)?.to;
+  if (!people) return;
+  people.splice(0, Infinity, ...people.map(({ email }) => _msgvPerson(email, _msgvHash)));
+  paintPills(_msgvHash);
+});
 
 export function _msgvRepaint(hash: string): void {
   paintPills(hash);

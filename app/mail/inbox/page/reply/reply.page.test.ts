@@ -101,6 +101,15 @@ test('what was typed outlives a refused send, another conversation and a new mai
   ]);
 });
 
+test('a typed address takes the name of the contact whose it is', async () => {
+  layOut(served, [mail('k', 1)]);
+  const hash = await openThread('k1');
+  served.answers['/api/people/enrich'] = { ok: true, people: { 'j.moe@x.example': { name: 'Jørgen Moe', contactId: 'moe' } } };
+  on._msgvAdd(hash, 'j.moe@x.example');
+  await expect.poll(() => texts('.reply-pill').at(-1)).toMatch('Jørgen Moe');
+  expect(on._msgvToList(hash)).toMatchObject([{ name: 'Dana Castell' }, { name: 'Jørgen Moe', known: true }]);
+});
+
 test('whom the user answers privately becomes no contact', async () => {
   layOut(served, [mail('p', 1)]);
   const needNoFiling = async (): Promise<boolean[]> => on._msgvToList(await openThread('p1')).map(({ known }) => known);
