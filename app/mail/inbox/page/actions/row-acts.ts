@@ -66,9 +66,11 @@ export function _inboxReply(all: boolean = false): Promise<boolean> {
   return _zvCtxReply(inbox._inboxOpenMsgId, all ? 'replyall' : 'reply');
 }
 
-/** The name of an account as the inbox has it; empty for one without mail. */
+/** The name of an account as the inbox has it, among people by a domain of its own; empty for one without mail. */
 export function _zvFiledAcctName({ companyId }: { companyId?: string }): string {
-  return (companyId && inbox._inboxBuckets.find((bucket) => bucket.companyId === companyId)?.name) || '';
+  if (!companyId) return '';
+  const [domain = ''] = Object.entries(inbox._inboxDomainCompanyId).find(([, id]) => id === companyId) ?? [];
+  return inbox._inboxBuckets.find((bucket) => bucket.companyId === companyId)?.name || inbox._inboxDomainCompany[domain] || '';
 }
 
 /** Begins a reply with a draft of the AI. */
