@@ -39,12 +39,16 @@ export async function teachDomain(app: App, domain: string, companyId: string, i
   return filed + updated;
 }
 
-/** A firm's whole domain, where the account bears its name and no other has it. Of a help desk's, each firm has a part alone. */
+/**
+ * A firm's whole domain, where the account bears its name and no other has it. Of a help desk's, each firm has a part alone. A
+ * part that was taught before is taught anew.
+ */
 async function domainOfFirm(app: App, domain: string, companyId: string): Promise<string> {
   const { dom } = _domainBrand(domain);
-  const [word, known] = [squashed(domainName(dom)), accountAt(await filingContext(app), dom)];
+  const context = await filingContext(app);
+  const [word, known] = [squashed(domainName(dom)), accountAt(context, dom)];
   const isNamesake = squashedNames(accountWith(app.store, companyId)?.name).some((name) => name.includes(word));
-  return isNamesake && (!known || known === companyId) ? dom : domain;
+  return isNamesake && (!known || known === companyId) && !context.ruleMap.has(domain) ? dom : domain;
 }
 
 /** Remembers the other parties of some mail. A domain where anybody has an address, or the user's own, tells no account. */

@@ -85,6 +85,13 @@ test('a firm is known by its name as its domain spells it, and remembered whole 
   const { messages = [] } = { ...(await app.api(listMessages, { companyId: 'bosk2' })) } as { messages?: { id: string }[] };
   expect(messages.map(({ id }) => id).toSorted()).toEqual(['h', 'i']);
   expect(Object.keys((await waiting()) as object)).toContain('desk.example');
+
+  // It was a mistake.
+  await mail('k', 'Gil <gil@shop.gross.example>');
+  await file('k', 'mueller');
+  await file('k', 'gross');
+  await mail('l', 'Gil <gil@shop.gross.example>');
+  expect(await app.api(listMessages, { companyId: 'gross' })).toMatchObject({ total: 2 });
   await app.close();
 });
 
