@@ -41,6 +41,20 @@ test('the button of a menu opens it, closes it and opens it again', async () => 
   expect(shown).toEqual([1, 0, 1]);
 });
 
+test('a press in a frame closes what floats over the page, and not what the frame stands in', async () => {
+  document.body.insertAdjacentHTML('afterbegin', '<button>More</button><iframe srcdoc="<button>Inside</button>"></iframe>');
+  const frame = document.querySelector('iframe')!;
+  await new Promise((loaded) => frame.addEventListener('load', loaded, { once: true }));
+  const press = (one: HTMLIFrameElement): void => one.contentWindow!.focus();
+  const floating = openMenu(document.querySelector('button')!, [{ label: 'One' }]);
+  press(frame);
+  await expect.poll(() => floating.isConnected).toBe(false);
+  const around = openFloat(document.querySelector('button')!, { label: 'Preview', content: html`<input /><iframe></iframe>` });
+  press(around.querySelector('iframe')!);
+  await new Promise((done) => setTimeout(done, 60));
+  expect([document.activeElement?.tagName, around.isConnected]).toEqual(['IFRAME', true]);
+});
+
 test('a popover that grows after it opened stays inside the window', async () => {
   document.body.insertAdjacentHTML('afterbegin', '<button style="position:fixed;bottom:60px;right:20px">More</button>');
   const floating = openFloat(document.querySelector('button')!, { label: 'People', content: html`<p>Loading…</p>` });

@@ -99,6 +99,15 @@ for (const kind of ['pointerdown', 'keydown'])
 /** The button whose press closed its float: the click that follows must not open it again. */
 let shut: { owner: Element; by: number } | undefined;
 
+/** A press within a frame, such as a mail's, is none in the page: it only takes the focus there. */
+function closeFromFrame(): void {
+  const frame = document.activeElement;
+  if (!(frame instanceof HTMLIFrameElement)) return;
+  for (const open of document.querySelectorAll<HTMLElement>('.float:popover-open')) if (!open.contains(frame)) open.hidePopover();
+}
+// Some browsers name the frame only then.
+addEventListener('blur', () => setTimeout(closeFromFrame));
+
 /** Opens a card over the page; Escape or a press elsewhere, also on its own button, closes it and gives the focus back. */
 export function openFloat(anchor: Anchor, { content, label, id, look = 'pop', side = 'below', closed }: FloatOptions): HTMLElement {
   const made = document.createElement('div');

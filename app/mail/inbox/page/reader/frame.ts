@@ -46,6 +46,8 @@ function followLink(press: MouseEvent): void {
 function listenInside(frame: HTMLIFrameElement, inside: Document): void {
   for (const kind of ['click', 'auxclick'] as const) frame.contentWindow?.addEventListener(kind, followLink);
   inside.addEventListener('selectionchange', () => on._zvRememberSelection(inside));
+  // It closes the menu of what moves away from under it.
+  inside.addEventListener('wheel', () => frame.dispatchEvent(new WheelEvent('wheel', { bubbles: true })), { passive: true });
   inside.addEventListener('contextmenu', (press) => {
     const { left, top } = frame.getBoundingClientRect();
     const { picture, link } = pressedAt(press.target as Element, null);
