@@ -427,3 +427,14 @@ test('a meeting for a whole day stands on that day, wherever it was written down
   const _act = { id: 'm', activityType: 'visit', allDay: true, dueDate: '2026-03-05', meetingStart: '2026-03-04T13:00:00.000Z' };
   expect(timeOf({ id: 'm', _act })).toBe(Date.parse('2026-03-05T00:00'));
 });
+
+test('a record that is picked in a note counts as typed', () => {
+  document.body.innerHTML = '<textarea id="entityNoteText">Met @To</textarea>';
+  const box = document.querySelector('textarea')!;
+  const typed: string[] = [];
+  box.addEventListener('input', () => typed.push(box.value));
+  box.setSelectionRange(7, 7);
+  on._mentionActive = { elementId: box.id, key: box.id, at: 4, scope: '' };
+  on._mentionSelect('contact', 'p1', 'Tom Berg');
+  expect(typed).toEqual(['Met @Tom Berg ']);
+});

@@ -100,6 +100,8 @@ export function _mentionSelect(type: string, id: string, label: string): void {
   on._mentionActive = null;
   hideSuggestions();
   _mentionRenderChips(active.key);
+  // Whoever keeps what is typed hears of it.
+  box.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
 /** While suggestions show, arrows move along them, Enter and Tab take one, Escape puts them away. */
