@@ -31,8 +31,10 @@ export async function picked(): Promise<DealFields | string> {
   // Enter may come sooner than the answer to the last key.
   if (!account) await _newOppCompanyAutocomplete();
   if (!person) await _newOppContactAutocomplete();
-  if (!account) return noAccount;
-  return person || !typed(personInput) ? { ...account, ...person } : noPerson;
+  if (account && (person || !typed(personInput))) return { ...account, ...person };
+  // The list to pick from shows while its field has the focus.
+  document.getElementById(account ? personInput : accountInput)?.focus();
+  return account ? noPerson : noAccount;
 }
 
 function put(id: string, text: string): HTMLInputElement | null {
@@ -78,7 +80,7 @@ export async function _newOppCompanyAutocomplete(): Promise<void> {
 export async function _pickNewOppCompany(companyId: string, company: string): Promise<void> {
   linkAccount(companyId, company);
   document.getElementById(accountInput)?.focus();
-  await _newOppContactAutocomplete();
+  if (!person) await _newOppContactAutocomplete();
 }
 
 async function everybody(q: string): Promise<Contact[]> {
