@@ -65,3 +65,8 @@ test('an answer can bring no markup, picture or script; a mail link shows its ad
   expect(page).not.toMatch(/<img|href="javascript/);
   expect(page).toMatch(/ <a href="mailto:d_a_l@harlow.example"[^>]*>d_a_l@harlow.example<\/a><\/p>/);
 });
+
+test('an answer that a model marked as Markdown shows as that, and code as code', () => {
+  expect(mdToHtml('```markdown\n**Yes**\n```')).toBe('<p><strong>Yes</strong></p>');
+  expect(mdToHtml('```sql\nselect 1\n```')).toContain('<code');
+});

@@ -1,4 +1,5 @@
 import MarkdownIt from 'markdown-it';
+import { unfenced } from './own-words.ts';
 
 /** Inline styles by tag, for HTML that is read where no style sheet goes along. */
 export type TagStyles = { readonly [tag: string]: string };
@@ -15,9 +16,12 @@ function withMailAddresses(markdown: string): string {
   });
 }
 
+/** Some models put an answer into a fence that says what it is: Markdown, and no code to be shown. */
+const withoutFence = (markdown: string): string => (/^\s*```(?:markdown|md)\s/i.test(markdown) ? unfenced(markdown) : markdown);
+
 /** Markdown as HTML. Markup in the text stays text, no picture is loaded, and links lead only to the web or to mail. */
 export function mdToHtml(markdown: string | null | undefined, styles: TagStyles = {}): string {
-  const blocks = parser.parse(withMailAddresses(markdown ?? ''), {});
+  const blocks = parser.parse(withMailAddresses(withoutFence(markdown ?? '')), {});
   for (const token of blocks.flatMap((block) => [block, ...(block.children ?? [])])) {
     const style = token.nesting >= 0 && styles[token.tag];
     if (style) token.attrSet('style', [style, token.attrGet('style')].filter(Boolean).join(';'));
