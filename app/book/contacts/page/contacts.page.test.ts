@@ -71,6 +71,25 @@ test('a person of two records shows once, and ticks outlive a redraw but not the
   expect([on._zvCselHas('p3@x.example'), on._zvCselLabel()]).toEqual([false, 'all']);
 });
 
+test('people are picked by one search after another', async () => {
+  const people = [member('p1', 'Ann Lee'), member('p2', 'Bo Kay'), member('p3', 'Cem Öz')];
+  Object.assign(window, { _entityDetailState: { ...page, id: 'c7' }, _zvCardRefresh: () => Promise.resolve(true) });
+  const context = { ...page, id: 'c7', mode: 'entity' } as unknown as CardContext;
+  await on._contactsNarrowToggle('c7');
+  const section = SECTION_REGISTRY['contacts']!;
+  document.body.insertAdjacentHTML('beforeend', String(section.renderEntity?.({ ...context, contacts: people as never })));
+  const search = (words: string): void => {
+    document.querySelector<HTMLInputElement>('#contactListSearch')!.value = words;
+    on.filterContactList();
+  };
+  for (const name of ['Ann', 'Cem']) {
+    search(name);
+    document.querySelector<HTMLInputElement>('.entity-contact-chk:not(:checked)')!.click();
+  }
+  search('');
+  expect(on._entitySelectedContactEmails()).toEqual(['p1@x.example', 'p3@x.example']);
+});
+
 test('a record without a card of its people knows its colleagues, and nobody from the page before', async () => {
   await drawCard(member('p1', 'Ann Lee'));
   const { fillDirectory } = await import('./card/directory.ts');

@@ -15,8 +15,8 @@ import { type Account, companyContacts, type Member } from '../../shared/people-
 import { fillDirectory, keepSequences } from './directory.ts';
 import { isNarrowed, narrowBar, narrowed, readBar } from './narrow.ts';
 import { personRow } from './person-row.ts';
-import { idOf, samePeople } from './same-people.ts';
-import { _entityContactsOnCheck, _zvCselLabel } from './ticks.ts';
+import { idOf, type Person, samePeople } from './same-people.ts';
+import { _entityContactsOnCheck, _zvCselLabel, isTicked } from './ticks.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -143,10 +143,11 @@ registerSection({
       });
     const people = samePeople(contacts);
     drawRows = () => {
-      const left = narrowed(context.id, people, ({ member }) => ({
+      const recordOf = ({ member }: Person): Member => ({
         ...member,
         record: inTouch(member.record, relByContact[idOf(member)]?.lastAt),
-      })).map((person) => ({
+      });
+      const left = narrowed(context.id, people, recordOf, isTicked).map((person) => ({
         person,
         standing: relByContact[idOf(person.member)],
         isPrimary: idOf(person.member) === firstText(context.record, 'primaryContactId'),

@@ -19,13 +19,13 @@ const orders = new Map<string, (a: Member, b: Member) => number>([
 
 export const isNarrowed = (recordId: string): boolean => narrowing?.recordId === recordId;
 
-/** The rows that the bar leaves, in its order. */
-export function narrowed<Row>(recordId: string, rows: Row[], memberOf: (row: Row) => Member): Row[] {
+/** The rows that the bar leaves, in its order. Those that `isTicked` stay: people are picked by one search after another. */
+export function narrowed<Row>(recordId: string, rows: Row[], memberOf: (row: Row) => Member, isTicked: (row: Row) => boolean): Row[] {
   if (narrowing?.recordId !== recordId) return rows;
   const [words, isIn, compare] = [narrowing.words.trim(), outreachGroups.get(narrowing.group), orders.get(narrowing.order)];
   const fits = (member: Member): boolean =>
     holds(`${member.name} ${titleOf(member)} ${member.record.email ?? ''}`, words) && (!isIn || isIn(member.record));
-  const left = rows.filter((row) => fits(memberOf(row)));
+  const left = rows.filter((row) => isTicked(row) || fits(memberOf(row)));
   return compare ? left.toSorted((a, b) => compare(memberOf(a), memberOf(b))) : left;
 }
 

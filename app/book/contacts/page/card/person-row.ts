@@ -7,7 +7,7 @@ import { nearDay } from '#book/records/shared/near-day.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _zvContactPicture } from '../photo/photos.ts';
 import { idOf, type Person, reachable } from './same-people.ts';
-import { _zvCselHas } from './ticks.ts';
+import { isTicked } from './ticks.ts';
 
 /** The face, and over it the box that ticks the person while the pointer or the focus is in the row. */
 function pick(person: Person, name: string): Html {
@@ -21,7 +21,7 @@ function pick(person: Person, name: string): Html {
     'data-cid': idOf(member),
     'data-email': email,
     'data-address-of': holder !== member && idOf(holder),
-    checked: _zvCselHas(email || idOf(member)),
+    checked: isTicked(person),
     onchange: call('_entityContactsOnCheck'),
   };
   const picture = _zvContactPicture(idOf(member)) || firstText({ ...member.record }, 'photo', 'photoUrl') || undefined;

@@ -2,6 +2,7 @@ import { fillRows } from '#core/page/late-rows.ts';
 import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import { openDirectory } from './directory.ts';
+import { idOf, type Person, reachable } from './same-people.ts';
 
 /** Who is ticked on the open record's card. A page that is drawn anew ticks them again; another record begins with nobody. */
 const _zvCsel = { rec: '', on: new Set<string>() };
@@ -34,6 +35,8 @@ export function _zvCselSync(): void {
 export function _zvCselHas(email: string): boolean {
   return _zvCsel.rec === _zvCselRec() && _zvCsel.on.has(email.toLowerCase());
 }
+
+export const isTicked = (person: Person): boolean => _zvCselHas(reachable(person).record.email || idOf(person.member));
 
 export function _zvCselCount(): number {
   return _zvCsel.rec === _zvCselRec() ? _zvCsel.on.size : 0;

@@ -48,6 +48,7 @@ test.each([
   ['Please see the forwarded message below.\nDana', 'Please see the forwarded message below.\nDana'],
   [`See below.\n\n${asked}\n> How many?\n\nForty.\n\n> When?\n\nIn March.`, 'See below.\n\nForty.\n\nIn March.'],
   [`Yes.\n\nVon meinem iPhone gesendet\n\n${asked}\n> No?`, 'Yes.'],
+  ['Yes.\n\nConversation history\nDana · Marsvik\nNo?\n2026-12-20 09:12\n\nPeople on this email\nDana\nThreaded by zovira', 'Yes.'],
   ['External walls are done.\nDana', 'External walls are done.\nDana'],
   ['ACHTUNG: Externe E-Mail. Bitte keine Links öffnen.\n\nHallo', 'Hallo'],
 ])('%j was written as %j', (text, own) => expect(on._zvMailTrimQuote(text)).toBe(own));
