@@ -37,7 +37,7 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   await app.store.put('lead', { id: 'elin', name: 'Elin Moe', email: 'elin@marsvik.example', notes: 'Could we talk?' });
   const dueAt = new Date(Date.now() + 3_600_000).toISOString();
   await app.store.put('scheduled_email', { id: 'step', contactId: 'elin', sequenceId: 's', status: 'pending', dueAt });
-  await book('Elin Moe', 'elin@marsvik.example', { guests: 'jon.berg@marsvik.example, ANN@quill.example, x\r\nBcc: all@evil.example' });
+  await book('Moe, Elin', 'elin@marsvik.example', { guests: 'jon.berg@marsvik.example, ANN@quill.example, x\r\nBcc: all@evil.example' });
   // Her phone heard no answer: the same time again is the same meeting, and whom she names now is invited too.
   await book('Elin Moe', 'elin@marsvik.example', { note: 'Please ring twice', guests: 'kim@marsvik.example' });
   await book('Ben', 'ben@harlow.example', { ref: 'bens', note: 'About the cold room' });

@@ -61,7 +61,9 @@ function bookingOf({ at, fields = {}, name = '' }: Act, nameAt: (email: string) 
   if (!isFullAddress(email) || Number.isNaN(Date.parse(at))) return undefined;
   const guests = (fields['guests'] ?? '').split(',').map((guest) => guest.trim().toLowerCase());
   const start = Date.parse(fields['slot'] ?? '');
-  const given = line(fields['name'] || name);
+  // Many firms' address books have "Berg, Anna", and so has the link in a mail to her.
+  const { first, last } = splitName(line(fields['name'] || name));
+  const given = `${first} ${last}`.trim();
   return {
     key: createHash('sha256').update(`${at}|${email}|${fields['slot']}`).digest('hex').slice(0, 20),
     at,
