@@ -132,7 +132,7 @@ export function _bulkPreview(): void {
   const write = cellWriter(key, kindOf(key, items, declared), undefined, declared);
   const one = (row: AnyRecord): Html => {
     const now = cellText(_etRowVal(row, key)) ? write(row) : '∅';
-    return html`<div><dt class="cut">${rowName(type, row)}</dt><dd class="cut"><span class="muted">${now}</span> → ${mode === 'clear' || !value ? '∅' : value}</dd></div>`;
+    return html`<div><dt class="cut">${rowName(type, row)}</dt><dd class="bulk-change"><span class="cut muted">${now}</span> <span class="cut">→ ${mode === 'clear' || !value ? '∅' : value}</span></dd></div>`;
   };
   const rest = ids.length - rowsShown;
   place.innerHTML = html`${key && html`<dl class="facts">${items.slice(0, rowsShown).map(one)}</dl>`}
