@@ -20,6 +20,8 @@ test.each<[string, [email: string, name: string][]]>([
   ],
   [`"O'Hara, Sean, Dr" <s@example.com>`, [['s@example.com', "O'Hara, Sean, Dr"]]],
   ['"Ann Lee, PhD" <ann@example.com>', [['ann@example.com', 'Ann Lee, PhD']]],
+  ['"Dr. Lee, Ann" <ann@example.com>', [['ann@example.com', 'Dr. Ann Lee']]],
+  [String.raw`"Robert \"Bob\" Smith" <bob@example.com>`, [['bob@example.com', 'Robert Bob Smith']]],
   ['"Ann Lee, CCIM" <ann@example.com>', [['ann@example.com', 'Ann Lee, CCIM']]],
   ['"LEE ORR, ANN" <ann@example.com>', [['ann@example.com', 'ANN LEE ORR']]],
   [

@@ -62,7 +62,8 @@ export function inOrder(name: string): string {
   const isTwo = !more.length && [last, first].every((part) => part && part.length <= 40 && !part.includes('@'));
   if (!isTwo || behindName.test(first) || isCredentialBehind(last, first)) return name;
   const [, given = first, suffix = ''] = /^(.*\S)(\s(?:jr|sr|ii|iii|iv)\.?)$/i.exec(first) ?? [];
-  return `${given} ${last}${suffix}${place}`;
+  const [titles = ''] = /^(?:(?:prof|dr)\.? )+(?=\S)/i.exec(last) ?? [];
+  return `${titles}${given} ${last.slice(titles.length)}${suffix}${place}`;
 }
 
 /** A name without the quotes around it; the apostrophe of "O'Hara" is none. */
@@ -77,6 +78,8 @@ function nameIn(piece: string): string {
         .replace(/\[mailto:[^\]]*\]|^mailto:/gi, '')
         .replace(/<[^>]*>/g, '')
         .replace(everyAddress, '')
+        // Mail programs quote a nickname within a name: "Robert \"Bob\" Smith".
+        .replace(/\\(?=["\\])/g, '')
         // As scanners and older programs write it: "ann@… (Ann Lee)".
         .replace(/^\s*\(([^()]*)\)\s*$/, '$1'),
     ),
