@@ -60,6 +60,7 @@ describe('a typed request', () => {
       { view: 'search', term: 'Marsvik', type: 'opportunity', update: { field: 'stage', value: 'negotiation' } },
     ],
     ['mark Marsvik as won', { view: 'search', term: 'Marsvik', type: 'opportunity', update: { field: 'stage', value: 'won' } }],
+    ['update the Marsvik roof status pending', { view: 'search', term: 'Marsvik roof', update: { field: 'status', value: 'pending' } }],
     ['update company Marsvik', { view: 'search', term: 'Marsvik', type: 'company', update: {} }],
     ['create a rudi zadu for Dana Castell', { view: 'act', act: 'home_zone', who: 'Dana Castell' }],
     ['rudi zadu for Dana', { view: 'act', act: 'home_zone', who: 'Dana' }],

@@ -5,7 +5,7 @@ import type { HowTo } from '../../shared/home.ts';
 import { _oppStageOf } from '#book/deals/shared/stages.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { findDay } from './dates.ts';
-import { findAmounts } from './listing-filter.ts';
+import { findAmounts, homeStates } from './listing-filter.ts';
 import type { TypeWords } from './types.ts';
 
 export interface Speech {
@@ -258,9 +258,12 @@ const mostWords = 6;
 
 const whose = (words: readonly string[]): string => words.join(' ').replace(/(?:['’]s|(?<=s)['’])$/, '');
 
-/** What can only be a value: a figure, a phone number, an address, also of a website, or a stage. */
+/** What can only be a value: a figure, a phone number, an address, also of a website, a state or a stage. */
 const isValue = (text: string): boolean =>
-  /^[$€£+(]? ?\d|@|^https?:|^[^\s.]+(?:\.[^\s.]+)*\.\p{L}{2,}(?:\/\S*)?$/u.test(text) || (text.length > 2 && _oppStageOf(text) !== '');
+  states.includes(text.toLowerCase()) ||
+  homeStates.exec(text.toLowerCase())?.[0].length === text.length ||
+  /^[$€£+(]? ?\d|@|^https?:|^[^\s.]+(?:\.[^\s.]+)*\.\p{L}{2,}(?:\/\S*)?$/u.test(text) ||
+  (text.length > 2 && _oppStageOf(text) !== '');
 
 /** Fields whose words stand in no name, so that whatever follows them is a value: "close date friday". */
 const inNoName = /\w (?:date|title|number|step|name)$/i;

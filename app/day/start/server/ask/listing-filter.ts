@@ -17,7 +17,7 @@ const least = new RegExp(
   String.raw`${worth}(?:(?<!\bno )\b(?:over|above|more than|bigger than|larger than|min|at least|starting at) |>=? ?)${amount}`,
 );
 const beds = /(\d+)(?: *(?:[-–]|to|or) *\d+)? *\+? *(?:beds?|br|bd|bdrm|bedrooms?)\b/;
-const states = /\b(?:sold|pending|active|expired|withdrawn|coming soon|in escrow)\b/;
+export const homeStates: RegExp = /\b(?:sold|pending|active|expired|withdrawn|coming soon|in escrow)\b/;
 const afterPlace = 'under|below|over|above|with|for|between|less|more|max|min|up|no|at least|that|which';
 /** "In escrow" is a state and no town. */
 const town = new RegExp(rawLines`
@@ -77,7 +77,7 @@ export function parseListing(text: string): ListingFilter {
   // A limit is no postal code.
   const { amounts, rest } = findAmounts(text);
   const rooms = beds.exec(text)?.[1];
-  const status = states.exec(text)?.[0];
+  const status = homeStates.exec(text)?.[0];
   const zip = /\b9\d{4}\b/.exec(rest)?.[0];
   const place = town
     .exec(text)?.[1]

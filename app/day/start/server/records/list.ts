@@ -57,12 +57,12 @@ function columnsOf({ use }: App, type: Table): Columns {
   const own = builtIn[type];
   if (own) return own;
   const { fields = [], fieldTypes = {} } = use(customTypes).all().get(type) ?? {};
-  // A house is not worth its yearly fee, nor a policy its limit.
+  // A house is not worth its yearly fee, nor a policy its limit, and who looks for a home spends up to their most.
   const money = fields.filter((field) => fieldTypes[field] === 'currency');
   return {
     told: [...new Set(['name', 'title', ...fields])].slice(0, mostFields),
     state: fields.find((field) => /(?:status|stage)$/i.test(field)),
-    worth: money.find((field) => !/^hoaFee$|tax$|limit$/i.test(field)) ?? money[0],
+    worth: money.find((field) => !/^hoaFee$|tax$|limit$|min$/i.test(field)) ?? money[0],
   };
 }
 

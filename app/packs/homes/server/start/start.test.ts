@@ -81,6 +81,9 @@ test('buyers are listed by where they look for a home, sellers by where theirs i
   };
   expect([await listed({ buyers: '1' }), await listed({ sellers: '1' })]).toEqual([['ana'], ['walt']]);
 
+  await app.store.patch('buyer_need', 'n1', { priceMin: 350_000, priceMax: 450_000 });
+  expect(await app.api(startList, { type: 'buyer_need', min: 400_000 })).toMatchObject({ rows: [{ id: 'n1', figure: '$450K' }] });
+
   const date = new Date(app.now() + 3 * 86_400_000).toISOString().slice(0, 10);
   await put('open_house', { id: 'open', name: 'Open on Sunday', listingRef: 'on_market:offer', openHouseDate: date });
   expect(await app.api(recordSummary, { type: 'property', id: 'home' })).toMatchObject({ next: [{ title: 'Open on Sunday' }] });
