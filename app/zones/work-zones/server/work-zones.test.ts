@@ -112,15 +112,18 @@ test('a phone call that was logged is told as a call, and not as a meeting too',
   await app.store.put('note', { id: 'heard', noteType: 'call', isTranscript: true, title: 'Line', text: 'Elin: hello', ...note });
   await app.store.put('note', { id: 'read', kind: 'ai_summary', text: 'They are ready', ...note });
   await app.store.put('note', { id: 'wrote', text: 'Two doors', ...note });
+  await app.store.put('note', { id: 'rang', noteType: 'call', text: 'They sign in March', ...note });
   await app.api(routes.refreshWorkZones, {});
   const { payload } = await openPage(app, ben).ask('roomGet');
   const account = payload?.work?.accounts?.[1];
-  expect(account).toMatchObject({ counts: { calls: 2, meetingsHeld: 1 }, held: [{ label: 'Site visit' }] });
-  expect(account?.noteTop).toMatchObject([{ title: 'Two doors' }]);
+  expect(account).toMatchObject({ counts: { calls: 3, meetingsHeld: 1 }, held: [{ label: 'Site visit' }] });
+  expect(account?.noteTop).toMatchObject([{ title: 'Two doors' }, { title: 'They sign in March' }]);
   // The line above the log counts what is in it.
   const activity = payload?.blocks?.find(({ title, cid }) => title === 'Activity' && cid === 'Comp-1');
-  expect(activity?.body).toMatch(/^\*\*1\*\* meeting held · \*\*2\*\* calls · \*\*1\*\* note ·/);
-  expect(activity?.log?.flatMap(({ items }) => items)).toHaveLength(4);
+  expect(activity?.body).toMatch(/^\*\*1\*\* meeting held · \*\*3\*\* calls · \*\*1\*\* note ·/);
+  const items = activity?.log?.flatMap((on) => on.items ?? []);
+  expect(items).toHaveLength(5);
+  expect(items).toContainEqual({ k: 'call', t: 'Call', x: 'They sign in March' });
 });
 
 test('a next step that is older than the brief stands on no page, however often the app scores the deal', async () => {

@@ -91,9 +91,9 @@ function activityLog(facts: AccountFacts, notes: readonly Note[], since: number)
         item: { k: 'email' as const, t: subject, x: openingOf(summary, 240), n: count },
       })),
       ...meetings.filter(({ done }) => done).map(({ at, label }) => ({ at, item: { k: 'meeting' as const, t: label, x: '' } })),
-      ...phoneCalls(facts).map(({ at, subject, summary, ai }) => ({
+      ...phoneCalls(facts).map(({ at, subject, summary, text, ai }) => ({
         at,
-        item: { k: 'call' as const, t: subject, x: ai ? '' : openingOf(summary, 240) },
+        item: { k: 'call' as const, t: subject, x: ai ? '' : toldOf({ summary, text }) },
       })),
       ...notes.map((note) => {
         const { title, text } = noteParts({ title: note.title, full: textOf(note) });
@@ -147,7 +147,9 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
     const names = [...(people ?? []), ...contacts.flatMap((one) => (one.name ? { name: one.name } : []))];
     const mended = (text: string): string => fixNames(text, names);
     const notes = notesFor(facts, { includeInternal, forPartner });
-    const written = notes.filter(isWritten);
+    // A call that somebody wrote of is told as the call, with their words.
+    const calls = new Set(phoneCalls(facts).map(({ id }) => id));
+    const written = notes.filter((note) => isWritten(note) && !calls.has(note.id));
     const since = nowMs - windowDays * dayMs;
     const tech = techStack.bodyOf(brief, company);
     const counted = logsBody(
