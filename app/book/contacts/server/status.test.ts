@@ -67,10 +67,11 @@ test('notes that two windows add at once both stay, also when an older caller wr
     'Ada: Three',
     'Ada: Two',
   ]);
-  expect(await app.api(saveContactData, { type: 'contact', key: 'cy@new.example', fields: { firstName: 'Cy' } })).toMatchObject({
+  const fields = { firstName: 'Cy', company: 'Marsvik Seafood Ltd' };
+  expect(await app.api(saveContactData, { type: 'contact', key: 'cy@new.example', fields })).toMatchObject({
     entityId: expect.any(String),
   });
-  expect(await app.api(contactData, { email: 'cy@new.example' })).toMatchObject({ firstName: 'Cy' });
+  expect(await app.api(contactData, { email: 'cy@new.example' })).toMatchObject({ firstName: 'Cy', companyId: 'c1' });
 });
 
 test('an account’s deals are also those of its people, and those that only name it or one of their addresses', async () => {

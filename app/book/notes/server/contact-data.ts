@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { type AnyRecord, newId, tableName } from '#core/shared/records.ts';
+import { companies } from '#book/companies/server/door.ts';
 import { people } from '#book/contacts/server/door.ts';
 import { contactData, recordNotes, saveContactData } from '../shared/contact-data.ts';
 import type { Note } from '../shared/note.ts';
@@ -36,6 +37,7 @@ export const answerContactData: Answered[] = [
     if (!stored && !isFullAddress(key)) return refuse(400, `“${key}” is no full email address.`);
     const base = stored ?? { id: newId('Cont-', 8), email: key };
     const { id } = await store.put(tableName(type), { ...base, ...fields }, { onlyChanges: true });
+    if (!stored) await use(companies).joinNamed('contact', [id]);
     if (Array.isArray(list)) await use(notes)._syncEntityNotes(type, id, list);
     return { ok: true, entityId: id };
   }),
