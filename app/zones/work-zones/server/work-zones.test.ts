@@ -31,7 +31,7 @@ async function share(app: Parameters<typeof openPage>[0]): Promise<void> {
   await app.store.put('company', { id: 'Comp-2', companyName: 'Isfjord' });
   await app.store.put('opportunity', { id: 'Opp-1', companyId: 'Comp-1', name: 'Cold room', stage: 'Proposal', amount: 184_000 });
   const answer = await app.api(routes.shareWorkZone, {
-    person: { email: ' Ben@Quill.example ', name: 'Ben Ash' },
+    person: { email: ' Ben Ash <Ben@Quill.example> ', name: 'Ben Ash' },
     accountId: 'Comp-2',
     tell: 'Go easy',
   });

@@ -1,5 +1,5 @@
 /** Which accounts a Work Zone holds, where each stands, and what they add up to. */
-import { isFullAddress as isAddress } from '#core/shared/header-addresses.ts';
+import { addressIn, isFullAddress as isAddress } from '#core/shared/header-addresses.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
@@ -17,10 +17,12 @@ const hour = 3_600_000;
 const day = 24 * hour;
 const mostReaders = 12;
 
+/** Mail programs copy an address as "Ben Ash <ben@…>". */
 export function personKey(email: unknown): string {
-  return String(email ?? '')
+  const key = String(email ?? '')
     .trim()
     .toLowerCase();
+  return (key.endsWith('>') && addressIn(key)) || key;
 }
 
 /** Only a share that asks for it makes a manager's page. */

@@ -195,7 +195,7 @@ export function _tzPick(name: string, given: string, title: string, org: string 
 export function _tzAddFree(): void {
   const boxes = ['tzName', 'tzEmail', 'tzTitle'].map((id) => byId<HTMLInputElement>(id));
   const [name = '', email = '', title = ''] = boxes.map((box) => box?.value.trim() ?? '');
-  _tzPick(name || email.replace(/@.*/, ''), email, title);
+  _tzPick(name || personKey(email).replace(/@.*/, ''), email, title);
   if (isAddress(personKey(email))) for (const box of boxes) if (box) box.value = '';
 }
 
