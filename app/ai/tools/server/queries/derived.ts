@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { type AnyRecord, type Table } from '#core/shared/records.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { _oppOutcome, isOpen } from '#book/deals/shared/stages.ts';
 import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';

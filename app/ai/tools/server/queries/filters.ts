@@ -12,7 +12,7 @@ import { stateCode } from '#insight/maps/shared/us-states.ts';
 import { isDone, isOver, type Activity } from '#book/notes/shared/activity.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { _fieldHit, _lveVal, _queryOne, isEmpty, matchNumber, queryOps } from '../../shared/query.ts';
-import { type ToolInput } from '../../shared/tool.ts';
+import type { ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal } from '../door.ts';
 import { textsOf } from '../tools/arguments.ts';
 import { isUser, ownerMeant } from '../tools/field-rules.ts';

@@ -1,14 +1,13 @@
 // What a colleague's change does to the records here.
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
-import { anyRecords, heirs, merges } from '#book/records/server/door.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { anyRecords, heirs } from '#book/records/server/door.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosedUnheard } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { erasedAfterPeriod, erasedOnRequest } from '#team/privacy/shared/privacy.ts';
-import type { Audience, Deletion, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
-import { _rsRootOf, isAccount, isKept } from '../accounts.ts';
+import type { FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
+import { _rsRootOf } from '../accounts.ts';
 import { teammates } from '../door.ts';
 import { isInstallId, type RecSyncView } from '../view.ts';
 import { isTaken } from './fields.ts';
@@ -19,47 +18,18 @@ import {
   _rsClockPut,
   _rsQueue,
   _rsQueueRecord,
-  _rsQueueTree,
   definitionOf,
-  deletedUnder,
-  eachInTree,
-  either,
   hadBy,
   isAboutNothing,
   isRefiled,
   keptListsOf,
-  leavesFor,
-  mayHave,
   noteDeletion,
-  subjects,
   takeBack,
   timeOf,
 } from './outgoing.ts';
-import { _RS_MAIL, _rsEnsureType, inNewNames, isOwnTask, isSyncable, takeOwnFields } from './types.ts';
-
-const isTaking = (app: App, type: string, { recv }: RecSyncView): type is TableName =>
-  recv[type] !== false && (isSyncable(app, type) || _RS_MAIL.includes(type as TableName));
-
-/** Who gets the record from this install alone, as it is this user's. What goes to everyone is also for those who join later. */
-function others(aud: Audience, sender: string): Audience {
-  const rest = aud === 'org' ? aud : aud?.filter((id) => id !== sender);
-  return rest?.length ? rest : undefined;
-}
-
-/** What a colleague does comes to the record's owner alone, or to that of its account, who passes it on with its own times. */
-function passOn(
-  app: App,
-  table: string,
-  record: AnyRecord,
-  sender: string,
-  view: RecSyncView,
-  queue: (aud: 'org' | string[]) => void,
-  reach = _rsAudOf,
-): void {
-  if (!view.on || (record.syncedFromInstall && _rsRootOf(app, table, record).rec.syncedFromInstall)) return;
-  const aud = others(reach(app, table, record, view), sender);
-  if (aud) queue(aud);
-}
+import { _rsEnsureType, inNewNames, isOwnTask, isSyncable, takeOwnFields } from './types.ts';
+import { applyDeletion, giveUp } from './deletions.ts';
+import { isTaking, others, passOn } from './pass-on.ts';
 
 /** Of two values written in the same millisecond every install keeps the same. */
 const wins = (a: unknown, b: unknown): boolean => (JSON.stringify(a) ?? '') > (JSON.stringify(b) ?? '');
@@ -219,145 +189,6 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   const other = isBack && clock.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;
   if (other) await giveUp(app, type, other, { t: app.now(), sender, view, into: rid, wasChanged: true, isForAll: false });
   return true;
-}
-
-/** Whether a backup has brought back a record of the user's own since it was deleted. */
-export function isRestored({ store }: App, { type, rid, into, t, erased }: Deletion): boolean {
-  const record = store.get(tableName(type), rid) as AnyRecord | null;
-  return t <= store.restoredAt && into === undefined && !erased && record !== null && !record.syncedFromInstall;
-}
-
-async function applyDeletion(app: App, deletion: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
-  const { type, rid, into: named, t, unlessChanged } = deletion;
-  /** Whatever a colleague still writes. */
-  const erased = deletion.erased && !unlessChanged;
-  if (!isTaking(app, type, view)) return false;
-  const record = app.store.get(type, rid) as AnyRecord | null;
-  const clock = _rsClockGet(app, type, rid);
-  if (record?.teamSyncOff) return false;
-  if (record && !deletion.erased && isKept(app, type, record)) {
-    // Who tidies up an old copy takes nothing out of an account that its owner has taken back, also once that is shared again.
-    const createdAt = Math.max(t + 1, clock?.f['createdAt'] ?? 0);
-    if (clock) _rsClockPut(app, type, rid, { ...clock, f: { ...clock.f, createdAt } });
-    return false;
-  }
-  if (!record) {
-    if (t > (clock?.deletedAt ?? 0) || (erased && !clock?.erased))
-      _rsClockPut(app, type, rid, {
-        ...clock,
-        f: clock?.f ?? {},
-        deletedAt: Math.max(t, clock?.deletedAt ?? 0),
-        erased: erased || clock?.erased,
-      });
-    return false;
-  }
-  const latest = Math.max(...Object.values(clock?.f ?? { any: timeOf(record) }));
-  // What it was merged into may have been merged here, too.
-  const heir = named && !app.store.get(type, named) ? app.use(heirs)(named) : named;
-  const into = heir === rid ? named : heir;
-  if (named && heir === rid && named < rid) {
-    // Each was merged into the other. All keep the same one, and whoever has that sends it again.
-    const gone = _rsClockGet(app, type, named);
-    _rsClockPut(app, type, named, { ...gone, f: gone?.f ?? {}, instead: rid });
-    return false;
-  }
-  // Two who merged the same records, each into the other's, would be left with none.
-  const isLast = into !== undefined && !app.store.get(type, into) && Boolean(_rsClockGet(app, type, into)?.deletedAt);
-  // A merge holds, also for whoever worked on the record meanwhile: back beside its heir, it would be a duplicate again.
-  const isSharedAgain = (clock?.f['createdAt'] ?? 0) > t;
-  const isMerged = into !== undefined && app.store.get(type, into) !== null && !isSharedAgain;
-  // Nobody loses an account of their own to one that they don't have.
-  const isOutOfSight = into !== undefined && !record.syncedFromInstall && app.store.get(type, into) === null;
-  const staysAnyway = isLast || isOutOfSight || isRestored(app, deletion);
-  if ((latest >= t && !isMerged && !erased) || staysAnyway) {
-    if (staysAnyway && latest <= t)
-      _rsClockPut(app, type, rid, { f: Object.fromEntries(Object.keys(record).map((field) => [field, t + 1])) });
-    else if (staysAnyway)
-      _rsClockPut(app, type, rid, { ...clock, f: { ...clock?.f, createdAt: Math.max(t + 1, clock?.f['createdAt'] ?? 0) } });
-    if (into && !record.syncedFromInstall) await takeBackTree(app, type, record, t);
-    // It stays, or was changed since: whoever deleted it gets it back, whole, and as their own where it was.
-    const aud = _rsAudOf(app, type, record, view);
-    const own = record.syncedFromInstall === sender && { own: true, rf: sender };
-    if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type), ...own });
-    return false;
-  }
-  const { erased: wasErased, aud: sentTo } = deletion;
-  await giveUp(app, type, record, {
-    t,
-    sender,
-    view,
-    into,
-    erased: wasErased,
-    unlessChanged,
-    wasChanged: latest >= t,
-    isForAll: sentTo === 'org',
-  });
-  return true;
-}
-
-/** What whoever merged an account had moved along is the account's again, with everybody who has it. */
-async function takeBackTree(app: App, type: TableName, account: AnyRecord, merged: number): Promise<void> {
-  await eachInTree(app, type, account, (table, record) => {
-    const naming = subjects.filter((field) => record[field] === account.id);
-    const clock = _rsClockGet(app, table, record.id);
-    if (!clock || !naming.length) return;
-    const fields = [...naming, 'company'].filter((field) => field in record);
-    const f = Object.fromEntries(fields.map((field) => [field, Math.max(merged + 1, clock.f[field] ?? 0)]));
-    _rsClockPut(app, table, record.id, { ...clock, f: { ...clock.f, ...f } });
-  });
-  await _rsQueueTree(app, type, account.id);
-}
-
-/** What the user filed under an account, while that is merged into one of another keeper: who looks after it now may never have heard of it. */
-async function ownUnder(app: App, type: TableName, gone: AnyRecord, into: string): Promise<[table: TableName, id: string][]> {
-  const own: [TableName, string][] = [];
-  if (!isAccount(type) || (app.store.get(type, into) as AnyRecord | null)?.syncedFromInstall === gone.syncedFromInstall) return own;
-  await eachInTree(app, type, gone, (table, { id, syncedFromInstall }) => {
-    if (!syncedFromInstall && id !== gone.id) own.push([tableName(table), id]);
-  });
-  return own;
-}
-
-interface GivenUp {
-  t: number;
-  sender: string;
-  view: RecSyncView;
-  /** The record that it was merged into, which may not be on this install. */
-  into: string | undefined;
-  erased?: boolean | undefined;
-  unlessChanged?: boolean | undefined;
-  wasChanged: boolean;
-  /** Whether everybody reads in the stream that it is gone. */
-  isForAll: boolean;
-}
-async function giveUp(app: App, type: TableName, record: AnyRecord, given: GivenUp): Promise<void> {
-  const { t, sender, view, into, erased, unlessChanged, wasChanged, isForAll } = given;
-  const clock = _rsClockGet(app, type, record.id);
-  const isMerged = into !== undefined && app.store.get(type, into) !== null;
-  // Whoever has the user's record that it was merged into hears of it from here, too.
-  const heir = isMerged && !isForAll ? (app.store.get(type, into) as AnyRecord | null) : null;
-  const more = heir && !heir.syncedFromInstall ? _rsAudOf(app, type, heir, view) : undefined;
-  const isTheirs = record.syncedFromInstall && _rsRootOf(app, type, record).rec.syncedFromInstall;
-  const known = isTheirs ? undefined : (isForAll ? _rsAudOf : mayHave)(app, type, record, view);
-  const aud = others(either(known, more), sender);
-  if (view.on && aud) _rsQueue(app, { k: 'del', type, rid: record.id, into, t, aud, erased, unlessChanged, of: sender });
-  // Mail, tasks and queued sends never left this install, so only it can move them.
-  if (isMerged) {
-    const own = await ownUnder(app, type, record, into);
-    await app.use(merges).follow(type, record, into, wasChanged);
-    for (const [table, id] of own) {
-      const filed = app.store.get(table, id) as AnyRecord | null;
-      const aud = filed && view.send[table] !== false && leavesFor(app, table, filed, view);
-      if (aud) _rsQueueRecord(app, table, filed, aud, { def: definitionOf(app, table) }, view);
-    }
-  }
-  const under = deletedUnder(app, type, record, view, isMerged ? into : undefined);
-  await app.store.remove(type, record.id, {
-    actor: 'sync',
-    ...(isMerged && { into }),
-    ...(erased && { reason: unlessChanged ? erasedAfterPeriod : erasedOnRequest }),
-  });
-  _rsClockPut(app, type, record.id, { f: clock?.f ?? {}, deletedAt: t, under, erased: erased && !unlessChanged, aud: clock?.aud });
 }
 
 async function applyLink(app: App, { k, a, b, t }: LinkMove, sender: string, view: RecSyncView): Promise<boolean> {
