@@ -8,7 +8,7 @@ import type { TeamItem } from '../../shared/streams.ts';
 import type { Cycle, TeamJournal } from '../door.ts';
 import { decode } from '../open-sealed.ts';
 import { nameOfAccount } from '../accounts.ts';
-import { newsFor } from '../records/outgoing.ts';
+import { newsFor } from '../records/audience.ts';
 import { oneAtATime, teamRelay } from '../relay.ts';
 import type { Opened } from '../seal.ts';
 import { _rsCfg, isFollowed } from '../view.ts';

@@ -18,7 +18,7 @@ import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { keptHere, type EntryAbout, type EntryKind, type JournalEntry } from '../../shared/journal.ts';
 import { leftOrganization } from '../../shared/record-sync.ts';
 import { _rsCompanyOf, _tsCompanyFor, companySides, isKept, nameOfAccount } from '../accounts.ts';
-import { newsFor } from '../records/outgoing.ts';
+import { newsFor } from '../records/audience.ts';
 import { isOwnTask } from '../records/types.ts';
 import { _tsStopDualWrite } from './stops.ts';
 

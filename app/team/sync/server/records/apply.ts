@@ -11,22 +11,10 @@ import { _rsRootOf } from '../accounts.ts';
 import { teammates } from '../door.ts';
 import { isInstallId, type RecSyncView } from '../view.ts';
 import { isTaken } from './fields.ts';
-import {
-  _rsAudOf,
-  both,
-  _rsClockGet,
-  _rsClockPut,
-  _rsQueue,
-  _rsQueueRecord,
-  definitionOf,
-  hadBy,
-  isAboutNothing,
-  isRefiled,
-  keptListsOf,
-  noteDeletion,
-  takeBack,
-  timeOf,
-} from './outgoing.ts';
+import { _rsAudOf, both, hadBy, isAboutNothing, isRefiled } from './audience.ts';
+import { _rsClockGet, _rsClockPut, keptListsOf, timeOf } from './clocks.ts';
+import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
+import { noteDeletion, takeBack } from './outgoing.ts';
 import { _rsEnsureType, inNewNames, isOwnTask, isSyncable, takeOwnFields } from './types.ts';
 import { applyDeletion, giveUp } from './deletions.ts';
 import { isTaking, others, passOn } from './pass-on.ts';

@@ -6,22 +6,11 @@ import { erasedAfterPeriod, erasedOnRequest } from '#team/privacy/shared/privacy
 import type { Deletion } from '../../shared/record-sync.ts';
 import { _rsRootOf, isAccount, isKept } from '../accounts.ts';
 import type { RecSyncView } from '../view.ts';
-import {
-  _rsAudOf,
-  _rsClockGet,
-  _rsClockPut,
-  _rsQueue,
-  _rsQueueRecord,
-  _rsQueueTree,
-  definitionOf,
-  deletedUnder,
-  eachInTree,
-  either,
-  leavesFor,
-  mayHave,
-  subjects,
-  timeOf,
-} from './outgoing.ts';
+import { _rsAudOf, either, leavesFor, mayHave, subjects } from './audience.ts';
+import { _rsClockGet, _rsClockPut, timeOf } from './clocks.ts';
+import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
+import { _rsQueueTree, deletedUnder } from './outgoing.ts';
+import { eachInTree } from './tree.ts';
 import { isTaking, others } from './pass-on.ts';
 
 /** Whether a backup has brought back a record of the user's own since it was deleted. */

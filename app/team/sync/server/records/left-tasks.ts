@@ -7,7 +7,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { packed, unpacked, type HandOver } from '#team/policy/server/door.ts';
 import { recordSync } from '../door.ts';
 import { _rsCfg } from '../view.ts';
-import { _rsAudOf, isAboutNothing } from './outgoing.ts';
+import { _rsAudOf, isAboutNothing } from './audience.ts';
 
 /** What a computer may leave is limited; the latest matter most. */
 const mostTasks = 1000;

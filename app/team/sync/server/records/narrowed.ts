@@ -10,7 +10,10 @@ import type { TeamStream } from '../../shared/streams.ts';
 import { isAccount } from '../accounts.ts';
 import { teamRelay } from '../relay.ts';
 import { _rsCfg } from '../view.ts';
-import { _rsClockGet, clockId, eachInTree, leavesFor, narrowedId } from './outgoing.ts';
+import { _rsClockGet, clockId } from './clocks.ts';
+import { eachInTree } from './tree.ts';
+import { leavesFor } from './audience.ts';
+import { narrowedId } from './outgoing.ts';
 import { _rsMailForContacts } from './sent-mail.ts';
 import { _rsSyncableTypes } from './types.ts';
 

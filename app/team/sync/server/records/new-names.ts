@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { type NewNames, withNewKeys } from '#book/records/shared/new-names.ts';
-import { clockId } from './outgoing.ts';
+import { clockId } from './clocks.ts';
 
 /** What stood under an old name takes the place of what is under the new one. */
 function moved<Value>(names: NewNames, given: { [field: string]: Value }): { [field: string]: Value } {

@@ -4,7 +4,7 @@ import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import type { Audience } from '../../shared/record-sync.ts';
 import { _rsRootOf } from '../accounts.ts';
 import type { RecSyncView } from '../view.ts';
-import { _rsAudOf } from './outgoing.ts';
+import { _rsAudOf } from './audience.ts';
 import { _RS_MAIL, isSyncable } from './types.ts';
 
 export const isTaking = (app: App, type: string, { recv }: RecSyncView): type is TableName =>

@@ -9,7 +9,8 @@ import { teamRelay } from '../relay.ts';
 import { _rsCfg } from '../view.ts';
 import { _rsApply } from './apply.ts';
 import { readChange } from './incoming.ts';
-import { _rsClockPut, merged, waitingKey } from './outgoing.ts';
+import { _rsClockPut } from './clocks.ts';
+import { merged, waitingKey } from './queue.ts';
 
 const caughtUpId = 'recsync_put_back';
 

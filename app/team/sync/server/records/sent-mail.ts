@@ -10,7 +10,9 @@ import { _mailHappened, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import type { SendDescription } from '#outreach/tracking/server/door.ts';
 import { _rsSideOk } from '../accounts.ts';
 import { _rsCfg } from '../view.ts';
-import { _rsAudOf, _rsClockGet, _rsClockPut, _rsQueue, _rsQueueRecord } from './outgoing.ts';
+import { _rsAudOf } from './audience.ts';
+import { _rsClockGet, _rsClockPut } from './clocks.ts';
+import { _rsQueue, _rsQueueRecord } from './queue.ts';
 import { recordCycles } from './services.ts';
 import { _RS_MAIL } from './types.ts';
 

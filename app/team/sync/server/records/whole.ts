@@ -12,7 +12,8 @@ import type { SyncStatus } from '../../shared/routes.ts';
 import { orgRecords, orgRules, purgeHold, teammates, type OrgRecords } from '../door.ts';
 import { _rsMembers, _syncLog } from '../members.ts';
 import { _rsCfg } from '../view.ts';
-import { isChosen, narrowedId, ownKnownId } from './outgoing.ts';
+import { isChosen } from './audience.ts';
+import { narrowedId, ownKnownId } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './types.ts';
 

@@ -1,0 +1,60 @@
+/** The changes that wait for the next push. */
+import type { App } from '#core/server/app.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import type { FieldsChange, RecordChange } from '../../shared/record-sync.ts';
+import { fieldsLeftOut } from '../accounts.ts';
+import { _rsCfg, type RecSyncView } from '../view.ts';
+import { _rsFieldOk } from './fields.ts';
+import { _rsDefOf, coreTypes } from './types.ts';
+import { _rsClockGet, _rsClockPut, clockId, timeOf } from './clocks.ts';
+
+export function waitingKey(change: RecordChange): string {
+  if (change.qid) return change.qid;
+  return 'rid' in change ? clockId(change.type, change.rid) : [change.a, change.b].toSorted().join('|');
+}
+
+/** Changes to one record merge until they leave; the latest says whom they go to. */
+export function _rsQueue(app: App, change: RecordChange): void {
+  const id = waitingKey(change);
+  const before = app.store.get('rec_outbox', id)?.change;
+  // What was merged goes behind the record that it was merged into, which may be new to colleagues.
+  if (before && change.k === 'del') void app.store.remove('rec_outbox', id);
+  void app.store.put('rec_outbox', { id, change: change.k === 'rec' && before?.k === 'rec' ? merged(before, change) : change });
+}
+
+/** Two changes to one record as one. */
+export function merged(before: FieldsChange, change: FieldsChange): FieldsChange {
+  // What the later change says of a field holds, also that it is gone.
+  const f = Object.fromEntries(Object.entries(before.f).filter(([field]) => !(field in change.ft)));
+  const of = before.of === change.of ? change.of : undefined;
+  return { ...change, f: { ...f, ...change.f }, ft: { ...before.ft, ...change.ft }, of };
+}
+
+export function definitionOf({ use }: App, type: string): FieldsChange['def'] {
+  const definition = coreTypes.includes(tableName(type)) ? undefined : use(customTypes).all().get(type);
+  return definition && _rsDefOf(definition);
+}
+
+/** One record in full, each field at the time it was last written; false when none of its fields may travel. */
+export function _rsQueueRecord(
+  app: App,
+  type: string,
+  record: AnyRecord,
+  aud: 'org' | string[],
+  more: Partial<FieldsChange> = {},
+  view: RecSyncView = app.use(_rsCfg)(),
+): boolean {
+  const t = timeOf(record);
+  const clock = _rsClockGet(app, type, record.id);
+  const known = clock?.f ?? {};
+  const leftOut = fieldsLeftOut(app, type, record);
+  const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => !leftOut.has(field) && _rsFieldOk(view, field, value)));
+  if (!Object.keys(f).length) return false;
+  const gone = Object.keys(known).filter((field) => record[field] === undefined && _rsFieldOk(view, field, ''));
+  const ft = Object.fromEntries([...Object.keys(f), ...gone].map((field) => [field, known[field] ?? t]));
+  if (Object.keys(f).some((field) => !known[field]))
+    _rsClockPut(app, type, record.id, { f: { ...known, ...ft }, seen: clock?.seen, aud: clock?.aud });
+  _rsQueue(app, { k: 'rec', type, rid: record.id, f, ft, t, aud, by: record.syncedFromInstall, ...more });
+  return true;
+}
