@@ -48,6 +48,11 @@ export function isProtected(field: string): boolean {
   return field.startsWith('_') || FM_PROTECTED.has(field);
 }
 
+/** An id or a moment, as the app's own code names them. An "Amount paid" or a "VAT" is the user's. */
+export function isIdOrMoment(field: string): boolean {
+  return /^id$|[a-z\d](?:Id|At)$/.test(field);
+}
+
 export type FieldsByType = { readonly [type: string]: readonly string[] };
 
 /** The type's own entry; a type may have any name, `constructor` too. */

@@ -1,5 +1,5 @@
 // The page on which people talk: who the user is connected with, and the conversation that is open.
-import { labelOf } from '#book/records/shared/columns.ts';
+import { isIdOrMoment, isProtected, labelOf } from '#book/records/shared/columns.ts';
 import './chat.css';
 import { ask } from '#core/page/ask.ts';
 import { drawInto, rewriteInto, say, setValue, typed } from '#core/page/form-lines.ts';
@@ -249,7 +249,9 @@ interface SharedInChat {
 /** Shows what came with a message, before anything is made of it. */
 export function _chatOpenShared(item: SharedInChat): void {
   const { type = '', payload = {} } = item;
-  const plain = Object.entries(payload).filter(([key, told]) => told && typeof told !== 'object' && !/id$|^_|At$/i.test(key));
+  const plain = Object.entries(payload).filter(
+    ([key, told]) => told && typeof told !== 'object' && !isProtected(key) && !isIdOrMoment(key),
+  );
   openDialog({
     id: 'chatSharedOverlay',
     title: displayName(type, payload) || 'Shared record',

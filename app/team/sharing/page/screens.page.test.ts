@@ -47,6 +47,23 @@ test('accounts stand on the card of who is at their other end, each room and eac
   expect([pendingOf(declined, bo), pendingOf(declined)]).toEqual(['○ Marsvik — waiting on Bo to accept', '○ 0 pending']);
 });
 
+test('who stands at the other end is known by their address, and what one of two organizations took still waits for the other', () => {
+  const bo = { name: 'Bo Ek', email: 'bo@third.io', company: 'Third' };
+  const freda = { name: 'Freda', email: 'Freda@Frost.io', contactId: 'p1', company: 'Frost AS', status: 'accepted' };
+  const { groups } = groupRooms([
+    { id: 'late', title: 'Ice', createdAt: '2026-03-02', collaborators: [freda, bo] },
+    { id: 'early', title: 'Tundra', createdAt: '2026-03-01', collaborators: [{ email: 'freda@frost.io', company: '' }] },
+  ]);
+  expect(groups.map(({ label, rooms, contacts }) => [label, rooms.length, [...contacts.values()].map(({ name }) => name)])).toEqual([
+    ['Frost AS', 2, ['Freda']],
+    ['Third', 1, ['Bo Ek']],
+  ]);
+  expect(groups.map((group) => [countsOf(group).accepted.label, countsOf(group).pending.label])).toEqual([
+    ['✓ 1 accepted', '○ Tundra — waiting on Freda to accept'],
+    ['✓ 0 accepted', '○ Ice — waiting on Bo Ek to accept'],
+  ]);
+});
+
 test('a bulk share goes on past a refusal, names what failed, and sends only that again', async () => {
   served.answers['/api/share/create'] = ({ entityId }: { entityId: string }) =>
     entityId === 'b' ? { ok: false, error: 'No.' } : { ok: true, waiting: true };

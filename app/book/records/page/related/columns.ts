@@ -1,6 +1,6 @@
 import { keep, kept } from '#core/page/kept.ts';
 import { cellText } from '../../shared/cell-value.ts';
-import { isProtected, labelOf } from '../../shared/columns.ts';
+import { isIdOrMoment, isProtected, labelOf } from '../../shared/columns.ts';
 import { guessFormat, readAmount } from '../../shared/field-format.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { nearDay } from '../../shared/near-day.ts';
@@ -45,7 +45,8 @@ export function _rrColLabel(key: string, type: string): string {
 export function offeredKeys(type: string, records: readonly Fields[]): string[] {
   const plain = records.flatMap((record) =>
     Object.keys(record).filter(
-      (key) => !isProtected(key) && !/^name$|^id$|Id$|At$|photo|logo/i.test(key) && typeof record[key] !== 'object' && record[key] !== '',
+      (key) =>
+        !isProtected(key) && !isIdOrMoment(key) && !/^name$|photo|logo/i.test(key) && typeof record[key] !== 'object' && record[key] !== '',
     ),
   );
   return [...new Set([..._rrDefaultKeys(type, records), ...plain, place])];

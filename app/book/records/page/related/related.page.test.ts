@@ -6,7 +6,7 @@ import { openFrame, serve } from '#core/page/testing.ts';
 import { _edtDefByType } from '../types.ts';
 import * as card from './card.ts';
 import * as chooser from './chooser.ts';
-import { _rrColLabel, _rrDefaultKeys } from './columns.ts';
+import { _rrColLabel, _rrDefaultKeys, offeredKeys } from './columns.ts';
 
 const redraw = vi.fn(async () => {});
 const served = serve({});
@@ -49,6 +49,8 @@ test('a group begins with the columns that its records can fill', async () => {
   expect(_rrDefaultKeys('company', [{ industry: 'Boats' }, { companyRevenue: 0 }])).toEqual(['industry', 'companyRevenue', '@location']);
   expect(_rrDefaultKeys('contact', [{ email: 'a@x.io' }])).toEqual(['email']);
   expect(_rrDefaultKeys('boat', [{ berth: '4' }])).toEqual([]);
+  const boat = { id: 'b1', ownerId: 'p1', soldAt: '2026-03-01', VAT: 'DE81', 'Amount paid': '900', format: 'A4' };
+  expect(offeredKeys('boat', [boat])).toEqual(['VAT', 'Amount paid', 'format', '@location']);
   _edtDefByType['boat_berth'] = { type: 'boat_berth', label: 'boat_berth', fields: ['name', 'depth', 'pier'] };
   const berth = link('boat_berth', { id: 'b1', name: 'Four', pier: 'North' } as never);
   expect(await draw([berth, link('company', { id: 'c2', name: 'Harlow' })])).toEqual(['Companies1', 'Location', 'Boat berths1', 'Pier']);

@@ -1,6 +1,7 @@
 // The shared accounts, by the organization or the person at their other end.
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { Collaborator } from '../../shared/room-view.ts';
 import { hasAccepted, hasDeclined, isAccountShare, isAwaited } from '../../shared/room-rules.ts';
 import type { SharedRoom } from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
@@ -20,7 +21,7 @@ export interface Group {
   key: string;
   label: string;
   isOrg: boolean;
-  /** What the user shared with them, and they with the user. */
+  /** What the user shared with them, each with its recipients among them alone; and what they shared with the user. */
   rooms: SharedRoom[];
   inRooms: SharedRoom[];
   contacts: Map<string, Person>;
@@ -47,7 +48,31 @@ function companyDomain(address: string): string {
   return isFreeMail(domain) ? '' : domain;
 }
 
+interface Known {
+  name: string;
+  org: string;
+}
+const knownOf = (recipient: Collaborator): Known => ({
+  name: firstText(recipient, 'name'),
+  org: firstText(recipient, 'company', 'partnerRef'),
+});
+
+/** By address, who the latest shares say that it is: between two of them people get a name and a company, and companies another name. */
+function recipientsOf(rooms: readonly SharedRoom[]): Map<string, Known> {
+  const people = new Map<string, Known>();
+  for (const { collaborators = [] } of rooms.toSorted((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? '')))
+    for (const recipient of collaborators) {
+      const [email, { name, org }] = [plainAddress(recipient.email), knownOf(recipient)];
+      const before = people.get(email);
+      if (email) people.set(email, { name: name || before?.name || '', org: org || before?.org || '' });
+    }
+  return people;
+}
+
 export function groupRooms(all: readonly SharedRoom[]): Grouped {
+  const accounts = all.filter(isAccountShare);
+  const outgoing = accounts.filter(({ mine }) => mine !== false);
+  const recipients = recipientsOf(outgoing);
   const groups = new Map<string, Group>();
   /** By an address, or a company's domain. */
   const cards = new Map<string, Group>();
@@ -60,16 +85,20 @@ export function groupRooms(all: readonly SharedRoom[]): Grouped {
   function fileOut(room: SharedRoom): void {
     if (!room.collaborators?.length) unaddressed.push(room);
     for (const recipient of room.collaborators ?? []) {
-      const [org, who] = [firstText(recipient, 'company', 'partnerRef'), firstText(recipient, 'contactId', 'email', 'name') || 'unknown'];
-      const [name, email] = [firstText(recipient, 'name', 'email') || 'Unknown', plainAddress(recipient.email)];
+      const email = plainAddress(recipient.email);
+      const { name: known, org } = recipients.get(email) ?? knownOf(recipient);
+      const [name, who] = [known || email || 'Unknown', email || firstText(recipient, 'contactId', 'name') || 'unknown'];
       const group = org ? groupOf(`org:${org.toLowerCase()}`, org, true) : groupOf(`person:${who}`, name, false);
-      if (!group.rooms.includes(room)) group.rooms.push(room);
+      const filed = group.rooms.find(({ id }) => id === room.id);
+      const called = { ...recipient, name: known };
+      if (filed) filed.collaborators?.push(called);
+      else group.rooms.push({ ...room, collaborators: [called] });
       const person = group.contacts.get(who) ?? { name, email, accepted: false, rooms: new Set() };
       person.accepted ||= hasAccepted(recipient);
       person.declined = hasDeclined(recipient) && person.declined !== false;
       person.rooms.add(room.id);
       group.contacts.set(who, person);
-      for (const known of [email, org && companyDomain(email)]) if (known && !cards.has(known)) cards.set(known, group);
+      for (const mark of [email, org && companyDomain(email)]) if (mark && !cards.has(mark)) cards.set(mark, group);
     }
   }
 
@@ -86,8 +115,7 @@ export function groupRooms(all: readonly SharedRoom[]): Grouped {
     sender.rooms.add(room.id);
   }
 
-  const accounts = all.filter(isAccountShare);
-  for (const room of accounts) if (room.mine !== false) fileOut(room);
+  for (const room of outgoing) fileOut(room);
   for (const room of accounts) if (room.mine === false) fileIn(room);
   return { groups: [...groups.values()], unaddressed, strays };
 }

@@ -4,7 +4,7 @@ import { avatar, button, empty, row, sectionHead } from '#core/page/kit.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { shownForm } from '#book/records/shared/calendar-day.ts';
 import { _fmtApply } from '#book/records/shared/card-field.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
+import { isIdOrMoment, labelOf } from '#book/records/shared/columns.ts';
 import { guessFormat } from '#book/records/shared/field-format.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
@@ -46,11 +46,7 @@ export const isOwn = (type: string, record: Fields, key: string): boolean =>
 function factLines(type: string, record: Fields): Html[] {
   const fields = Object.entries(record).filter(
     ([key, value]) =>
-      value &&
-      typeof value !== 'object' &&
-      !/id$|^_|At$|InstallId$/i.test(key) &&
-      !isOwn(type, record, key) &&
-      !(key === 'name' && isNamedTwice(record)),
+      value && typeof value !== 'object' && !isIdOrMoment(key) && !isOwn(type, record, key) && !(key === 'name' && isNamedTwice(record)),
   );
   const shown = (key: string, value: unknown): unknown => {
     const format = guessFormat(key);
