@@ -2,6 +2,9 @@
 import { rememberFocus } from '#core/page/focus-again.ts';
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { daysBetween } from '#ai/agents/shared/days.ts';
+import { _zvTodayLocal, localDayOf } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 
 /** What is typed in the fields that name themselves by `data-draft`, until it is sent. */
 export const drafts: Map<string, string> = new Map();
@@ -58,14 +61,11 @@ export function sayFailed(title: string, { error }: { error?: string }, otherwis
   on.showToast({ kind: 'error', title, msg: error || otherwise });
 }
 
-/** A time as its month and day, and its hour where that is wanted. */
+/** The day of a time, and its hour where that is wanted. */
 export function dayText(at: string | undefined, withTime = false): string {
-  if (Number.isNaN(Date.parse(at ?? ''))) return (at ?? '').slice(0, 10);
-  return new Date(at ?? '').toLocaleString(undefined, {
-    month: 'short',
-    day: 'numeric',
-    ...(withTime && { hour: 'numeric', minute: '2-digit' }),
-  });
+  const day = nearDay(at);
+  const hour = day && withTime && new Date(at ?? '').toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
+  return [day || (at ?? '').slice(0, 10), hour].filter(Boolean).join(', ');
 }
 
 export function _saRiWhen(at: string | undefined): string {
@@ -73,10 +73,11 @@ export function _saRiWhen(at: string | undefined): string {
   if (Number.isNaN(ms)) return '';
   const minutes = Math.round(ms / 60_000);
   const hours = Math.round(minutes / 60);
-  const days = Math.round(hours / 24);
   if (ms < 60_000) return 'just now';
   if (minutes < 60) return `${minutes} min ago`;
   if (hours < 24) return `${hours} h ago`;
+  // By the calendar: on Wednesday morning, Monday evening was not yesterday.
+  const days = daysBetween(localDayOf(at ?? ''), _zvTodayLocal());
   return days < 2 ? 'yesterday' : days < 7 ? `${days} days ago` : dayText(at);
 }
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { expose, on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
@@ -44,6 +44,15 @@ test('a zone’s sections show also while the pointer rests on what was asked th
   sections.resolve({ ok: true, sections: ['Terms'], people: [] });
   await opened;
   expect(document.querySelector('#zvZonesBoard')?.textContent).toContain('Terms');
+});
+
+test('how long ago something happened goes by the calendar, and an earlier year is named', () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-01-06T09:00') });
+  const when = ['2027-01-05T20:00', '2027-01-05T08:00', '2027-01-04T22:00', '2026-12-30T22:00', '2026-12-20T10:00'].map((written) =>
+    on._saRiWhen(new Date(written).toISOString()),
+  );
+  vi.useRealTimers();
+  expect(when).toEqual(['13 h ago', 'yesterday', '2 days ago', 'Dec 30, 2026', 'Dec 20, 2026']);
 });
 
 test('the board says so when the latest visits could not be read', async () => {
