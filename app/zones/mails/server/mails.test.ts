@@ -183,6 +183,12 @@ test('an invite is led by its sender, and shows a team and tiles only where ther
     'ANN@quill.example',
   );
   expect(_zoneInviteSenderLine(team)).toBe('Ann and <Ben>');
+  const typed = [{ name: 'Ann Lee', role: 'Sales' }, { name: 'Ben' }, { name: 'ben', email: 'ben@quill.example', role: 'Engineer' }];
+  expect(_zoneInviteTeam({ team: typed }, 'Ann Lee', 'ann@quill.example')).toEqual([
+    { name: 'Ann Lee', role: 'Sales', email: 'ann@quill.example' },
+    { name: 'Ben', role: 'Engineer', email: 'ben@quill.example' },
+  ]);
+  expect(_zoneInviteTeam({ team: [{ name: 'Ann Lee', email: 'a.lee@quill.example' }] }, 'Ann Lee', 'ann@quill.example')).toHaveLength(1);
   expect(_zoneInviteText({ url: 'u', team, senderCompany: 'Quill' })).toContain(
     'Your team at Quill:\n  - Ann <ann@quill.example> (sent this)\n  - <Ben> - Engineer\n',
   );

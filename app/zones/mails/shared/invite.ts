@@ -21,19 +21,29 @@ export interface Logos {
 const nobodyNamed = 'Your account team';
 export const mostTiles = 4;
 
+const isNamed = (name: string, member: Member): boolean => name.toLowerCase() === member.name.toLowerCase();
+
 /** Who the mail says it is from, the sender first. `senderName` is the user's real name, or it would stand there as a colleague's. */
 export function _zoneInviteTeam(content: ZonePayload | undefined, senderName = '', senderEmail = ''): Member[] {
-  const keyOf = (name: string, email: string): string => (email.trim() || name.trim()).toLowerCase();
   const viewers = Object.values(content?.viewers ?? {}).filter(
     ({ kind, role }) => kind?.toLowerCase() === 'team' || role?.toLowerCase() === 'internal',
   );
-  const members = new Map<string, Member>();
-  for (const { name = '', role = '', email = '' } of [...(content?.team ?? []), ...viewers]) {
-    if (!name.trim() || members.has(keyOf(name, email))) continue;
-    members.set(keyOf(name, email), { name: name.trim(), role: /^(internal|team)$/i.test(role.trim()) ? '' : role, email: email.trim() });
+  const members: Member[] = [];
+  /** Whoever was typed by name alone is the colleague of that name. */
+  const find = (name: string, email: string): Member | undefined =>
+    members.find((one) => (email && one.email ? one.email.toLowerCase() === email.toLowerCase() : isNamed(name, one)));
+  for (const given of [...(content?.team ?? []), ...viewers]) {
+    const [name = '', email = '', role = ''] = [given.name?.trim(), given.email?.trim(), given.role?.trim()];
+    const title = /^(internal|team)$/i.test(role) ? '' : role;
+    const known = name && find(name, email);
+    if (known) Object.assign(known, { role: known.role || title, email: known.email || email });
+    else if (name) members.push({ name, role: title, email });
   }
-  const sender = members.get(keyOf(senderName, senderEmail)) ?? { name: senderName.trim(), role: '', email: senderEmail.trim() };
-  return [...new Set([sender, ...members.values()])].filter(({ name }) => name).slice(0, 12);
+  // The user may write from another address than the one that stands in the team.
+  const [name, email] = [senderName.trim(), senderEmail.trim()];
+  const sender = find(name, email) ?? members.find((one) => isNamed(name, one)) ?? { name, role: '', email };
+  sender.email ||= email;
+  return [...new Set([sender, ...members])].filter((one) => one.name).slice(0, 12);
 }
 
 export function _zoneInviteSenderLine([first, ...others]: Member[], senderName = ''): string {
