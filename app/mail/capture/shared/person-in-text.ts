@@ -4,6 +4,7 @@ import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { beforeCredentials, splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { northAmerican } from '#book/records/shared/phone-number.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ebParseHeaderWho, _ebQuoteHeader } from '#mail/mailbox/shared/reading/boundary.ts';
 import { _ebExtractWho } from '#mail/mailbox/shared/reading/names.ts';
@@ -15,9 +16,13 @@ const shape =
 /** Mail programs write hyphens that don't break, and dashes: "503–555–0148". A longer figure before a dash is a year or a day. */
 const withHyphens = (text: string): string => text.replace(/[\u2010\u2011]|(?<=(?<!\d)\d{3})\u2013(?=\d{3})/g, '-');
 
+/** Two whole numbers on one line: "01 23 45 67 89 / 06 12 34 56 78". After an area code the stroke belongs to its number. */
+const betweenNumbers = /(?<=(?:\d[ ().-]{0,2}){8})(?: ?\/ ?| (?=\())(?=[+(]{0,2}(?:\d[ ().-]{0,2}){8})/g;
+const numbersApart = (text: string): string => withHyphens(text).replace(betweenNumbers, ', ');
+
 /** The numbers of a text in the form in which they are stored: the North American ones, then those that name their country. */
 export function phonesIn(given: string): string[] {
-  const text = withoutFax(withHyphens(given));
+  const text = withoutFax(numbersApart(given));
   const abroad = (text.match(numbersAbroad) ?? []).map((written) => written.replace(/\s*\/\s*/g, ' '));
   const found = [...text.replace(numbersAbroad, ' ').matchAll(shape)].flatMap(([written, extension = '']) => {
     const core = extension ? written.slice(0, written.lastIndexOf(extension)) : written;
@@ -33,7 +38,7 @@ export function _phoneFromText(text: string): string {
   return phonesIn(text)[0] ?? '';
 }
 
-const anyNumber = /(?:\+|(?<![\p{L}\d./-]))\(?\d[\d ()./-]{5,20}\d(?![\d-])((?:,? )?(?:extension|ext|x)[ .:#]*\d{1,6}(?!\d))?/giu;
+const anyNumber = /(?:\+|(?<![\p{L}\d./-]|\d:))\(?\d[\d ()./-]{5,20}\d(?![\d-])((?:,? )?(?:extension|ext|x)[ .:#]*\d{1,6}(?!\d))?/giu;
 /** A day, a span of years, and a long postcode. */
 const noPhone = /^(?:\d{1,4}([./-])\d{1,2}\1\d{1,4}|\d{4} ?- ?\d{4}|\d{5}-\d{4})$/;
 const ofRegisters = new RegExp(
@@ -49,14 +54,15 @@ const faxNumber = /(?<!\p{L}|\p{L}\.? ?[/&+] ?)(?:\p{L}{0,12}fax\p{L}{0,8}|f)[ .
 
 export const withoutFax = (text: string): string => text.replace(faxNumber, ' ');
 
-/** The first number of any country, as it is written; signatures also hold the numbers of banks and registers. */
+/** The first number of any country, as it is written; signatures also hold the numbers of banks, registers and licences, mostly in one run. */
 export function anyPhoneIn(text: string): string {
-  const lines = withoutFax(withHyphens(text))
+  const lines = withoutFax(numbersApart(text))
     .split('\n')
     .filter((line) => !ofRegisters.test(line));
   const numbers = lines.flatMap((line) => [...line.matchAll(anyNumber)]);
   const isPhone = (number: string): boolean => !noPhone.test(number) && /^\d{8,15}$/.test(number.replace(/\D/g, ''));
-  return numbers.find(([found, extension = '']) => isPhone(found.slice(0, found.length - extension.length)))?.[0] ?? '';
+  const phones = numbers.flatMap(([found, extension = '']) => (isPhone(found.slice(0, found.length - extension.length)) ? found : []));
+  return phones.find((phone) => /\D/.test(phone) || northAmerican(phone)) ?? phones[0] ?? '';
 }
 
 const nameLabel = new RegExp(

@@ -184,6 +184,9 @@ test('a signature is read, and never the quoted one', () => {
   expect(_sigHarvest(body, html, 'ann@marsvik.example', 'Ann Holm')).toEqual(found);
   const abroad = 'Yes.\n\n*Sean O’Brien*\n*Sales Director* | O’Brien & Sons\nCustomer no. 45001234\nTel. 0711/123 45-67';
   expect(_sigHarvest(abroad, '', 'sean@x.io', "Sean O'Brien")).toMatchObject({ title: 'Sales Director', phone: '0711/123 45-67' });
+  const formal = 'Sure.\n\nDr. Ann M. Holm, PhD\nChief Buyer\n503-555-0148\nmarsvik.example';
+  const ofHers = { title: 'Chief Buyer', phone: '503-555-0148', companyUrl: 'https://marsvik.example' };
+  expect(_sigHarvest(formal, '', 'ann@marsvik.example', 'Ann Holm')).toMatchObject(ofHers);
   // An assistant signs with a title and a number of their own.
   const byOthers = ['Yes.', 'Ann Holm will join you.\n\nBest,\nKim Ode\nExecutive Assistant\n503-555-0177'];
   const ofOthers = byOthers.flatMap((words) => Object.values(_sigHarvest(words + quote, '', 'ann@marsvik.example', 'Ann Holm')));

@@ -2,7 +2,8 @@
 import { domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { anyPhoneIn } from '#mail/capture/shared/person-in-text.ts';
+import { withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { anyPhoneIn, plainName } from '#mail/capture/shared/person-in-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
 import { _ebBoundaryAt } from '#mail/mailbox/shared/reading/boundary.ts';
@@ -110,12 +111,16 @@ const plainLetters = (text: string): string =>
     .replace(/[’‘`´]/g, "'")
     .toLowerCase();
 
+/** "Dr. Ann M. Lee" as the record has her. */
+const shortName = (line: string): string => withoutTitle(plainName(line)).replace(/^(\p{L}{2,})(?: \p{Lu}\.?)+ (?=\p{Lu})/u, '$1 ');
+
 /** The lines below the sender's name, or below their sign-off. */
-function signatureLines(body: string, name: string): string[] {
+function signatureLines(body: string, givenName: string): string[] {
+  const name = shortName(givenName);
   // As plain text, some mail programs write what is bold between asterisks.
   const lines = ownLines(withoutNotice(body))
     .slice(-longestSignature)
-    .map((line) => line.replaceAll('*', '').trim());
+    .map((line) => shortName(line.replaceAll('*', '').trim()));
   const key = plainLetters(name);
   // "Ann Lee will join" is no signature, nor is "Ann Lee's assistant".
   const isName = (line: string): boolean =>
@@ -152,7 +157,7 @@ export function _sigHarvest(body: string, html: string, email: string, name: str
     pieces.join(' ').match(profile)?.[0] ??
     html.match(profile)?.find((link) => names.some((part) => link.toLowerCase().includes(part, 16)));
   const domain = email.toLowerCase().replace(/^.*@/, '');
-  const sites = pieces.flatMap((piece) => piece.match(/(?:https?:\/\/|www\.)[\w.-]+/gi) ?? []).map(domOf);
+  const sites = pieces.flatMap((piece) => piece.match(/(?<![@\w.-])(?:https?:\/\/)?[\w-]+(?:\.[\w-]+)+/gi) ?? []).map(domOf);
   return {
     linkedIn: own ? `https://www.${own}` : '',
     phone: anyPhoneIn(pieces.filter((piece) => !otherNumber.test(piece)).join('\n')),
