@@ -213,7 +213,8 @@ test('a reply holds the rest, an absence moves it, and old mail does nothing', a
   await receive('From: cy@marsvik.example\nSubject: Old times\nDate: Mon, 1 Jan 2018 10:00:00 +0000', 'Hello');
   await receive('From: zovira <mail@zovira.app>\nReply-To: cy@marsvik.example\nSubject: Cy sent a request', 'A question about page 2');
   await receive('From: ann@marsvik.example\nSubject: Re: Hello', 'Tell me more.\n\nAnn Holm\nHead of Purchasing');
-  await receive('From: ben@marsvik.example\nSubject: Automatic reply: Hello', 'I am back on 2999-01-04.');
+  const byProgram = `Auto-Submitted: auto-replied\nIn-Reply-To: ${await messageTo('ben')}`;
+  await receive(`From: ben@marsvik.example\nSubject: Re: Hello\n${byProgram}`, 'I am back on 2999-01-04.');
   await receive('From: dee@marsvik.example\nSubject: Automatic reply: Hello', 'Dee is no longer with the company.');
   await expect
     .poll(() => Promise.all(['ann', 'cy', 'dee'].map((id) => statusesOf(app, id))))

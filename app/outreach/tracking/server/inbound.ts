@@ -18,7 +18,7 @@ import {
   textOfReport,
 } from '../shared/bounce.ts';
 import { asksToUnsubscribe, calendarAnswer, ownWords } from '../shared/intent.ts';
-import { _oooParse, autoReplySubject, hasLeft } from '../shared/replies.ts';
+import { _oooParse, autoReplySubject, hasLeft, isAutoAnswer } from '../shared/replies.ts';
 import { optOut, peopleAt, type Person } from './people.ts';
 import { _oooApply, _sigHarvestApply, giveUpAddress, markBounced, markLeft, tellOfOutcome } from './reply-effects.ts';
 
@@ -144,6 +144,7 @@ export async function onInbound(mail: Email, app: App): Promise<void> {
   const isAutomatic = autoReplySubject.test(subject) || Boolean(mailClass);
   const isAnswer = autoReplySubject.test(subject) || (answered && mailClass === 'notification');
   if (isAnswer && person?.type === 'contact' && hasLeft(`${subject}\n${ownWords(body)}`)) return takeDeparture(app, person.rec.id, mail);
-  if (isAutomatic && _oooParse(subject, body)) return person && _oooApply(app, person.rec, mail, person.type);
+  if (isAutomatic && _oooParse(subject, body, undefined, isAutoAnswer(mail)))
+    return person && _oooApply(app, person.rec, mail, person.type);
   if (!isAutomatic || (answered && mailClass === 'bulk')) await takeReply(app, mail, reached, people, send);
 }

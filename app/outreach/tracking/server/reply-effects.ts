@@ -15,7 +15,7 @@ import { _evZonedMs, applySendSchedule, hourMs } from '#outreach/sequences/share
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { RelayReport } from '../shared/hosted.ts';
 import { noteText, type RelayOutcome } from '../shared/relay-bounce.ts';
-import { _oooParse, _sigHarvest } from '../shared/replies.ts';
+import { _oooParse, _sigHarvest, isAutoAnswer } from '../shared/replies.ts';
 
 const bySystem = { actor: 'system' };
 
@@ -25,11 +25,13 @@ const dueMs = ({ dueAt, sendAt = '' }: ScheduledEmail): number => Date.parse(due
 export async function _oooApply(
   app: App,
   { id }: { id: string },
-  { subject = '', body = '', date = '' }: Pick<Email, 'subject' | 'body' | 'date'>,
+  mail: Pick<Email, 'subject' | 'body' | 'date' | 'mailClass' | 'inReplyTo'>,
   type = 'contact',
 ): Promise<void> {
+  const { subject = '', body = '', date = '' } = mail;
   // "Back on Monday" is the Monday after it was written, however late it is read.
-  const absence = _oooParse(subject, body, new Date(Math.min(Date.parse(date) || Infinity, app.now())));
+  const writtenAt = new Date(Math.min(Date.parse(date) || Infinity, app.now()));
+  const absence = _oooParse(subject, body, writtenAt, isAutoAnswer(mail));
   if (!absence) return;
   const { returnAt, delegate } = absence;
   const told = [returnAt && `returns ${returnAt}`, delegate && `delegate: ${delegate}`].filter(Boolean).join(' · ');

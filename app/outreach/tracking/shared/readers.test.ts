@@ -155,6 +155,12 @@ test.each([
   expect(_oooParse('Automatic reply: Hello', body, new Date(2026, 11, 26))).toEqual({ returnAt, delegate });
 });
 
+test('an automatic answer under the user’s own subject is an absence if it names a day of return', () => {
+  const returnOf = (body: string): string | undefined => _oooParse('Re: Hello', body, new Date(2026, 11, 26), true)?.returnAt;
+  expect(returnOf('Thanks! I’m taking some time off and will be back on Monday, January 4.')).toBe('2027-01-04');
+  expect(returnOf('We have your request and will get back to you by Monday.')).toBeUndefined();
+});
+
 test.each([
   ['Tom Harker has left Harlow Foods. Someone will get back to you.', true],
   ['Herr Vogt arbeitet nicht mehr bei uns.', true],

@@ -93,11 +93,15 @@ export interface Absence {
   delegate: string;
 }
 
-/** Null for a mail that tells of no absence. */
-export function _oooParse(subject: string, body: string, now: Date = new Date()): Absence | null {
+/** Whether a program answered in somebody's place, as its headers say. */
+export const isAutoAnswer = ({ mailClass, inReplyTo }: Kind): boolean => mailClass === 'notification' && Boolean(inReplyTo);
+
+/** Null for a mail that tells of no absence. An automatic answer that names a day of return does, in whichever words. */
+export function _oooParse(subject: string, body: string, now: Date = new Date(), isAuto = false): Absence | null {
   const text = ownLines(body).join(' ');
-  if (!autoReplySubject.test(subject) && !away.test(text.slice(0, 400))) return null;
-  return { returnAt: returnDay(`${text.replace(/\.$/, '')}. ${subject}`, now), delegate: delegateIn(text) };
+  const returnAt = returnDay(`${text.replace(/\.$/, '')}. ${subject}`, now);
+  if (!autoReplySubject.test(subject) && !away.test(text.slice(0, 400)) && !(isAuto && returnAt)) return null;
+  return { returnAt, delegate: delegateIn(text) };
 }
 
 export type Signature = Record<'linkedIn' | 'phone' | 'title' | 'companyUrl', string>;

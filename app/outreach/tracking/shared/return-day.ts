@@ -6,7 +6,7 @@ import { _EVT_MONTHS, daysIn } from '#day/calendar/shared/written-time.ts';
 
 const word = (words: string): string => `(?<!\\p{L})(?:${words})(?!\\p{L})`;
 const back =
-  'back|return(?:ing|s)?|reopen(?:ing|s)?|zurück|wieder|retour|regres\\p{L}+|vuelvo|terug|weer|rientro|tillbaka|åter|tilbage|tilbake|igen';
+  'back(?! to you)|return(?:ing|s)?|reopen(?:ing|s)?|zurück|wieder|retour|regres\\p{L}+|vuelvo|terug|weer|rientro|tillbaka|åter|tilbage|tilbake|igen';
 const beforeReturn = new RegExp(word(back), 'u');
 /** In some languages the day stands before its verb. */
 const afterReturn = new RegExp(word('again|wieder|zurück|weer|terug|tillbaka|tilbage|tilbake'), 'u');
