@@ -4,9 +4,10 @@ import { generateRequestDetails, generateVAPIDKeys, type VapidKeys } from 'web-p
 import { makeOutsideFetch } from '#core/server/outbound/outside.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { savedMail } from '#book/proposals/shared/quote-merge.ts';
-import type { Act } from '#zones/hub/shared/acts.ts';
+import { namedBeside, type Act } from '#zones/hub/shared/acts.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import type { PublishOptions } from '#zones/hub/shared/operations.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -145,7 +146,7 @@ export async function tellOwner(cloud: Cloud, { room, viewer }: Reader, act: Act
   const to = [...new Set([room.owner, ...team.flatMap(({ email }) => email?.toLowerCase() || []), ...more])];
   const did = isToSee ? `asked to see ${act.label}` : act.requested ? 'asked for a quote' : 'sent a request';
   const subject = `${act.name} ${did} in ${titleOf(payload)}`;
-  const lines = [act.category, act.text, ...Object.entries(act.fields ?? {}).map(([label, value]) => `${label}: ${value}`)];
+  const lines = [act.category, act.text, phrase('To: ', namedBeside(act, payload)), ...Object.entries(act.fields ?? {}).map(([label, value]) => `${label}: ${value}`)];
   await countSent(cloud, [
     () => {
       spend(cloud, `requests of ${room.token}`, mailsOfRoom);

@@ -37,7 +37,8 @@ test('a jump finds its tab, also one with quotes or brackets in its name', () =>
     const [, target] = /data-zjump="([^"]*)"/.exec(_mdHtmlApp(jumpTo(tab.label))) ?? [];
     expect(tabNamed(tabs, target?.replace('&amp;', '&') ?? '')).toBe(tab);
   }
-  expect([tabNamed(tabs, 'links'), tabNamed(tabs, 'VIDEO'), tabNamed(tabs, 'Terms')]).toEqual([tabs[3], tabs[3], undefined]);
+  const typed = ["What's in it", 'links', 'VIDEO', 'Terms'].map((name) => tabNamed(tabs, name));
+  expect(typed).toEqual([tabs[0], tabs[3], tabs[3], undefined]);
   expect(_mdHtmlApp(jumpTo('[Draft] Price (new) list'))).toMatch(
     /data-zjump="\[Draft\] Price \(new"[^>]*>\(Draft\) Price \(new\) list<\/a><\/p>/,
   );

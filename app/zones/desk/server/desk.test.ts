@@ -49,6 +49,19 @@ test('home counts a person once, and a look for many skips what has its own and 
   );
 });
 
+test('a request tells its owner what kind it is, and whom it names outside their team', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const sharedBy = { name: 'Ann Quill', email: 'ann@quill.example' };
+  const { zone } = await app.use(publishing).publish({ payload: { title: 'Cold', sharedBy }, fields: {} });
+  const to = ['ann@quill.example', 'Legal team'];
+  const asked = { op: 'roomDelta', room: zone.roomToken, kind: 'request', name: 'Dana', category: 'Access', text: 'For two of us', to };
+  await world.post('/transport', asked);
+  expect(String(world.smtp.deliveries.at(-1)?.source)).toContain('To: Legal team');
+  expect(await app.api(zonesHome, { sync: '1' })).toMatchObject({ needs: [{ type: 'request', label: 'Access', text: 'For two of us' }] });
+  expect(await app.api(roomInbox, {})).toMatchObject({ items: [{ kind: 'request', fields: { To: 'Legal team' } }] });
+});
+
 test('two zones that a merge brought to one account are told apart by their titles', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

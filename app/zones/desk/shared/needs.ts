@@ -38,8 +38,8 @@ export function needOf({
 }
 
 export const cut = (text: string | undefined, most: number): string => (text ?? '').slice(0, most);
-export const subjectOf = ({ taskLabel, formTitle, label, acctName }: ZoneEvent): string =>
-  taskLabel || formTitle || label || acctName || '';
+export const subjectOf = ({ taskLabel, formTitle, category, label, acctName }: ZoneEvent): string =>
+  taskLabel || formTitle || category || label || acctName || '';
 
 /** The step that an act ticked, whoever did; or the home that one reader asked to see. */
 const undoneKey = ({ roomId, kind, taskId, about, ref, name }: ZoneEvent): string =>

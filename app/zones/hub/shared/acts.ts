@@ -1,6 +1,6 @@
 import type { Config } from '#core/shared/config.ts';
 import '#core/shared/self.ts';
-import type { Viewer } from './payload.ts';
+import type { Viewer, ZonePayload } from './payload.ts';
 import type { Zone } from './zone.ts';
 
 export type ActKind =
@@ -101,6 +101,12 @@ export function isHousekeeping(act: Act | null | undefined): boolean {
 
 export function viewerOf({ content }: Pick<Zone, 'content'>, ref: string | undefined): Viewer | undefined {
   return ref && content?.viewers && Object.hasOwn(content.viewers, ref) ? content.viewers[ref] : undefined;
+}
+
+/** Whom a request names beside the seller's own people: nothing is sent to them, so its owner has to know. */
+export function namedBeside({ to = [] }: Act, { sharedBy, team = [] }: ZonePayload): string {
+  const own = new Set([sharedBy, ...team].flatMap((one) => [plain(one?.name), plain(one?.email)]));
+  return to.filter((one) => !own.has(plain(one))).join(', ');
 }
 
 /** Whether whoever did this is on the owner's side. On a Team or Work Zone the team is the audience, so only the owner is. */

@@ -5,7 +5,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { _roomInternalView, hideOwn, isHousekeeping, isPassive, meOf, type Act, type Me } from '../../shared/acts.ts';
+import { _roomInternalView, hideOwn, isHousekeeping, isPassive, meOf, namedBeside, type Act, type Me } from '../../shared/acts.ts';
 import { _roomEngagement, isAnswered, isNew, isQuoteOpen, type Onlooker } from '../../shared/engagement.ts';
 import type { ZoneEvent } from '../../shared/room-inbox.ts';
 import { _riThread, authorOf } from '../../shared/threads.ts';
@@ -39,12 +39,16 @@ export function makeZoneDesk(app: App): ZoneDesk {
   }
 
   /** A Work Zone's form as it reads; its fields are for the filing alone. Other features word the acts of their own pages. */
-  function wordedAct(act: Act): Partial<ZoneEvent> {
+  function wordedAct(act: Act, zone: Zone): Partial<ZoneEvent> {
     const did = app
       .gather('zones')
       .map((hooks) => hooks.actWords?.(act, app))
       .find(Boolean);
     if (did) return { did, text: act.text || act.label };
+    if (act.kind === 'request') {
+      const others = namedBeside(act, zone.content ?? {});
+      return others ? { fields: { To: others } } : {};
+    }
     const acctName = accountName(phrase('account:', act.fields?.['accountId']));
     const words = workWords(act, acctName);
     return words ? { ...words, acctName, formTitle: undefined, fields: undefined } : {};
@@ -62,7 +66,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
       isNew: isNew(act, zone, self),
       acctName: accountName(act.about),
       ...(isPassive(act) && _roomInternalView(zone, config ?? null, act) && { byOwnSide: true }),
-      ...wordedAct(act),
+      ...wordedAct(act, zone),
       ...(act.kind === 'question' && questionOf(zone, act, questions)),
       ...(act.kind === 'task' && { taskLabel: act.label || zone.content?.tasks?.find(({ id }) => id === act.taskId)?.label }),
       ...(act.kind === 'quote' && { quoteOpen: isQuoteOpen(act, zone, app.now()), answered: Boolean(zone.quoteHandled?.[act.at]) }),
