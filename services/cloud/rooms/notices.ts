@@ -146,7 +146,12 @@ export async function tellOwner(cloud: Cloud, { room, viewer }: Reader, act: Act
   const to = [...new Set([room.owner, ...team.flatMap(({ email }) => email?.toLowerCase() || []), ...more])];
   const did = isToSee ? `asked to see ${act.label}` : act.requested ? 'asked for a quote' : 'sent a request';
   const subject = `${act.name} ${did} in ${titleOf(payload)}`;
-  const lines = [act.category, act.text, phrase('To: ', namedBeside(act, payload)), ...Object.entries(act.fields ?? {}).map(([label, value]) => `${label}: ${value}`)];
+  const lines = [
+    act.category,
+    act.text,
+    phrase('To: ', namedBeside(act, payload)),
+    ...Object.entries(act.fields ?? {}).map(([label, value]) => `${label}: ${value}`),
+  ];
   await countSent(cloud, [
     () => {
       spend(cloud, `requests of ${room.token}`, mailsOfRoom);

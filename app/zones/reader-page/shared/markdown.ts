@@ -53,7 +53,12 @@ export function _mdInlineApp(text: string, goesOn: boolean = false): string {
 
 /** The tab that a jump link leads to: the one of that name, else one that begins with it or holds it. The link has lost its quotes, and a word processor writes others. */
 export function tabNamed<Tab extends { label: string }>(tabs: readonly Tab[], target: string): Tab | undefined {
-  const plain = (text: string): string => text.replace(/["'“”‘’]/g, '').replace(/\s+/g, ' ').trim().toLowerCase();
+  const plain = (text: string): string =>
+    text
+      .replace(/["'“”‘’]/g, '')
+      .replace(/\s+/g, ' ')
+      .trim()
+      .toLowerCase();
   const wanted = plain(target);
   const find = (fits: (label: string) => boolean): Tab | undefined => tabs.find(({ label }) => fits(plain(label)));
   if (!wanted) return undefined;

@@ -19,7 +19,8 @@ const timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
 const timesIn = timeZone && `Times in ${timeZone.replaceAll('_', ' ')}`;
 const takenMeanwhile = 'That time was just taken — pick another.';
 /** Many open their mail on the phone first, and on a computer later. */
-const takenOrTheirs = 'That time is taken. If it was you who booked it, your invitation is in your mail. Otherwise pick another.';
+const goneOrTheirs =
+  'That time is not open any more. If it was you who booked it, your invitation is in your mail. Otherwise pick another.';
 
 const booking: {
   chosen?: Slot;
@@ -130,7 +131,7 @@ export async function bookFromLink(): Promise<void> {
   if (!link?.s || !zone.PAYLOAD?.booking || zone.PEEK) return;
   const earlier = comingBooking();
   if (inBrowser.get(bookedMarker(link))) booking.booked = { slot: link, email: link.em };
-  else if (!isOpen(link)) booking.failure = takenOrTheirs;
+  else if (!isOpen(link)) booking.failure = goneOrTheirs;
   else if (!earlier) return _bkAutoBook(link, link.em, link.nm || link.em, link.guests);
   else {
     // Whoever taps another of the offered times has mostly changed their mind, and wants no second meeting.

@@ -7,7 +7,21 @@ import { act, element, value } from '../base/act.ts';
 import { busy, byId, clear, formOf, say, sayDone, submitOf, typedIn } from '../base/controls.ts';
 import { _fmtDate, nowText } from '../base/dates.ts';
 import { sendAct } from '../base/live.ts';
-import { button, choice, errorLine, fold, form, inRow, line, mdHtml, noteLine, submit, textBox, type Markup } from '../base/markup.ts';
+import {
+  button,
+  byline,
+  choice,
+  errorLine,
+  fold,
+  form,
+  inRow,
+  line,
+  mdHtml,
+  noteLine,
+  submit,
+  textBox,
+  type Markup,
+} from '../base/markup.ts';
 import { blocksOf, rowsShown } from '../base/shown.ts';
 import { _whoName, redraw, rememberName, zone } from '../base/state.ts';
 import { signature } from './identity.ts';
@@ -83,9 +97,6 @@ export function setQASort(mode: string): void {
   order = mode === 'asked' || mode === 'recent' ? mode : 'newest';
   redraw();
 }
-
-const byline = (name: string, more: string = ''): Markup =>
-  name ? html`<span class="zp-note"> — ${name}${more && ` · ${more}`}</span>` : '';
 
 function threadHtml({ id, q, name, answers }: Thread): Html {
   const said = answers.map(({ text, name: who, at }) => html`<div class="zp-answer">${mdHtml(text)}${byline(who, _fmtDate(at))}</div>`);

@@ -87,6 +87,9 @@ export function avatar(name: string | undefined, photo?: string, look: string = 
 
 export const firstName = (name: string = ''): string => firstNameOf(name) || name.trim();
 export const noteLine = (text: Content): Markup => (text ? html`<p class="zp-note">${text}</p>` : '');
+/** Who said it, behind their words. */
+export const byline = (name: string = '', more: string = ''): Markup =>
+  name ? html`<span class="zp-note"> — ${name}${more && ` · ${more}`}</span>` : '';
 export const chip = (text: Content, tone?: 'good' | 'soon' | 'late'): Html =>
   html`<span class="zp-chip"${attributes({ 'data-tone': tone })}>${text}</span>`;
 

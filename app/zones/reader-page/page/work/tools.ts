@@ -11,6 +11,8 @@ import { nowText } from '../base/dates.ts';
 import { tell, tellsPreview } from '../base/dialogs.ts';
 import { bumpLive, sendAct } from '../base/live.ts';
 import {
+  _linkify,
+  byline,
   card,
   chip,
   choice,
@@ -24,6 +26,7 @@ import {
   line,
   mailAddress,
   mark,
+  mdHtml,
   noteLine,
   submit,
   textBox,
@@ -71,9 +74,9 @@ export function wzAskHtml({ cid, name }: WorkAccount): Markup {
       const answer =
         zone.QANS.findLast(({ qid }) => qid === id) ?? (published?.a ? { text: published.a, name: published.name } : undefined);
       return line(
-        html`<b>${text}</b>`,
+        html`<b class="zp-lines">${text}</b>`,
         '',
-        answer ? [answer.text, answer.name && ` — ${answer.name}`] : `Asked ${wzFmtD(at, true)} · waiting for an answer`,
+        answer ? [mdHtml(answer.text), byline(answer.name)] : `Asked ${wzFmtD(at, true)} · waiting for an answer`,
       );
     });
   const box = textBox('text', 'Ask the rep something about this account — it lands on the account and under Questions', {
@@ -110,7 +113,7 @@ export function wzLogHtml({ cid, logs = [], contacts = [], sender }: WorkAccount
     .slice(-6)
     .reverse()
     .map(({ who, channel = '', text, at }) =>
-      line(html`${verbs.get(channel) ?? 'Spoke with'} <b>${who || 'the customer'}</b>`, wzFmtD(at), text),
+      line(html`${verbs.get(channel) ?? 'Spoke with'} <b>${who || 'the customer'}</b>`, wzFmtD(at), _linkify(text)),
     );
   const people = contacts.map(({ name, email = '', title }): [string, string] => [
     name || email,
