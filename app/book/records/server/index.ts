@@ -39,6 +39,7 @@ import { answerRelatedIds } from './links/related-ids.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
 import { forgetHeir, makeHeirs, makeMerges, writeToHeir } from './merge/merge.ts';
 import { keepOwnLife } from './own-life.ts';
+import { keepNameInPlace } from './own-name.ts';
 import { makeReceipts } from './receipts.ts';
 import { answerReads, readNamed } from './read-records.ts';
 import { _zvRecordAddress } from './record-address.ts';
@@ -104,6 +105,7 @@ export const records: ServerFeature = {
     },
   },
   beforeWrite(incoming, app) {
+    keepNameInPlace(incoming, app);
     app.use(fieldFormats)._fieldFmtNormRec(incoming.table, incoming.record);
     writeToHeir(incoming, app);
     dropStaleRefs(incoming, app.store);

@@ -49,6 +49,19 @@ test('a record of any type is made, changed field by field, and read alone or wi
   }
 });
 
+test('a record has its name where all look for it, also where its type writes the field with a capital', async () => {
+  const app = await startApp();
+  await app.api(saveType, { type: 'boat', label: 'Boats', fields: ['Name', 'Berth'] });
+  const { id, record } = (await app.api(saveRecord, { type: boat, record: { Name: 'Alma', Berth: 'A 4' } })) as Saved;
+  expect(record).toMatchObject({ name: 'Alma', Berth: 'A 4' });
+  const place = { entityType: boat, entityId: id };
+  expect(await app.api(saveFieldValue, { ...place, key: 'Name', value: 'Alma II' })).toEqual({ ok: true, value: 'Alma II' });
+  expect(await app.api(saveField, { ...place, field: 'Name', value: '' })).toMatchObject({ ok: false });
+  await app.api(saveRecord, { type: boat, record: { id, Name: 'Alma III' } });
+  const stored = app.store.get(boat, id);
+  expect([stored, 'Name' in stored!]).toMatchObject([{ name: 'Alma III' }, false]);
+});
+
 test('thirty changes of different fields at once, through three routes, all stand', async () => {
   const app = await startApp();
   await app.store.put(boat, { id: 'b1' });

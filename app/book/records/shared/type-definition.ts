@@ -115,3 +115,8 @@ export function fields(list: unknown): string[] {
   }
   return [...byKey.values()];
 }
+
+/** Under which key a record holds a field of its type: the name stands under `name`, where all look for it, also where the type has it as `Name`. */
+export function heldUnder(field: string): string {
+  return field.toLowerCase() === 'name' ? 'name' : field;
+}

@@ -21,6 +21,7 @@ const boat = {
   relatedCards: [{ id: 'rc-1', label: 'Owners', targetType: 'contact' }],
 };
 const listing = { type: 'on_market', label: 'Listings', labelSingular: 'Listing', fields: ['name', 'listPrice', 'buyerFits'] };
+const pump = { type: 'pump', label: 'Pumps', labelSingular: 'Pump', fields: ['Name', 'Serial No.'] };
 const partner = { type: 'partner', label: 'Partners', labelSingular: 'Partner', fields: ['name'] };
 /** A pack's: its company is whose it is, and who signed it is not. */
 const contract = {
@@ -48,7 +49,7 @@ expose({
   ],
 });
 const { answers, asked } = await openLists({
-  '/api/entity-types': { ok: true, types: { boat, partner, contract, on_market: listing } },
+  '/api/entity-types': { ok: true, types: { boat, partner, pump, contract, on_market: listing } },
   '/api/entity/pre-check': { ok: true, duplicates: [] },
   'POST /api/entity/boat': ({ record }: { record: AnyRecord }) => ({
     ok: true,
@@ -115,6 +116,15 @@ test('a new record needs a name, and is not stored beside one that it repeats be
     'Saved',
   ]);
   await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));
+});
+
+test('a type whose fields somebody typed with capitals takes new records, too', async () => {
+  answers['/api/entity/pre-check'] = { ok: true, duplicates: [] };
+  answers['POST /api/entity/pump'] = ({ record }: { record: AnyRecord }) => ({ ok: true, id: 'p1', record: { ...record, id: 'p1' } });
+  await on._etNewRecord('pump');
+  type('cef_Name', 'Pump 7');
+  await on._customEntitySave();
+  expect(sent('/api/entity/pump')).toMatchObject({ record: { name: 'Pump 7' } });
 });
 
 test('nobody is asked for what the app counts itself', async () => {

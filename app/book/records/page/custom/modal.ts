@@ -9,7 +9,7 @@ import { cellText } from '../../shared/cell-value.ts';
 import { isCounted, labelOf } from '../../shared/columns.ts';
 import { _edtIsMulti } from '../../shared/long-text.ts';
 import { isRefType } from '../../shared/ref-routes.ts';
-import { fields as _ceUniqueFields, type TypeDefinition } from '../../shared/type-definition.ts';
+import { fields as _ceUniqueFields, heldUnder, type TypeDefinition } from '../../shared/type-definition.ts';
 import { singularLabel } from '../../shared/type-label.ts';
 import { valueKindOf } from '../../shared/typed-field.ts';
 import { pressOnEnter } from '../press-on-enter.ts';
@@ -34,7 +34,7 @@ function timeField(label: string, value: string): Html {
 
 function fieldHtml(key: string, def: TypeDefinition | null, record: Partial<AnyRecord>): Html {
   const label = def?.fieldLabels?.[key] ?? labelOf(key);
-  const value = cellText(record[key]);
+  const value = cellText(record[heldUnder(key)]);
   if (key === _ceModalTimeKey) return timeField(label, value);
   const declared = def?.fieldTypes?.[key] ?? '';
   const kind = valueKindOf(key, declared) === 'date' ? 'date' : declared;
@@ -91,7 +91,10 @@ export function _ceCollectModalRecord(def: TypeDefinition | null): Partial<AnyRe
   const keys = _ceModalFieldList.length ? _ceModalFieldList : _ceUniqueFields(def?.fields);
   const values = keys.map((key) => {
     const time = key === _ceModalTimeKey ? typed('cef_time_t') : undefined;
-    return [key, time === undefined ? typed(`cef_${key}`) : eventTimeText(writtenTime, time, typed('cef_time_z') ?? '')] as const;
+    return [
+      heldUnder(key),
+      time === undefined ? typed(`cef_${key}`) : eventTimeText(writtenTime, time, typed('cef_time_z') ?? ''),
+    ] as const;
   });
   return Object.fromEntries(values.filter(([, value]) => value !== undefined));
 }
