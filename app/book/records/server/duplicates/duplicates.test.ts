@@ -37,6 +37,8 @@ test('a new record is told from those it may repeat', async () => {
   expect(await find('contact', { email: 'K@varn.io ' })).toEqual([['Cont-1', 98]]);
   expect(await find('contact', { firstName: 'Otto', lastName: 'Leo', url: 'varn.io' })).toEqual([]);
   expect(await find('company', { companyName: 'Harlow and Sons' })).toEqual([['Comp-1', expect.any(Number)]]);
+  await put('company', { id: 'Comp-3', companyName: 'Öhler GmbH & Co. KG' });
+  for (const name of ['Oehler', 'Ohler GmbH', 'The Öhler Company']) expect(await find('company', { name })).toEqual([['Comp-3', 97]]);
   expect(await find('company', { name: 'Something else', url: 'http://harlow.com' })).toEqual([['Comp-1', 92]]);
   expect(await find('company', { name: 'Something else', url: 'https://linkedin.com/company/other' })).toEqual([]);
 });

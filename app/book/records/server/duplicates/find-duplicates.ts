@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
-import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { _coNameCanon, otherSpelling } from '#book/companies/shared/company-name.ts';
 import { _contactDupScore, _ctNameKey, keysToAsk, plainEmail, surestKeys } from '#book/contacts/shared/same-person.ts';
 import { comparable, comparableName } from '../../shared/comparable.ts';
 import { _jaroWinkler } from '../../shared/similarity.ts';
@@ -66,6 +66,12 @@ function nameScore(name: string, other: string): number {
   return isAnother ? 0 : _jaroWinkler(name, other);
 }
 
+/** Tells the names that are this one written otherwise: with accents or without, with the legal form or without. */
+function spells(name: string): (other: string) => boolean {
+  const [canon, spelled] = [_coNameCanon(name), otherSpelling(name)];
+  return (other) => canon !== '' && (_coNameCanon(other) === canon || otherSpelling(other) === spelled);
+}
+
 /** Two deals with one name at two companies are two deals. */
 function isElsewhere(deal: Fields, other: Fields): boolean {
   const differs = (field: string, keyOf: (text: string) => string): boolean | undefined => {
@@ -86,6 +92,7 @@ async function scoreNames(app: App, type: Table, record: Fields, threshold: numb
     const [ours, theirs] = number ? [record, store.get(type, row.id) ?? {}].map((one) => comparable(firstText(one, number))) : [];
     return Boolean(ours && theirs && ours !== theirs);
   };
+  const isSpelled = spells(name);
   const scored: Scored[] = [];
   const fields = [
     'companyName',
@@ -105,7 +112,8 @@ async function scoreNames(app: App, type: Table, record: Fields, threshold: numb
     for (const row of rows) {
       const sure = email !== '' && email === comparable(firstText(row, 'email'));
       const sameSite = website !== '' && website === websiteOf(row);
-      const score = Math.max(nameScore(name, displayName(type, row)), sure ? 0.98 : 0, sameSite ? 0.92 : 0);
+      const called = displayName(type, row);
+      const score = Math.max(nameScore(name, called), sure ? 0.98 : 0, isSpelled(called) ? 0.97 : 0, sameSite ? 0.92 : 0);
       if (score >= threshold && !row._pendingConfirm && !isAnother(row))
         scored.push({ id: row.id, score, sure, read: () => store.get(type, row.id) as AnyRecord | null });
     }
