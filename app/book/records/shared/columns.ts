@@ -173,6 +173,7 @@ export const _EDT_WORDS: { readonly [word: string]: string } = {
   cto: 'CTO',
   linkedin: 'LinkedIn',
   youtube: 'YouTube',
+  whatsapp: 'WhatsApp',
   sqft: 'Sq Ft',
 };
 
@@ -200,8 +201,10 @@ const labels: { readonly [field: string]: string } = {
 /** A column's heading, made from its field: `companyRevenue` is "Revenue", `tech_stack` is "Tech stack". */
 export function labelOf(field: string): string {
   if (Object.hasOwn(labels, field)) return labels[field] ?? field;
-  // A name that somebody typed keeps its own capitals, and so does a short one of capitals alone, such as DOB or B2B.
-  if (/\s/.test(field.trim()) || /^[\p{Lu}\d]{2,4}$/u.test(field)) return capital(field);
+  const whole = field.toLowerCase();
+  if (Object.hasOwn(_EDT_WORDS, whole)) return _EDT_WORDS[whole] ?? field;
+  // A name that somebody typed, such as E-Mail, keeps its own capitals, and so does a short one of capitals alone, such as DOB or B2B.
+  if (/[^\p{L}\p{M}\p{N}_]/u.test(field.trim()) || /^[\p{Lu}\d]{2,4}$/u.test(field)) return capital(field);
   const words = field
     .replace(/^company(?=[A-Z])/, '')
     .replace('linkedIn', 'linkedin')
