@@ -1,5 +1,6 @@
 import type { Config } from '#core/shared/config.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
@@ -48,6 +49,9 @@ export function withLineEnds(text: string): string {
     found.startsWith('<') ? found : found.replaceAll('\r', '').length > 1 ? '<br><br>' : '<br>',
   );
 }
+
+/** A text as HTML that shows its lines; HTML stays what it is. */
+export const asHtml = (text: string): string => (holdsTags(text) ? withLineEnds(text) : `<div>${withLineEnds(xmlText(text))}</div>`);
 
 /** An address in angle brackets, as people type it, beside tags of which it is none: "Ann <ann@acme.com>". */
 export function keepAddresses(text: string): string {

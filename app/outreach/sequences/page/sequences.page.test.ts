@@ -9,7 +9,7 @@ const steps = [
   { stepNum: 1, followupId: 'a' },
   { stepNum: 2, followupId: 'gone' },
 ];
-const row = { id: 'r1', contactId: 'c', status: 'pending', dueAt: '2030-01-02T10:00:00.000Z', inlineSubject: 'Hi', inlineBody: '<p>x</p>' };
+const row = { id: 'r1', contactId: 'c', status: 'pending', dueAt: '2030-01-02T10:00:00.000Z', inlineSubject: 'Hi', inlineBody: 'One\ntwo' };
 const followups = [{ id: 'a', name: '<Hello>', subject: 'Hi {{FirstName}}', body: 'Hello' }];
 const served = serve({
   '/api/sequences': { ok: true, sequences: [{ id: 's', name: 'Cold rooms', delayDays: 3, fromAccount: 'old@x.io', steps }] },
@@ -21,7 +21,7 @@ const served = serve({
 });
 const nothing = async (): Promise<string> => '';
 Object.assign(window, { _mailSignatureHtml: nothing, _zvLoadTplStats: nothing, _zvStatStrip: () => '', newFollowupTemplate: nothing });
-const editor = html`<textarea id="scheduleEditBody"></textarea>`;
+const editor = html`<div id="scheduleEditRte"></div><textarea id="scheduleEditBody"></textarea>`;
 Object.assign(window, { _rteEditorHtml: () => editor, _rteSanitizeHtml: (body: string) => body });
 await import('./second-half.ts');
 
@@ -117,6 +117,7 @@ test('bulk actions need pending rows, and a failed edit keeps what was typed', a
 
   served.answers['/api/scheduled-emails/edit'] = { ok: false, error: 'It has gone.' };
   await on.openScheduleEditModal('r1');
+  expect(control('scheduleEditRte').innerHTML).toBe('<div>One<br>two</div>');
   control('scheduleEditSubject').value = 'Hello';
   await on.applyScheduleEdit();
   expect(sentTo('/api/scheduled-emails/edit')).toEqual([{ id: 'r1', inlineSubject: 'Hello' }]);

@@ -5,6 +5,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
+import { asHtml } from '#mail/mailbox/shared/signature.ts';
 import { mergeValues } from '#mail/templates/server/door.ts';
 import { _applyEmailVarMap as applyVars } from '#mail/templates/shared/merge-variables.ts';
 import { dueFollowUps, testFollowUp, type DueFollowUps, type DuePerson } from '../shared/queue-routes.ts';
@@ -14,7 +15,6 @@ import { queueWorker, sendQueue, type FollowUps } from './door.ts';
 import { pendingRows } from './pending.ts';
 import { personOf } from './person.ts';
 import { writeDraft } from './worker/deliver.ts';
-import { asHtml } from './worker/letter.ts';
 
 const midnight = ({ now }: App, days: number): number => new Date(now()).setHours(24 * days, 0, 0, 0);
 

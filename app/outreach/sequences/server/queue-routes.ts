@@ -12,6 +12,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { clockTrouble } from '#core/server/true-time.ts';
+import { asHtml } from '#mail/mailbox/shared/signature.ts';
 import { scheduleEmail } from '../shared/enrolment.ts';
 import { enrolStagger, gapFrom } from '../shared/plan.ts';
 import {
@@ -33,7 +34,7 @@ import { isBarred, personOf, whyNoMail } from './person.ts';
 import { resuming } from './resume.ts';
 import { isTooLate, pastWeekend } from './worker/late.ts';
 import { leaveWhenDone } from './worker/file-sent.ts';
-import { asHtml, composeLetter, workingFolder } from './worker/letter.ts';
+import { composeLetter, workingFolder } from './worker/letter.ts';
 
 const iso = (ms: number): string => new Date(ms).toISOString();
 /** At the same hour, also where the clocks change in between. */

@@ -1,6 +1,7 @@
 import { notes } from '#book/notes/server/door.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import type { App } from '#core/server/app.ts';
+import { callerWindow } from '#core/server/caller-mark.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -84,13 +85,16 @@ export const queueWatch: Service<(row: ScheduledEmail, stored: ScheduledEmail | 
 const noticeMs = 600;
 
 export function makeQueueWatch(app: App): (row: ScheduledEmail, stored: ScheduledEmail | undefined) => void {
-  let writes = 0;
+  let news: { writes: number; by: string } | undefined;
   function tellWindows(): void {
-    app.broadcast({ type: 'data', tables: { scheduled_email: writes } });
-    writes = 0;
+    const { writes, by } = news!;
+    news = undefined;
+    app.broadcast({ type: 'data', tables: { scheduled_email: writes }, ...(by && { by: { scheduled_email: by } }) });
   }
   return (row, stored) => {
-    if (!writes++) app.after('the news of the queue', noticeMs, tellWindows);
+    const by = callerWindow();
+    if (!news) app.after('the news of the queue', noticeMs, tellWindows);
+    news = { writes: (news?.writes ?? 0) + 1, by: !news || news.by === by ? by : '' };
     if (stored?.status === 'handed' && !hasStatus(row, ['handed', 'sent']))
       app.after('taking a mail back from the cloud', 0, () => app.use(eventMail).leftHanded(row, stored));
   };

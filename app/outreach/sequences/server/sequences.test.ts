@@ -358,6 +358,17 @@ test('the queue’s actions change what they may, and say why not of the rest', 
   expect(app.store.get('contact', 'ann')?.currentSequence).toBe('');
 });
 
+test('the window that changes the queue is named in the notice of it, so that its own doing is no news to it', async () => {
+  await startSequence(app, ['ann']);
+  const told: unknown[] = [];
+  app.broadcast = (event) => void told.push(event);
+  const [row] = await rowsOf(app, 'ann');
+  await expect.poll(() => told).toMatchObject([{ tables: { scheduled_email: 3 } }]);
+  const body = JSON.stringify({ id: row!.id, dueAt: '2030-01-01' });
+  await app.request(editScheduled.path, { method: 'POST', headers: { 'x-zv-window': 'one' }, body });
+  await expect.poll(() => told[1]).toMatchObject({ by: { scheduled_email: 'one' } });
+});
+
 test('today’s steps that are pushed out by some days pass a weekend on which the user sends nothing', async () => {
   await app.saveConfig({ sendSchedule: { tz: 'Europe/Oslo', sendHour: 9, skipWeekends: true } });
   await startSequence(app, ['ann']);

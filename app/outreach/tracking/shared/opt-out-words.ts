@@ -22,13 +22,13 @@ const werbung = '(?:(?:weiteren?|solchen?|ihrer) )*(?:e-?mails?|mails?|nachricht
 const sentences = [
   rawLines`
     unsubscribe ${us}(?: from ${yours})?|
-    i(?: want| wish| would like|.d like) to (?:unsubscribe|opt[ -]?out|be removed)(?: (?:from|of) ${yours})?
+    (?:i(?: want| wish| would like|.d like) to|how (?:do|can) i) (?:unsubscribe|opt[ -]?out|be removed)(?: (?:from|of) ${yours})?
   `,
   `(?:remove|take|opt|delete) ${us} (?:off|out|from)(?: of| from)? ${yours}`,
   `stop (?:e-?mailing|contacting|spamming|messaging|writing(?: to)?) ${us}${noMore}?`,
   `stop sending (?:${us} ${mails}|${mails}(?: to ${us})?)${noMore}?`,
   `(?:do not|don.?t|never) (?:e-?mail|contact|write(?: to)?|message|spam) ${us}${noMore}`,
-  `(?:do not|don.?t|never) send ${us} ${mails}${noMore}?`,
+  `(?:do not|don.?t|never) send (?:${us}|(?:any )?(?:more|further)) ${mails}(?: to ${us})?${noMore}?`,
   rawLines`
     (?:nehmen|streichen|löschen|entfernen|tragen) sie (?:bitte )?${mich}(?: bitte)? (?:aus|von) ${deinen} ${verteiler}
     (?: heraus| raus| aus)?
@@ -47,7 +47,7 @@ const sentences = [
     (?:me|nous) (?:retirer|supprimer|enlever|désinscrire|désabonner|radier) (?:de|des) (?:votre|vos|cette) (?:listes?|mailings?|fichiers?|newsletter|base)
     (?: de (?:diffusion|contacts?|données))?
   `,
-  '(?:de )?ne plus (?:me|nous) (?:contacter|écrire|solliciter|envoyer d.?e-?mails?)|arrêtez de m.envoyer des e-?mails',
+  '(?:de )?ne plus (?:me |nous |m.)(?:contacter|écrire|solliciter|envoyer d(?:e |.)(?:e-?)?mails?)|arrêtez de m.envoyer des e-?mails',
   rawLines`
     (?:elimín|bórr|quít|sáqu|elimin|borr|quit|saqu)[ea]n?me de (?:su|la|esta) lista(?: de (?:correos?|distribución))?|
     no (?:me )?(?:envíen?|manden?)(?:me)? más (?:correos?|e-?mails?|mensajes)

@@ -37,6 +37,9 @@ test('who says that they want no more mail opts out, in any language; who writes
     'Please remove me from future emails.',
     'Remove from mailing list',
     'Do not contact me.',
+    'Please do not send any more emails.',
+    'How do I unsubscribe?',
+    'Merci de ne plus m’envoyer de mails.',
   ];
   const others = [
     'Please remove me from the cc of that thread',
@@ -169,6 +172,9 @@ test.each([
   ['Ann Holm left the company on October 31. Please write to ben@x.io.', true],
   ['I’ve left Harlow! Kim Ode has taken over.', true],
   ['Ann Holm doesn’t work here anymore.', true],
+  ['I’ve moved on from Harlow Foods.', true],
+  ['Ann Holm is no longer an employee of Harlow Foods.', true],
+  ['Herr Vogt ist nicht mehr in unserem Unternehmen.', true],
   ['Thanks for your mail. I am now retired.', true],
   ['We have moved and are no longer at 12 Main Street.', false],
   ['I am not working on Fridays anymore.', false],

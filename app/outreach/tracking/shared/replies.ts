@@ -36,13 +36,13 @@ const away = new RegExp(
 );
 const firm = '(?:the|our|this) (?:company|firm|organi[sz]ation|business|group|team|agency|practice|school|university|bank)';
 const departures = [
-  `no longer (?:with\\b|employed|(?:a )?part of|at (?!\\d|(?:my|the|this|home|work)\\b)|at ${firm}|work(?:s|ing)? (?:at|for|here))`,
+  `no longer (?:with\\b|(?:an )?employe|(?:a )?part of|at (?!\\d|(?:my|the|this|home|work)\\b)|at ${firm}|work(?:s|ing)? (?:at|for|here))`,
   `(?:not|\\p{L}+n['’]t) (?:work(?:ing)? (?:at|for|here)|employed|with)\\b.{0,40} any ?more`,
   `(?:am|is|has|have|i|i['’]m) (?:now |recently |since )?retired\\b(?! for)`,
-  `(?:has|have) (?:now |recently |since )?(?:moved on\\b|(?:left|departed)(?: ${firm}| us\\b|[.,;]| as of))`,
+  `(?:has|have|i['’]ve) (?:now |recently |since )?(?:moved on\\b|(?:left|departed)(?: ${firm}| us\\b|[.,;]| as of))`,
   `left ${firm}(?= (?:on|in|at the end|as of|effective)\\b|[.,;])`,
   'my last day (?:at (?!work|the office)|with\\b|was)|was my last day',
-  'nicht mehr (?:im unternehmen|(?:bei|für) .{1,40}(?:tätig|beschäftigt))|arbeitet nicht mehr (?:bei|für|hier)',
+  'nicht mehr (?:(?:im|in unserem) unternehmen|(?:bei|für) .{1,40}(?:tätig|beschäftigt))|arbeitet nicht mehr (?:bei|für|hier)',
   rawLines`
     (?:unternehmen|firma|gmbh|ag) (?:bereits |leider )?(?:(?:zum|am|per|ende) \S+(?: \p{L}+| \d{4})* )?verlassen|
     aus dem unternehmen ausgeschieden

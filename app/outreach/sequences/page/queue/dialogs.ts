@@ -6,6 +6,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { asHtml } from '#mail/mailbox/shared/signature.ts';
 import { editScheduled, previewScheduled } from '../../shared/queue-routes.ts';
 import { byId, closeForm, errorLine, failed, mailFrame, openForm, sayError } from '../parts.ts';
 import { loadScheduledQueue, readQueue } from './queue.ts';
@@ -47,7 +48,7 @@ export async function openScheduleEditModal(id: string): Promise<void> {
   openForm({ id: 'scheduleEditModal', title: 'Edit scheduled email', width: 600, body, actions }, isChanged);
   // As it is stored, until somebody edits it.
   const [editor, source] = [byId('scheduleEditRte'), byId('scheduleEditBody')];
-  if (editor) editor.innerHTML = on._rteSanitizeHtml(inlineBody ?? '');
+  if (editor) editor.innerHTML = inlineBody ? on._rteSanitizeHtml(asHtml(inlineBody)) : '';
   if (source) source.defaultValue = inlineBody ?? '';
   _scheduleEditId = id;
 }

@@ -11,7 +11,7 @@ import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { timeOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { _bodyCarriesQuote } from '#mail/mailbox/shared/reading/quote.ts';
-import { holdsTags, withLineEnds } from '#mail/mailbox/shared/signature.ts';
+import { asHtml } from '#mail/mailbox/shared/signature.ts';
 import { mergeValues } from '#mail/templates/server/door.ts';
 import { _applyEmailVarMap as applyVars } from '#mail/templates/shared/merge-variables.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
@@ -36,8 +36,6 @@ export type Insights = { [companyId: string]: string };
 const mostQuoted = 5;
 
 export const workingFolder = ({ loadConfig, dataDir }: App): string => loadConfig().scriptDir || dataDir;
-
-export const asHtml = (text: string): string => (holdsTags(text) ? withLineEnds(text) : `<div>${withLineEnds(xmlText(text))}</div>`);
 
 export const withoutRe = (subject = ''): string => subject.replace(/^(?:re:\s*)+/i, '');
 
