@@ -178,7 +178,7 @@ export function asGreeted(given: string, last: string): string {
 }
 
 /** A last name as a letter has it, without what follows it in lists: "Huber, MBA", "Lind (Berlin)". "Claire DUPONT" is as she writes it. */
-export function familyName(last: string, first: string): string {
+function familyName(last: string, first: string): string {
   const name = noName.test(last) ? '' : last.replace(inBrackets, '').split(',')[0]!.trim();
   return capitalsAlone.test(first) && capitalsAlone.test(name) ? inSmallLetters(name) : name;
 }
@@ -192,6 +192,12 @@ export function firstNameOf(written: string): string {
 export function greetedAs(contact: object): string {
   const [first = '', last = '', name = ''] = ['firstName', 'lastName', 'name'].map((field) => firstText(contact, field));
   return asGreeted(withoutTitle(first), last) || firstNameOf(name);
+}
+
+/** Both names of a contact or a lead as a letter has them. */
+export function namesInLetter(person: object): PersonParts {
+  const { first, last } = namesOf(person);
+  return { first: greetedAs(person), last: familyName(last, first) };
 }
 
 function givenName(written: string): string {

@@ -164,8 +164,9 @@ test('the AI writes from the dated conversation, without unsent drafts; the reci
   await app.store.put('email_send', { id: 'd1', status: 'pending', contactEmail: 'ann@harlow.example', body: 'Never sent' });
   const to = 'stranger@x.example, Ann <ann@harlow.example>';
   expect(await app.api(recipientValues, { to })).toMatchObject({ firstName: 'Ann', company: 'Harlow' });
-  await app.store.put('lead', { id: 'l1', firstName: 'Bo', email: 'bo@new.example', company: 'New Ltd' });
-  expect(await app.api(recipientValues, { to: 'bo@new.example' })).toMatchObject({ firstName: 'Bo', company: 'New Ltd' });
+  await app.store.put('lead', { id: 'l1', name: 'Dr. Bo Lind', email: 'bo@new.example', company: 'New Ltd' });
+  const [firstName, lastName] = ['Bo', 'Lind'];
+  expect(await app.api(recipientValues, { to: 'bo@new.example' })).toMatchObject({ firstName, lastName, company: 'New Ltd' });
   expect(await app.api(mailVariants, { to })).toMatchObject({ ok: false });
 
   const model = await scriptAi(app, '**Subject:** The price\n\nHi Ann,\n\nIt is **40**.', 'No subject here');

@@ -10,6 +10,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import { mailIn } from '#ai/models/shared/own-words.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { namesInLetter } from '#book/contacts/shared/person-name.ts';
 import { _draftShelf } from '#book/memory/server/door.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -32,7 +33,8 @@ async function firstPerson({ store, use }: App, addresses: readonly string[]): P
 
 async function valuesOf(app: App, to: string): Promise<RecipientValues> {
   const person = (await firstPerson(app, addressesIn(to))) ?? {};
-  const { firstName = '', lastName = '', company = '', companyId = '', partnerId, url = '' } = person;
+  const { company = '', companyId = '', partnerId, url = '' } = person;
+  const { first: firstName, last: lastName } = namesInLetter(person);
   const { name, record = {} } = accountWith(app.store, companyId || partnerId) ?? {};
   return { firstName, lastName, companyId, company: name || company, companyUrl: firstText(record, 'companyUrl', 'url', 'website') || url };
 }

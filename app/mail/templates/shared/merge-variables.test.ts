@@ -68,6 +68,11 @@ test.each([
   expect(_applyEmailVarMap('Hi {{FirstName}}, {{LastName}}', person)).toBe(greeted);
 });
 
+test('a person who has only a whole name is called by its parts', () => {
+  const person = _buildEmailVarMap({ contact: { name: 'Dr. Seán O’Brien, MBA' } });
+  expect(_applyEmailVarMap('Hi {{FirstName}}, {{LastName}}', person)).toBe('Hi Seán, O’Brien');
+});
+
 test('a token is filled though its name was made bold or marked by Word, and an empty one leaves no gap', () => {
   const text = '<p>Hi {{<span class="SpellE">FirstName</span>}}, <b>{{First</b>Name}}; for {{<b>Last\u200bName</b>}}.</p>';
   expect(_applyEmailVarMap(text, { FirstName: 'Ann', LastName: '' })).toBe('<p>Hi <span class="SpellE">Ann</span>, <b>Ann</b>; for.</p>');

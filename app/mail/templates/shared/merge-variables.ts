@@ -1,5 +1,5 @@
 import { xmlText } from '#core/shared/xml-text.ts';
-import { familyName, greetedAs } from '#book/contacts/shared/person-name.ts';
+import { namesInLetter } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { makeRoomFor } from '#mail/mailbox/shared/signature.ts';
 
@@ -29,10 +29,11 @@ export function _buildEmailVarMap(sources: MergeSources = {}): MergeVars {
   const [contact, company] = [sources.contact ?? {}, sources.company ?? {}];
   const account = firstText(contact, 'company') || firstText(company, 'companyName', 'name');
   const site = firstText(contact, 'url') || firstText(company, 'companyUrl', 'url');
+  const names = namesInLetter(contact);
   const vars = new Map<string, MergeVars[string]>(
     Object.entries({
-      FirstName: greetedAs(contact),
-      LastName: familyName(firstText(contact, 'lastName'), firstText(contact, 'firstName')),
+      FirstName: names.first,
+      LastName: names.last,
       Email: firstText(contact, 'email'),
       Company: account,
       CompanyName: account,
