@@ -277,6 +277,22 @@ test('a quote alone is no draft; the signature stands once, above it', async () 
   expect([sent('/api/drafts/save'), get('inbComposeOverlay')]).toEqual([[], null]);
 });
 
+test('what is written in the empty line above the signature is no part of it, nor what follows a picture there', async () => {
+  await on._mailCompose({ mode: 'new', to: 'ann@a.example' });
+  const editor = get<HTMLElement>('inbCmpBody2');
+  editor.innerHTML = '<div>Hi Ann,</div>';
+  await on._mailInsertSignature();
+  const signature = editor.querySelector('[data-zv-sig]') as HTMLElement;
+  const before = signature.innerHTML;
+  getSelection()?.collapse(signature, 0);
+  on._evtTargetRte = '';
+  on._evtSaveCaret();
+  for (const alt of ['a', 'b']) on._evtInsertAtCaret('insertHTML', `<img alt="${alt}" style="display:block"><br>`);
+  await userEvent.keyboard('See above.');
+  expect([signature.innerHTML, editor.querySelectorAll('img').length]).toEqual([before, 2]);
+  expect(editor.innerText).toMatch(/^Hi Ann,\s+See above\.\s+Elin/);
+});
+
 test('mail from the private of two mailboxes is not signed with the signature of work, until the user inserts it', async () => {
   const mailboxes = {
     extraInboxes: [{ email: 'elin@gmail.com', appPassword: 'x' }],

@@ -4,7 +4,18 @@ import { call, event } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { _zvAskFormP } from '#core/page/questions.ts';
 import { _inboxTextToHtml, completeAddress } from '../../shared/text.ts';
-import { _mailAsWritten, byId, caretAtEnd, closePopover, currentRange, focusAt, inert, openPopover, withoutTheme } from './dom.ts';
+import {
+  _mailAsWritten,
+  byId,
+  caretAtEnd,
+  closePopover,
+  currentRange,
+  focusAt,
+  inert,
+  leaveSignature,
+  openPopover,
+  withoutTheme,
+} from './dom.ts';
 
 export function _rteSanitizeHtml(content: string): string {
   return cleanHtml(content).text;
@@ -50,6 +61,7 @@ export function _rteSetHtml(editorId: string, content: string): void {
 }
 
 export function run(command: string, value?: string): void {
+  if (command.startsWith('insert')) leaveSignature();
   document.execCommand(command, false, value || undefined);
 }
 

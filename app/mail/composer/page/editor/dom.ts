@@ -98,3 +98,19 @@ export function openOneMenu(id: string, anchor: Anchor, label: string, entries: 
 export function signatureIn(editor: Element): Element | null {
   return editor.querySelector('[data-zv-sig]:not([contenteditable=false] *)');
 }
+
+/**
+ * A signature begins with an empty line. Who writes there, or on below a picture or a table that ended their words, writes no
+ * signature: the caret gets a line of its own above it.
+ */
+export function leaveSignature(): void {
+  const range = currentRange();
+  const signature = range?.collapsed && !range.startOffset ? range.startContainer : null;
+  if (!(signature instanceof Element && signature.matches('[data-zv-sig]') && signature.firstChild?.nodeName === 'BR')) return;
+  const [line, before] = [document.createElement('div'), signature.previousSibling];
+  signature.before(line);
+  line.append(before instanceof HTMLBRElement ? before : document.createElement('br'));
+  const start = document.createRange();
+  start.setStart(line, 0);
+  select(start);
+}
