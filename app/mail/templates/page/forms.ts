@@ -26,6 +26,9 @@ export function fillEditor(id: string, content: string): void {
   filledWith.set(id, textIn(id));
 }
 
+/** Some HTML as plain text, with an empty line between its paragraphs. */
+export const plainText = (content: string): string => on._zvHtmlToPlain(content.replace(/<\/p>/gi, '</p><br>'));
+
 /** Whether a template would take the place of what the user wrote; `mayReplace` asks then. */
 export const holdsOwnText = (editorId: string): boolean => !['', filledWith.get(editorId)].includes(textIn(editorId));
 export const mayReplace = (line = 'The template takes the place of your text.'): Promise<boolean> =>

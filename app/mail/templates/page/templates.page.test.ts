@@ -184,6 +184,8 @@ test('for several people the tokens are named before the mail goes, and its foll
   for (let count = 0; count < 4; count++) on._engAddFollowupRow();
   const rows = [...get('engFollowupRows').children];
   for (const { id } of rows.slice(0, 2)) on._engFuLoadTpl(id, 'f1');
+  // Whoever changes a word of it keeps its paragraphs.
+  expect((rows[0]!.querySelector('.eng-fu-body') as HTMLInputElement).value).toBe('Hello {{firstname}}, {{ FirstName }} INSERTTABLE\n\nx');
   (rows[1]!.querySelector('.eng-fu-body') as HTMLInputElement).value = 'One\n\nTwo';
   await on._entityEngageSend();
   get('inbCmpTo2').value = 'ann@x.example, new@z.example, Cleo@y.example';

@@ -22,6 +22,7 @@ import {
   markTabs,
   mayReplace,
   openForm,
+  plainText,
   setChoices,
   setValue,
   sheet,
@@ -140,7 +141,7 @@ export function _entityEngageTab(which: string): void {
 /** The Visual editor holds the body, and follows what is typed into the source. */
 export function _engSwitchView(view: string): void {
   on._rteSyncToTextarea('engRte', 'engBody');
-  setValue('engOneoffText', on._zvHtmlToPlain(valueOf('engBody')));
+  setValue('engOneoffText', plainText(valueOf('engBody')));
   markTabs({ html: 'engTabHtml', text: 'engTabText' }[view] ?? 'engTabVisual');
   show('engBody', view === 'html');
   show('engOneoffText', view === 'text');
@@ -150,7 +151,7 @@ export function _engSwitchView(view: string): void {
 
 export function _engApplyToEditor(content: string): void {
   fillEditor('engRte', content);
-  setValue('engOneoffText', on._zvHtmlToPlain(content));
+  setValue('engOneoffText', plainText(content));
 }
 
 export async function _entityEnsureTemplates(): Promise<void> {

@@ -11,7 +11,7 @@ import type { FollowingMails, PlannedMail } from '#mail/composer/shared/compose.
 import { enrichPeople } from '#mail/inbox/shared/routes.ts';
 import { scheduleEmail } from '#outreach/sequences/shared/enrolment.ts';
 import { _engPlainToHtml } from '../../shared/template.ts';
-import { byId, mayReplace } from '../forms.ts';
+import { byId, mayReplace, plainText } from '../forms.ts';
 
 export const mostFollowUps = 3;
 const dayMs = 86_400_000;
@@ -98,7 +98,7 @@ export async function _engFuLoadTpl(rowId: string, templateId: string): Promise<
   const isOwn = !['', row.dataset['loadedBody']].includes(body.value.trim());
   if (isOwn && !(await mayReplace())) return void (control(row, 'template').value = row.dataset['tplId'] ?? '');
   subject.value = template.subject;
-  body.value = on._zvHtmlToPlain(template.body);
+  body.value = plainText(template.body);
   Object.assign(row.dataset, {
     tplId: template.id,
     tplName: template.name,

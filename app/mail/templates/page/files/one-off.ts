@@ -25,6 +25,7 @@ import {
   markTabs,
   mayReplace,
   openForm,
+  plainText,
   setValue,
   sheet,
   showOnSheet,
@@ -103,7 +104,7 @@ export async function _oneoffOpen(): Promise<void> {
   const close = button({ label: 'Close', press: call('_oneoffClose', prefix) });
   const body = html`<p class="muted">${only ? `${whom}, to be sent from your mail program.` : 'Nobody here has an email address.'}</p>${emailTabs(prefix, 'One-off', oneoffPane(prefix, close), close)}`;
   const dialog = openForm({ id: dialogId, title: 'Message files', width: 720, body }, () => contentOf(prefix) !== written);
-  dialog.addEventListener('rte-change', () => setValue(`${prefix}OneoffText`, on._zvHtmlToPlain(valueOf(`${prefix}OneoffHtml`))));
+  dialog.addEventListener('rte-change', () => setValue(`${prefix}OneoffText`, plainText(valueOf(`${prefix}OneoffHtml`))));
   on._rteSetAttachments(`${prefix}OneoffHtml`, []);
   switchEmailTab(prefix, 'oneoff');
   switchOneoffEditor(prefix, 'visual');
@@ -129,7 +130,7 @@ export function switchOneoffEditor(prefix: string, view: string): void {
 export function _applyOneoffContent(prefix: string, subject?: string, htmlBody?: string, plainBody?: string): void {
   if (subject !== undefined) setValue(`${prefix}OneoffSubject`, subject);
   if (htmlBody !== undefined) fillEditor(`${prefix}OneoffRte`, htmlBody);
-  const derived = htmlBody ? on._zvHtmlToPlain(htmlBody.replace(/<\/p>/gi, '</p><br>')) : undefined;
+  const derived = htmlBody ? plainText(htmlBody) : undefined;
   if ((plainBody ?? derived) !== undefined) setValue(`${prefix}OneoffText`, plainBody ?? derived);
   switchOneoffEditor(prefix, byId(`${prefix}OneoffPreview`)?.hidden === false ? 'preview' : 'visual');
 }
