@@ -2,6 +2,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, iconButton, openDialog, select, textArea, type Choice } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
+import { fieldsOf, isProtected, SUPERSEDED } from '#book/records/shared/columns.ts';
 import type { QueryFilter } from '#ai/tools/shared/query.ts';
 import type { Aggregation } from '../../shared/query.ts';
 import type { SummaryCard, SummaryKind } from '../../shared/summary-page.ts';
@@ -46,8 +47,11 @@ export const _spOpOptsHtml = (op: string = 'eq'): Html => options(choices(operat
 /** The fields of the draft's records, and those that it names although the first records don't hold them: a save keeps these too. */
 function fieldsWith(named: readonly string[]): Choice[] {
   const { type = '' } = _spDraft?.query ?? {};
-  // The app keeps marks of its own under names like `_seen`.
-  const known = (_spMeta.fields[type] ?? []).flatMap(({ key, label }) => (key.startsWith('_') ? [] : { value: key, label }));
+  // As in lists, neither what the app keeps for itself nor older copies: two columns would say the same.
+  const copies = fieldsOf(SUPERSEDED, type) ?? [];
+  const known = (_spMeta.fields[type] ?? []).flatMap(({ key, label }) =>
+    isProtected(key) || copies.includes(key) ? [] : { value: key, label },
+  );
   const others = named.filter((key) => key && !known.some(({ value }) => value === key));
   return [...known, ...others.map((key) => ({ value: key, label: _spColLabel(type, key) }))];
 }
