@@ -9,6 +9,7 @@ import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import type { SavedPrompt } from '#ai/models/shared/prompt-library.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { blocksOf, latestRun, type Block } from '../../shared/custom-card.ts';
 import { openRecord } from './registry.ts';
@@ -21,8 +22,8 @@ export function _ccFindBlock(layout: readonly LayoutEntry[], cardId: string, blo
 }
 
 const hasPrompt = ({ promptName, prompt }: Block): boolean => Boolean(promptName || prompt?.trim());
-/** The name under which the runs of a field are kept; one with an instruction of its own shares them with nobody. */
-export const _ccAiRunKey = ({ promptName, id, label }: Block): string => promptName || `${label || 'AI field'} (${id})`;
+/** The name under which the runs of a field are kept; one with an instruction of its own shares them with nobody, and keeps them under another label. */
+export const _ccAiRunKey = ({ promptName, id, key }: Block): string => promptName || `${key ? labelOf(key) : 'AI field'} (${id})`;
 
 export function _ccAiFieldControl(block: Block, raw: unknown, ...rest: [...Place, boolean]): Html {
   const [cardId, blockId, type, id, key] = rest;

@@ -4,6 +4,7 @@ import { button, field, openDialog, select, textArea, type Choice } from '#core/
 import { keepsTyped } from '#core/page/questions.ts';
 import { newId } from '#core/shared/records.ts';
 import { showToast } from '#core/page/toast.ts';
+import { fieldsOf, SUPERSEDED } from '#book/records/shared/columns.ts';
 import { fieldKey, plainField } from '#book/records/shared/field-key.ts';
 import type { Block } from '../../shared/custom-card.ts';
 import { _ccAiSourceChange } from './ai-field.ts';
@@ -165,7 +166,8 @@ const reserved = ['id', 'createdAt', 'updatedAt', 'owner', 'createdBy'].map((key
 function freeKey(type: string, label: string, taken: readonly { key: string }[]): string {
   // A key that begins with a line is the app's own.
   const key = fieldKey(label).replace(/^_+/, '') || 'field';
-  const used = new Set(taken.map((one) => plainField(one.key)));
+  // Nor one that older records keep something under: lists would leave it out as a copy.
+  const used = new Set([...taken.map((one) => one.key), ...(fieldsOf(SUPERSEDED, type) ?? [])].map(plainField));
   if (on.isSystemField(type, key, {})) used.add(plainField(key));
   let free = key;
   for (let count = 2; used.has(plainField(free)); count += 1) free = `${key}_${count}`;

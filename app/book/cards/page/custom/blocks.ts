@@ -1,11 +1,12 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Call, type Html } from '#core/page/html.ts';
-import { button, field, iconButton, select } from '#core/page/kit.ts';
+import { button, field, iconButton, select, textArea } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { closesDeal } from '#book/deals/shared/stages.ts';
 import { choicesOf } from '#book/record-page/shared/field-choices.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { isCounted } from '#book/records/shared/columns.ts';
+import { _edtIsMulti } from '#book/records/shared/long-text.ts';
 import { isRefType, ownIdOf } from '#book/records/shared/ref-routes.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
 import { blocksOf, type Block } from '../../shared/custom-card.ts';
@@ -72,7 +73,11 @@ function plainField({ key = '', label = '', dataType = '', options = [] }: Block
   const choices = options.length ? [...new Set(['', ...options, value])] : choicesOf(type, key, value);
   if (choices) return select({ label, value, choices: [...choices], change });
   const money = dataType === 'number' ? undefined : moneyText(key, stored, dataType);
-  return field({ label, ...(money === undefined ? inputFor(dataType, value) : { value: money }), change });
+  if (money !== undefined) return field({ label, value: money, change });
+  // A day is picked here as on the record's other cards, whatever the card knows of the field; a moment is more than a day.
+  const isDay = kind === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(value);
+  const given = inputFor(isDay ? 'date' : dataType, value);
+  return given.type === 'text' && _edtIsMulti(key, value) ? textArea({ label, value, change }) : field({ label, ...given, change });
 }
 
 /** One line of a fields card, with its controls while the card is edited. */

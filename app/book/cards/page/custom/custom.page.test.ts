@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+import { _ccAiRunKey } from './ai-field.ts';
 import { _ccStatusChip } from './badges.ts';
 import { _ccCompFieldVal, _ccComponentsFor, _ccResolveComponents } from './components.ts';
 import { readable } from './flatten.ts';
@@ -111,6 +112,20 @@ test('a tick stores the whole list on the record that it belongs to', async () =
   ]);
 });
 
+test('an item whose save failed goes with the next one', async () => {
+  const add = (text: string): void =>
+    on._ccClAdd(Object.assign(document.createElement('input'), { value: text }), 'cc_fields', 'b1', 'opportunity', 'd-1', 'steps');
+  answers['/api/entity/field-value'] = { ok: false, error: 'The disk is full.' };
+  add('Write');
+  add('Meet');
+  await vi.waitFor(() => expect(sent('/api/entity/field-value')).toHaveLength(2));
+  answers['/api/entity/field-value'] = { ok: true };
+  add('Sign');
+  await vi.waitFor(() => expect(sent('/api/entity/field-value')).toHaveLength(3));
+  const call = { t: 'Call', done: false };
+  expect(sent('/api/entity/field-value')[2]).toMatchObject({ before: [call], value: [call, { t: 'Write' }, { t: 'Meet' }, { t: 'Sign' }] });
+});
+
 test('a deal is closed from a card as from anywhere, with its reason; what the app keeps itself is only read', async () => {
   const own = [
     { id: 'b1', key: 'stage', label: 'Stage', input: 'text', dataType: 'string', options: [] },
@@ -150,6 +165,38 @@ test('a double click on Save adds one line, whose field keeps the letters of its
   await vi.waitFor(() => expect(dialog.open).toBe(false));
   expect(layout[0]?.ccBlocks).toMatchObject([...blocks, { label: 'Übergabe (Région)', key: 'übergabe_région' }]);
   expect(sent('/api/field-defs')).toHaveLength(1);
+});
+
+test('a day is picked on a card, and a long text has several lines', async () => {
+  const text = (key: string): object => ({ id: key, key, label: key, input: 'text', dataType: 'string' });
+  layout[0]!.ccBlocks = [text('closeDate'), text('stageEnteredAt'), text('contract_notes')] as typeof blocks;
+  await on._openEntityPage('opportunity', 'd-3', {
+    id: 'd-3',
+    name: 'Ice',
+    closeDate: '2027-01-11',
+    stageEnteredAt: '2026-12-03T15:05:00.000Z',
+  });
+  const shown = (): string[] =>
+    [...card('cc_fields').querySelectorAll<HTMLInputElement>('.field :is(input, textarea)')].map(({ type }) => type);
+  await vi.waitFor(() => expect(shown()).toEqual(['date', 'textarea']));
+});
+
+test('a card offers the fields of its type that this record leaves empty, and none that the app keeps for itself', async () => {
+  const listed = { columns: [], bulkFields: [], availableFields: ['companyPhone', 'emailsSent'], readonlyFields: ['emailsSent'] };
+  answers['/api/entity-columns'] = { ok: true, ...listed };
+  const record = {
+    id: 'c-1',
+    companyName: 'Polar',
+    companyLogo: 'data:image/png;base64,AA',
+    photo: 'data:image/png;base64,AA',
+    updatedByInstallId: 'inst_1',
+  };
+  expect((await on._ccAvailableFields('company', record)).map(({ key }) => key)).toEqual(['companyName', 'companyPhone']);
+});
+
+test('an AI field that gets another label finds its earlier answers', () => {
+  const field = { id: 'b9', key: 'next_step', label: 'Next step', input: 'ai', prompt: 'What now?' };
+  expect([_ccAiRunKey(field), _ccAiRunKey({ ...field, label: 'To do' })]).toEqual(['Next step (b9)', 'Next step (b9)']);
 });
 
 test('a choice that is still empty can be pressed', async () => {

@@ -1,9 +1,9 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { CUSTOM_LISTS, type FieldDef } from '#book/records/shared/column-registry.ts';
-import { fieldDefs, saveFieldDefs, type FieldDefs } from '#book/records/shared/column-routes.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
+import { columnConfig, fieldDefs, saveFieldDefs, type FieldDefs } from '#book/records/shared/column-routes.ts';
+import { isProtected, labelOf } from '#book/records/shared/columns.ts';
 import { addTypeField } from '#book/records/shared/type-routes.ts';
 
 /** What is known of the fields of every record type, by the type, a colon and the field. */
@@ -37,13 +37,22 @@ export interface AvailableField {
   options: string[];
 }
 const ownMembers = new Set(['id', 'createdAt', 'updatedAt', 'owner', 'createdBy']);
+const isOffered = (key: string): boolean => key !== '' && !isProtected(key) && !ownMembers.has(key);
+/** A picture that is held as text is nothing to read. */
+const isFile = (value: unknown): boolean => typeof value === 'string' && value.startsWith('data:');
 
-/** The fields that a card can show: those that are defined for the type, then what else the record holds. */
+/** What the lists of a type offer and somebody can fill in: without these, who wants the phone of a company that has none would add a second one. */
+async function listedFields(type: string): Promise<string[]> {
+  const answer = await ask(columnConfig, { type: type as Table });
+  return answer.ok ? answer.availableFields.filter((key) => !answer.readonlyFields.includes(key)) : [];
+}
+
+/** The fields that a card can show: those that are defined for the type, then what else the record or others of its type hold. */
 export async function _ccAvailableFields(
   type: string,
   record: AnyRecord | null | undefined = on._entityDetailState?.record,
 ): Promise<AvailableField[]> {
-  await _fieldDefsLoad();
+  const [listed] = await Promise.all([listedFields(type), _fieldDefsLoad()]);
   const found = new Map<string, AvailableField>();
   const start = `${type}:`;
   for (const [name, { label, input, dataType, options }] of Object.entries(_fieldDefsCache)) {
@@ -51,8 +60,8 @@ export async function _ccAvailableFields(
     if (key)
       found.set(key, { key, label: label || labelOf(key), input: input || 'text', dataType: dataType || 'string', options: options ?? [] });
   }
-  for (const key of Object.keys(record ?? {}))
-    if (key && !key.startsWith('_') && !ownMembers.has(key) && !found.has(key))
+  for (const key of [...Object.keys(record ?? {}), ...listed])
+    if (isOffered(key) && !isFile(record?.[key]) && !found.has(key))
       found.set(key, { key, label: labelOf(key), input: 'text', dataType: 'string', options: [] });
   return [...found.values()].toSorted((a, b) => a.label.localeCompare(b.label));
 }
