@@ -7,6 +7,7 @@ import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import { findable, hasLeftOut, lookedFor, unaccented, wordsTyped } from '#core/shared/searched.ts';
 import { numberIn } from '#book/records/shared/phone-number.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { nameInOne } from '#book/search/shared/unspaced.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -14,15 +15,13 @@ import { showsIn } from '#mail/filing/shared/wall.ts';
 import { contactSearch, type ContactSearch } from '../shared/contact-search.ts';
 import { withoutTitle } from '../shared/person-name.ts';
 
-const fields = ['firstName', 'lastName', 'email', 'company', 'companyId', 'personState', 'partnerId'] as const;
+const fields = ['firstName', 'lastName', 'name', 'email', 'company', 'companyId', 'personState', 'partnerId'] as const;
 type Row = Lite<(typeof fields)[number]>;
 
 const usualSize = 50;
 const everyContact = 99_999;
 
-function nameOf({ firstName, lastName, email }: Row): string {
-  return `${firstName ?? ''} ${lastName ?? ''}`.trim().toLowerCase() || String(email ?? '').toLowerCase();
-}
+const nameOf = (row: Row): string => displayName('contact', row).toLowerCase();
 
 const phones = ['phone', 'mobile', 'workPhone', 'directPhone'] as const;
 

@@ -1,4 +1,4 @@
-import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
+import { heldUnder, type TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { leadDefinition } from '#book/records/shared/lead-definition.ts';
 
 export interface ImportDefinition {
@@ -81,5 +81,7 @@ export function isBuiltIn(type: string): type is BuiltIn {
 /** What a type that nobody described takes is what a contact takes. */
 export function importDefinition(type: string, own: TypeDefinition | undefined): ImportDefinition {
   if (isBuiltIn(type)) return UPLOAD_ENTITY_FIELDS[type];
-  return own ? { matchKey: own.matchKey || 'name', fields: own.fields ?? ['name'] } : UPLOAD_ENTITY_FIELDS.contact;
+  return own
+    ? { matchKey: heldUnder(own.matchKey || 'name'), fields: (own.fields ?? ['name']).map(heldUnder) }
+    : UPLOAD_ENTITY_FIELDS.contact;
 }

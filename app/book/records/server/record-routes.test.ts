@@ -2,7 +2,10 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { importDefinition } from '#book/imports/shared/import-definition.ts';
 import { features } from '#features.server.ts';
+import { columnConfig } from '../shared/column-routes.ts';
+import { gridRows } from '../shared/grid-rows.ts';
 import { pruneLinks, recordDeals, recordLinks } from '../shared/link-routes.ts';
 import { bulkUpdate } from '../shared/bulk-routes.ts';
 import {
@@ -20,6 +23,7 @@ import {
 } from '../shared/record-routes.ts';
 import { confirmRecord, preCheck, rejectRecord } from '../shared/review-routes.ts';
 import { saveType } from '../shared/type-routes.ts';
+import { customTypes } from './door.ts';
 
 async function startApp(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -60,6 +64,12 @@ test('a record has its name where all look for it, also where its type writes th
   await app.api(saveRecord, { type: boat, record: { id, Name: 'Alma III' } });
   const stored = app.store.get(boat, id);
   expect([stored, 'Name' in stored!]).toMatchObject([{ name: 'Alma III' }, false]);
+  expect(await app.api(gridRows, { type: boat, fields: '["Name"]' })).toMatchObject({ rows: [[id, 'Alma III']] });
+  expect(await app.api(columnConfig, { type: boat })).toMatchObject({
+    availableFields: ['Name', 'Berth', 'createdAt', 'updatedAt'],
+  });
+  const { matchKey, fields } = importDefinition('boat', app.use(customTypes).all().get('boat'));
+  expect([matchKey, fields]).toEqual(['name', ['name', 'Berth']]);
 });
 
 test('thirty changes of different fields at once, through three routes, all stand', async () => {

@@ -10,10 +10,10 @@ interface Source {
   /** At most so many, in the order of their names. */
   most?: number;
 }
-const person = ([first, last, email]: readonly unknown[]): unknown => [first, last].filter(Boolean).join(' ') || email;
+const person = ([first, last, name, email]: readonly unknown[]): unknown => [first, last].filter(Boolean).join(' ') || name || email;
 const sources: { readonly [type: string]: Source } = {
   opportunity: { fields: ['name'], label: ([name]) => name, group: 'Opportunity' },
-  contact: { fields: ['firstName', 'lastName', 'email'], label: person, group: 'Contact', most: 500 },
+  contact: { fields: ['firstName', 'lastName', 'name', 'email'], label: person, group: 'Contact', most: 500 },
 };
 const usual: Source = { fields: ['name', 'title'], label: ([name, title]) => name || title };
 

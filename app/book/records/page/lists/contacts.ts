@@ -3,6 +3,7 @@ import { html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { searched } from '#core/shared/searched.ts';
 import { numberIn } from '../../shared/phone-number.ts';
+import { displayName } from '../../shared/record-name.ts';
 import { isUnspaced, nameInOne } from '#book/search/shared/unspaced.ts';
 import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
@@ -38,7 +39,7 @@ function wanted(): (row: AnyRecord) => boolean {
       !holds ||
       (isNumber && (isNumber(row['phone']) || isNumber(row['mobile']))) ||
       (familyFirst && searched(nameInOne({ firstName: row['firstName'], lastName: row['lastName'] })).includes(familyFirst)) ||
-      holds(`${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`)
+      holds(`${displayName('contact', row)}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`)
     );
   };
 }
@@ -58,7 +59,7 @@ export function addContacts(): void {
     complete(row) {
       row['contactId'] = row.id;
     },
-    usual: { valueOf: (row) => `${row['firstName'] ?? ''} ${row['lastName'] ?? ''}`.trim() || row['email'] },
+    usual: { valueOf: (row) => displayName('contact', row) },
     formatters: { status: (_, row) => _renderSeqStatusPill(row), currentSequence: (_, row) => _renderSeqNameOnly(row) },
     editable: ['status'],
     says: outreachWords(nameOfSequence, isHeld),

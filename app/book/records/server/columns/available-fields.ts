@@ -4,6 +4,7 @@ import { CANONICAL_FIELDS_BY_TYPE } from '../../shared/canonical-fields.ts';
 import { WORDED } from '../../shared/cell-value.ts';
 import { CUSTOM_LISTS } from '../../shared/column-registry.ts';
 import { DERIVED, fieldsOf, isProtected, SUPERSEDED } from '../../shared/columns.ts';
+import { heldUnder } from '../../shared/type-definition.ts';
 import { customTypes } from '../door.ts';
 import { loadCustomColumnRegistry } from './registry.ts';
 
@@ -11,7 +12,9 @@ import { loadCustomColumnRegistry } from './registry.ts';
 export function getEntityAvailableFields(app: App, type: TableName): string[] {
   const hidden = new Set(fieldsOf(SUPERSEDED, type));
   const all = [...ownFields(app, type), ...derivedFields(app, type), ...addedFields(app, type), ...carriedFields(app, type)];
-  return [...new Set(all)].filter((field) => !isProtected(field) && !hidden.has(field));
+  // Of two that are one in the records, the first stands.
+  const byKey = new Map(all.toReversed().map((field) => [heldUnder(field), field]));
+  return [...new Set(all)].filter((field) => byKey.get(heldUnder(field)) === field && !isProtected(field) && !hidden.has(field));
 }
 
 export function derivedFields(app: App, type: string): readonly string[] {
@@ -31,7 +34,7 @@ function ownFields(app: App, type: string): readonly string[] {
 
 const recordsLookedAt = 100;
 
-/** Fields that only the records know of, such as the columns of an import: by the oldest records, and by the newest. What a cell can't show is none: a deal's stages, say. */
+/** Fields that only the records know of, such as the columns of an import: by the oldest records, and by the newest. What a cell can't show is none: a deal's stages, say, or what the field beside it points at. */
 function carriedFields({ store }: App, type: TableName): string[] {
   // To count a large table takes longer than to read these.
   if (!store.rawAll("SELECT 1 FROM pragma_table_info(?) WHERE name = 'data'", [type]).length) return [];
@@ -39,6 +42,6 @@ function carriedFields({ store }: App, type: TableName): string[] {
     `SELECT * FROM (SELECT data FROM "${type}" WHERE json_valid(data) ORDER BY rowid ${end} LIMIT ${recordsLookedAt})`;
   const inner = `CASE type WHEN 'array' THEN json_type(value, '$[0]') ELSE type END`;
   const filled = `SELECT key FROM (${from('ASC')} UNION ALL ${from('DESC')}) AS record, json_each(record.data) WHERE type <> 'null' AND value <> ''
-    AND (${inner} IS NOT 'object' OR key IN (SELECT value FROM json_each(?)))`;
+    AND (${inner} IS NOT 'object' OR key IN (SELECT value FROM json_each(?))) AND NOT (key GLOB '*Ref' AND value GLOB '[a-z]*:*')`;
   return store.rawAll<{ key: string }>(filled, [JSON.stringify(WORDED)]).map(({ key }) => key);
 }

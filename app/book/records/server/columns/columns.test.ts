@@ -93,9 +93,13 @@ test('a new list shows no ids of other records, and nothing that its type hides'
   const app = await startApp();
   const walk = { fields: ['name', 'day', 'guideKey', 'badgeId'], hiddenFields: ['guideKey'] };
   await app.store.put('entity_def', { id: 'custom-entity-registry', types: { walk } });
-  await app.store.put('walk' as 'contact', { id: 'w', name: 'Harbour', homeIds: ['Home-1'], guideContactId: 'c' } as { id: string });
+  await app.store.put(
+    'walk' as 'contact',
+    { id: 'w', name: 'Harbour', homeIds: ['Home-1'], guideContactId: 'c', guideRef: 'contact:c' } as { id: string },
+  );
   const { columns: all } = app.use(columns).loadEntityColumnConfig('walk' as 'contact');
   expect(all.map(({ key }) => key)).toEqual(expect.arrayContaining(['guideKey', 'homeIds', 'guideContactId']));
+  expect(all.map(({ key }) => key)).not.toContain('guideRef');
   const shown = all.filter(({ visible }) => visible).map(({ key }) => key);
   expect(shown.slice(0, 3)).toEqual(['name', 'day', 'badgeId']);
   for (const key of ['guideKey', 'homeIds', 'guideContactId']) expect(shown).not.toContain(key);

@@ -7,5 +7,5 @@ export function numberField({ use }: App, type: string): string {
   if (type === 'product') return 'sku';
   if (type === 'opportunity') return 'startedAt';
   const { matchKey = '' } = use(customTypes).all().get(type) ?? {};
-  return isPersonType(type) || /^(?:name|title|label)$/.test(matchKey) ? '' : matchKey;
+  return isPersonType(type) || /^(?:name|title|label)$/i.test(matchKey) ? '' : matchKey;
 }
