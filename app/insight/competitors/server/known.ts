@@ -42,18 +42,26 @@ export function _compKnownIndex(app: App): Known[] {
   return known.toSorted((a, b) => _coNameCanon(b.lc).length - _coNameCanon(a.lc).length);
 }
 
-const wholeWord = (name: string, flags: string): RegExp => new RegExp(`(?<![\\p{L}\\p{N}])${RegExp.escape(name)}(?![\\p{L}\\p{N}])`, flags);
+/** A pattern for a name, whose apostrophe a phone writes as ’. */
+const patternOf = (name: string): string => name.split(/['’]/).map(RegExp.escape).join("['’]");
+const wholeWord = (name: string, flags: string): RegExp => new RegExp(`(?<![\\p{L}\\p{N}])${patternOf(name)}(?![\\p{L}\\p{N}])`, flags);
 
 /**
- * The text names it as a whole word: `Crate` is not in "crates". Its legal form may be left out; one word alone is then meant
- * only as it is written, for "Target Corp" is no "target".
+ * How a text writes a name: its legal form may be left out. One word alone is then meant only as it is written, for "Target
+ * Corp" is no "target".
  */
-export function names(name: string): (text: string) => boolean {
+function spellingsOf(name: string): { text: string; flags: 'iu' | 'u' }[] {
   const wanted = withoutLegalForm(name);
+  if (wanted.length <= 1) return [];
   const [first = '', ...others] = wanted.split(' ');
-  const short = others.length > 0 && !_coNameCanon(wanted).includes(' ') ? wholeWord(first, 'u') : undefined;
-  const word = wholeWord(wanted, 'iu');
-  return (text) => wanted.length > 1 && (word.test(text) || short?.test(text) === true);
+  const isShort = others.length > 0 && !_coNameCanon(wanted).includes(' ');
+  return [{ text: wanted, flags: 'iu' }, ...(isShort ? [{ text: first, flags: 'u' as const }] : [])];
+}
+
+/** The text names it as a whole word: `Crate` is not in "crates". */
+export function names(name: string): (text: string) => boolean {
+  const words = spellingsOf(name).map(({ text, flags }) => wholeWord(text, flags));
+  return (text) => words.some((word) => word.test(text));
 }
 
 /** The competitors that a text names, each once. What one was found by counts for no other. */
@@ -63,7 +71,8 @@ export function _compScanText<Entry extends Pick<Known, 'name'> & Partial<Known>
   return index.filter(({ name, alt = [] }) => {
     const all = [name, ...alt].filter(Boolean).toSorted((a, b) => b.length - a.length);
     if (!all.some((one) => names(one)(left))) return false;
-    for (const one of all) left = left.replace(new RegExp(RegExp.escape(one), 'gi'), (found) => ' '.repeat(found.length));
+    for (const spelling of all.flatMap(spellingsOf))
+      left = left.replace(new RegExp(patternOf(spelling.text), `g${spelling.flags}`), (found) => ' '.repeat(found.length));
     return true;
   });
 }

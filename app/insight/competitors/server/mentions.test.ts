@@ -38,6 +38,8 @@ test('a text names the longest of the competitors that share a word, and each on
   expect(found('They like Nordlight Plus, or NLP as they say')).toEqual(['Nordlight Plus']);
   expect(found('Nordlight Plus, not plain Nordlight; two crates')).toEqual(['Nordlight Plus', 'Nordlight']);
   expect(found('(Crate).')).toEqual(['Crate']);
+  const firms = [{ name: 'Nordlight Plus GmbH' }, { name: 'Nordlight GmbH' }, { name: "O'Hara Systems" }];
+  expect(_compScanText('Nordlight Plus and O’Hara Systems', firms)).toEqual([firms[0], firms[2]]);
 });
 
 test('a competitor is meant without its legal form too', async () => {
@@ -66,6 +68,7 @@ test.each([
   ['Competitors: Varden, on price, and Thermo, Inc.', ['Varden', 'Thermo']],
   ['Current provider: Varden\nOstrell?', ['Varden', 'Ostrell']],
   ['1. Müller Kälte GmbH & Co. KG\n2. Ostrell', ['Müller Kälte GmbH & Co. KG', 'Ostrell']],
+  ['SAP S/4HANA, Varden/Ostrell', ['SAP S/4HANA', 'Varden', 'Ostrell']],
   ['N/A', []],
   ['Not mentioned in the notes', []],
 ])('the competition %j names %j', (text, expected) => expect(firmsIn(text)).toEqual(expected));
