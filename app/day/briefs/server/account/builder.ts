@@ -9,7 +9,7 @@ import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
-import { _cfDayOf, localDayOf } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
@@ -28,10 +28,11 @@ export const mostEvents = 12;
 export function _briefWhen(given: unknown, label = 'Date', now: number = Date.now()): string {
   const value = String(given ?? '').trim();
   if (!value) return '';
-  const line = `${label}: ${localDayOf(value)}`;
-  const at = Date.parse(value.length <= 10 ? `${value}T12:00` : value);
-  if (Number.isNaN(at)) return line;
-  const days = Math.round((now - at) / dayMs);
+  const [day, today] = [localDayOf(value), localDay(new Date(now))];
+  const line = `${label}: ${day}`;
+  // What was said last evening is of yesterday, though it is no whole day old.
+  const days = Math.round((Date.parse(`${today}T12:00`) - Date.parse(`${day}T12:00`)) / dayMs);
+  if (Number.isNaN(days)) return line;
   if (days === 0) return `${line} (today)`;
   if (Math.abs(days) === 1) return `${line} (${days > 0 ? 'yesterday' : 'TOMORROW'})`;
   const span = Math.abs(days);

@@ -68,10 +68,10 @@ test('an update reads only what is new, and tells where each fact came from', as
   const mail = { from: 'Dana <dana@gmail.com>', addr: 'dana@gmail.com', contactId: 'p1', dir: 'in', date: ago(0) } as const;
   await app.store.put('email', { id: 'm1', subject: 'The second site', body: 'We open it in May.', ...mail });
   await app.store.put('email', { id: 'm2', subject: 'Weekly news', body: 'Read on', listUnsub: '<x>', ...mail });
-  ai.say(said([fact('Signals', 'A second site opens in May', { from: ['[1]'] })]));
+  ai.say(said([fact('Signals', '**A second site:** opens in May', { from: ['[1]'] })], { people: [{ name: 'Dana', title: '' }] }));
   expect(await app.api(refreshBrief, { companyId })).toMatchObject({ folded: 1 });
   expect([ai.asked[1]?.prompt.includes('We open it in May'), ai.asked[1]?.prompt.includes('summer this')]).toEqual([true, false]);
-  expect(await briefOf(app)).toMatchObject({ signals: ['A second site opens in May [email]'], priorities: [expect.any(String)] });
+  expect(await briefOf(app)).toMatchObject({ signals: ['A second site: opens in May [email]'], people: [{ title: 'Buyer' }] });
   expect((await briefOf(app)).lastFullAt).toBeUndefined();
 });
 
@@ -136,13 +136,16 @@ test('a won deal is never called at risk, and the model is told when it closed',
     stageEnteredAt: ago(5),
     amount: '$1,200',
   });
-  const summary = 'They sell fish. Truck sensors is delayed, waiting on Dr. Berg. Truck sensors closed won.';
+  const summary = 'They sell fish. Truck sensors is delayed, waiting on Dr. Berg. Truck sensors closed won, with a phased start.';
   const ai = await scriptAi(app, said([fact('risks', 'Truck sensors may slip'), fact('risks', 'Budget is tight')], { summary }));
   await app.api(refreshBrief, { companyId });
   expect(ai.asked[0]?.prompt).toContain('- Truck sensors, Closed Won, $1,200 (');
   expect(ai.asked[0]?.prompt).toContain('5 days ago');
   const brief = await briefOf(app);
-  expect(brief).toMatchObject({ summary: 'They sell fish. Truck sensors closed won.', risks: ['Budget is tight [note]'] });
+  expect(brief).toMatchObject({
+    summary: 'They sell fish. Truck sensors closed won, with a phased start.',
+    risks: ['Budget is tight [note]'],
+  });
   expect(brief.timeline).toContainEqual({ date: expect.any(String), what: 'Truck sensors closed won [deal]', deal: 'd1' });
   await app.store.remove('opportunity', 'd1');
   await app.api(refreshBrief, { companyId });

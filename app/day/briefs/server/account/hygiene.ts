@@ -4,6 +4,7 @@ import type { Config } from '#core/shared/config.ts';
 import { domainName } from '#core/shared/domain.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { ownNames } from '#core/shared/self.ts';
+import { withoutLegalForm } from '#book/companies/shared/company-name.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -41,7 +42,8 @@ export interface AccountContext {
 /** The names that stand for the user's own side, from their settings alone. */
 export function ownNamesOf({ companyName, orgName, userEmail, gmailEmail, workEmail }: Config & { workEmail?: string }): string[] {
   const domains = [userEmail, gmailEmail, workEmail].map(_domainFromEmail).filter((domain) => domain && !isFreeMail(domain));
-  return [...new Set([companyName, orgName, ...domains.map(domainName)].map(comparable))].filter((name) => name.length >= 3);
+  const firms = [companyName, orgName].map((name = '') => withoutLegalForm(name, 1));
+  return [...new Set([...firms, ...domains.map(domainName)].map(comparable))].filter((name) => name.length >= 3);
 }
 
 export async function contextOf(app: App, accountId: string, name: string): Promise<AccountContext> {
@@ -139,6 +141,17 @@ function daysIn(text: string, now: number, writtenAt: number): number[] {
   );
 }
 
+/** A month or a year without a day: "go-live in June 2027". */
+const vague = new RegExp(`(?:(?<!\\d(?:st|nd|rd|th)?(?: of)? )\\b${month}\\s+)?\\b(20\\d\\d)\\b`, 'gi');
+
+/** Whether a text also tells of a month or a year that is not over, or still to come. */
+function looksAhead(text: string, today: number): boolean {
+  return [...text.matchAll(vague)].some(([, named = '', year]) => {
+    const monthAt = months.indexOf(named.slice(0, 3).toLowerCase());
+    return (monthAt < 0 ? Date.UTC(Number(year), 0) : Date.UTC(Number(year), monthAt + 1, 0)) >= today;
+  });
+}
+
 /** The day of an event that a fact tells of, once even its latest day is over; else empty. `writtenOn` is the fact's own day. */
 export function pastEventDate(fact: string, now: number, writtenOn: string = ''): string {
   const text = untagged(fact);
@@ -147,7 +160,7 @@ export function pastEventDate(fact: string, now: number, writtenOn: string = '')
   const clock = now - new Date(now).getTimezoneOffset() * 60_000;
   const latest = Math.max(...daysIn(text, clock, Date.parse(writtenOn) || 0));
   const today = Math.floor(clock / day) * day;
-  return latest > 0 && latest < today ? new Date(latest).toISOString().slice(0, 10) : '';
+  return latest > 0 && latest < today && !looksAhead(text, today) ? new Date(latest).toISOString().slice(0, 10) : '';
 }
 
 function countOf(text: string, name: string): number {
@@ -223,10 +236,12 @@ const troubled = new RegExp(
   'i',
 );
 
-/** Without the sentences that call a won deal troubled: they were true before it closed. */
+/** Without the sentences that call a won deal troubled: they were true before it closed. One that tells of the win was not. */
 export function withoutOldWorries(summary: string, won: readonly ContextDeal[]): string {
   const names = won.map(({ name }) => comparable(name)).filter((name) => name.length >= 3);
-  const kept = sentencesOf(summary).filter((one) => !troubled.test(one) || !names.some((name) => countOf(comparable(one), name) > 0));
+  const kept = sentencesOf(summary).filter(
+    (one) => !troubled.test(one) || /\bwon\b/i.test(one) || !names.some((name) => countOf(comparable(one), name) > 0),
+  );
   return kept.join(' ');
 }
 

@@ -180,6 +180,9 @@ const listed = (label: string, items: unknown): string =>
     ? `${label}: ${items.map((one) => (typeof one === 'string' ? one : firstText(Object(one) as object, 'text', 'what') || JSON.stringify(one))).join('; ')}`
     : '';
 
+/** Tags, links and addresses; "<50 seats" is none, though a quoted line below it begins with ">". */
+const tags = /<[/!a-z][^<>]*>/gi;
+
 /** What of an item a model reads. */
 export function wordsOf({ kind, rec }: BriefItem): string {
   const record = rec as AnyRecord;
@@ -200,7 +203,7 @@ export function wordsOf({ kind, rec }: BriefItem): string {
       text('summary') ? '' : text('text'),
     );
   else if (kind === 'document') words.push(text('extractedText'));
-  else if (kind === 'mail') words.push(phrase('Subject: ', text('subject')), text('bodyText', 'body', 'snippet').replace(/<[^>]*>/g, ' '));
+  else if (kind === 'mail') words.push(phrase('Subject: ', text('subject')), text('bodyText', 'body', 'snippet').replace(tags, ' '));
   else if (kind === 'zone')
     words.push(...Object.entries(Object(record['fields']) as object).map(([label, value]) => `${label}: ${String(value)}`));
   else words.push(text('text', 'content', 'body'));

@@ -1,7 +1,8 @@
 /** How a model's reading of new material becomes part of a brief. */
+import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import {
   _briefFactKey,
@@ -98,7 +99,7 @@ export function merge(before: AccountBrief, answer: Fields, items: readonly Brie
   for (const list of factLists) if (brief[list]) brief[list] = brief[list].filter((fact) => !gone.has(_briefFactKey(factText(fact))));
 
   for (const row of facts.toReversed()) {
-    const [list, said] = [listNamed(firstText(row, 'list')), untagged(firstText(row, 'text')).slice(0, longestFact)];
+    const [list, said] = [listNamed(firstText(row, 'list')), untagged(withoutMarks(firstText(row, 'text'))).slice(0, longestFact)];
     const key = _briefFactKey(said);
     if (!list || !key || suppressed.has(key)) continue;
     const sources = sourcesOf(row, items);
@@ -109,7 +110,7 @@ export function merge(before: AccountBrief, answer: Fields, items: readonly Brie
   }
   for (const row of rowsIn(answer['events'])) {
     const given = firstText(row, 'date');
-    const [date, what] = [readDay(given) || given.slice(0, 10), untagged(firstText(row, 'what')).slice(0, longestFact)];
+    const [date, what] = [readDay(given) || given.slice(0, 10), untagged(withoutMarks(firstText(row, 'what'))).slice(0, longestFact)];
     if (!/^\d{4}-\d\d-\d\d$/.test(date) || !what || suppressed.has(_briefFactKey(what))) continue;
     const sources = sourcesOf(row, items);
     const deal = dealFor(row, sources, context);
@@ -117,9 +118,14 @@ export function merge(before: AccountBrief, answer: Fields, items: readonly Brie
     addEvent(brief, event);
   }
   const met = rowsIn(answer['people']).map((row) => ({ name: firstText(row, 'name'), title: firstText(row, 'title') }));
-  const others = (brief.people ?? []).filter(({ name }) => !met.some((one) => comparable(one.name) === comparable(name)));
-  brief.people = [...met, ...others].filter(({ name }) => name && !context.isOwnPerson(name)).slice(0, mostPeople);
-  const summary = firstText(answer, 'summary').slice(0, longestSummary);
+  const people = new Map<string, { name: string; title: string }>();
+  for (const { name, title } of [...met, ...(brief.people ?? [])]) {
+    const known = people.get(comparableName(name));
+    // Who is named again without a title keeps the one that was told before.
+    people.set(comparableName(name), { name: known?.name ?? name, title: known?.title || title });
+  }
+  brief.people = [...people.values()].filter(({ name }) => name && !context.isOwnPerson(name)).slice(0, mostPeople);
+  const summary = withoutMarks(firstText(answer, 'summary')).slice(0, longestSummary);
   if (summary) brief.summary = summary;
   tidy(brief, context);
   // A fact that left takes its history along.

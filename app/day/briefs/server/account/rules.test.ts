@@ -5,7 +5,7 @@ import { addEvent, _briefDealBlock, _briefWhen, _briefZoneStamp, type DealFact }
 import { docSkipWhy } from './doc-fold.ts';
 import { expand, parts } from './doc-parts.ts';
 import { dealOf, isOurs, ourDocument, ownNamesOf, pastEventDate, quietDiff } from './hygiene.ts';
-import { mailCounts, noteCounts } from './items.ts';
+import { mailCounts, noteCounts, wordsOf } from './items.ts';
 import { _dealRecordLines } from './record-lines.ts';
 
 const now = new Date(2026, 2, 5, 15).getTime();
@@ -21,6 +21,8 @@ test.each([
   ['Contract signed on 2026-01-05', ''],
   ['The event brings a decision 3 weeks later', ''],
   ['Meeting on 31 February 2026', ''],
+  ['Demo on March 2 went well; go-live in June 2026', ''],
+  ['Demo on 2 March 2026', '2026-03-02'],
 ])('“%s” tells of an event that was over on “%s”', (fact, day) => expect(pastEventDate(fact, now)).toBe(day));
 
 test('in December an event of January is still to come', () => {
@@ -46,7 +48,8 @@ test('an event of today is not over while it is today where the user is', () => 
 test('a model is told of a call in the evening under the day on which it was', () => {
   vi.stubEnv('TZ', 'America/Los_Angeles');
   onTestFinished(() => void vi.unstubAllEnvs());
-  expect(_briefWhen('2052-03-05T01:00:00.000Z', 'Date', Date.parse('2052-03-05T02:00Z'))).toBe('Date: 2052-03-04 (today)');
+  const told = ['2052-03-05T02:00Z', '2052-03-05T09:00Z'].map((now) => _briefWhen('2052-03-05T01:00:00.000Z', 'Date', Date.parse(now)));
+  expect(told).toEqual(['Date: 2052-03-04 (today)', 'Date: 2052-03-04 (yesterday)']);
 });
 
 test.each([
@@ -61,7 +64,7 @@ test.each([
 test('our side is known from the settings alone, and a document that is mostly about us is ours', () => {
   const own = ownNamesOf({ orgName: 'Quillstone', userEmail: 'elin@gmail.com', gmailEmail: 'elin@mail.brightloop.example' });
   expect([own, ownNamesOf({ userEmail: 'elin@gmail.com' })]).toEqual([['quillstone', 'brightloop'], []]);
-  expect(ownNamesOf({ userEmail: 'elin@brightloop.com.au' })).toEqual(['brightloop']);
+  expect(ownNamesOf({ userEmail: 'elin@brightloop.com.au', companyName: 'Bright Loop, Inc.' })).toEqual(['bright loop', 'brightloop']);
   const text = (ours: number, theirs: number): object => ({ extractedText: 'Quillstone '.repeat(ours) + 'Marsvik '.repeat(theirs) });
   const isOurDocument = (document: object): boolean => ourDocument(document as { [field: string]: unknown }, own, 'Marsvik');
   expect([text(3, 1), text(4, 1), text(2, 0), { docCategory: 'Quote', source: 'proposal' }].map(isOurDocument)).toEqual([
@@ -77,6 +80,13 @@ test('our side is known from the settings alone, and a document that is mostly a
     false,
     false,
   ]);
+});
+
+test('a mail is read whole, though it says "less than" above quoted lines', () => {
+  const bodyText = 'We have <50 seats.\nWe decide on Friday.\n\nElin <elin@quill.example> wrote:\n> How many?';
+  expect(wordsOf({ kind: 'mail', at: '', rec: { id: 'm', bodyText } })).toBe(
+    'We have <50 seats.\nWe decide on Friday.\n\nElin wrote:\n> How many?',
+  );
 });
 
 test('meetings that go by one name are each told, and what one form said once', () => {
