@@ -20,7 +20,7 @@ export {
 export { _ccBlockAdd, _ccBlockEdit, _ccBlockMove, _ccBlockRemove, _ccFieldSave } from './custom/blocks.ts';
 export { _ccCompPickChange, _ccComponentFields, _ccComponentRender, _ccEditData } from './custom/components.ts';
 export { _ccAvailableFields, _ccRegisterField, _fieldDefRemove, _fieldDefsCache, _fieldDefSet } from './custom/field-defs.ts';
-export { _ccFlattenValue } from './custom/flatten.ts';
+export { _ccFlattenValue, readable as _ccReadable } from './custom/flatten.ts';
 export { _ccEntryFromRegDef, _ccRegCache, _ccRegistryLoad, _ccRegistrySyncFromLayout } from './custom/registry.ts';
 export { _ccCardEdit, _lmAddCustomCard } from './custom/section.ts';
 export {

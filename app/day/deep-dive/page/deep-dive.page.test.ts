@@ -180,6 +180,8 @@ test('a colleague’s account shows its details, and none of what the app keeps 
   const shown = on._ddDetailsView({ companyName: 'Harlow', territory: 'North', syncedFromInstall: 'inst_1', shareWith: 'org' }).text;
   expect(shown).toContain('North');
   expect(shown).not.toMatch(/inst_1|Share with/);
+  const stored = { nextReview: '2052-02-03T09:00:00.000Z', isPartner: true, yearlyBudget: 50000 };
+  expect(on._ddDetailsView(stored).text).toMatch(/Feb 3, 2052.*Yes.*\$50,000/s);
   const owned = on._ddDetailsView({ companyName: 'Harlow', nam: 'Ana Berg', accountOwner: 'Ana Berg' }).text;
   expect(owned.split('Ana Berg')).toHaveLength(2);
 });

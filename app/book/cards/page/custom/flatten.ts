@@ -1,4 +1,4 @@
-import { asCell, cellText } from '#book/records/shared/cell-value.ts';
+import { asCell, cellText, yesOrNo } from '#book/records/shared/cell-value.ts';
 import { guessFormat, readAmount } from '#book/records/shared/field-format.ts';
 import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -38,6 +38,8 @@ export function moneyText(key: string, value: unknown, dataType = ''): string | 
 
 /** A field's value to be read and not typed: money as money, and a stored day or time as its day. */
 export function readable(key: string, value: unknown, dataType = ''): string {
+  if (typeof value === 'boolean') return yesOrNo(value);
+  if (typeof value === 'number' && dataType === 'percent') return `${value}%`;
   const flat = _ccFlattenValue(value, dataType);
   // People and the like are read by their names.
   const whole = flat.startsWith('{"') && typeof value === 'object' ? cellText(asCell(key, value)) || flat : flat;

@@ -82,7 +82,10 @@ export function _ddDetailsView(record: Partial<AnyRecord>): Html {
     const shown = key === 'companyRevenue' && Number(text) ? fullMoney(Number(text)) : text;
     return text ? [[label, shown]] : [];
   });
-  const all = [...known, ...othersOf(type, record).map(([, label, text]): [string, string] => [label, text])];
+  const others = othersOf(type, record).map(([key, label]): [string, string] => {
+    return [label, on._ccReadable(key, record[key], on._fieldDefsCache[`${type}:${key}`]?.dataType)];
+  });
+  const all = [...known, ...others];
   const none = empty({ text: 'No details — edit in the next column.' });
   return html`${partHead({ title: 'Details' })}<div class="dd-facts">${all.length ? facts(all) : none}</div>`;
 }
@@ -176,11 +179,13 @@ export const details: DeepDiveSection = {
   label: 'Details',
   cards: ['entity_details', 'company_details', 'contact_details'],
   tools: () => [button({ label: 'Edit / open record ↗', small: true, kind: 'line', press: call('_ddOpenRecord') })],
-  load:
-    async ({ type, record }) =>
-    () => {
+  load: async ({ type, record }) => {
+    // Fields that the user added say what they hold.
+    if (!Object.keys(on._fieldDefsCache).length) await on._ccAvailableFields(type, null);
+    return () => {
       // What is being written stays, while an enrichment fills other fields.
       if (!document.querySelector('#ddCol4 .editing')) fill('ddCol4', editorHtml(type, record));
       return _ddDetailsView(record);
-    },
+    };
+  },
 };
