@@ -1,9 +1,11 @@
 /** Which competitors are on file, under which names, and where a text names one. */
 import type { App } from '#core/server/app.ts';
+import { domainName } from '#core/shared/domain.ts';
 import { tableName, type TableName } from '#core/shared/records.ts';
 import { _coNameCanon, withoutLegalForm } from '#book/companies/shared/company-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { _COMP_ALIAS_KEYS, isCompetitorType } from '../shared/competitor.ts';
 
 const shortest = 2;
@@ -77,10 +79,15 @@ export function _compScanText<Entry extends Pick<Known, 'name'> & Partial<Known>
   });
 }
 
-/** The user's own products and company, in lower case: never a competitor. */
+/** The user's own products and company, in lower case: never a competitor. Its domain tells how people call it for short. */
 export function _compOurs({ store, loadConfig }: App): Set<string> {
   const products = store.findLite('product', ['name', 'deleted', ..._COMP_ALIAS_KEYS]).filter(({ deleted }) => !deleted);
-  const company = firstText(loadConfig(), 'orgName', 'companyName', 'company', 'userCompany');
-  const all = [company, ...products.flatMap((product) => [firstText(product, 'name'), ...otherNames(product)])];
+  const config = loadConfig();
+  const company = firstText(config, 'orgName', 'companyName', 'company', 'userCompany');
+  const all = [
+    company,
+    ..._ownMailIdentity(config).domains.map(domainName),
+    ...products.flatMap((product) => [firstText(product, 'name'), ...otherNames(product)]),
+  ];
   return new Set(all.map((name) => name.trim().toLowerCase()).filter((name) => name.length >= shortest));
 }

@@ -90,6 +90,8 @@ test('what can be a name, and what is a misspelling of one', () => {
 });
 
 test('a note links who is on file, an unknown name waits for a yes, and a lost deal moves the win rate', async () => {
+  await app.saveConfig({ orgName: 'Quill Stone Instruments, Inc.', userEmail: 'elin@quillstone.example' });
+  await write('n0', 'Shortlisted: Quillstone, Quill Stone Instruments');
   await write('n1', 'They prefer Nordlight Plus. They are also evaluating Frostek and Dana.');
   await expect.poll(waiting).toMatchObject([{ kind: 'competitor_new', payload: { name: 'Frostek' }, entityId: 'harlow' }]);
   expect([app.store.getLinked('plus').toSorted(), app.store.getLinked('nord')]).toEqual([['deal', 'n1'], []]);

@@ -58,12 +58,11 @@ async function isOnFile(app: App, name: string): Promise<boolean> {
 }
 
 async function proposeNew(app: App, note: Note, known: readonly { lc: string }[]): Promise<void> {
-  const ours = _compOurs(app);
+  const taken = new Set([..._compOurs(app), ...known.map(({ lc }) => lc)].map(nameKey));
   const queue = app.use(proposals);
   for (const { name, said } of competitorsNamed(textOf(note))) {
     const stamp = `competitor_new:${nameKey(name)}`;
-    const isKnown = ours.has(name.toLowerCase()) || known.some(({ lc }) => nameKey(lc) === nameKey(name));
-    if (isKnown || (await isOnFile(app, name)) || (await queue.seen(stamp))) continue;
+    if (taken.has(nameKey(name)) || (await isOnFile(app, name)) || (await queue.seen(stamp))) continue;
     const company = note.companyId ? app.store.get('company', note.companyId) : null;
     await queue.propose({
       kind: 'competitor_new',

@@ -50,7 +50,8 @@ const listNamed = (name: string): FactList | undefined =>
 
 /** The items that a row of the answer names; all of them where it names none. */
 function sourcesOf(row: Fields, items: readonly BriefItem[]): BriefItem[] {
-  const named = [row['from']].flat().flatMap((at) => items[Number(String(at).replace(/\D/g, '')) - 1] ?? []);
+  const numbers = [row['from']].flat().join(' ').match(/\d+/g) ?? [];
+  const named = numbers.flatMap((at) => items[Number(at) - 1] ?? []);
   return named.length || items.length !== 1 ? named : [...items];
 }
 
