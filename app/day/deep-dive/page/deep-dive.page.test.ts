@@ -14,7 +14,7 @@ const { widthsFor } = await import('./screen/columns.ts');
 const rows = [
   { id: 'c1', name: 'Marsvik "Ice"', count: 3, lastActivityAt: '2026-03-05T10:00:00Z' },
   { id: 'c2', name: 'Harlow Vets', count: 0, lastActivityAt: '2026-03-04T10:00:00Z' },
-  { id: 'c3', name: 'apple works', count: 9 },
+  { id: 'c3', name: 'äpple works', count: 9 },
 ];
 const mail = (id: string, more: object): object => {
   const from = 'Dana Castell <dana@marsvik.example>';
@@ -48,12 +48,12 @@ beforeEach(async () => {
 });
 
 test('records are filtered and ordered with the starred ones on top, and a star leaves the others alone', async () => {
-  expect(listed()).toEqual(['Harlow Vets', 'Marsvik "Ice"', 'apple works']);
+  expect(listed()).toEqual(['Harlow Vets', 'Marsvik "Ice"', 'äpple works']);
   const orders = {
-    all: ['Harlow Vets', 'apple works', 'Marsvik "Ice"'],
-    opps: ['apple works'],
+    all: ['Harlow Vets', 'äpple works', 'Marsvik "Ice"'],
+    opps: ['äpple works'],
     fav: ['Harlow Vets'],
-    mostcontacts: ['Harlow Vets', 'apple works', 'Marsvik "Ice"'],
+    mostcontacts: ['Harlow Vets', 'äpple works', 'Marsvik "Ice"'],
   };
   for (const [filter, names] of Object.entries(orders)) {
     on._ddSetFilter(filter);
@@ -315,8 +315,8 @@ test('a thread shows each message in its own words and the stored summary, with 
   await on._ddPickThread(0);
   expect(column(5)).toContain('Reply all');
 
-  answers['GET /api/mail-texts'] = { texts: { '1': 'The freezer is broken', '2': '' } };
-  on._ddEmailSearchInput('FREEZER');
+  answers['GET /api/mail-texts'] = { texts: { '1': 'Le congélateur est cassé', '2': '' } };
+  on._ddEmailSearchInput('CONGELATEUR');
   await expect.poll(() => on._ddState.threads.map(({ title }) => title)).toEqual(['Ice']);
   await on._ddRefresh(new Set(['email']));
   expect(on._ddState.threads.map(({ title }) => title)).toEqual(['Ice']);
@@ -328,7 +328,7 @@ test('a thread shows each message in its own words and the stored summary, with 
 
   // What the list of a tab doesn't hold is not opened beside it.
   await on._ddThreadTab('sent');
-  on._ddEmailSearchInput('FREEZER');
+  on._ddEmailSearchInput('CONGELATEUR');
   await expect.poll(() => on._ddState.threadSel).toBe(-1);
   await expect.poll(() => column(4)).toContain('No emails match this search.');
   on._ddEmailSearchInput('');

@@ -32,6 +32,11 @@ test('records of any kind are listed by their latest mail, with their people, an
   const again = await app.request('/api/dd-list?type=contact', { headers: { 'if-none-match': people.headers.get('etag') ?? '' } });
   expect(again.status).toBe(304);
   expect(await app.api(deepDiveList, { type: 'vessel' })).toMatchObject({ companies: [{ id: 'v1', name: 'Solveig', count: 1 }] });
+  await store.put('partner', { id: 'q1', name: 'Harbor' });
+  await store.put('contact', { id: 'p3', name: 'Cy Orr', email: 'cy@harbor.example', partnerId: 'q1' });
+  await store.put('email', { id: 'm2', ...mail, from: 'cy@harbor.example', companyId: 'q1', date: '2999-02-01T09:00:00.000Z' });
+  const partners = [{ id: 'q1', count: 1, lastActivityAt: '2999-02-01T09:00:00.000Z' }];
+  expect(await app.api(deepDiveList, { type: 'partner' })).toMatchObject({ companies: partners });
   expect(await app.api(deepDiveList, { type: 'user"; --' })).toMatchObject({ ok: false });
   await app.close();
 });

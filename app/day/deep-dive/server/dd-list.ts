@@ -8,6 +8,7 @@ import { refuse } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { isTableName, type Table } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
@@ -29,10 +30,10 @@ async function peopleCounter({ store }: App, type: Table): Promise<(id: string) 
   return type === 'company' ? (id) => counts.get(id) ?? 0 : (id) => store.getLinked(id).filter((other) => counts.has(other)).length;
 }
 
-/** The time of the latest mail with each account, or with each person. */
+/** The time of the latest mail with each account, partners among them, or with each person. */
 async function latestMail({ use }: App, type: Table): Promise<LargeMap<string>> {
   const latest = new LargeMap<string>();
-  if (type !== 'company' && type !== 'contact') return latest;
+  if (!isAccount(type) && type !== 'contact') return latest;
   const buckets = await (type === 'contact' ? use(inboxLists).parties() : use(inboxLists).buckets());
   await eachInSteps(buckets, ({ companyId, lastAt }) => latest.set(companyId, lastAt));
   return latest;

@@ -35,5 +35,5 @@ export function dealBlock(brief: AccountBrief, { deal, priorities, signals, risk
     story(timeline),
   ];
   const none = html`<p class="muted">Nothing in the brief about this deal yet.</p>`;
-  return html`<section class="deal"><h3>Deal · ${firstText(deal, 'name', 'title')}</h3><p class="muted">${facts}</p>${known.some(Boolean) ? known : none}</section>`;
+  return html`<section class="deal"><h3>Deal · ${firstText(deal, 'name', 'title') || '(unnamed deal)'}</h3><p class="muted">${facts}</p>${known.some(Boolean) ? known : none}</section>`;
 }

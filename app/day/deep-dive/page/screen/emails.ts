@@ -4,6 +4,7 @@ import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, row, tabs } from '#core/page/kit.ts';
 import { drawRowsInView, lateRows } from '#core/page/late-rows.ts';
+import { holds } from '#core/shared/searched.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { readConversation } from '#mail/inbox/shared/routes.ts';
 import { _mailGroupThreads } from '#mail/inbox/shared/turns/threads.ts';
@@ -21,13 +22,11 @@ export const _ddSecOpen: Record<string, boolean> = { conversations: true, archiv
 
 const isReceived = ({ dir }: DeepDiveMessage): boolean => dir === 'in';
 const wordsOf = ({ text, snippet, from, to, contactEmail, contactName }: DeepDiveMessage): string =>
-  [text ?? snippet, from, to, contactEmail, contactName].join(' ').toLowerCase();
+  [text ?? snippet, from, to, contactEmail, contactName].join(' ');
 
 export function _ddEmailFilterThreads(threads: readonly DeepDiveThread[]): DeepDiveThread[] {
-  const query = _ddEmailQ.trim().toLowerCase();
-  return threads.filter(
-    ({ title, msgs }) => !query || title.toLowerCase().includes(query) || msgs.some((message) => wordsOf(message).includes(query)),
-  );
+  const query = _ddEmailQ.trim();
+  return threads.filter(({ title, msgs }) => !query || holds(title, query) || msgs.some((message) => holds(wordsOf(message), query)));
 }
 
 /** Whose words are here already, by record. */

@@ -6,6 +6,7 @@ import { empty, openList, rowsOf, select, type RowsView } from '#core/page/kit.t
 import { type HeldList, readAgain } from '#core/page/long-list.ts';
 import { showToast } from '#core/page/toast.ts';
 import { request } from '#core/shared/route.ts';
+import { unaccented } from '#core/shared/searched.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { deepDiveList, type DeepDiveRow } from '../../shared/dd-list.ts';
 import { _ddState, type ListFilter } from '../state.ts';
@@ -44,7 +45,7 @@ function ordered(rows: readonly DeepDiveRow[]): readonly DeepDiveRow[] {
   if (filter === 'fewcontacts') return rows.toSorted((a, b) => (a.count ?? 0) - (b.count ?? 0));
   if (filter === 'mostcontacts') return rows.toSorted((a, b) => (b.count ?? 0) - (a.count ?? 0));
   if (filter !== 'all') return rows;
-  const keyed = rows.map((row) => ({ row, key: row.name.toLowerCase() }));
+  const keyed = rows.map((row) => ({ row, key: unaccented(row.name) }));
   return keyed.sort((a, b) => (a.key < b.key ? -1 : Number(a.key > b.key))).map(({ row }) => row);
 }
 
