@@ -28,7 +28,16 @@ function patchNode(node: Node, wanted: Node): void {
   for (const name of node.getAttributeNames()) if (!wanted.hasAttribute(name) && !isReaders(name)) node.removeAttribute(name);
   for (const { name, value } of wanted.attributes)
     if (node.getAttribute(name) !== value && !isReaders(name)) node.setAttribute(name, value);
-  patchChildren(node, wanted);
+  if (node instanceof HTMLSelectElement) patchOptions(node, wanted);
+  else patchChildren(node, wanted);
+}
+
+/** An option that comes in first counts as chosen: the choice stays the reader's, unless the page itself means another. */
+function patchOptions(choice: HTMLSelectElement, wanted: Element): void {
+  const meant = (parent: Element): string | null | undefined => parent.querySelector('option[selected]')?.getAttribute('value');
+  const [chosen, before] = [choice.selectedOptions[0], meant(choice)];
+  patchChildren(choice, wanted);
+  if (chosen?.parentNode === choice && before === meant(wanted)) chosen.selected = true;
 }
 
 function patchChildren(parent: Element, wanted: ParentNode): void {
