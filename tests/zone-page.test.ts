@@ -130,6 +130,16 @@ test('a step that its reader opened again by a slip is done once the seller tick
   await shows(page, '0 of 1 complete');
 });
 
+test('a section that its owner renames while it is read stays open', async () => {
+  const texts = (...titles: string[]) => ({ blocks: titles.map((title) => ({ kind: 'section', title, body: `On ${title}` })) });
+  const zone = await publish(texts('Aims', 'Scope', 'Terms'));
+  const page = await visit(zone.url);
+  await openTab(page, 'Scope');
+  await zone.change(texts('Aims', 'Scope of work', 'Terms'));
+  await shows(page, 'On Scope of work');
+  expect(await page.locator('.zp-rail [aria-current="true"]').innerText()).toBe('Scope of work');
+});
+
 test('an open page says so once its zone is withdrawn', async () => {
   const zone = await publish(customerZone());
   const page = await visit(zone.url);

@@ -90,8 +90,23 @@ function foldedSection({ key, label, count, body }: Pane): Html {
   </section>`;
 }
 
+/** The sections as they were last drawn. */
+let lastKeys: string[] = [];
+
+/** A section that gets another name, or gives way to another, while it is read: what stands in its place is open as it was. */
+function followNames(keys: string[]): void {
+  for (const [at, key] of lastKeys.entries()) {
+    const now = keys[at];
+    if (!now || keys.includes(key) || lastKeys.includes(now)) continue;
+    if (zone.open?.delete(key)) zone.open.add(now);
+    for (const place of ['active', 'inView'] as const) if (zone[place] === key) zone[place] = now;
+  }
+  lastKeys = keys;
+}
+
 function folds(payload: ZonePayload): Arrangement {
   const panes = customerPanes(payload);
+  followNames(panes.map(({ key }) => key));
   const first = panes[0]?.key ?? '';
   zone.drawn.panes = panes;
   // The builder's preview shows every edit; a reader begins with the first section.
