@@ -550,6 +550,11 @@ test('on a phone, and by keyboard alone, a Work Zone’s reader adds a to-do, lo
   expect(await page.getByLabel('Done').count()).toBe(3);
   await page.locator('[data-key="Comp-1"] .zp-covering').click();
   expect(await page.getByPlaceholder('Write a note…').inputValue()).toBe('Half a thought');
+  // What was chosen outlives a reload with it.
+  await page.getByLabel('New stage').selectOption('Closed Won');
+  await page.reload();
+  await expect.poll(() => page.getByLabel('New stage').inputValue()).toBe('Closed Won');
+  expect(await page.getByPlaceholder('Write a note…').inputValue()).toBe('Half a thought');
 
   // What left while another page was open doesn't wait there again.
   const sending = Promise.withResolvers<void>();

@@ -1,15 +1,18 @@
 // What was typed and not sent yet outlives a reload: a phone loads a page anew once it was out of sight for a while.
 import { inTab, zone } from './state.ts';
 
-type Box = HTMLInputElement | HTMLTextAreaElement;
-const inputs = 'input:not([type="checkbox"], [type="file"], [type="hidden"], [type="password"], [name="code"])';
+type Box = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+const inputs = 'input:not([type="checkbox"], [type="file"], [type="hidden"], [type="password"], [name="code"]), textarea, select';
 const kept = `zv_typed_${zone.TOKEN}`;
 /** The boxes by their place. Some may stand on a page of the zone that is not in view. */
 const known = new Map<string, Box>();
 /** What was typed before the reload, until its box comes. */
 const waiting = new Map<string, string>();
 
-const boxes = (): NodeListOf<Box> => document.querySelectorAll<Box>(`#zone form :is(${inputs}, textarea)`);
+const boxes = (): NodeListOf<Box> => document.querySelectorAll<Box>(`#zone form :is(${inputs})`);
+/** What stands in a box that nobody has touched. */
+const untouched = (box: Box): string | undefined =>
+  box instanceof HTMLSelectElement ? (box.querySelector<HTMLOptionElement>('[selected]') ?? box.options[0])?.value : box.defaultValue;
 const placeOf = (box: Box): string =>
   JSON.stringify([
     ...['data-pane', 'data-key', 'data-qid'].map((name) => box.closest(`[${name}]`)?.getAttribute(name)),
@@ -22,7 +25,7 @@ const placeOf = (box: Box): string =>
 const sent = new WeakMap<Box, string>();
 
 export function noteSent(form: HTMLFormElement): void {
-  for (const box of form.querySelectorAll<Box>(`${inputs}, textarea`)) sent.set(box, box.value);
+  for (const box of form.querySelectorAll<Box>(inputs)) sent.set(box, box.value);
 }
 
 /** Notes which boxes there are, before some are put by. */
@@ -36,13 +39,15 @@ export function giveBackTyped(): void {
     if (!text) continue;
     waiting.delete(placeOf(box));
     // A box that somebody has typed into by now is theirs.
-    if (box.value === box.defaultValue) box.value = text;
+    if (box.value !== untouched(box)) continue;
+    // A choice may have gone since.
+    if (!(box instanceof HTMLSelectElement) || Array.from(box.options, ({ value }) => value).includes(text)) box.value = text;
   }
 }
 
 function keepTyped(): void {
   noteBoxes();
-  const typed = [...known].filter(([, box]) => box.value !== box.defaultValue && box.value !== sent.get(box));
+  const typed = [...known].filter(([, box]) => box.value !== untouched(box) && box.value !== sent.get(box));
   const texts = [...waiting, ...typed.map(([place, { value }]) => [place, value])];
   inTab.set(kept, texts.length ? JSON.stringify(texts) : '');
 }
