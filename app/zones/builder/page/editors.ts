@@ -1,7 +1,7 @@
 // The controls of each kind of block.
 import { call, checked, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, field, iconButton, pill } from '#core/page/kit.ts';
+import { button, checkbox, field, iconButton, pill, textArea } from '#core/page/kit.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { _rbTaskId } from '../shared/blocks.ts';
@@ -9,7 +9,7 @@ import { editors, type KindEditor } from './kinds.ts';
 import { _rbFind, _roomState } from './state.ts';
 
 type Draw = KindEditor['draw'];
-type Column = [name: string, label: string, type?: 'date' | 'checkbox'];
+type Column = [name: string, label: string, type?: 'date' | 'checkbox' | 'lines'];
 
 function line(name: string, label: string): Draw {
   return (block, id) => field({ label, value: String(block[name] ?? ''), input: call('_rbSet', id, name, value) });
@@ -17,10 +17,11 @@ function line(name: string, label: string): Draw {
 
 function rows(add: string, columns: Column[], fresh: () => BlockRow = () => ({})): Draw {
   return (block, id) => {
-    const cell = (row: BlockRow, at: number, [name, label, type]: Column): Html =>
-      type === 'checkbox'
-        ? checkbox({ label, checked: row[name] === true, change: call('_rbRow', id, at, name, checked) })
-        : field({ label, type, value: String(row[name] ?? ''), input: call('_rbRow', id, at, name, value) });
+    const cell = (row: BlockRow, at: number, [name, label, type]: Column): Html => {
+      if (type === 'checkbox') return checkbox({ label, checked: row[name] === true, change: call('_rbRow', id, at, name, checked) });
+      const held = { label, value: String(row[name] ?? ''), input: call('_rbRow', id, at, name, value) };
+      return type === 'lines' ? textArea(held) : field({ ...held, type });
+    };
     const drawn = (block.rows ?? []).map(
       (row, at) => html`<div class="rb-row"><div class="grow">${columns.map((column) => cell(row, at, column))}</div>
         ${iconButton({ label: 'Remove row', icon: 'close', small: true, press: call('_rbRowDel', id, at) })}</div>`,
@@ -67,7 +68,7 @@ const controls: Record<string, Draw[]> = {
   ],
   links: [rows('Add a link', [...link, ['blurb', 'Description'], ['image', 'Picture']])],
   video: [line('url', 'Address')],
-  updates: [rows('Add an update', [['label', 'Update']], () => ({ label: `${_zvTodayLocal()} · ` }))],
+  updates: [rows('Add an update', [['label', 'Update', 'lines']], () => ({ label: `${_zvTodayLocal()} · ` }))],
   schedule: [rows('Add a time', [['label', 'Time']]), line('calUrl', 'Booking link'), line('note', 'Note')],
 };
 for (const [kind, parts] of Object.entries(controls))

@@ -1,5 +1,6 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { cut, firstOf } from './cut.ts';
 
 export const componentKinds = ['scorecard', 'summary', 'table', 'listing'] as const;
@@ -67,7 +68,19 @@ export type PublishedComponent = Pick<Component, 'id' | 'kind' | 'title' | 'prov
 
 const texts = (list: readonly unknown[] | undefined, most: number, length: number): string[] =>
   firstOf(list, most).map((text) => cut(text, length));
-const secure = (url: unknown): string => (/^https:\/\//i.test(String(url)) ? String(url) : '');
+/** People type `quay4.example/rent`, which on a page leads nowhere. */
+function secure(typed: unknown): string {
+  const address = wholeAddress(String(typed ?? ''));
+  return /^https:\/\//i.test(address) ? address : '';
+}
+const mostGroups = 8;
+const mostInGroup = 6;
+/** What a group has too much goes on in another of the same name. */
+function partsOf({ label, metrics }: ScoreGroup): ScoreGroup[] {
+  const all = firstOf(metrics, mostInGroup * mostGroups);
+  const starts = all.keys().filter((at) => at % mostInGroup === 0);
+  return [...starts.map((at) => ({ label, metrics: all.slice(at, at + mostInGroup) }))];
+}
 
 export function shownBrief(brief: Partial<ShownBrief>): ShownBrief {
   const list = (given?: string[]): string[] => texts(given, 8, 300).filter(Boolean);
@@ -86,15 +99,16 @@ export function shownBrief(brief: Partial<ShownBrief>): ShownBrief {
 function shownData({ kind, data, summary }: PublishedComponent): ComponentData {
   switch (kind) {
     case 'scorecard': {
-      const groups = firstOf(data.groups, 8).map(({ label, metrics }) => ({
+      const named = firstOf(data.groups, mostGroups).filter(({ label }) => label);
+      const groups = named.flatMap(partsOf).map(({ label, metrics }) => ({
         label: cut(label, 60),
-        metrics: firstOf(metrics, 6).map((one) => ({
+        metrics: metrics.map((one) => ({
           label: cut(one.label, 40),
           value: cut(one.value, 24),
           score: Number.isFinite(one.score) ? one.score : null,
         })),
       }));
-      return { groups: groups.filter(({ label, metrics }) => label && metrics.length) };
+      return { groups: groups.slice(0, mostGroups) };
     }
     case 'summary':
       return { text: cut(data.text || summary, 6000), ...(data.brief && { brief: shownBrief(data.brief) }) };
@@ -105,7 +119,7 @@ function shownData({ kind, data, summary }: PublishedComponent): ComponentData {
         items: firstOf(data.items, 24).map(({ title, subtitle, image, url, meta }) => ({
           title: cut(title, 120),
           subtitle: cut(subtitle, 160),
-          image: secure(image),
+          image: String(image).includes('/') ? secure(image) : '',
           url: secure(url),
           meta: texts(meta, 6, 40),
         })),

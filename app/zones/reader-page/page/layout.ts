@@ -70,7 +70,7 @@ function updatesCard(payload: ZonePayload): Markup {
   const updates = posted ?? payload.updates ?? [];
   return card(
     'Recent updates',
-    updates.map(({ at, text }) => line(_linkify(text), monthAndDay(at))),
+    updates.map(({ at, text }) => line(html`<span class="zp-lines">${_linkify(text)}</span>`, monthAndDay(at))),
   );
 }
 

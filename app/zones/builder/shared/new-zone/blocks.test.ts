@@ -25,6 +25,14 @@ test.each<[string, BlockRow[]]>([
   ['cases', [{ label: 'Marsvik', headline: '', url: 'https://m.example', image: 'data:x', blurb: 'B', cta: 'C' }]],
   ['links', [{ label: 'Plan', url: '' }]],
   ['updates', [{ label: '2027-01-04 · It began' }]],
+  ['updates', [{ label: '2027-01-04 · It began.\n\nAnn | Ben' }, { label: '2027-01-03 · Soon' }]],
+  [
+    'qa',
+    [
+      { q: 'Who?', a: 'We:\n\n- Ann\n- Ben' },
+      { q: 'When?', a: 'Soon' },
+    ],
+  ],
 ])('rows of %s come back from their lines as they were', (kind, rows) => expect(back(kind, rows)).toEqual(rows));
 
 test('a line put in above the others takes nothing of theirs, and a changed one stays its own', () => {

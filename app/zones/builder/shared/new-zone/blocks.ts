@@ -66,9 +66,14 @@ function lineOf(kind: string, row: BlockRow): string {
   return kind === 'cases' ? joined(row.label, row.headline, row.url) : joined(row.label, row.url);
 }
 
+/** An answer may have several paragraphs; here each row has one line. */
+const inOneLine = (text: string): string => text.replace(/\s*\n\s*/g, ' ');
+
 export function znRowsText(kind: string, rows: readonly BlockRow[] = []): string {
-  return rows.map((row) => lineOf(kind, row)).join('\n');
+  return rows.map((row) => inOneLine(lineOf(kind, row))).join('\n');
 }
+
+const partsOf = (line: string): string[] => line.split('|').map((part) => part.trim());
 
 const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text);
 
@@ -101,9 +106,9 @@ function rowOf(kind: string, parts: readonly string[], before: BlockRow, place: 
 export function znTextRows(kind: string, text: string, rows: readonly BlockRow[] = []): BlockRow[] {
   const lines = text
     .split('\n')
-    .map((line) => line.split('|').map((part) => part.trim()))
+    .map(partsOf)
     .filter((parts) => parts.some(Boolean));
-  const nameOf = ({ label, item, q }: BlockRow): string => words(label ?? item ?? q).trim();
+  const nameOf = ({ label, item, q }: BlockRow): string => inOneLine(words(label ?? item ?? q)).trim();
   const left = new Set(rows.keys());
   const same = lines.map(([first = '']) => {
     const found = [...left].find((at) => nameOf(rows[at]!) === first);
@@ -114,6 +119,9 @@ export function znTextRows(kind: string, text: string, rows: readonly BlockRow[]
   return lines.map((parts, at) => {
     const own = same[at] ?? (left.delete(last + 1) ? last + 1 : undefined);
     last = own ?? last;
-    return rowOf(kind, parts, own === undefined ? {} : rows[own]!, at);
+    const before = own === undefined ? {} : rows[own]!;
+    // Its paragraphs stay until somebody changes its line.
+    const isSame = lineOf(kind, before).includes('\n') && partsOf(inOneLine(lineOf(kind, before))).join('|') === parts.join('|');
+    return isSame ? before : rowOf(kind, parts, before, at);
   });
 }
