@@ -4,6 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, textArea } from '#core/page/kit.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { aiFill } from '../shared/ai-fill.ts';
 import { _rbId } from '../shared/blocks.ts';
@@ -55,7 +56,7 @@ export async function _roomAiSuggest(pressed: HTMLButtonElement | { disabled: bo
   }
   const { blocks = [] } = answer;
   for (const { title, text = '', role = '', forName = '' } of blocks) {
-    const named = people.filter(({ name }) => name.toLowerCase() === forName.trim().toLowerCase());
+    const named = people.filter(({ name }) => comparableName(name) === comparableName(forName));
     // Of two with one name, their role tells who is meant.
     const person = named.find(({ jobTitle }) => jobTitle === role) ?? named[0];
     _roomBlocks.push({

@@ -41,7 +41,7 @@ function rowText({ q, a, label, headline, item, price, due, blurb, note }: Block
   return join([q, a, label, headline, item, price, due && `by ${due}`, blurb, note], ' — ');
 }
 
-function componentText({ title, summary, data }: Partial<PublishedComponent>): string {
+export function componentText({ title, summary, data }: Partial<PublishedComponent>): string {
   const { text, groups = [], columns = [], rows = [], items = [] } = data ?? {};
   const scores = groups.map((group) => `${group.label}: ${group.metrics.map((one) => `${one.label} ${one.value}`).join(', ')}`);
   const table = [columns, ...rows].map((row) => row.join(', '));

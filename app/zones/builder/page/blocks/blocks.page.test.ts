@@ -158,7 +158,7 @@ test('a draft that comes while somebody writes takes them nothing', async () => 
 
 test('what is drafted for one of two readers of the same name is shown to the one of that role', async () => {
   edit({ id: 'why', kind: 'section' });
-  const readers = ['Purchasing', 'Plant engineer'].map((jobTitle) => ({ id: jobTitle, name: 'Marek Keller', email: '', jobTitle }));
+  const readers = ['Purchasing', 'Plant engineer'].map((jobTitle) => ({ id: jobTitle, name: 'Márek Keller', email: '', jobTitle }));
   Object.assign(_roomState.pf, { contacts: readers });
   const left = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'rbLeft' }));
   left.innerHTML = readers.map(({ id }) => `<input type="checkbox" class="roomCon" value="${id}" checked>`).join('');

@@ -11,6 +11,7 @@ import { askCase, askDocs, askGroup, askSet, askShelf, askStatus } from '../../s
 import { GROUP } from '../../shared/ask/rules.ts';
 import { highlightsStatus, saveHighlights } from '../../shared/highlights.ts';
 import { launchExtras, launchStart } from '../../shared/launch.ts';
+import { caseKit } from './business-case.ts';
 
 const said = (what: string): string => `${what} is what this document says, at some length.`;
 const org = { entityType: 'org_resource', entityId: 'org' };
@@ -127,4 +128,20 @@ test('a banner is written, kept and shown with the next publish, and a Work Zone
   expect(await app.api(saveHighlights, { id: 'Room-w', items: [], on: true })).toMatchObject({ ok: false });
   expect(await app.api(askSet, { id: 'Room-w', on: true })).toMatchObject({ error: 'Ask the zone is for customer zones.' });
   expect(await app.api(askStatus, { id: 'Room-w' })).toMatchObject({ eligible: false, docs: [], sections: [] });
+});
+
+test('what the business case tells of an account’s data is its summary, else what was typed', () => {
+  const data = { text: '**A third less** is thrown away.' };
+  const groups = [{ label: 'Rooms', metrics: [{ label: 'North', value: '2 °C' }] }];
+  const items = [
+    { title: 'Waste', summary: '', data },
+    { title: 'Cold', summary: 'All are too warm.', data: { groups } },
+    { title: 'Rooms', summary: '', data: { groups } },
+  ];
+  const context = { product: '', productInfo: '', products: [], industry: '', industryOf: () => '', seller: '', company: '', email: '' };
+  expect(caseKit({ blocks: [{ kind: 'component', items }] }, context)?.points?.map(({ text }) => text)).toEqual([
+    'A third less is thrown away.',
+    'All are too warm.',
+    'Rooms: North 2 °C',
+  ]);
 });

@@ -1,5 +1,5 @@
 // The short form of a customer's page, for whoever has to be won over on their side.
-import { items, lead, pickExamples, plainLead } from '#zones/campaigns/shared/items.ts';
+import { componentText, items, lead, pickExamples, plainLead } from '#zones/campaigns/shared/items.ts';
 import { hasAudience, isShownToday, type Block } from '#zones/hub/shared/blocks.ts';
 import type { PublishedComponent } from '#zones/hub/shared/component.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
@@ -35,7 +35,10 @@ export function caseKit(payload: ZonePayload, context: Surroundings): CaseKit | 
   const components = blockOf('component');
   const measured = firstOf(components?.items as PublishedComponent[], Infinity)
     .filter(({ title }) => title)
-    .map(({ title, summary }): Point => ({ title: cut(title, 70), text: lead(summary ?? '', 220) }));
+    .map(({ title, summary, data }): Point => {
+      // What was typed in the app has no summary.
+      return { title: cut(title, 70), text: summary ? lead(summary, 220) : plainLead(componentText({ data }), 220) };
+    });
   const told = [...ofKind('overview'), ...ofKind('about')]
     .slice(0, 2)
     .map(({ key, title, source }): Point => ({ title, text: cut(sums[key] || plainLead(source, 260), 300) }))

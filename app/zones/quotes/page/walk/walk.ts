@@ -5,6 +5,7 @@ import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, openDialog, radio } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { proposalPdf } from '#book/proposals/shared/proposal.ts';
 import { closeRequest, postQuote, pricingRequests, stillThere, type ListedRequest, type RequestDeal } from '../../shared/routes.ts';
 import { quoteNums } from '../row.ts';
@@ -190,8 +191,9 @@ export async function _qwBuild(): Promise<void> {
 export async function _qwHandled(): Promise<void> {
   const walk = Q;
   if (!walk?.req) return;
-  const [first] = walk.req.name.split(/\s/);
-  if (!(await showConfirm(`Close ${first}’s pricing request without posting anything to their zone?`, [], 'Close it'))) return;
+  const { name } = walk.req;
+  if (!(await showConfirm(`Close ${firstNameOf(name) || name}’s pricing request without posting anything to their zone?`, [], 'Close it')))
+    return;
   const answer = await ask(closeRequest, { roomId: walk.roomId, at: walk.at });
   if (!answer.ok) return tell('error', 'Could not close it', answer.error);
   tell('success', 'Request closed', 'Nothing was posted.');

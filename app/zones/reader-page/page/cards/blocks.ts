@@ -32,12 +32,14 @@ import { briefHtml, callEntry, clSummaryHtml } from './summaries.ts';
 function componentData({ kind, data = {}, summary }: PublishedComponent): Content {
   const { groups = [], columns = [], rows = [], items = [], brief, text } = data;
   if (kind === 'summary') return brief ? briefHtml(brief) : mdHtml(text || summary);
-  const scores = groups.map(({ label, metrics }, at) => {
+  // A long group comes in parts of one name.
+  const scores = [...new Set(groups.map(({ label }) => label))].map((label) => {
+    const metrics = groups.flatMap((one) => (one.label === label ? one.metrics : []));
     const all = metrics.map(
       ({ label: caption, value, score }) =>
         html`<div><b>${value}</b><small>${caption}</small>${typeof score === 'number' && meter(score)}</div>`,
     );
-    return html`${label !== groups[at - 1]?.label && html`<p class="zp-label">${label}</p>`}<div class="zp-figures">${all}</div>`;
+    return html`<p class="zp-label">${label}</p><div class="zp-figures">${all}</div>`;
   });
   const listings = items.map(({ title, subtitle, image, url, meta = [] }) => {
     const inner = html`${picture(image, 'zp-cover')}<span class="zp-tile-words"><b>${title}</b> ${subtitle} <small>${dotted(...meta)}</small></span>`;
