@@ -5,9 +5,9 @@ import { newInspections } from './buyers.ts';
 
 test('typed figures are saved as numbers where they are numbers, and shown back as they were typed', () => {
   const forms = emptyForms();
-  forms.scorecard[0]!.metrics = ['', '80', 'good'].map((score) => ({ label: 'a', value: '', score, var: '' }));
+  forms.scorecard[0]!.metrics = ['', '80', 'good', '87,5 %', '97.125'].map((score) => ({ label: 'a', value: '', score, var: '' }));
   forms.listing[0]!.meta = 'two beds, , sea view ';
-  expect(dataOf('scorecard', forms).groups?.[0]?.metrics.map(({ score }) => score)).toEqual([null, 80, null]);
+  expect(dataOf('scorecard', forms).groups?.[0]?.metrics.map(({ score }) => score)).toEqual([null, 80, null, 87.5, 97.125]);
   const data = dataOf('listing', forms);
   expect(data.items?.[0]?.meta).toEqual(['two beds', 'sea view']);
   expect(formsOf({ kind: 'listing', data, summary: '' }).listing[0]?.meta).toBe('two beds, sea view');
@@ -44,6 +44,8 @@ test.each([
     },
   ],
   [{ data: [{ name: 'Quay 4', url: 'https://a.example' }] }, 'listing', { listing: [{ title: 'Quay 4' }] }],
+  [{ total: 1, records: [{ Site: 'Bergen', Seats: 4 }] }, 'table', { table: { columns: ['Site', 'Seats'], rows: [['Bergen', '4']] } }],
+  [{ columns: [{ name: 'Site' }, 'Seats'], rows: [{ Seats: 4, Site: 'Bergen' }] }, 'table', { table: { rows: [['Bergen', '4']] } }],
   ['Hello', 'summary', { summary: 'Hello' }],
 ])('%j is read as a %s', (document, shape, values) => {
   expect(_adImportDetect(document).shape).toBe(shape);

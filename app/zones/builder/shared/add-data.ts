@@ -1,4 +1,5 @@
 // The forms in which data is put on a record, and how they read a document that was pasted or dropped.
+import { readAmount } from '#book/records/shared/field-format.ts';
 import type { Component, ComponentData, ComponentKind } from '#zones/hub/shared/component.ts';
 
 export interface TypedMetric {
@@ -79,7 +80,7 @@ export function formsOf({ kind, data = {}, summary }: Pick<Component, 'kind' | '
 
 /** What a form sends to be saved. A score that is no number is none. */
 export function dataOf(kind: ComponentKind, { scorecard, summary, table, listing }: Forms): Omit<ComponentData, 'brief'> {
-  const score = (typed: string): number | null => (typed.trim() && Number.isFinite(Number(typed)) ? Number(typed) : null);
+  const score = (typed: string): number | null => readAmount(typed.replace('%', ''), '.') ?? null;
   const parts = (typed: string): string[] =>
     typed
       .split(',')
@@ -99,11 +100,15 @@ export function dataOf(kind: ComponentKind, { scorecard, summary, table, listing
   }
 }
 
-/** A document's own data, out of the envelopes that tools put around it. */
+const ownFields = ['groups', 'metrics', 'categories', 'columns', 'items', 'text', 'summary'];
+
+/** A document's own data, out of the envelopes that tools put around it: often its one list, beside how many there are. */
 function contentOf(document: unknown): unknown {
   if (!isObject(document)) return document;
   const inner = document['data'] ?? document['lighthouseResult'];
-  return isObject(inner) || Array.isArray(inner) ? inner : document;
+  if (isObject(inner) || Array.isArray(inner)) return inner;
+  const lists = Object.values(document).filter((value) => objects(value).length);
+  return lists.length === 1 && !ownFields.some((name) => name in document) ? lists[0] : document;
 }
 
 /** The audit tools' categories, each with a score from 0 to 1. */
@@ -167,11 +172,13 @@ function groupsIn(content: unknown): Forms['scorecard'] {
 }
 
 function tableIn(content: unknown): Forms['table'] {
-  if (isObject(content))
-    return tableOf(
-      content['columns'] as unknown[],
-      (content['rows'] as unknown[]).map((row) => [row].flat()),
+  if (isObject(content)) {
+    const columns = (content['columns'] as unknown[]).map((column) =>
+      isObject(column) ? first(column, 'label', 'title', 'name') : column,
     );
+    const cells = (row: unknown): unknown[] => (isObject(row) ? columns.map((column) => row[text(column)]) : [row].flat());
+    return tableOf(columns, (content['rows'] as unknown[]).map(cells));
+  }
   const rows = Array.isArray(content) ? (content as unknown[]) : [];
   if (rows.every(Array.isArray)) return tableOf(rows[0] ?? [], rows.slice(1));
   const columns = [...new Set(objects(rows).flatMap(Object.keys))];

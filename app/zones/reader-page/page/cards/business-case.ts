@@ -14,7 +14,7 @@ export function businessCase({ product, their, seller, why, points = [], pointsT
     html`<p class="zp-lead">${[product, their].filter(Boolean).join(' for ')}</p><p>${why}</p>`,
     labelledList(
       pointsTitle || 'What it changes',
-      told.map(({ title, text }) => html`<b>${title}</b>${text && ` — ${text}`}`),
+      told.map(({ title, text }) => html`<b>${title}</b>${text && html` — <span class="zp-lines">${text}</span>`}`),
     ),
     cases.length > 0 && html`<h4 class="zp-label">Who has done it</h4>${cases}`,
     pricing?.rows.length ? priceHtml(pricing.rows, pricing.note) : noteLine(pricing?.note),
