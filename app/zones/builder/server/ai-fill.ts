@@ -91,7 +91,7 @@ const suggestBlocks: Fill = async (asked, app) => {
     'Answer with JSON alone: {"blocks": [{"forName": the name exactly as given, "role": their role, "title": at most 8 words, "text": 50 to 110 words of markdown}]}.',
     ...customerRules(app),
     'The people:',
-    ...people.map(({ name, role }) => `- ${name}${phrase(', ', role)}`),
+    ...people.map(({ name, role }) => JSON.stringify({ forName: name, role })),
   ].join('\n');
   const prompt = await materialOf(app, asked);
   const call = { task: 'draft', kind: 'json', feature: 'zone builder', maxTokens: 250 * people.length } as const;

@@ -78,8 +78,7 @@ const mostInGroup = 6;
 /** What a group has too much goes on in another of the same name. */
 function partsOf({ label, metrics }: ScoreGroup): ScoreGroup[] {
   const all = firstOf(metrics, mostInGroup * mostGroups);
-  const starts = all.keys().filter((at) => at % mostInGroup === 0);
-  return [...starts.map((at) => ({ label, metrics: all.slice(at, at + mostInGroup) }))];
+  return all.flatMap((_, at) => (at % mostInGroup ? [] : { label, metrics: all.slice(at, at + mostInGroup) }));
 }
 
 export function shownBrief(brief: Partial<ShownBrief>): ShownBrief {

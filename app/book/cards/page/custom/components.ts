@@ -177,8 +177,7 @@ export function _ccEditData(componentId: string): void {
   const open = on._entityDetailState;
   if (!open) return;
   const { type, id, record } = open;
-  const name = String(record['name'] || record['companyName'] || '');
-  void on.openAddData(type || 'company', record.id || id, name, componentId, () => on._entityDetailRefresh());
+  void on.openAddData(type || 'company', record.id || id, displayName(type, record), componentId, () => on._entityDetailRefresh());
 }
 
 const _ccCompFieldsCache: { [component: string]: { key: string; label: string }[] } = {};
