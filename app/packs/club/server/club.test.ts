@@ -9,6 +9,8 @@ import { setRef } from '#book/records/shared/ref-routes.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import * as club from '../shared/club.ts';
+import { daysOf, practiceDates } from '../shared/practice-days.ts';
+import { venmoParse } from '../shared/venmo.ts';
 import { shares } from './dues.ts';
 
 async function start(): Promise<TestApp> {
@@ -57,7 +59,7 @@ test('a payment for two riders is split by what they owe, once, and nothing is f
   ]);
   expect(board.totals).toEqual({ expected: 200, collected: 150, outstanding: 50, paidUp: 1, owing: 2 });
   const asked = { ...venmo('v3', 'Dana Okafor', '50.00'), subject: 'Dana Okafor paid your $50.00 request' };
-  expect(club.venmoParse({ ...asked, id: 'v3' })).toMatchObject({ payer: 'Dana Okafor', amount: 50, note: 'Spring dues, thank you' });
+  expect(venmoParse({ ...asked, id: 'v3' })).toMatchObject({ payer: 'Dana Okafor', amount: 50, note: 'Spring dues, thank you' });
   expect([shares(100, [0, 0, 0]), shares(50, [100, 100])]).toEqual([
     [33.33, 33.33, 33.34],
     [50, 0],
@@ -184,10 +186,10 @@ test('days are read as people write them, and a long season is finished by press
     ['weekday', []],
     ['Mon-Wed', [1, 3]],
   ];
-  for (const [text, days] of rows) expect([text, club.daysOf(text)]).toEqual([text, days]);
+  for (const [text, days] of rows) expect([text, daysOf(text)]).toEqual([text, days]);
   const app = await start();
   const november = { days: 'Thu', startDate: '2026-11-19', endDate: '2026-12-10' };
-  expect(club.practiceDates({ ...november, skipDates: 'Nov 26, 2026-12-03' }, '2026-01-01')).toEqual(['2026-11-19', '2026-12-10']);
+  expect(practiceDates({ ...november, skipDates: 'Nov 26, 2026-12-03' }, '2026-01-01')).toEqual(['2026-11-19', '2026-12-10']);
   const endDate = new Date(Date.now() + 400 * 86_400_000).toISOString().slice(0, 10);
   await app.store.put('practice_series', { id: 'p', name: 'Devo', days: 'Tue, Thu, Sat', endDate });
   const { toMake } = await ask(app, club.seriesPlan, { id: 'p' });

@@ -11,7 +11,6 @@ import { dayKey, normal } from '#packs/registry/shared/fields.ts';
 import {
   methods,
   seasonFor,
-  venmoParse,
   type Assigned,
   type Assignment,
   type BoardRow,
@@ -23,6 +22,7 @@ import {
   type MemberDues,
   type PaymentToMark,
 } from '../shared/club.ts';
+import { venmoParse } from '../shared/venmo.ts';
 import {
   cents,
   contactIndex,

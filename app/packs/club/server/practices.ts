@@ -3,9 +3,8 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { capital } from '#core/shared/capital.ts';
 import { newId, type RecordOf } from '#core/shared/records.ts';
 import { dayKey, dayLabel, normal } from '#packs/registry/shared/fields.ts';
+import { daysOf, practiceDates } from '../shared/practice-days.ts';
 import {
-  daysOf,
-  practiceDates,
   type ClubMember,
   type Practice,
   type PracticeSeries,

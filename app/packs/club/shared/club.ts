@@ -1,9 +1,6 @@
-import { rawLines } from '#core/shared/raw-lines.ts';
-import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
+import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
-import { withoutPadding } from '#mail/mailbox/shared/reading/padding.ts';
-import { dayKey, normal, str } from '#packs/registry/shared/fields.ts';
+import { str } from '#packs/registry/shared/fields.ts';
 
 /** A number, which older records and forms hold as text. */
 type Figure = string | number;
@@ -279,91 +276,4 @@ export function seasonFor(seasons: readonly ClubSeason[], day: string): ClubSeas
     ({ startDate, endDate }) => str(startDate) && str(startDate).slice(0, 10) <= day && (!str(endDate) || str(endDate).slice(0, 10) >= day),
   );
   return latest(held) ?? seasons.find(({ status }) => /\b(?:active|current|open)/i.test(str(status))) ?? latest(seasons);
-}
-
-const byName = new Map([
-  ['sun', 0],
-  ['mon', 1],
-  ['tue', 2],
-  ['wed', 3],
-  ['thu', 4],
-  ['fri', 5],
-  ['sat', 6],
-]);
-
-/** The weekdays that a text names, Sunday as 0. */
-export function daysOf(text: unknown): number[] {
-  const words =
-    String(text ?? '')
-      .toLowerCase()
-      .match(/[a-z]+/g) ?? [];
-  const days = words.flatMap((word) => {
-    if (word === 'weekdays') return [1, 2, 3, 4, 5];
-    if (word === 'weekend' || word === 'weekends') return [0, 6];
-    if (word === 'tu' || word === 'th') return word === 'tu' ? 2 : 4;
-    return byName.get(word.slice(0, 3)) ?? [];
-  });
-  return [...new Set(days)].toSorted((a, b) => a - b);
-}
-
-const dayMs = 86_400_000;
-const usualDays = 56;
-
-/** The days of a series from a day on, without those that are skipped; `isHeld` leaves out days that are taken already. */
-export function practiceDates(
-  { days, startDate, endDate, skipDates = '' }: Partial<PracticeSeries>,
-  from: string,
-  most = 120,
-  isHeld: (day: string) => boolean = () => false,
-): string[] {
-  const weekdays = new Set(daysOf(days));
-  const [first, last] = [dayKey(startDate), dayKey(endDate)];
-  const start = first > from ? first : from;
-  const end = Date.parse(last || start) + (last ? 0 : usualDays * dayMs);
-  // A day without its year is skipped in every year.
-  const skipped = new Set(skipDates.split(/[\n,;]/).map((one) => (/\d{4}/.test(one) ? dayKey(one) : dayKey(one).slice(4))));
-  const dates: string[] = [];
-  for (let at = Date.parse(start); weekdays.size && at <= end && dates.length < most; at += dayMs) {
-    const day = new Date(at).toISOString().slice(0, 10);
-    if (weekdays.has(new Date(at).getUTCDay()) && !skipped.has(day) && !skipped.has(day.slice(4)) && !isHeld(day)) dates.push(day);
-  }
-  return dates;
-}
-
-export interface VenmoPayment {
-  payer: string;
-  amount: number;
-  note: string;
-  paidDate: string;
-  sourceId: string;
-}
-const notThePayersWords = new RegExp(
-  rawLines`
-    paid you|venmo|transaction|\$ ?\d|privacy|help center|unsubscribe|payment id|download|app store|google play|completed|pending|
-    money credited|copyright|inc\.|©|view in browser|^@|^\d{1,2}/\d{1,2}
-  `,
-  'i',
-);
-
-/** Reads a mail that tells of a payment to the user; undefined for any other mail. */
-export function venmoParse(mail: AnyRecord & { [field: string]: unknown }): VenmoPayment | undefined {
-  const read = (...fields: string[]): string => String(fields.map((field) => mail[field]).find(Boolean) ?? '');
-  const [, domain = ''] = /@([\w.-]+)/.exec(read('from', 'addr')) ?? [];
-  if (!/(?:^|\.)venmo\.com$/i.test(domain)) return undefined;
-  const subject = read('subject').replace(/\s+/g, ' ').trim();
-  // "Ann Lee paid your $45.00 request" where the user asked for it.
-  const [, before = '', digits = ''] = /^(.*?) paid your? \$ ?([\d,]+(?:\.\d{1,2})?)(?![\d,])/i.exec(subject) ?? [];
-  const payer = before.replace(/^fwd?: ?/i, '').trim();
-  const amount = Number(digits.replaceAll(',', ''));
-  if (!payer || /^you\b/i.test(payer) || !(amount > 0)) return undefined;
-  const lines = withoutPadding(read('text', 'bodyText', 'body'))
-    .replace(/<[^>]{0,2000}>/g, '\n')
-    .replaceAll('&nbsp;', ' ')
-    .replaceAll('&amp;', '&')
-    .split('\n')
-    .map((line) => line.replace(/\s+/g, ' ').trim());
-  // The amount often stands in pieces, each on its own line.
-  const isTheirs = (line: string): boolean => !notThePayersWords.test(line) && normal(line) !== normal(payer) && !digits.includes(line);
-  const note = lines.find((line) => line.length >= 2 && line.length < 200 && isTheirs(line)) ?? '';
-  return { payer, amount, note, paidDate: _cfDayOf(read('date', 'sentAt', 'at', 'createdAt')), sourceId: read('messageId', 'id') };
 }

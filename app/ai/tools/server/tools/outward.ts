@@ -7,7 +7,7 @@ import { fileTicket } from '#frame/help/shared/support.ts';
 import { aText, inputOf, someTexts, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
 import { _aiResolveByName, recordWith, textsOf } from './arguments.ts';
-import { audit } from './writing.ts';
+import { audit } from './audit.ts';
 
 const enroll: Route<{ contactIds: string[]; sequenceId: string }, { ok: true; enrolled?: number; blocked?: number }> = route(
   'POST',

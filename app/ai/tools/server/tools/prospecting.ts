@@ -18,7 +18,7 @@ import { aFlag, aText, inputOf, someTexts, type ToolInput } from '../../shared/t
 import { ToolRefusal, type AiTool } from '../door.ts';
 import { findCompany, listOf, textsOf } from './arguments.ts';
 import { storedKeys, valueMeant } from './field-rules.ts';
-import { audit } from './writing.ts';
+import { audit } from './audit.ts';
 
 const NO_PROVIDER = 'No enrichment provider is connected. Add one (e.g. an Apollo API key) in Config, Integrations.';
 const CO_FILLS = ['companyIndustry', 'companyEmployees', 'companyRevenue', 'companyCity', 'companyLinkedinUrl'];

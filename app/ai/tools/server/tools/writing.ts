@@ -1,10 +1,9 @@
 import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
-import { callerMark, callerMode } from '#core/server/caller-mark.ts';
+import { callerMode } from '#core/server/caller-mark.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { isFromOutside, keptFromOutside } from '#ai/mcp/server/door.ts';
-import { aiAudit } from '#ai/models/server/door.ts';
 import { plainValue } from '#ai/models/shared/answer-object.ts';
 import { accountIdOf, accountWith, companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
@@ -15,38 +14,27 @@ import { deals } from '#book/deals/server/door.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { DEAL_SUMMARY_FIELDS } from '#book/deals/shared/summary-fields.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
-import { notes } from '#book/notes/server/door.ts';
 import { _customerWantOn } from '#book/record-page/shared/customer.ts';
 import { duplicates, fieldFormats } from '#book/records/server/door.ts';
-import { localDay, onTheClock } from '#book/records/shared/calendar-day.ts';
+import { onTheClock } from '#book/records/shared/calendar-day.ts';
 import { _rowVal, cellText } from '#book/records/shared/cell-value.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
-import { deleteRecord, linkRecords, saveField } from '#book/records/shared/record-routes.ts';
-import { createActivity, placeOn, updateActivity } from '#day/calendar/shared/activity-routes.ts';
+import { saveField } from '#book/records/shared/record-routes.ts';
+import { updateActivity } from '#day/calendar/shared/activity-routes.ts';
 import { customers } from '#mail/filing/server/door.ts';
-import { withBreaks, withoutMarks } from '#ai/models/shared/own-words.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
-import { aFlag, anObject, aText, inputOf, type RecordTouched, type ToolInput } from '../../shared/tool.ts';
+import { aFlag, anObject, aText, inputOf, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
 import { accountFor, accountMeant, aRecord, idIn, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
-import { dueDay, movedTo } from './activity-times.ts';
-import { _aiUpdateOpportunity, _oppDate, changeOf, readDealFields } from './deal-update.ts';
+import { movedTo } from './activity-times.ts';
+import { _aiUpdateOpportunity, changeOf, readDealFields } from './deal-update.ts';
 import { registeredFields, saysNothing, storedKeys, valueMeant } from './field-rules.ts';
-
-/** Writes what a tool did to a record into the AI's audit log. */
-export function audit(app: App, actionType: string, { type, record, label }: Target, details: Fields = {}): void {
-  const chatType = callerMark() || 'dashboard';
-  app.use(aiAudit).logAiAction({ chatType, actionType, entityType: type, entityId: record.id, entityLabel: label, details });
-}
-
-/** The same, and the screen gets a button that opens the record. */
-function touched({ app, actions }: ToolCall, how: RecordTouched['type'], target: Target, details?: Fields): void {
-  audit(app, how, target, details);
-  actions.push({ type: how, entityType: target.type, entityId: target.record.id, label: target.label });
-}
+import { audit, touched } from './audit.ts';
+import { addNote, createTask, logEmailSend } from './noting.ts';
+import { linking, removeRecord } from './linking.ts';
 
 function fieldsIn({ fields: given }: ToolInput): Fields {
   const isPair = (one: unknown): boolean => firstText(Object(one), 'field', 'name') !== '' && 'value' in Object(one);
@@ -266,137 +254,6 @@ const updateDealSummary: AiTool = {
     const changes = Object.entries(set).map(([key, value]) => changeOf(key, before[key], value));
     touched(call, 'update', target, { dealSummary: set, changes });
     return `✓ Updated the analysis of ${target.label}: ${changes.join('; ')}${phrase('. Not changed: ', refusals.join('; '))}`;
-  },
-};
-
-const addNote: AiTool = {
-  name: 'add_note',
-  description: 'Adds a note to a record, also of a call or a meeting that has been. It bears today’s date: name another day in the text.',
-  input_schema: inputOf({ ...aRecord, text: aText('The note.') }, 'text'),
-  async run(input, call) {
-    const [target, words] = [await recordIn(input, call), withoutMarks(withBreaks(firstText(input, 'text', 'note')))];
-    if (!words) throw new ToolRefusal('What should the note say? Give its text.');
-    const note = await call.app
-      .use(notes)
-      .addNoteToEntity(target.type, target.record.id, { text: words, origin: 'entity-note', source: 'ai' });
-    if (!note) throw new Error('the note could not be saved');
-    touched(call, 'note', target, { noteId: note.id });
-    return `✓ Note added to ${target.label}.`;
-  },
-};
-
-const createTask: AiTool = {
-  name: 'create_task',
-  description: 'Adds an open task, on a record or on none.',
-  input_schema: inputOf(
-    { subject: aText('What is to be done.'), due_date: aText('YYYY-MM-DD. A task has no hour: name one in the subject.'), ...aRecord },
-    'subject',
-  ),
-  async run(input, call) {
-    // One that waited for its yes is still due on the day that was meant.
-    const asked = new Date(call.heldAt ?? call.app.now());
-    const [subject, dueDate] = [firstText(input, 'subject'), dueDay(firstText(input, 'due_date'), asked)];
-    if (!subject || dueDate === null) throw new ToolRefusal('No task was added: give a subject, and the due date as YYYY-MM-DD.');
-    if (dueDate && dueDate < localDay(asked))
-      throw new ToolRefusal(
-        `No task was added: ${dueDate} is past, for today is ${localDay(asked)}. What has been done, such as a call, is a note: use add_note.`,
-      );
-    const target = idIn(input, 'entity_id', 'entityId') || call.entityId ? await recordIn(input, call) : undefined;
-    const activity = {
-      activityType: 'task',
-      subject,
-      dueDate,
-      status: 'open',
-      source: 'ai',
-      ...(target && placeOn(target.type, target.record)),
-    };
-    await askSelf(call.app, createActivity, { action: 'create', activity });
-    if (target) touched(call, 'note', target, { task: subject });
-    return `✓ Task added${phrase(' on ', target?.label)}: ${subject}${phrase(', due ', dueDate)}.`;
-  },
-};
-
-const logEmailSend: AiTool = {
-  name: 'log_email_send',
-  description: 'Notes on a contact that the user has sent them an e-mail by other means. It sends nothing.',
-  input_schema: inputOf(
-    {
-      contact_id: aText('The contact’s id.'),
-      subject: aText('The subject.'),
-      body: aText('The text, where it is known.'),
-      sent_on: aText('YYYY-MM-DD, where it went before today.'),
-    },
-    'contact_id',
-    'subject',
-  ),
-  async run(input, call) {
-    const target = await recordWith(call.app, 'contact', idIn(input, 'contact_id', 'entity_id') || call.entityId);
-    const [subject, to, companyId] = [
-      firstText(input, 'subject'),
-      firstText(target.record, 'email').toLowerCase(),
-      firstText(target.record, 'companyId'),
-    ];
-    if (!subject) throw new ToolRefusal('Nothing was logged: give the subject.');
-    const mail = {
-      contactId: target.record.id,
-      contactEmail: to,
-      contactName: target.label,
-      companyId,
-      to,
-      subject,
-      body: firstText(input, 'body'),
-    };
-    const asked = new Date(call.heldAt ?? call.app.now());
-    const day = _oppDate(plainValue('date', firstText(input, 'sent_on')), asked);
-    if (day === null) throw new ToolRefusal('Nothing was logged: give sent_on as YYYY-MM-DD.');
-    const sentAt = (day && day < localDay(asked) ? new Date(`${day}T12:00`) : asked).toISOString();
-    await call.app.store.put('email_send', { id: newId('Send-', 6), ...mail, status: 'sent', kind: 'logged', source: 'ai', sentAt });
-    touched(call, 'note', target, { logged: subject });
-    return `✓ Logged "${subject}" as sent to ${target.label}.`;
-  },
-};
-
-async function bothIn(app: App, input: ToolInput): Promise<[from: Target, to: Target]> {
-  const [from, to] = [await recordWith(app, '', firstText(input, 'from_id')), await recordWith(app, '', firstText(input, 'to_id'))];
-  if (from.record.id === to.record.id) throw new ToolRefusal('Give two different records.');
-  return [from, to];
-}
-
-function linking(action: 'link' | 'unlink', description: string): AiTool {
-  return {
-    name: `${action}_records`,
-    description,
-    input_schema: inputOf({ from_id: aText('The id of one record.'), to_id: aText('The id of the other.') }, 'from_id', 'to_id'),
-    async foresee(input, { app }) {
-      const [from, to] = await bothIn(app, input);
-      return `${action}s ${from.label} and ${to.label}`;
-    },
-    async run(input, call) {
-      const [from, to] = await bothIn(call.app, input);
-      await askSelf(call.app, linkRecords, { type: from.type, action, fromId: from.record.id, toId: to.record.id });
-      touched(call, 'link', from, { [action]: to.record.id });
-      return `✓ ${from.label} and ${to.label} are ${action === 'link' ? 'linked' : 'no longer linked'}.`;
-    },
-  };
-}
-
-/** Never the record of the conversation for want of an id. */
-const named = (app: App, input: ToolInput): Promise<Target> =>
-  recordWith(app, typeIn(input), firstText(input, 'entity_id', 'entityId', 'id'));
-
-const removeRecord: AiTool = {
-  name: 'delete_record',
-  description: 'Deletes one record. Only when the user asks for exactly that.',
-  input_schema: inputOf(aRecord, 'entity_type', 'entity_id'),
-  async foresee(input, { app }) {
-    const { type, label } = await named(app, input);
-    return `deletes the ${type} ${label}`;
-  },
-  async run(input, { app }) {
-    const target = await named(app, input);
-    await askSelf(app, deleteRecord, { entityType: target.type, entityId: target.record.id });
-    audit(app, 'delete', target);
-    return `✓ Deleted the ${target.type} ${target.label}.`;
   },
 };
 

@@ -9,12 +9,11 @@ import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import { leadConversion } from '#book/leads/server/door.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { firstNameOf, splitName } from '#book/contacts/shared/person-name.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import { mailFiling, sending } from '#mail/mailbox/server/door.ts';
-import type { MailToSend } from '#mail/mailbox/shared/outgoing.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
@@ -23,19 +22,18 @@ import type { Act } from '#zones/hub/shared/acts.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { SweepState } from '../../shared/booking.ts';
-import { whenOf } from '../../shared/invites.ts';
 import { joinUrlOf } from '../../shared/join-link.ts';
-import { _bookingIcs, type Person } from '../invite/calendar-text.ts';
-import { organizerOf } from '../invite/invites.ts';
+import type { Person } from '../invite/calendar-text.ts';
 import { readBusy } from './busy.ts';
 import { _bookingPublishCore, _bookingSlots, bookingPage, type Handled, hostOf } from './page.ts';
 import { _bkDisplayName, _bkFirstName, _bookingCfg, isFree, isOffered, type Span } from './slots.ts';
+import { apology, confirmation, notice } from './mails.ts';
 
 const minute = 60_000;
 const mostGuests = 10;
 
 /** What a visitor sent, as far as it holds: names and addresses come from outside. */
-interface Booking {
+export interface Booking {
   key: string;
   at: string;
   start: number;
@@ -48,7 +46,7 @@ interface Booking {
 }
 
 /** What the visitor's own calendar calls the meeting. */
-function titleForVisitor(app: App, visitor: string): string {
+export function titleForVisitor(app: App, visitor: string): string {
   const { name, org } = hostOf(app.loadConfig());
   return `${name || 'Your meeting'}${org && ` (${org})`} and ${visitor}`;
 }
@@ -173,93 +171,6 @@ async function storeMeeting(app: App, booking: Booking, [start, end]: Span): Pro
 async function holdSequences({ use }: App, { email }: Booking): Promise<void> {
   for (const { type, id } of (await use(addressIndex)()).withAddress(email))
     await use(sendQueue)._engPauseSequence({ type, rec: { id } }, 'call booked');
-}
-
-function whenIn(time: string | number, zone: string): string {
-  const form = { dateStyle: 'full', timeStyle: 'short' } as const;
-  try {
-    return zone ? `${new Date(time).toLocaleString('en-US', { ...form, timeZone: zone })} (${zone})` : whenOf(time, 'en-US');
-  } catch {
-    return whenOf(time, 'en-US');
-  }
-}
-
-/** Everybody is greeted by first name, or nobody. */
-function greeting(people: readonly Person[]): string {
-  const names = people.map(({ name = '', email }) => /^\p{L}{2}.*/u.exec(firstNameOf(name))?.[0] || _bkFirstName(email));
-  if (names.some((name) => !name)) return people.length > 1 ? 'Hi all,' : 'Hi,';
-  return `Hi ${names.length > 1 ? `${names.slice(0, -1).join(', ')} and ${names.at(-1)}` : names[0]},`;
-}
-
-async function confirmation(app: App, booking: Booking, meeting: Activity): Promise<MailToSend> {
-  const config = app.loadConfig();
-  const [host, { location }] = [hostOf(config), _bookingCfg(config)];
-  const people = [{ name: booking.name, email: booking.email }, ...booking.guests];
-  const { meetingStart = '', meetingEnd = '' } = meeting;
-  const subject = titleForVisitor(app, booking.name);
-  const text = _bookingIcs(
-    {
-      uid: `${meeting.id}@zovira`,
-      start: Date.parse(meetingStart),
-      end: Date.parse(meetingEnd),
-      subject,
-      description: booking.note,
-      location,
-      ...(await organizerOf(app)),
-      attendees: people,
-    },
-    app.now(),
-  );
-  const words = [
-    greeting(people),
-    `Your meeting with ${host.name} is booked: ${whenIn(meetingStart, booking.zone)}.`,
-    location && `Where: ${location}`,
-    'The invitation is attached: open it to put the meeting on your calendar. To change the time, just reply to this mail.',
-    host.name,
-  ];
-  return {
-    purpose: 'service',
-    to: people.map(({ email }) => email),
-    subject: `Booked: ${subject}`,
-    text: words.filter(Boolean).join('\n\n'),
-    calendar: { method: 'REQUEST', text },
-    attachments: [{ name: 'invite.ics', mime: 'text/calendar; method=REQUEST; charset=UTF-8', data: Buffer.from(text).toString('base64') }],
-    track: false,
-  };
-}
-
-function apology(app: App, booking: Booking, url = ''): MailToSend {
-  const { name } = hostOf(app.loadConfig());
-  const when = Number.isNaN(booking.start) ? 'The time that you picked' : whenIn(booking.start, booking.zone);
-  const words = [
-    greeting([booking]),
-    `${when} is not free any more: somebody was a moment faster. I am sorry about that.`,
-    `These times are open now: ${url}`,
-    name,
-  ];
-  const text = words.filter(Boolean).join('\n\n');
-  return { purpose: 'service', to: [booking.email], subject: 'That time was just taken', text, track: false };
-}
-
-/** Without a meeting it tells who came too late. */
-function notice(app: App, booking: Booking, meeting: Activity | null): MailToSend {
-  const { name, email, note, guests, start } = booking;
-  const words = [
-    meeting
-      ? `${name} (${email}) booked ${whenIn(meeting.meetingStart ?? '', '')}.`
-      : `${name} (${email}) wanted ${Number.isNaN(start) ? 'a time' : whenIn(start, '')}, which was not free any more.`,
-    guests.length > 0 && `With: ${guests.map((guest) => guest.email).join(', ')}`,
-    note,
-    meeting ? 'The meeting is on your calendar in zovira.' : 'They were asked to pick another time.',
-  ];
-  const to = [hostOf(app.loadConfig()).email];
-  return {
-    purpose: 'service',
-    to,
-    subject: `${meeting ? 'New booking' : 'Came too late'}: ${name}`,
-    text: words.filter(Boolean).join('\n\n'),
-    track: false,
-  };
 }
 
 export interface BookingSweep {

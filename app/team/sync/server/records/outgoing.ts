@@ -1,4 +1,4 @@
-// What leaves: whom a record reaches, and the changes that wait for the next push.
+// What leaves: writes, deletions and links as changes for those whom their records reach.
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { LinkChange, Write } from '#core/server/store.ts';
