@@ -8,7 +8,7 @@ import { _bookingIcs, type Person } from '../invite/calendar-text.ts';
 import { organizerOf } from '../invite/invites.ts';
 import { hostOf } from './page.ts';
 import { _bkFirstName, _bookingCfg } from './slots.ts';
-import { type Booking, titleForVisitor } from './sweep.ts';
+import { type Booking, titleForVisitor } from './booking.ts';
 
 function whenIn(time: string | number, zone: string): string {
   const form = { dateStyle: 'full', timeStyle: 'short' } as const;
