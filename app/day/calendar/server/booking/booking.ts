@@ -7,7 +7,8 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { Person } from '../invite/calendar-text.ts';
 import { hostOf } from './page.ts';
-import { mostGuests } from './sweep.ts';
+
+const mostGuests = 10;
 
 /** What a visitor sent, as far as it holds: names and addresses come from outside. */
 export interface Booking {

@@ -27,7 +27,6 @@ import { apology, confirmation, notice } from './mails.ts';
 import { type Booking, bookingOf, isBooking, titleForVisitor } from './booking.ts';
 
 const minute = 60_000;
-export const mostGuests = 10;
 
 async function isColleague(app: App, email: string): Promise<boolean> {
   const { emails, domains } = _ownMailIdentity(app.loadConfig());
