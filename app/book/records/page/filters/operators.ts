@@ -1,3 +1,5 @@
+import { _cfNorm, type ColumnFilter } from '../../shared/column-filter.ts';
+
 /** The comparisons, by name in lists and by a sign where there is little room. */
 export const operators: readonly { op: string; sign: string; name: string }[] = [
   { op: 'contains', sign: 'has', name: 'contains' },
@@ -19,4 +21,13 @@ export function signOf(op: string): string {
 /** Asks for no value. */
 export function isValueless(op: string): boolean {
   return op === 'empty' || op === 'notempty';
+}
+
+/** A filter as one reads it: `Revenue ≥ 10M`, `Status is not replied`, `Industry: Dairy, Flowers`. */
+export function filterWords(heading: string, filter: ColumnFilter): string {
+  if (typeof filter === 'object' && 'vals' in filter)
+    return `${heading}: ${[...filter.vals, ...(filter.blanks ? ['empty'] : [])].join(', ')}`;
+  const { op, val } = _cfNorm(filter);
+  const { sign, name } = operators.find((one) => one.op === op) ?? operators[0]!;
+  return [heading, /^[<>≤≥]$/.test(sign) ? sign : name, isValueless(op) ? '' : val].join(' ').trim();
 }

@@ -2,16 +2,23 @@ import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton, openFloat } from '#core/page/kit.ts';
 import type { SavedView } from '../../shared/saved-view.ts';
-import { filterLabel } from '../filters/active.ts';
+import { labelOf } from '../../shared/columns.ts';
+import { filterWords } from '../filters/operators.ts';
+import { _columnConfigCache } from '../grid/column-config.ts';
 import { _svCache, _svLoad, _svTypeLabel } from './view-cache.ts';
 
 /** The menu of saved views that is open, and whose it is. */
 export let _svDrop: { element: HTMLElement; type: string } | null = null;
 
+/** As the list has it, where the user gave a column a name of their own. */
+function headingOf(type: string, field: string): string {
+  return _columnConfigCache[type]?.columns.find(({ key }) => key === field)?.label ?? labelOf(field);
+}
+
 function viewHtml(view: SavedView): Html {
   const { id, name, colFilters, entityType } = view;
   const rules = Object.entries(colFilters)
-    .map(([field, filter]) => filterLabel(field, filter))
+    .map(([field, filter]) => filterWords(headingOf(entityType, field), filter))
     .join(' · ');
   const enroll =
     entityType === 'contact' && iconButton({ label: 'Enroll in a sequence', icon: 'steps', small: true, press: call('_svEnroll', id) });

@@ -43,6 +43,23 @@ test('a view keeps the filters that narrow something, and the sort; its name in 
   ]);
 });
 
+test('the menu says what each view asks for, as the list calls it', async () => {
+  const colFilters = {
+    companyRevenue: { op: 'lte', val: '10M' },
+    companyCity: { op: 'ne', val: 'Salem' },
+    seenAt: { op: 'empty', val: '' },
+  };
+  const industry = { companyIndustry: { vals: ['Dairy', 'Flowers'], blanks: true } };
+  const asked = { id: 'asked', name: 'Small', entityType: 'company', colFilters: { ...colFilters, ...industry }, sort: null };
+  views.push(asked);
+  await on._svLoad(true);
+  await on._svOpenMenu('company');
+  const said = [...document.querySelectorAll<HTMLElement>('.saved-view')].at(-1)?.title;
+  views.pop();
+  // These columns have labels of the user's own.
+  expect(said).toBe('companyRevenue ≤ 10M · companyCity is not Salem · seenAt is empty · Industry: Dairy, Flowers, empty');
+});
+
 test('a view puts its filters and its sort on the list, which then may change without changing the view', async () => {
   await on._clearNavFilters('company');
   on._entitySort['company'] = { field: 'companyName', dir: 'asc' };
