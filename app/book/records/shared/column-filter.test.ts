@@ -160,6 +160,11 @@ test('a date is found by the days that "last month" or "30 days" mean, and a tex
   expect(meant('last month', '2026-01-15')).toEqual(['2025-12-01', '2025-12-31']);
   expect(meant('this week', '2026-03-01')).toEqual(['2026-02-23', '2026-03-01']);
   expect(meant('next year', '2026-03-01')).toEqual(['2027-01-01', '2027-12-31']);
+  expect(meant('March', '2026-12-30')).toEqual(['2027-03-01', '2027-03-31']);
+  expect([meant('märz', '2026-04-02'), meant('Dec', '2026-12-30')]).toEqual([
+    ['2026-03-01', '2026-03-31'],
+    ['2026-12-01', '2026-12-31'],
+  ]);
   expect(meant('1 month', '2026-03-31')).toEqual(['2026-03-01', '2026-03-31']);
   expect([meant('month', '2026-03-01'), meant('last quarter', '2026-03-01')]).toEqual([[], []]);
 });

@@ -1,6 +1,6 @@
 /** What people mean by the day that they type into a filter. */
 import { localDay } from './calendar-day.ts';
-import { dayWithin, readDay } from './read-day.ts';
+import { dayWithin, monthsByName, nearestDay, readDay } from './read-day.ts';
 
 /** The day a person means by a typed date, or empty text. */
 export function _cfDayIn(typed: string): string {
@@ -32,9 +32,11 @@ export interface Days {
   last: string;
 }
 
-/** The days of the month or the year that "Aug 2026", "8/2026", "2026-08" or "2026" name. */
-function monthOrYear(text: string): Days | undefined {
+/** The days of the month or the year that "Aug 2026", "8/2026", "2026-08" or "2026" name; "March" is the nearest one. */
+function monthOrYear(text: string, now: Date): Days | undefined {
   if (/^(?:19|20)\d\d$/.test(text)) return { first: `${text}-01-01`, last: `${text}-12-31` };
+  const alone = monthsByName.get(text.toLowerCase());
+  if (alone) return monthOrYear(nearestDay(alone, 1, now, nearest).slice(0, 7), now);
   const [month, mark = ' '] = /^(?:\d\d?([/.-])|\p{L}+\.? )\d{4}$/u.exec(text) ?? [];
   const first = month ? readDay(`1${mark}${month}`, 'day first') : /^\d{4}-\d\d$/.test(text) ? readDay(`${text}-01`) : '';
   return first ? { first, last: localDay(new Date(Number(first.slice(0, 4)), Number(first.slice(5, 7)), 0)) } : undefined;
@@ -48,7 +50,7 @@ function monthOrYear(text: string): Days | undefined {
 export function daysMeant(typed: string, now: Date = new Date()): Days | undefined {
   const [, from, to] = /^(\d{4}-\d\d-\d\d)\.\.(\d{4}-\d\d-\d\d)$/.exec(typed.trim()) ?? [];
   if (from && to) return { first: from, last: to };
-  const named = monthOrYear(typed.trim());
+  const named = monthOrYear(typed.trim(), now);
   if (named) return named;
   const [, way, many, unit] = span.exec(typed.trim().toLowerCase()) ?? [];
   if (!unit || (many ? way === 'this' : !way)) return undefined;
