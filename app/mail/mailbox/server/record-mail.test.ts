@@ -160,3 +160,10 @@ test('what somebody wrote while they were at another account is that one’s', a
     (await app.use(accountMail)(companyId, [person])).email.flatMap(({ id }) => (['prices', 'hello'].includes(id) ? id : []));
   expect([await idsOf('Comp-quay'), (await idsOf('')).toSorted()]).toEqual([['hello'], ['hello', 'prices']]);
 });
+
+test('a mail to a lead names them, as one from them does', async () => {
+  await app.store.put('lead', { id: 'Lead-1', name: 'Cleo Ann', email: 'cleo@new.example' });
+  await app.store.put('email', { id: 'to lead', dir: 'out', date: '2026-03-01', from: 'me@quill.example', to: 'cleo@new.example' });
+  const { emails } = await app.api(recordMail, { id: 'Lead-1', type: 'lead' });
+  expect(emails).toMatchObject([{ id: 'to lead', contactName: 'Cleo Ann', contactEmail: 'cleo@new.example' }]);
+});

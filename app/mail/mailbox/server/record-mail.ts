@@ -113,7 +113,9 @@ async function mailOf(app: App, type: string, id: string): Promise<Pick<RecordMa
   const ofEvent = _evRelevant && (await storedRows(app.store, inScope)).filter(({ row }) => _evRelevant(row));
   const latest = ofEvent?.slice(0, most) ?? (await storedRows(app.store, inScope.slice(0, most)));
   const sends = new Set(latest.flatMap(({ row, table }) => (directionOf(row, table) === 'out' && !row.syncedFromInstall ? row : [])));
-  const [contactFor, trackFor] = [contactFinder(scope.contacts), await trackFinder(app.store, [...sends])];
+  // A lead's mail names them, though they are no contact yet.
+  const lead = type === 'lead' ? (app.store.get('lead', id) as Contact | null) : null;
+  const [contactFor, trackFor] = [contactFinder([...scope.contacts, ...(lead ? [lead] : [])]), await trackFinder(app.store, [...sends])];
   const emails: HistoryMail[] = [];
   const config = app.loadConfig();
   await eachInSteps(latest, ({ row, table }) => {
