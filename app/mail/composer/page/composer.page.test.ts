@@ -391,6 +391,12 @@ test('a mail that was discarded comes back with its files; an empty one is not o
   expect(sent('/api/drafts/save').at(-1)).toMatchObject({ to: 'ann@a.example', attachments: [{ name: 'plan.txt' }] });
 });
 
+test('a photo that no window can draw never stands as a broken picture in the mail', async () => {
+  await on._mailCompose({ to: 'ann@a.example' });
+  await on._imgInsFiles([new File(['x'], 'IMG_0412.HEIC', { type: 'image/heic' })]);
+  expect([get('inbCmpBody2').querySelector('img'), toasts()]).toEqual([null, expect.stringContaining('Pick a PNG, JPEG, GIF or WebP.')]);
+});
+
 test('a list that is pasted from Word keeps its bullets in the mail', async () => {
   await on._mailCompose({ to: 'ann@a.example' });
   const clipboardData = new DataTransfer();

@@ -4,6 +4,7 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { bringsWords } from '#core/page/pasted-words.ts';
 import { showToast } from '#core/page/toast.ts';
+import { isHeic } from '#book/documents/shared/file-kind.ts';
 import { bring } from '../compose/arriving.ts';
 import { aimAt, insertAtCaret, insertMenu, targetEditor } from '../insert/caret.ts';
 import { byId, closePopover, composerBody, select } from './dom.ts';
@@ -17,7 +18,8 @@ export const _IMG_INS_BYTES: number = 600 * 1024;
 const longestPicture = 1_400_000;
 
 const isLight = (address: string): boolean => address.length * 0.75 <= _IMG_INS_BYTES;
-const isPicture = ({ type }: File): boolean => /^image\//i.test(type);
+/** An iPhone's photo is a file like any other: neither this window nor most mail programs can draw it. */
+const isPicture = ({ name, type }: File): boolean => /^image\//i.test(type) && !isHeic(name, type);
 
 export function _imgInsFrom(press: Event, editorId: string): void {
   press.preventDefault();
@@ -37,8 +39,11 @@ export function _imgInsPick(editorId?: string): void {
 
 /** One after another, so that they stand in the order in which they were chosen. */
 export async function _imgInsFiles(files: Iterable<File>): Promise<void> {
-  const pictures = [...files].filter(isPicture);
-  if (!pictures.length) return void showToast({ kind: 'warning', title: 'Not an image', msg: 'Pick a PNG, JPEG, GIF or WebP.' });
+  const all = [...files];
+  const pictures = all.filter(isPicture);
+  if (!pictures.length || pictures.length < all.length)
+    showToast({ kind: 'warning', title: 'Not an image', msg: 'Pick a PNG, JPEG, GIF or WebP.' });
+  if (!pictures.length) return;
   const editor = targetEditor();
   await bring(editor, insertAll(editor, pictures));
 }
