@@ -1,5 +1,6 @@
 /** Which open deals a mail's table takes, how its cells read, and which of its blocks are behind what is on file. */
 import { capital } from '#core/shared/capital.ts';
+import { type FiscalStart, of as fiscalQuarter } from '#book/deals/shared/fiscal-quarters.ts';
 import { _cfDayOf, _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
@@ -33,9 +34,14 @@ export function dealInsertOf(stored: string | null): DealInsert {
   return { scope: 'qtr', fields: defaultFields, blocks: { brief: true } };
 }
 
-/** The deals that close within the quarter or the month of `today`, the soonest first. */
-export function dealsIn(rows: readonly OpenDeal[], scope: string, today: string = _zvTodayLocal()): OpenDeal[] {
-  const quarterOf = (day: string): string => `${day.slice(0, 4)} ${Math.ceil(Number(day.slice(5, 7)) / 3)}`;
+/** The deals that close within the quarter or the month of `today`, the soonest first. A quarter is one of the user's fiscal year. */
+export function dealsIn(
+  rows: readonly OpenDeal[],
+  scope: string,
+  yearStart?: Partial<FiscalStart>,
+  today: string = _zvTodayLocal(),
+): OpenDeal[] {
+  const quarterOf = (day: string): string => day && fiscalQuarter(`${day}T12:00`, yearStart).key;
   const periodOf = scope === 'month' ? (day: string): string => day.slice(0, 7) : quarterOf;
   const within = rows.filter(({ closeDate = '' }) => scope === 'all' || periodOf(closeDate) === periodOf(today));
   return within.toSorted((a, b) => (a.closeDate || '9').localeCompare(b.closeDate || '9'));

@@ -118,11 +118,13 @@ test('a table of deals takes those of its time, and writes their cells for peopl
     deal('soon', { closeDate: '2026-10-02' }),
     deal('next', { closeDate: '2027-10-02' }),
   ];
-  const taken = (scope: string): string =>
-    dealsIn(rows, scope, '2026-10-20')
+  const taken = (scope: string, month = 1): string =>
+    dealsIn(rows, scope, { month }, '2026-10-20')
       .map(({ id }) => id)
       .join();
-  expect(['qtr', 'month', 'all'].map(taken)).toEqual(['soon,late', 'soon', 'soon,late,next,none']);
+  expect(['qtr', 'month', 'all'].map((scope) => taken(scope))).toEqual(['soon,late', 'soon', 'soon,late,next,none']);
+  // A fiscal year from February has a quarter from August to October.
+  expect(taken('qtr', 2)).toBe('soon');
   const row = deal('a', {
     amount: 0,
     vals: { netArr: '1200', kickoff: '2026-10-02', createdAt: '2026-10-02T12:00:00Z', carrier: 'Line 4' },

@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button, checkbox, type MenuEntry, openDialog, radio } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import type { FiscalStart } from '#book/deals/shared/fiscal-quarters.ts';
 import { refreshBrief } from '#day/briefs/shared/account-brief.ts';
 import { _zvFooterDone, _zvFooterPin } from '#core/page/status-line.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -21,6 +22,7 @@ import {
   defaultFields,
   scopes,
 } from '../../shared/deal-table.ts';
+import { fiscalYearStart } from '#team/dashboard/shared/config.ts';
 import { type OpenDeal, openDeals } from '../../shared/inserts.ts';
 import { announceInput, byId, closePopover } from '../editor/dom.ts';
 import { insertAtCaret, insertMenu, targetEditor } from './caret.ts';
@@ -31,18 +33,22 @@ export function _oppInsCfg(): DealInsert {
   return dealInsertOf(kept(settingsKey));
 }
 
+let yearStart: FiscalStart | undefined;
+
 async function readDeals(): Promise<boolean> {
-  const answer = await ask(openDeals, {});
+  const [answer, year] = await Promise.all([ask(openDeals, {}), ask(fiscalYearStart, {})]);
   if (answer.ok) on._zvOppTbl = answer;
+  if (year.ok) yearStart = year;
   return answer.ok;
 }
 
+const dealsOf = (scope: string): OpenDeal[] => dealsIn(on._zvOppTbl?.rows ?? [], scope, yearStart);
+
 /** The menu's entries; none while the deals can't be read. */
 export async function dealEntries(): Promise<MenuEntry[]> {
-  const rows = (await readDeals()) ? (on._zvOppTbl?.rows ?? []) : [];
-  if (!rows.length) return [];
+  if (!(await readDeals()) || !on._zvOppTbl?.rows.length) return [];
   const settings = _oppInsCfg();
-  const shown = dealsIn(rows, settings.scope);
+  const shown = dealsOf(settings.scope);
   const { brief, evalb, summary, worst } = _oppInsStale(shown, settings);
   const stale = new Set([...brief, ...evalb, ...summary].map(({ companyId }) => companyId)).size;
   const lag = stale ? `${counted(stale, 'account')} behind what is on file${worst ? `, by up to ${counted(worst, 'day')}` : ''}` : '';
@@ -55,7 +61,7 @@ export async function dealEntries(): Promise<MenuEntry[]> {
   };
   const ofScope = ([scope, label]: [string, string]): MenuEntry => ({
     label,
-    detail: counted(dealsIn(rows, scope).length, 'deal'),
+    detail: counted(dealsOf(scope).length, 'deal'),
     icon: 'handshake',
     run: () => _oppTableInsert(scope),
   });
@@ -90,7 +96,7 @@ function blocksOf({ brief, meetingEval, summary, summaryAt }: OpenDeal, wanted: 
 export function _oppTableInsert(scope?: string): void {
   closePopover(insertMenu);
   const settings = _oppInsCfg();
-  const rows = dealsIn(on._zvOppTbl?.rows ?? [], scope || settings.scope);
+  const rows = dealsOf(scope || settings.scope);
   if (!rows.length) return void showToast({ kind: 'warning', title: 'Nothing to insert', msg: 'No open deal closes in that time.' });
   const { fields } = settings;
   const cell = 'padding:6px 10px;border-top:1px solid #ddd;text-align:left;vertical-align:top';
