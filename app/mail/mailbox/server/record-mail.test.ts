@@ -164,6 +164,6 @@ test('what somebody wrote while they were at another account is that one’s', a
 test('a mail to a lead names them, as one from them does', async () => {
   await app.store.put('lead', { id: 'Lead-1', name: 'Cleo Ann', email: 'cleo@new.example' });
   await app.store.put('email', { id: 'to lead', dir: 'out', date: '2026-03-01', from: 'me@quill.example', to: 'cleo@new.example' });
-  const { emails } = await app.api(recordMail, { id: 'Lead-1', type: 'lead' });
-  expect(emails).toMatchObject([{ id: 'to lead', contactName: 'Cleo Ann', contactEmail: 'cleo@new.example' }]);
+  const emails = [{ id: 'to lead', contactName: 'Cleo Ann', contactEmail: 'cleo@new.example' }];
+  expect(await app.api(recordMail, { id: 'Lead-1', type: 'lead' })).toMatchObject({ emails });
 });
