@@ -7,7 +7,7 @@ import { activeStatuses, hasStatus, type ScheduledEmail } from '../shared/schedu
 import type { Sequence, Step } from '../shared/sequence.ts';
 import { sendQueue } from './door.ts';
 import { _seqTimingDeps, stepFields } from './enrolment.ts';
-import { keepDistance } from './keep-distance.ts';
+import { leaveWhenDone } from './worker/file-sent.ts';
 
 const isActive = (row: ScheduledEmail): boolean => hasStatus(row, activeStatuses);
 /** A step that failed, a text that was skipped, and what the user called off are behind the person too. */
@@ -48,6 +48,11 @@ function stepsAhead(steps: readonly Step[], behind: readonly ScheduledEmail[]): 
   return ahead.slice(others.length);
 }
 
+/** An absence still holds, and what the user put off stays put off. */
+function putOffTo(row: ScheduledEmail | undefined, dueAt: string): string {
+  return (row?.oooShifted || row?.putOff) && row.dueAt && row.dueAt > dueAt ? row.dueAt : dueAt;
+}
+
 function place(sequence: Sequence, timing: Timing, contactId: string, rows: readonly ScheduledEmail[], nowMs: number): Placed[] {
   const steps = inOrder(sequence.steps);
   const [behind, active] = [rows.filter((row) => !row.anchor && isBehind(row)), rows.filter((row) => !row.anchor && isActive(row))];
@@ -66,6 +71,14 @@ function place(sequence: Sequence, timing: Timing, contactId: string, rows: read
   // Shorter waits must not make several steps overdue at once.
   if (!first && dated[1] && Date.parse(dated[0]!.dueAt) < nowMs)
     dated = [dated[0]!, ...plan(ahead.slice(1), { ...options, prevDueMs: nowMs })];
+  // What follows a step that stays put off waits from there.
+  for (const [at, row] of active.slice(0, dated.length).entries()) {
+    const { step, dueAt } = dated[at]!;
+    const due = putOffTo(row, dueAt);
+    if (due === dueAt) continue;
+    const prevDueMs = Date.parse(due) - (step.stepNum === 1 ? 0 : options.spreadMs);
+    dated = [...dated.slice(0, at), { ...dated[at]!, dueAt: due }, ...plan(ahead.slice(at + 1), { ...options, prevDueMs })];
+  }
   const waiting = dated.map(({ step, dueAt, cut }, at) => ({ step, row: active[at], dueAt: cut ? undefined : dueAt, isCut: cut === true }));
 
   const free = rows.filter((row) => row.anchor && (isActive(row) || isBehind(row)));
@@ -75,7 +88,7 @@ function place(sequence: Sequence, timing: Timing, contactId: string, rows: read
     const [row] = at < 0 ? [] : free.splice(at, 1);
     const dueMs = timing.anchorMs(step.anchor, contactId);
     if (row && isBehind(row)) return [];
-    return { step, row, dueAt: dueMs !== null && dueMs > nowMs ? new Date(dueMs).toISOString() : row?.dueAt };
+    return { step, row, dueAt: dueMs !== null && dueMs > nowMs ? putOffTo(row, new Date(dueMs).toISOString()) : row?.dueAt };
   });
   return [...waiting, ...anchored];
 }
@@ -97,7 +110,6 @@ export async function reflow(app: App, sequence: Sequence): Promise<Reflowed> {
     const placed = place(sequence, timing, contactId, rows, app.now());
     const { status = 'pending', pausedAt, pauseReason, fromAccount, enrolledAt } = model;
 
-    const kept: { row: ScheduledEmail; atMs: number }[] = [];
     const writes = placed.map(({ step, row, dueAt, isCut }) => {
       const fields = stepFields(app, sequence, step);
       if (isCut) counts.cut += 1;
@@ -106,12 +118,9 @@ export async function reflow(app: App, sequence: Sequence): Promise<Reflowed> {
         counts.added += 1;
         return queue.add({ ...fields, contactId, dueAt, status, pausedAt, pauseReason, fromAccount, enrolledAt });
       }
-      // An absence still holds, and what the user put off stays put off.
-      const isPutOff = (row.oooShifted || row.putOff) && row.dueAt && row.dueAt > dueAt;
       // A mail leaves some minutes after its time; what waits behind it doesn't move for that.
       const isSame = !step.anchor && Math.abs(Date.parse(dueAt) - Date.parse(row.dueAt ?? '')) < hourMs;
-      const due = isPutOff || isSame ? row.dueAt! : dueAt;
-      if (isPutOff) kept.push({ row: { ...row, dueAt }, atMs: Date.parse(due) });
+      const due = isSame ? row.dueAt! : dueAt;
       if (due !== row.dueAt) counts.moved += 1;
       const other = fields.followupId !== row.followupId && { subjectOverride: undefined, ab: undefined, arm: undefined };
       return queue.change(row.id, activeStatuses, { ...fields, ...other, dueAt: due });
@@ -119,7 +128,7 @@ export async function reflow(app: App, sequence: Sequence): Promise<Reflowed> {
     const leftOver = rows.filter((row) => isActive(row) && !placed.some((one) => one.row === row));
     const [cancelled] = await Promise.all([queue.cancel(leftOver, edited), ...writes]);
     counts.cancelled += cancelled;
-    for (const { row, atMs } of kept) await keepDistance(app, row, atMs);
+    await leaveWhenDone(app, model);
   }
   return counts;
 }

@@ -65,16 +65,19 @@ function withTests(sent: readonly Step[], stored: Sequence | null): Step[] {
   });
 }
 
-/** A new name and new words of a text change no timing, so no reflow brings them to the rows. */
+/** A new name, new words of a text and another kind of LinkedIn message change no timing, so no reflow brings them to the rows. */
 async function followWords({ store, use }: App, before: Sequence, { id, name = '', steps: after = [] }: Sequence): Promise<void> {
-  const reworded = after.filter(({ stepNum, channel, textBody }) =>
-    before.steps?.some((old) => old.stepNum === stepNum && channel === 'text' && old.channel === channel && old.textBody !== textBody),
+  const reworded = after.filter(({ stepNum, channel, textBody, liKind }) =>
+    before.steps?.some(
+      (old) => old.stepNum === stepNum && channel && old.channel === channel && (old.textBody !== textBody || old.liKind !== liKind),
+    ),
   );
   if (name === before.name && !reworded.length) return;
   for (const row of await store.find('scheduled_email', { sequenceId: id })) {
     await pause();
-    const step = reworded.find(({ stepNum }) => stepNum === row.stepNum && row.channel === 'text');
-    await use(sendQueue).change(row.id, activeStatuses, { sequenceName: name, ...(step && { textBody: step.textBody }) });
+    const step = reworded.find(({ stepNum, channel }) => stepNum === row.stepNum && channel === row.channel);
+    const words = step && { textBody: step.textBody, liKind: step.liKind };
+    await use(sendQueue).change(row.id, activeStatuses, { sequenceName: name, ...words });
   }
 }
 

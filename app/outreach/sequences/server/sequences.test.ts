@@ -13,6 +13,7 @@ import { reflowSequence } from '../shared/plan.ts';
 import { bulkScheduled, dueFollowUps, editScheduled, queueCounts, scheduledEmails, testFollowUp } from '../shared/queue-routes.ts';
 import { _anchorSpreadMs, dayMs } from '../shared/schedule.ts';
 import { heldPeople, removeSequence, storeSequence, type Step } from '../shared/sequence.ts';
+import { _oooApply } from '#outreach/tracking/server/reply-effects.ts';
 import { queueWorker, sendQueue, statusEffects } from './door.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 
@@ -244,6 +245,13 @@ test('a save keeps of a step only what belongs to it', async () => {
   expect(sequence.steps).toEqual(kept.map((step, at) => ({ stepNum: at + 1, followupId: '', ...step })));
 });
 
+test('a LinkedIn step that becomes a message is one for those who are enrolled, too', async () => {
+  const steps = (liKind: 'connect' | 'message'): Step[] => [{ stepNum: 1, followupId: '', channel: 'linkedin', liKind }];
+  const id = await startSequence(app, ['ann'], { steps: steps('connect') });
+  await app.api(storeSequence, { id, name: 'Cold rooms', steps: steps('message') });
+  expect(await rowsOf(app, 'ann')).toMatchObject([{ liKind: 'message' }]);
+});
+
 test('after an edit nobody gets a step twice, also one that the cloud holds', async () => {
   const id = await startSequence(app, ['ann', 'ben']);
   await sendStep(app, 1);
@@ -392,6 +400,22 @@ test('an edit of a sequence brings back no step that the user put off, and what 
   await app.api(storeSequence, { id, steps });
   await app.api(reflowSequence, { id });
   expect(await daysOf()).toEqual(['04', '14', '17']);
+});
+
+test('who is away while a sequence is edited again and again gets the later steps as far apart as they are planned', async () => {
+  app.now = () => Date.parse('2027-01-04T09:00Z');
+  const id = await startSequence(app, ['ann']);
+  await sendStep(app, 1);
+  await _oooApply(app, { id: 'ann' }, { subject: 'Automatic reply', body: 'I am back on 2027-01-12.' });
+  for (const waitDays of [3, 4]) {
+    const steps = [1, 2, 3].map((stepNum) => ({ stepNum, followupId: `Fu-${stepNum}`, waitDays }));
+    await app.api(storeSequence, { id, name: 'Cold rooms', steps });
+    await app.api(reflowSequence, { id });
+  }
+  expect((await rowsOf(app, 'ann')).slice(1).map(({ dueAt }) => dueAt?.slice(0, 10))).toEqual(['2027-01-14', '2027-01-18']);
+  await app.api(storeSequence, { id, name: 'Cold rooms', steps: [{ stepNum: 1, followupId: 'Fu-1' }] });
+  await app.api(reflowSequence, { id });
+  expect(app.store.get('contact', 'ann')?.currentSequence).toBe('');
 });
 
 test.each(['person', 'mail'])('who goes on after a hold, by %s, gets their steps as far apart as they were planned', async (by) => {
