@@ -124,13 +124,13 @@ function signatureLines(body: string, givenName: string): string[] {
   // As plain text, some mail programs write what is bold between asterisks.
   const lines = ownLines(withoutNotice(body))
     .slice(-longestSignature)
-    .map((line) => shortName(line.replaceAll('*', '').trim()));
+    .map((line) => line.replaceAll('*', '').trim());
   const key = plainLetters(name);
   // "Ann Lee will join" is no signature, nor is "Ann Lee's assistant".
   const isName = (line: string): boolean =>
     line.length < 100 && plainLetters(line).startsWith(key) && /^\s*(?:$|[^\p{L}\s'’]|\p{Lu}{2,5}(?!\p{L}))/u.test(line.slice(name.length));
-  const named = name ? lines.findLastIndex(isName) : -1;
-  if (named >= 0) return [lines[named]!.slice(name.length), ...lines.slice(named + 1)];
+  const named = name ? lines.findLastIndex((line) => isName(shortName(line))) : -1;
+  if (named >= 0) return [shortName(lines[named]!).slice(name.length), ...lines.slice(named + 1)];
   const signed = lines.findLastIndex((line) => _CAP_SIGNOFF_RE.test(line) || /^--$/.test(line));
   const below = signed < 0 ? [] : lines.slice(signed + 1);
   // An assistant may have written it, and signed with their own name.
