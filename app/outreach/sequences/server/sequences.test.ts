@@ -13,7 +13,6 @@ import { reflowSequence } from '../shared/plan.ts';
 import { bulkScheduled, dueFollowUps, editScheduled, queueCounts, scheduledEmails, testFollowUp } from '../shared/queue-routes.ts';
 import { _anchorSpreadMs, dayMs } from '../shared/schedule.ts';
 import { heldPeople, removeSequence, storeSequence, type Step } from '../shared/sequence.ts';
-import { _oooApply } from '#outreach/tracking/server/reply-effects.ts';
 import { queueWorker, sendQueue, statusEffects } from './door.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 
@@ -400,22 +399,6 @@ test('an edit of a sequence brings back no step that the user put off, and what 
   await app.api(storeSequence, { id, steps });
   await app.api(reflowSequence, { id });
   expect(await daysOf()).toEqual(['04', '14', '17']);
-});
-
-test('who is away while a sequence is edited again and again gets the later steps as far apart as they are planned', async () => {
-  app.now = () => Date.parse('2027-01-04T09:00Z');
-  const id = await startSequence(app, ['ann']);
-  await sendStep(app, 1);
-  await _oooApply(app, { id: 'ann' }, { subject: 'Automatic reply', body: 'I am back on 2027-01-12.' });
-  for (const waitDays of [3, 4]) {
-    const steps = [1, 2, 3].map((stepNum) => ({ stepNum, followupId: `Fu-${stepNum}`, waitDays }));
-    await app.api(storeSequence, { id, name: 'Cold rooms', steps });
-    await app.api(reflowSequence, { id });
-  }
-  expect((await rowsOf(app, 'ann')).slice(1).map(({ dueAt }) => dueAt?.slice(0, 10))).toEqual(['2027-01-14', '2027-01-18']);
-  await app.api(storeSequence, { id, name: 'Cold rooms', steps: [{ stepNum: 1, followupId: 'Fu-1' }] });
-  await app.api(reflowSequence, { id });
-  expect(app.store.get('contact', 'ann')?.currentSequence).toBe('');
 });
 
 test.each(['person', 'mail'])('who goes on after a hold, by %s, gets their steps as far apart as they were planned', async (by) => {

@@ -8,7 +8,9 @@ import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
 import { rules, type EngagementRow, type Rules } from '#outreach/automations/server/door.ts';
 import { bounces, enrolment, queueWorker, sendQueue, whyNoMail } from '#outreach/sequences/server/door.ts';
+import { reflowSequence } from '#outreach/sequences/shared/plan.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
+import { storeSequence } from '#outreach/sequences/shared/sequence.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
@@ -245,6 +247,22 @@ test('“back on Monday” is the Monday after it was written, however late it i
   expect(await rowsOf(app, 'ann')).toEqual(before);
   await _oooApply(app, { id: 'ben' }, { subject: 'Automatic reply', body: `I am back on ${weekday(2)}.`, date: daysAgo(1) });
   expect((await rowsOf(app, 'ben'))[0]).toMatchObject({ oooShifted: true });
+});
+
+test('who is away while a sequence is edited again and again gets the later steps as far apart as they are planned', async () => {
+  app.now = () => Date.parse('2027-01-04T09:00Z');
+  const id = await startSequence(app, ['ann']);
+  await sendStep(app, 1);
+  await _oooApply(app, { id: 'ann' }, { subject: 'Automatic reply', body: 'I am back on 2027-01-12.' });
+  for (const waitDays of [3, 4]) {
+    const steps = [1, 2, 3].map((stepNum) => ({ stepNum, followupId: `Fu-${stepNum}`, waitDays }));
+    await app.api(storeSequence, { id, name: 'Cold rooms', steps });
+    await app.api(reflowSequence, { id });
+  }
+  expect((await rowsOf(app, 'ann')).slice(1).map(({ dueAt }) => dueAt?.slice(0, 10))).toEqual(['2027-01-14', '2027-01-18']);
+  await app.api(storeSequence, { id, name: 'Cold rooms', steps: [{ stepNum: 1, followupId: 'Fu-1' }] });
+  await app.api(reflowSequence, { id });
+  expect(app.store.get('contact', 'ann')?.currentSequence).toBe('');
 });
 
 test('a colleague who answers for somebody holds the series, and has neither replied nor left in their name', async () => {
