@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { cardInner } from './card.ts';
+import '../style/cards.css';
+import { cardInner, priceHtml } from './card.ts';
 
 test('what has no address that leads somewhere is shown, and is no link', () => {
   const box = document.createElement('div');
@@ -14,4 +15,15 @@ test('what has no address that leads somewhere is shown, and is no link', () => 
     'https://quill.example/ann',
   ]);
   expect(box.textContent).toContain('555 0100');
+});
+
+test('a price shows on a phone, however long the address in its note', () => {
+  const box = document.createElement('div');
+  box.style.width = '300px';
+  document.body.append(box);
+  const note = 'Details: https://quill.example/products/loggers/x200-with-display';
+  box.innerHTML = priceHtml([{ item: 'Logger', price: '€ 1.250,00', note }]).text;
+  const table = box.querySelector('.zp-table')!;
+  expect(table.scrollWidth).toBe(table.clientWidth);
+  expect(table.querySelector('a')?.href).toBe(note.slice(9));
 });

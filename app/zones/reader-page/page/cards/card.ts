@@ -8,7 +8,9 @@ import { quoteDocHtml } from './documents.ts';
 import { linksHtml, mediaHtml, pageEmbedHtml } from './media.ts';
 
 export function priceHtml(rows: readonly BlockRow[], note?: string): Html {
-  const body = rows.map((row) => html`<tr><td>${row.item}${row.note && html`<small>${row.note}</small>`}</td><td>${row.price}</td></tr>`);
+  const body = rows.map(
+    (row) => html`<tr><td>${row.item}${row.note && html`<small>${_linkify(row.note)}</small>`}</td><td>${row.price}</td></tr>`,
+  );
   return html`<div class="zp-table zp-prices"><table><thead><tr><th>Item</th><th>Price</th></tr></thead><tbody>${body}</tbody></table></div>${noteLine(note && _linkify(note))}`;
 }
 
