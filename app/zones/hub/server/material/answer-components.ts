@@ -16,11 +16,16 @@ const text = z
   .nullish()
   .transform((value) => String(value ?? ''));
 const given = z.string().optional();
+/** Tools write `null` for what they don't have. */
+const maybe = z
+  .string()
+  .nullish()
+  .transform((value) => value ?? '');
 /** Tools also write `"87"` and `"87%"`. */
 const score = z
   .union([z.number(), z.string().transform((written) => (/^\s*\d/.test(written) ? Number.parseFloat(written) : null))])
   .nullish();
-const metrics = z.array(z.object({ label: text, value: text, score, var: given }));
+const metrics = z.array(z.object({ label: text, value: text, score, var: maybe }));
 const groups = z.array(z.object({ label: text, metrics }));
 const data = {
   groups: groups.optional(),
@@ -31,7 +36,7 @@ const data = {
 };
 const described = { kind: given, title: given, provider: given, scope: given, raw: z.unknown().optional() };
 const report = z.object({
-  sections: z.array(z.object({ title: given, name: given, groups: groups.optional(), metrics: metrics.optional() })),
+  sections: z.array(z.object({ title: maybe, name: maybe, groups: groups.nullish(), metrics: metrics.nullish() })),
 });
 const gone = 'That record is not on file.';
 

@@ -79,7 +79,7 @@ test('data and reports are put on a deal as on an account, and a report without 
   await app.store.put('opportunity', { id: 'o1', name: 'Loggers', companyId: 'c1' });
   expect(await app.api(saveComponent, { entityType: 'company', entityId: 'o1', kind: 'summary', text: 'One' })).toMatchObject({ ok: true });
   const about = { entityType: 'opportunity', entityId: 'o1' };
-  const sections = [{ title: 'Speed', metrics: [{ label: 'A', value: '1', score: '87%' }] }];
+  const sections = [{ title: 'Speed', name: null, groups: null, metrics: [{ label: 'A', value: '1', score: '87%', var: null }] }];
   const imported = await app.api(importReport, { ...about, text: JSON.stringify({ sections }) });
   expect(imported).toMatchObject({ created: ['Speed'], components: { length: 2 } });
   expect(JSON.stringify(imported)).toContain('"score":87');
