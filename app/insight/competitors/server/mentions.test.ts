@@ -55,6 +55,7 @@ test('a competitor is meant without its legal form too', async () => {
 test.each([
   ['They are evaluating Frostek and Kaldt Systems next week.', ['Frostek', 'Kaldt Systems']],
   ['We are up against Frostek. Dana likes us.', ['Frostek']],
+  ['Evaluating Frostek, Kaldt Systems. Decision in May.', ['Frostek', 'Kaldt Systems']],
   ['They are currently using spreadsheets, evaluating several vendors.', []],
   ['Instead of Friday we meet on Monday', []],
   ["They are evaluating Frostek's platform. Currently using SAP S/4HANA.", ['Frostek', 'SAP']],

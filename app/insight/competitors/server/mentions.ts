@@ -26,8 +26,8 @@ const firm = String.raw`\p{Lu}${rest}(?: (?:\p{Lu}|\d)${rest}(?![\p{L}\p{N}/])){
 /** Words after which a text names whom the account is comparing with the user; most of them may begin a line. */
 const cue = rawLines`
   \b(?:
-    [Cc]ompet(?:ing|es?) (?:with|against)|[Cc]ompetit(?:ors?|ion)(?: (?:is|are|like|such as|includes?)|(?=: ))|[Uu]p against|versus|
-    vs\.?|evaluating|[Ss]hortlist(?:ed|ing)|[Cc]ompar(?:e|ing|ed) (?:us|it|this) (?:to|with)|[Ss]witch(?:ing)? from|
+    [Cc]ompet(?:ing|es?) (?:with|against)|[Cc]ompetit(?:ors?|ion)(?: (?:is|are|like|such as|includes?)|(?=: ))|[Uu]p against|[Vv]ersus|
+    [Vv]s\.?|[Ee]valuating|[Ss]hortlist(?:ed|ing)|[Cc]ompar(?:e|ing|ed) (?:us|it|this) (?:to|with)|[Ss]witch(?:ing)? from|
     [Ii]ncumbent(?: is)?|instead of|(?:[Cc]urrently|[Aa]lready) us(?:e|es|ing)
   )
 `;

@@ -280,6 +280,16 @@ test('the brief of a partner is written from its mail and clips too, and follows
   expect(ai.asked[1]?.prompt).toMatch(/RECORD: Northquay Resellers[^]*a stand in May/);
 });
 
+test('what came out of an event that is over moves to what happened', async () => {
+  const app = await startApp();
+  const day = localDay(new Date(ago(20)));
+  const risk = `The board meeting on ${day} froze the budget`;
+  await scriptAi(app, said([fact('risks', risk), fact('risks', 'Budget is tight')]));
+  await app.api(refreshBrief, { companyId });
+  const { risks, milestones } = await briefOf(app);
+  expect([risks, milestones]).toEqual([['Budget is tight [note]'], [{ date: day, what: `${risk} [note]` }]]);
+});
+
 test('a talk that was pasted as a note reaches the brief once it was evaluated', async () => {
   const app = await startApp();
   const ai = await scriptAi(app, said([]));

@@ -14,7 +14,7 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { _briefFactKey, factLists, factText, untagged, type AccountBrief, type Fact } from '../../shared/account-brief.ts';
 import type { BriefItem } from '../door.ts';
-import { dealsOf } from './builder.ts';
+import { addEvent, dealsOf } from './builder.ts';
 
 export interface ContextDeal {
   id: string;
@@ -253,7 +253,10 @@ export function tidy(brief: AccountBrief, context: AccountContext): void {
     brief[list] = (brief[list] ?? []).filter((fact) => {
       const text = factText(fact);
       const { deal, at } = brief.meta?.[_briefFactKey(text)] ?? {};
-      if (pastEventDate(text, context.now, at)) return false;
+      const over = pastEventDate(text, context.now, at);
+      // What came out of it is still true of that day.
+      if (over) addEvent(brief, { date: over, what: text, ...(deal && { deal }) });
+      if (over) return false;
       const said = comparable(untagged(text));
       if (list === 'risks' && won.some(({ id, name }) => id === deal || (name.length >= 3 && countOf(said, comparable(name)) > 0)))
         return false;
