@@ -31,7 +31,7 @@ beforeEach(async () => {
     '/api/dd-list': () => Response.json({ ok: true, companies: rows }),
     'GET /api/config': { userEmail: 'me@quill.example', starredCompanies: ['Elsewhere', 'HARLOW VETS'] },
     'POST /api/config': { ok: true },
-    'GET /api/opportunities': { ok: true, opps: [{ id: 'o', companyId: 'c3' }] },
+    'GET /api/opportunities': { ok: true, opps: [{ id: 'o', companyId: 'c3', contactId: 'c2' }] },
     'GET /api/entity/company/c1': { ok: true, record: { id: 'c1', companyName: 'Marsvik "Ice"', companyCity: 'Astoria', rating: 4 } },
     'GET /api/entity/company/c2': { ok: true, record: { id: 'c2', companyName: 'Harlow Vets' } },
     '/api/inbox/thread-summary': { ok: true, summary: 'They want ice.', stale: false },
@@ -51,7 +51,7 @@ test('records are filtered and ordered with the starred ones on top, and a star 
   expect(listed()).toEqual(['Harlow Vets', 'Marsvik "Ice"', 'äpple works']);
   const orders = {
     all: ['Harlow Vets', 'äpple works', 'Marsvik "Ice"'],
-    opps: ['äpple works'],
+    opps: ['Harlow Vets', 'äpple works'],
     fav: ['Harlow Vets'],
     mostcontacts: ['Harlow Vets', 'äpple works', 'Marsvik "Ice"'],
   };

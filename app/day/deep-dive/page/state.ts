@@ -28,7 +28,7 @@ export interface DeepDiveState {
   filter: ListFilter;
   /** Every record of the kind, the one with the latest activity first. */
   companies: DeepDiveRow[];
-  /** The companies with a deal, by id. */
+  /** The accounts and people with a deal, by id. */
   oppCids: Record<string, 1>;
   /** Starred records, by their name in lower case. */
   starred: Record<string, 1>;

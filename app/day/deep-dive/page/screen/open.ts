@@ -27,18 +27,16 @@ async function readTypes(): Promise<void> {
     .map(([type, { label, labelPlural, labelSingular }]) => ({ type, label: label || labelPlural || labelSingular || type }));
 }
 
-/** The account of each deal, as the deals were read last. */
-let accounts: HeldList<string> | undefined;
+/** Whose each deal is, as the deals were read last: its account's, and that of the people who take part. */
+let owners: HeldList<string[]> | undefined;
 
 /** What a failed read would tell is left out. */
 async function readMarks(): Promise<void> {
-  const accountOf = ({ companyId = '' }: Opportunity): string => companyId;
-  const [read, config] = await Promise.all([
-    readList(dealList.path, 'opps', accountOf, accounts).catch(() => undefined),
-    ask(readConfig, {}),
-  ]);
-  if (read !== accounts) _ddState.oppCids = Object.fromEntries(read?.rows.flatMap((id) => (id ? [[id, 1]] : [])) ?? []);
-  accounts = read;
+  const ownersOf = ({ companyId, partnerId, contactId, people = [] }: Opportunity): string[] =>
+    [companyId, partnerId, contactId, ...people].flatMap((id) => id || []);
+  const [read, config] = await Promise.all([readList(dealList.path, 'opps', ownersOf, owners).catch(() => undefined), ask(readConfig, {})]);
+  if (read !== owners) _ddState.oppCids = Object.fromEntries(read?.rows.flat().map((id) => [id, 1]) ?? []);
+  owners = read;
   const names = 'ok' in config ? [] : (config.starredCompanies ?? []);
   _ddState.starred = Object.fromEntries(names.map((name) => [name.toLowerCase(), 1]));
 }
