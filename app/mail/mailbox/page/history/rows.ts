@@ -5,8 +5,8 @@ import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, iconButton, row } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { removeRoomItem, type RoomView, type SharedNode } from '#team/sharing/shared/room-view.ts';
 import { emailDetail, type HistoryMail, noSubject } from '../../shared/record-mail.ts';
 import { _ceEmailsCache, _ehEmailDir, sharedMail } from './state.ts';
@@ -47,7 +47,7 @@ export function mailRow(mail: HistoryMail, press: Call, more: Record<string, unk
   const whom = `${_ehEmailDir(mail) === 'in' ? 'from' : 'to'} ${person}${mail.contactName && address ? ` · ${address}` : ''}`;
   return row({
     title: html`${on._emDot(mail)}<span class="cut">${mail.subject || noSubject}</span>`,
-    figure: _cfDayOf(mail.sentAt),
+    figure: nearDay(mail.sentAt),
     detail: html`${tag(...kindOf(mail))}${mail.status && html`<span class="mail-status">${mail.status}</span>`}<span class="cut">${whom}</span>`,
     actions: shareButton(mail.id),
     press,
@@ -95,7 +95,7 @@ function sharedRow(item: SharedNode, roomId?: string): Html {
     iconButton({ label: 'Remove from the share', icon: 'close', small: true, press: call('_roomUnshareItem', roomId, id, 'email') });
   return row({
     title: firstText(payload, 'subject') || label || noSubject,
-    figure: _cfDayOf(firstText(payload, 'sentAt', 'receivedAt') || sharedAt),
+    figure: nearDay(firstText(payload, 'sentAt', 'receivedAt') || sharedAt),
     detail: html`${status && html`<span class="mail-status" style="color:${statusColours[status] ?? 'var(--accent)'}">${status}</span>`}<span class="cut">${words}</span>`,
     actions: remove || html``,
     press: call('_openSharedMail', id),

@@ -100,8 +100,9 @@ export async function _roomRunLighthouse(roomId: string, url: string, pressed: H
 export function _roomOpenSharedContact(roomId: string, email: string): void {
   const contact = { email, ...on._entityContactObjs[email] };
   const name = firstText(contact, 'name') || personName(contact) || email || 'Contact';
-  const lines = Object.entries({ Title: 'jobTitle', Company: 'company', Email: 'email', Phone: 'phone' })
-    .map(([label, key]): [string, string] => [label, firstText(contact, key)])
+  const told = { Title: ['jobTitle', 'title'], Company: ['company'], Email: ['email'], Phone: ['phone', 'mobile'] };
+  const lines = Object.entries(told)
+    .map(([label, keys]): [string, string] => [label, firstText(contact, ...keys)])
     .filter(([, text]) => text);
   const write = call('_roomComposeTo', roomId, firstText(contact, 'id'), email, name);
   const compose = email && html`<div>${button({ label: '✉ Compose email', kind: 'line', press: write })}</div>`;

@@ -26,7 +26,10 @@ function person(roomId: string, { payload = {}, label = '' }: SharedNode): Html 
   if (email) on._entityContactObjs[email] ??= { ...nobody, ...payload, id: '', email, name };
   return row({
     title: name,
-    detail: [firstText(payload, 'jobTitle'), email].filter(Boolean).join(' · '),
+    // Whoever has no address has no card of their own to open.
+    detail: [firstText(payload, 'jobTitle', 'title'), email === name ? '' : email || firstText(payload, 'phone', 'mobile')]
+      .filter(Boolean)
+      .join(' · '),
     mark: avatar({ name }),
     ...(email && { press: call('_roomOpenSharedContact', roomId, email) }),
   });

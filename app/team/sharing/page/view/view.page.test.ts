@@ -28,12 +28,13 @@ const room = {
         companyRevenue: 55_500_000,
         companyEmployees: '1200',
         founded: '1999-05-03',
+        VAT: 'NO981',
         buyer: 'Dana',
         buyerRef: 'contact:Contact-7a11',
         teamSyncOff: true,
       },
     },
-    { share: 'shared', entityType: 'contact', payload: { firstName: 'Dana', lastName: 'Castell' } },
+    { share: 'shared', entityType: 'contact', payload: { firstName: 'Dana', lastName: 'Castell', phone: '+47 55' } },
     { share: 'shared', entityType: 'opportunity', payload: { name: 'Renewal', stage: 'Proposal', amount: 9000 } },
     { share: 'context', entityType: 'note', payload: { text: 'Only for reference' } },
   ],
@@ -96,9 +97,9 @@ test('a shared view draws the cards that it can, its pages one below the other',
     textContent.replace(/\s+/g, ' ').trim(),
   ]);
   expect(cards).toEqual([
-    ['company_details', expect.stringMatching(/Fish.*\$55,500,000.*1,200.*5\/3\/1999BuyerDanaName/)],
+    ['company_details', expect.stringMatching(/Fish.*\$55,500,000.*1,200.*5\/3\/1999VATNO981BuyerDanaName/)],
     ['opportunities', expect.stringMatching(/Renewal.*\$9,000.*Proposal/)],
-    ['contacts', expect.stringContaining('Dana Castell')],
+    ['contacts', expect.stringMatching(/Dana Castell.*\+47 55/)],
   ]);
   expect(on._entityDetailState).toMatchObject({ scope: 'room', roomId: 'r1', type: 'company' });
   expect(on._entityDetailState?.layout?.find(({ type }) => type === 'opportunities')).toMatchObject({ y: 3 });
