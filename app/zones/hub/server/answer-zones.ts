@@ -24,6 +24,7 @@ import { ownZone, zoneOn } from './publishing.ts';
 /** How long the list waits for a slow service; what comes later reaches the windows as any write does. */
 const syncPatienceMs = 4000;
 const id = z.string();
+const text = z.string().optional();
 const isoNow = (app: App): string => new Date(app.now()).toISOString();
 
 export const answerZones: Answered[] = [
@@ -31,9 +32,9 @@ export const answerZones: Answered[] = [
     if (sync) await Promise.race([app.use(zoneActivity)._bzActivitySweep(), wait(syncPatienceMs, undefined, { ref: false })]);
     return { ok: true, rooms: await app.use(zoneDesk).rows() };
   }),
-  answer(roomInbox, { roomId: z.string().optional(), only: z.literal('new').optional() }, async ({ roomId, only }, app) => {
+  answer(roomInbox, { roomId: text, only: z.literal('new').optional(), replies: text }, async ({ roomId, only, replies }, app) => {
     const desk = app.use(zoneDesk);
-    const [rows, events] = await Promise.all([desk.rows(), desk.events()]);
+    const [rows, events] = await Promise.all([desk.rows(), replies ? desk.conversation() : desk.events()]);
     const sum = (key: 'unanswered' | 'newCount'): number => rows.reduce((total, row) => total + row[key], 0);
     const items = events.filter((event) => (!roomId || event.roomId === roomId) && (!only || (event.isNew && event.kind !== 'view')));
     return { ok: true, unanswered: sum('unanswered'), newCount: sum('newCount'), items };

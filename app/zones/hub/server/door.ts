@@ -96,6 +96,8 @@ export interface ZoneDesk {
   rows(): Promise<ZoneRow[]>;
   /** The newest first, without housekeeping and the owner's own acts. */
   events(): Promise<ZoneEvent[]>;
+  /** The same with the owner's replies. */
+  conversation(): Promise<ZoneEvent[]>;
   me(): Me;
 }
 export const zoneDesk: Service<ZoneDesk> = service('zone desk');

@@ -72,6 +72,10 @@ test.each([hour, -hour])(
       newCount: 0,
       items: [{ thread: [{ kind: 'q' }, { kind: 'a', who: 'Ann' }] }, { kind: 'view' }],
     });
+    expect(await app.api(roomInbox, { replies: '1' })).toMatchObject({
+      newCount: 0,
+      items: [{ kind: 'reply', text: 'Welcome!', isNew: false }, { kind: 'question' }, { kind: 'view' }],
+    });
 
     await app.store.patch('prospect_room', id, { expiresAt: '2026-01-01' });
     expect(await app.api(answerQuestion, { id, at, a: 'Minus 20.' })).toMatchObject({ error: expect.stringContaining('expired') });

@@ -49,8 +49,8 @@ export interface RoomInbox {
   /** The newest first. */
   items?: ZoneEvent[];
 }
-/** Every act of every zone, or those of one; `only: 'new'` leaves out visits and what the owner has seen. */
-export const roomInbox: Route<{ roomId?: string; only?: 'new' }, RoomInbox> = route('GET', '/api/room/inbox');
+/** Every act of every zone, or those of one; `only: 'new'` leaves out visits and what the owner has seen, and `replies` adds the owner's own. */
+export const roomInbox: Route<{ roomId?: string; only?: 'new'; replies?: string }, RoomInbox> = route('GET', '/api/room/inbox');
 
 const verbs: Record<string, string> = {
   view: 'opened the zone',

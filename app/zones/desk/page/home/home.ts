@@ -63,7 +63,9 @@ function sentence({ type, name, text, label, did: done }: Need): Html {
     form: ` sent ${label || 'a form'}.`,
     file: ` added a file${phrase(': ', label)}.`,
   };
-  return html`<b>${name || 'Someone'}</b>${did[type] ?? (text || label ? `: “${text || label}”` : '')}`;
+  // What a request is about may be told beside its words alone.
+  const about = type === 'request' && text ? phrase(', ', label) : '';
+  return html`<b>${name || 'Someone'}</b>${did[type] ?? (text || label ? `${about}: “${text || label}”` : '')}`;
 }
 
 function needCard(need: Need, at: number): Html {

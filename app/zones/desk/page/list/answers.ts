@@ -9,7 +9,7 @@ import { boardActs, paintBoard } from '../home/board.ts';
 import { _zvSharesRefresh, _zvSharesTabNext } from '../shares-page.ts';
 import { boxId, liveAnswer, pointedAt } from './act-row.ts';
 import { lookInto } from './actions.ts';
-import { _saLoadProspectRooms, _saRoomSeg, _saRoomsData, _saRoomsRender, _saZonePref } from './card.ts';
+import { _saLoadProspectRooms, _saRoomSeg, _saRoomsData, _saRoomsRender, _saZonePref, wasNew } from './card.ts';
 import { seek } from './visitors.ts';
 
 const named: Record<string, string> = {
@@ -112,6 +112,8 @@ export async function _saRiReply(id: string, at: string, button: HTMLButtonEleme
   const answer = await pressing(button, 'Posting…', () => ask(replyInZone, { id, text, at }));
   if (!answer.ok) return sayFailed('Reply', answer);
   clearBox(boxOf(from), text);
+  // It waits for nothing any more.
+  wasNew.delete(at);
   sayDone('Replied', `Posted to the room as ${answer.name || 'you'}.`);
   await reload();
 }

@@ -170,7 +170,7 @@ export const wasNew: Set<string> = new Set();
 export async function readZones(sent: { sync?: string } = {}): Promise<void> {
   const list = await ask(zoneList, sent);
   const turn = ++reading.latest;
-  const inbox = await ask(roomInbox, {});
+  const inbox = await ask(roomInbox, { replies: '1' });
   if (turn !== reading.latest) return;
   if (list.ok) _saRoomsData.rooms = list.rooms;
   if (inbox.ok) Object.assign(_saRoomsData, { items: inbox.items ?? [], unanswered: inbox.unanswered ?? 0, newCount: inbox.newCount ?? 0 });

@@ -17,6 +17,8 @@ import { newestAt } from './pull.ts';
 interface Desk {
   rows: ZoneRow[];
   events: ZoneEvent[];
+  /** The same with what the owner replied, which stands on the page among what readers wrote. */
+  conversation: ZoneEvent[];
 }
 
 function questionOf(zone: Zone, act: Act, questions: Act[]): Partial<ZoneEvent> {
@@ -76,12 +78,14 @@ export function makeZoneDesk(app: App): ZoneDesk {
   async function work(): Promise<Desk> {
     const onlooker: Onlooker = { config: app.loadConfig(), me: me(), now: app.now() };
     const rows: ZoneRow[] = [];
-    const events: ZoneEvent[][] = [];
+    const [events, conversation]: [ZoneEvent[][], ZoneEvent[][]] = [[], []];
     await eachInSteps(await store.findLiteSoon('prospect_room', []), ({ id }) => {
       const zone = store.get('prospect_room', id);
       if (!zone || zone.entityType === 'booking') return;
-      const acts = (zone.activity ?? []).filter((act) => act && !isHousekeeping(act) && !hideOwn(zone, act, onlooker.me));
-      const told = eventsOf(zone, acts, onlooker);
+      const acts = (zone.activity ?? []).filter((act) => act && !isHousekeeping(act));
+      const said = acts.filter((act) => act.kind === 'reply' || !hideOwn(zone, act, onlooker.me));
+      const all = eventsOf(zone, said, onlooker);
+      const told = all.filter((_, at) => !hideOwn(zone, said[at], onlooker.me));
       const ofReaders = told.filter(({ byOwnSide }) => !byOwnSide);
       const lastActivityAt = newestAt(ofReaders);
       const listed = Object.fromEntries(listedFields.map((field) => [field, zone[field]]));
@@ -96,8 +100,10 @@ export function makeZoneDesk(app: App): ZoneDesk {
         ...(zone.teamZone && { unanswered: 0 }),
       });
       events.push(told);
+      conversation.push(all);
     });
-    return { rows, events: events.flat().sort((a, b) => (a.at < b.at ? 1 : -1)) };
+    const sorted = (lists: ZoneEvent[][]): ZoneEvent[] => lists.flat().sort((a, b) => (a.at < b.at ? 1 : -1));
+    return { rows, events: sorted(events), conversation: sorted(conversation) };
   }
 
   // A pricing request closes with time, so the day is part of the version.
@@ -107,6 +113,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
   return {
     me,
     events: async () => (await desk()).events,
+    conversation: async () => (await desk()).conversation,
     async rows() {
       const [activity, features] = [app.use(zoneActivity), app.gather('zones')];
       const described = (row: ZoneRow): ZoneRow =>
