@@ -7,7 +7,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
+import { isIdOrMoment, labelOf } from '#book/records/shared/columns.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { rootNodeOf } from '../../shared/room-rules.ts';
@@ -25,6 +25,7 @@ import { plainAddress } from '../../shared/transport.ts';
 import { accountName, box, closeDialog, contactIdOf, contactName, say, showDialog, tellUndelivered, ticksIn } from '../pieces.ts';
 import { contactsOfAccount, peopleRows, searchInto } from '../send/account-window.ts';
 import { _ensureMyIdentity } from '../view/identity.ts';
+import { isOwn } from '../view/section-body.ts';
 import { _nodeName } from './frame.ts';
 
 declare module '#core/page/handlers.ts' {
@@ -35,8 +36,8 @@ declare module '#core/page/handlers.ts' {
 Object.assign(on, { _roomAddContactsCache: {} });
 
 const cardKinds = ['notes', 'contacts', 'documents', 'activities', 'opportunities', 'email_history'];
-/** Ids and stamps say nothing to the other side, and the name always goes. */
-const neverPicked = /^(?:id|name|companyName|_.*|.*Ids?|.*At|.*By)$/;
+/** The name always goes. */
+const neverPicked = /^(?:name|companyName|.*Ids|.*By)$/;
 const ticks = (boxes: Html[], none = ''): Html =>
   html`<div class="share-ticks">${boxes.length ? boxes : html`<p class="muted">${none}</p>`}</div>`;
 
@@ -75,9 +76,12 @@ export async function _roomEditFields(roomId: string): Promise<void> {
   const room = await roomToChange(roomId);
   if (!room) return;
   const shared = rootNodeOf(room)?.payload ?? {};
-  const all = { ...(await on._fetchEntityRecord(room.rootType || 'company', room.rootOriginId ?? '')), ...shared };
+  const type = room.rootType || 'company';
+  const all = { ...(await on._fetchEntityRecord(type, room.rootOriginId ?? '')), ...shared };
   const boxes = Object.entries(all)
-    .filter(([key, value]) => !neverPicked.test(key) && String(value ?? '') && (typeof value !== 'object' || key in shared))
+    // The other side would not see what the app keeps for itself.
+    .filter(([key]) => !neverPicked.test(key) && !isIdOrMoment(key) && !isOwn(type, all, key))
+    .filter(([key, value]) => String(value ?? '') && (typeof value !== 'object' || key in shared))
     .map(([key, value]) => checkbox({ label: `${labelOf(key)}: ${String(value).slice(0, 48)}`, value: key, checked: key in shared }));
   const body = ticks(boxes, 'The account has nothing but its name yet.');
   showDialog(

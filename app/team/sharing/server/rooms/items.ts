@@ -60,8 +60,17 @@ function withoutBytes(node: SharedNode): SharedNode {
   return node.entityType === 'document' && data ? { ...node, payload, hasFile: true } : node;
 }
 
-export async function pushItem(app: App, roomId: string, entityType: string, kind: string, record: Fields): Promise<Delivery> {
+/** The value of a deal that lives in the room alone: whoever copies it gets an amount. */
+function withValueRead(app: App, deal: Fields): Fields {
+  if (!deal['value'] || app.store.get('opportunity', firstText(deal, 'id'))) return deal;
+  const read = app.use(fieldFormats).readTyped('opportunity', { amount: deal['value'] });
+  if (typeof read === 'string') throw new Refusal(read);
+  return { ...deal, value: read.amount };
+}
+
+export async function pushItem(app: App, roomId: string, entityType: string, kind: string, given: Fields): Promise<Delivery> {
   const room = liveRoom(app, roomId);
+  const record = entityType === 'opportunity' ? withValueRead(app, given) : given;
   const fresh = { ...newNode(app, 'shared', entityType, record), kind, parentSharedId: rootNodeOf(room)?.sharedId };
   const originId = firstText(record, 'id');
   // A note that was typed in the room is its item, whatever id it bears among the user's notes.

@@ -65,7 +65,9 @@ test('an account is shared, copied once, and its notes and edits reach the other
   await ben.store.put('company', { id: 'same', companyName: 'Fish people', companyUrl: 'marsvik.no' });
   await pushNote(ann, roomId, 'Before');
   const record = { id: 'logger', name: 'Loggers', contactName: 'Ida', contactEmail: 'ida@marsvik.no' };
-  await askSelf(ann, routes.pushRoomItem, { roomId, entityType: 'opportunity', record });
+  await askSelf(ann, routes.pushRoomItem, { roomId, entityType: 'opportunity', record: { ...record, value: '$1.2M' } });
+  const unread = { id: 'unread', name: 'Gateways', value: 'a lot' };
+  expect(await ann.api(routes.pushRoomItem, { roomId, entityType: 'opportunity', record: unread })).toMatchObject({ ok: false });
   await takeIn(ben);
   const accept = { roomId, copyToOwn: true, merge: true };
   expect(await ben.api(routes.acceptRoom, accept)).toMatchObject({ result: { accountsCreated: 0, accountsMerged: 1, contacts: 1 } });
@@ -77,7 +79,7 @@ test('an account is shared, copied once, and its notes and edits reach the other
     [annAt, false],
   ]);
   const [ida] = ben.store.getAll('contact');
-  expect(ben.store.getAll('opportunity')).toMatchObject([{ name: 'Loggers', companyId: 'same', contactId: ida?.id }]);
+  expect(ben.store.getAll('opportunity')).toMatchObject([{ name: 'Loggers', amount: 1_200_000, companyId: 'same', contactId: ida?.id }]);
   expect(await ben.api(routes.ownedRecord, { roomId })).toMatchObject({ owned: { id: 'same' } });
 
   // Ann sends the whole room on hearing of the acceptance, before she has seen this note.
