@@ -6,6 +6,7 @@ import { numberIn } from '../../shared/phone-number.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { isUnspaced, nameInOne } from '#book/search/shared/unspaced.ts';
 import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
+import { withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill, isHeld, nameOfSequence, readSequences } from '../cells/sequence-status.ts';
 import { _entityRelFilter } from '../grid/state.ts';
@@ -28,7 +29,7 @@ const writtenState = (row: AnyRecord): string => String(row['personState'] ?? ''
 const meantState = (written: string): string => stateName(written) ?? written;
 
 function wanted(): (row: AnyRecord) => boolean {
-  const words = searched(_allContactsParams.q.trim());
+  const words = searched(withoutTitle(_allContactsParams.q.trim()));
   const holds = holdsTyped(words);
   const state = meantState(_allContactsParams.state);
   const isNumber = numberIn(_allContactsParams.q);

@@ -294,7 +294,7 @@ test('a person is found by the whole name as their script writes it, with the ap
   };
   for (const words of ['山田太郎', '山田 太郎', '太郎 山田'])
     await expect.poll(() => found(words)).toEqual([expect.stringContaining('山田')]);
-  for (const words of ["o'brien", 'obrien', 'O’Brien, Siobhan', 'https://www.harlow.example/team', '+1 503.555.0148'])
+  for (const words of ["o'brien", 'Dr. O’Brien', 'obrien', 'O’Brien, Siobhan', 'https://www.harlow.example/team', '+1 503.555.0148'])
     await expect.poll(() => found(words)).toEqual([expect.stringContaining('O’Brien')]);
   await found('');
 });
