@@ -53,12 +53,23 @@ function listenInside(frame: HTMLIFrameElement, inside: Document): void {
     const { picture, link } = pressedAt(press.target as Element, null);
     const selection = inside.getSelection();
     const around = { target: frame, picture, link };
-    if (on._evtCtxFromSelection(selection, left + press.clientX, top + press.clientY, inbox._inboxOpenMsgId, around))
-      press.preventDefault();
+    const source = frame.dataset['mail'] ?? inbox._inboxOpenMsgId;
+    if (on._evtCtxFromSelection(selection, left + press.clientX, top + press.clientY, source, around)) press.preventDefault();
   });
 }
 
-const prepared = new WeakSet<Document>();
+const heard = new WeakSet<Document>();
+
+/** Has the links and the menu of a mail's frame do what they do in the page; false when they do already. */
+export function _mailFrameListen(frame: HTMLIFrameElement): boolean {
+  const inside = frame.contentDocument;
+  if (!inside?.body || heard.has(inside)) return false;
+  heard.add(inside);
+  _zvLinkGuardFrame(frame, frame.dataset['from'] ?? '');
+  listenInside(frame, inside);
+  return true;
+}
+
 const measuredAgainMs = [250, 900];
 
 /** Makes a frame as tall as its mail, up to 72 % of the window. Pictures decode after the load, so it measures again, and only grows. */
@@ -69,11 +80,8 @@ export function _inboxSizeFrame(frame: HTMLIFrameElement): void {
   const content = (): number => on.mailHeight(frame);
   const fitted = (height: number): number => Math.round(Math.min(height + 22, 0.72 * innerHeight));
   frame.style.height = `${fitted(content() || 300)}px`;
-  if (prepared.has(inside)) return;
-  prepared.add(inside);
+  if (!_mailFrameListen(frame)) return;
   _inboxWireFrameImages(frame);
-  _zvLinkGuardFrame(frame, frame.dataset['from'] ?? '');
-  listenInside(frame, inside);
   const grow = (): void => {
     const height = content();
     if (height && fitted(height) > parseInt(frame.style.height)) frame.style.height = `${fitted(height)}px`;

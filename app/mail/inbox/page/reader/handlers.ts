@@ -1,4 +1,4 @@
-export { _inboxSizeFrame, _inboxToggleOrigMsg, _inboxWireFrameImages } from './frame.ts';
+export { _inboxSizeFrame, _inboxToggleOrigMsg, _inboxWireFrameImages, _mailFrameListen } from './frame.ts';
 export { _zvLinkAsk, _zvLinkGo, _zvLinkGuard, _zvLinkGuardFrame } from './link-guard.ts';
 export {
   _inboxAttFind,

@@ -43,7 +43,7 @@ export async function _openEmailDetail(id: string): Promise<void> {
   const dialog = openDialog({ id: overlay, title: mail.subject, width: 780, body: content, actions });
   _emailDetailCurrent = mail;
   const readable = _looksLikeRealHtml(stored) ? shown : { ...shown, html: _emailTextToParagraphs(stored) };
-  drawBody(dialog.querySelector('.letter-body'), id, readable, on._emailSenderTrusted(mail.from ?? ''));
+  drawBody(dialog.querySelector('.letter-body'), id, readable, on._emailSenderTrusted(mail.from ?? ''), mail);
 }
 
 /** Somebody else's mail, as they shared it. It shows as text, for its HTML was not cleaned here. */

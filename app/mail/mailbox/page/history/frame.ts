@@ -1,3 +1,4 @@
+import { on } from '#core/page/handlers.ts';
 import { attributes, escape, html, type Html, trusted } from '#core/page/html.ts';
 
 /** Whether a mail brings colours of its own, which were chosen for a white sheet. */
@@ -69,6 +70,7 @@ export function fitFrames(inside: ParentNode): void {
     };
     frame.addEventListener('load', () => {
       fit();
+      on._mailFrameListen(frame);
       const body = frame.contentDocument?.body;
       // In the next frame: a height that changes while it is observed would be told of without end.
       if (body) new ResizeObserver(() => requestAnimationFrame(fit)).observe(body);

@@ -27,7 +27,7 @@ const served = serve({
     ok: true,
     remote: true,
     files: [],
-    html: `<p style="height:300px">Hi</p><img src="${picture}"><img src="data:," onerror="parent.ran = 1"><script>parent.ran = 1</script>`,
+    html: `<p style="height:300px">Hi <a href="mailto:tom@x.example">Tom</a> <a href="https://x.example/">x</a></p><img src="${picture}"><img src="data:," onerror="parent.ran = 1"><script>parent.ran = 1</script>`,
   },
 });
 vi.spyOn(console, 'debug').mockReturnValue();
@@ -53,6 +53,12 @@ test('a conversation opens at its newest message; a mail runs nothing and reache
   await vi.waitFor(() => expect(Number.parseInt(frame('m1')?.style.height)).toBeGreaterThan(300));
   const policy = (): string => frame('m1').contentDocument?.querySelector('meta[http-equiv]')?.getAttribute('content') ?? '';
   expect([(window as { ran?: number }).ran, policy()]).toEqual([undefined, expect.not.stringContaining('https:')]);
+  // Its links do what they do in the inbox: one to an address writes here, one to the web asks first.
+  const compose = vi.spyOn(on, '_mailComposeLink').mockReturnValue(true);
+  for (const link of frame('m1').contentDocument!.querySelectorAll('a')) link.click();
+  await vi.waitFor(() => expect(document.querySelector('#zvLinkGuard')?.textContent).toContain('https://x.example/'));
+  expect(compose.mock.calls).toEqual([['mailto:tom@x.example']]);
+  document.querySelector<HTMLDialogElement>('#zvLinkGuard')?.close();
   document.querySelector<HTMLElement>('[data-mail=m1] .pictures button')?.click();
   await vi.waitFor(() => expect(policy()).toContain('https:'));
   on._ehMsgToggle(1);

@@ -63,15 +63,23 @@ export function paneHtml(): Html {
 }
 
 const read = new Map<string, MailHtml>();
-const drawn = new WeakMap<Element, { id: string; mail: MailHtml }>();
+type About = Partial<Pick<HistoryMail, 'from' | 'direction'>>;
+const drawn = new WeakMap<Element, { id: string; mail: MailHtml; about: About }>();
 
-export function drawBody(place: Element | null, id: string, mail: MailHtml, pictures = false): void {
+export function drawBody(
+  place: Element | null,
+  id: string,
+  mail: MailHtml,
+  pictures = false,
+  about: About = _ceEmailsCache[id] ?? {},
+): void {
   if (!place) return;
-  drawn.set(place, { id, mail });
+  drawn.set(place, { id, mail, about });
   const offer = button({ label: 'Show pictures', small: true, press: call('_ehPictures', element) });
   const blocked =
     mail.remote && !pictures && html`<p class="pictures">${icon('image', 's')}Pictures from the web are not loaded.${offer}</p>`;
-  place.innerHTML = html`${blocked}${mailFrame(mail.html, pictures)}${filesOf({ id, files: mail.files })}`.text;
+  const own = { 'data-mail': id, 'data-from': on._zvMailAddrOf(about.from), 'data-dir': about.direction === 'outbound' ? 'out' : 'in' };
+  place.innerHTML = html`${blocked}${mailFrame(mail.html, pictures, own)}${filesOf({ id, files: mail.files })}`.text;
   fitFrames(place);
 }
 
@@ -79,7 +87,7 @@ export function drawBody(place: Element | null, id: string, mail: MailHtml, pict
 export function _ehPictures(pressed: Element): void {
   const place = pressed.closest('.letter-body');
   const shown = place && drawn.get(place);
-  if (shown) drawBody(place, shown.id, shown.mail, true);
+  if (shown) drawBody(place, shown.id, shown.mail, true, shown.about);
 }
 
 const articleAt = (index: number): HTMLElement | undefined => document.querySelectorAll<HTMLElement>('#ehPane > .mail-message')[index];
