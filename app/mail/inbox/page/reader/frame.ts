@@ -38,8 +38,10 @@ function followLink(press: MouseEvent): void {
   const link = (press.target as Element).closest?.<HTMLAnchorElement>('a[href]');
   if (!link || press.defaultPrevented || press.button > 1) return;
   press.preventDefault();
-  if (link.protocol === 'mailto:') on._mailComposeLink(link.href);
-  else if (/^(?:https?|tel):/i.test(link.getAttribute('href') ?? '')) window.open(link.href, '_blank', 'noopener');
+  if (link.protocol === 'mailto:') {
+    // The composer can't be used behind a dialog.
+    if (on._mailComposeLink(link.href)) press.view?.frameElement?.closest('dialog')?.close();
+  } else if (/^(?:https?|tel):/i.test(link.getAttribute('href') ?? '')) window.open(link.href, '_blank', 'noopener');
 }
 
 /** What happens in a frame never reaches the page's own listeners. */
