@@ -12,7 +12,6 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import { mailFiling, sending } from '#mail/mailbox/server/door.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
 import { zoneActivity } from '#zones/hub/server/door.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
@@ -20,6 +19,7 @@ import { localClock } from '../../shared/activity-days.ts';
 import type { SweepState } from '../../shared/booking.ts';
 import { joinUrlOf } from '../../shared/join-link.ts';
 import type { Person } from '../invite/calendar-text.ts';
+import { holdSequences } from '../hold-sequences.ts';
 import { readBusy } from './busy.ts';
 import { _bookingPublishCore, _bookingSlots, bookingPage, type Handled } from './page.ts';
 import { _bkDisplayName, _bkFirstName, _bookingCfg, isFree, isOffered, type Span } from './slots.ts';
@@ -113,12 +113,6 @@ async function storeMeeting(app: App, booking: Booking, [start, end]: Span): Pro
   );
 }
 
-/** Nobody who is about to meet the user is asked for a meeting by the next step of a sequence. */
-async function holdSequences({ use }: App, { email }: Booking): Promise<void> {
-  for (const { type, id } of (await use(addressIndex)()).withAddress(email))
-    await use(sendQueue)._engPauseSequence({ type, rec: { id } }, 'call booked');
-}
-
 export interface BookingSweep {
   state(): SweepState | null;
   /** Looks at what was booked, one look at a time. */
@@ -187,7 +181,7 @@ export function makeBookingSweep(app: App): BookingSweep {
     const made = store.get('activity', `Act-bk-${key}`);
     const slot = made ? undefined : await slotFor(app, booking);
     const meeting = made ?? (slot && (await storeMeeting(app, booking, slot)));
-    if (meeting) await holdSequences(app, booking);
+    if (meeting) await holdSequences(app, booking.email);
     const about = { at, ref, slot: new Date(booking.start || 0).toISOString(), mail: wasTold ? 'sent' : 'due' } as const;
     const entry: Handled = meeting ? { ...about, state: 'booked', activityId: meeting.id } : { ...about, state: 'lost' };
     await note(page.id, key, entry);

@@ -355,9 +355,14 @@ test('a meeting follows programs that count no versions, and one that calls it o
   expect(standing()).toEqual([['cancelled', second]]);
 });
 
-test('what a guest answers by mail stands on the meeting, the last word for good, and nobody answers for another', async () => {
+test('what a guest answers by mail stands on the meeting, the last word for good, and nobody answers for another; who comes is asked for no call meanwhile', async () => {
   const guests = ['elin', 'jon'].map((name) => ({ email: `${name}@marsvik.example`, name }));
-  await app.store.put('activity', { id: 'Act-own', subject: 'Prices', attendees: guests, inviteSequence: 1 });
+  const later = '2999-01-04T10:00:00.000Z';
+  await app.store.put('activity', { id: 'Act-own', subject: 'Prices', attendees: guests, inviteSequence: 1, meetingStart: later });
+  for (const { name: id, email } of guests) {
+    await app.store.put('contact', { id, email });
+    await app.store.put('scheduled_email', { id: `next-${id}`, contactId: id, sequenceId: 's', status: 'pending', dueAt: later });
+  }
   const answers = [
     ['elin', 'elin', 'ACCEPTED', 1],
     ['elin', 'elin', 'DECLINED', 1],
@@ -374,6 +379,8 @@ test('what a guest answers by mail stands on the meeting, the last word for good
   for (const _again of [1, 2]) await makeMeetingSweep(app)();
   expect(app.store.get('activity', 'Act-own')?.attendees).toMatchObject([{ response: 'declined' }, guests[1]]);
   expect(app.store.get('activity', 'Act-own')?.attendees).not.toMatchObject([{}, { response: 'accepted' }]);
+  expect(app.store.get('scheduled_email', 'next-elin')).toMatchObject({ status: 'paused', pauseReason: 'call booked' });
+  expect(app.store.get('scheduled_email', 'next-jon')?.status).toBe('pending');
 });
 
 test('a date of a series is followed however often it moves, and the series when it moves as a whole', async () => {

@@ -8,6 +8,7 @@ import type { Attendee } from '../../shared/meeting.ts';
 import { parseCalendar } from '../ics/calendar.ts';
 import { type DateTime, dayOf } from '../ics/date-time.ts';
 import { toEpoch } from '../ics/zones.ts';
+import { holdSequences } from '../hold-sequences.ts';
 import {
   _icsLogMeeting,
   calendarText,
@@ -130,8 +131,9 @@ interface Guest extends Partial<Attendee> {
 }
 
 /** A guest who answers by mail has answered on the meeting too; a mail speaks for its sender alone. */
-export async function noteGuestAnswer({ store }: App, text: string, sender: string, at: string): Promise<void> {
+export async function noteGuestAnswer(app: App, text: string, sender: string, at: string): Promise<void> {
   if (!/^METHOD:REPLY/im.test(text)) return;
+  const { store, now } = app;
   for (const { uid, sequence, recurrenceId, attendees } of parseCalendar(text).events) {
     const activity = uid.endsWith('@zovira') ? store.get('activity', uid.slice(0, -'@zovira'.length)) : null;
     const response = attendees.find(({ email }) => email === sender)?.response ?? '';
@@ -140,10 +142,11 @@ export async function noteGuestAnswer({ store }: App, text: string, sender: stri
     const guests = activity.attendees as (Guest | string)[];
     const isTheirs = (guest: Guest | string): guest is Guest =>
       typeof guest !== 'string' && guest.email?.toLowerCase() === sender && (guest.answeredAt ?? '') < at;
-    if (guests.some(isTheirs))
-      await store.patch('activity', activity.id, {
-        attendees: guests.map((guest) => (isTheirs(guest) ? { ...guest, response, answeredAt: at } : guest)),
-      });
+    if (!guests.some(isTheirs)) continue;
+    await store.patch('activity', activity.id, {
+      attendees: guests.map((guest) => (isTheirs(guest) ? { ...guest, response, answeredAt: at } : guest)),
+    });
+    if (response === 'accepted' && Date.parse(activity.meetingStart ?? '') > now()) await holdSequences(app, sender);
   }
 }
 
