@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { startTestApp } from '#core/server/testing.ts';
+import { saveField } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
 import { publishZone, pullZone } from '#zones/hub/shared/zone.ts';
 import { leadScoring, leadSignals, previewScoring, saveScoring } from '../shared/lead-score.ts';
@@ -21,6 +22,8 @@ test('a lead scores by what it did; new numbers are previewed, clamped, stored o
     { leadScore: 68, leadLetter: 'B' },
     { leadScore: 25, leadLetter: 'F' },
   ]);
+  // A typed one would be gone with the next scoring.
+  expect(await app.api(saveField, { entityType: 'lead', entityId: 'bo', field: 'leadScore', value: '90' })).toMatchObject({ ok: false });
   expect(await app.api(leadSignals, {})).toMatchObject({
     inventory: { activityTypes: expect.arrayContaining([{ key: 'webinar', label: 'Webinar', count: 4 }]) },
   });

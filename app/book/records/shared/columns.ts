@@ -77,6 +77,7 @@ export const DERIVED: FieldsByType = {
 
 /** Counted by the app and stored on the record: nobody types them. */
 export const COUNTED: FieldsByType = {
+  lead: ['leadScore'],
   on_market: ['buyerFits', 'favorited', 'askedToSee'],
   club_member: ['duesStatus', 'duesPaid', 'duesPaidDate'],
 };

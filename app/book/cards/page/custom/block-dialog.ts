@@ -11,7 +11,7 @@ import { _ccAiSourceChange } from './ai-field.ts';
 import { _CC_RELATIONS, _ccFetchRecord, _ccRefId, _ccRelationsFor } from './bindings.ts';
 import { changeBlocks } from './change-blocks.ts';
 import { _ccCompPickChange, _ccComponentsFor, preselect } from './components.ts';
-import { _ccAvailableFields, _ccRegisterField, type AvailableField } from './field-defs.ts';
+import { _ccAvailableFields, _ccRegisterField, _fieldDefsCache, _fieldDefSet, type AvailableField } from './field-defs.ts';
 
 /** The fields in the two lists of the dialog, by their keys. */
 let _ccExistingMeta = new Map<string, AvailableField>();
@@ -123,7 +123,7 @@ function bodyOf(type: string, id: string, block: Block): Html {
     <div id="ccbExistingWrap">${select({ label: 'Field', choices: [], more: { id: 'ccbExisting' } })}</div>
     <div id="ccbFieldWrap">
       ${select({ label: 'Kind', value: input, choices: inputChoices, change: call('_ccBlockInputChange'), disabled: Boolean(block.key), more: { id: 'ccbInput' } })}
-      ${field({ label: 'Names', value: (columns ?? options)?.join(', '), more: { id: 'ccbOptions', placeholder: 'With commas between them' } })}
+      ${field({ label: 'Names', value: (columns?.length ? columns : options)?.join(', '), more: { id: 'ccbOptions', placeholder: 'With commas between them' } })}
       <div id="ccbAiWrap">${select({ label: 'Prompt', value: promptName ? 'saved' : 'custom', choices: sources, change: call('_ccAiSourceChange'), more: { id: 'ccbAiSource' } })}
         ${textArea({ label: 'Instruction', value: prompt, rows: 4, more: { id: 'ccbPrompt' } })}
         ${select({ label: 'Saved prompt', choices: [], more: { id: 'ccbPromptName', 'data-sel': promptName } })}
@@ -190,15 +190,12 @@ async function newField(type: string, label: string, known: Block): Promise<Bloc
     ...(input === 'ai' && (isSaved ? { promptName: valueOf('ccbPromptName') } : { prompt: valueOf('ccbPrompt') })),
   };
   const { promptName: _promptName, prompt: _prompt, ...rest } = known;
-  if (!known.key)
-    await _ccRegisterField(type, key, {
-      label,
-      dataType,
-      input,
-      comp: 'field',
-      origin: 'local',
-      ...(own.options && { options: own.options }),
-    });
+  const listed = own.options ?? own.columns;
+  const options = listed && { options: listed };
+  if (!known.key) await _ccRegisterField(type, key, { label, dataType, input, comp: 'field', origin: 'local', ...options });
+  // Other cards that show the field take its choices and columns from there.
+  const defined = known.key && options && _fieldDefsCache[`${type}:${key}`];
+  if (defined) await _fieldDefSet(type, key, { ...defined, ...options });
   return { ...rest, key, label, input, dataType, ...own };
 }
 

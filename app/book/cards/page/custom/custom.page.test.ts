@@ -6,7 +6,7 @@ import { _ccAiRunKey } from './ai-field.ts';
 import { _ccStatusChip } from './badges.ts';
 import { _ccCompFieldVal, _ccComponentsFor, _ccResolveComponents } from './components.ts';
 import { readable } from './flatten.ts';
-import { _ccLkNorm } from './structured.ts';
+import { _ccLkNorm, _ccTableControl } from './structured.ts';
 
 const blocks = [
   { id: 'b1', key: 'steps', label: 'Steps', input: 'checklist', dataType: 'checklist' },
@@ -192,6 +192,31 @@ test('a card offers the fields of its type that this record leaves empty, and no
     updatedByInstallId: 'inst_1',
   };
   expect((await on._ccAvailableFields('company', record)).map(({ key }) => key)).toEqual(['companyName', 'companyPhone']);
+});
+
+test('a table that stands on another card too has its columns there', async () => {
+  const definition = { label: 'Rooms', input: 'table', dataType: 'table', options: ['Room', 'Probes', 'Since'] };
+  answers['GET /api/field-defs'] = { ok: true, fieldDefs: { 'opportunity:rooms': definition } };
+  const rooms = (await on._ccAvailableFields('opportunity', null)).find(({ key }) => key === 'rooms')!;
+  const view = document.createElement('div');
+  view.innerHTML = _ccTableControl(
+    { id: 'b9', ...rooms },
+    [['Dock', '4', '2024']],
+    'cc_fields',
+    'b9',
+    'opportunity',
+    'd-1',
+    'rooms',
+    false,
+  ).text;
+  expect([...view.querySelectorAll('th, td')].map(({ textContent }) => textContent)).toEqual([
+    'Room',
+    'Probes',
+    'Since',
+    'Dock',
+    '4',
+    '2024',
+  ]);
 });
 
 test('an AI field that gets another label finds its earlier answers', () => {

@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { CUSTOM_LISTS, type FieldDef } from '#book/records/shared/column-registry.ts';
 import { columnConfig, fieldDefs, saveFieldDefs, type FieldDefs } from '#book/records/shared/column-routes.ts';
-import { isProtected, labelOf } from '#book/records/shared/columns.ts';
+import { holdsIds, isProtected, labelOf } from '#book/records/shared/columns.ts';
 import { addTypeField } from '#book/records/shared/type-routes.ts';
 
 /** What is known of the fields of every record type, by the type, a colon and the field. */
@@ -44,7 +44,7 @@ const isFile = (value: unknown): boolean => typeof value === 'string' && value.s
 /** What the lists of a type offer and somebody can fill in: without these, who wants the phone of a company that has none would add a second one. */
 async function listedFields(type: string): Promise<string[]> {
   const answer = await ask(columnConfig, { type: type as Table });
-  return answer.ok ? answer.availableFields.filter((key) => !answer.readonlyFields.includes(key)) : [];
+  return answer.ok ? answer.availableFields.filter((key) => !holdsIds(key) && !answer.readonlyFields.includes(key)) : [];
 }
 
 /** The fields that a card can show: those that are defined for the type, then what else the record or others of its type hold. */

@@ -35,7 +35,8 @@ const text = (value: unknown): string => (value === undefined || value === null 
 export const _ccClItems = (raw: unknown): Item[] => objects(raw).map(({ t, done }) => ({ t: text(t), done: done === true }));
 export const _ccLkItems = (raw: unknown): Link[] => objects(raw).map(({ url, label }) => ({ url: text(url), label: text(label) }));
 export const _ccTbRows = (raw: unknown): unknown[] => listOf(raw);
-export const _ccTbCols = ({ columns }: Block): string[] => (columns?.length ? columns : ['Name', 'Value']);
+/** One that shows a table from another card has its columns among the options of the field. */
+export const _ccTbCols = ({ columns, options }: Block): string[] => [columns, options].find((names) => names?.length) ?? ['Name', 'Value'];
 /** An address that can be followed, as it was given: not every page has a `www` or speaks `https`. */
 export function _ccLkNorm(typed: string): string {
   const url = typed.trim();
