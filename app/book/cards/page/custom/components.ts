@@ -5,7 +5,7 @@ import { button, checkbox } from '#core/page/kit.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
+import { isProtected, labelOf } from '#book/records/shared/columns.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { queryMeta, queryRecords } from '#insight/dashboards/shared/query.ts';
@@ -13,6 +13,7 @@ import { listComponents, type Component } from '#zones/hub/shared/component.ts';
 import { blocksOf, type Block } from '../../shared/custom-card.ts';
 import { _ccFieldBadgeHtml, _ccSplitVals } from './badges.ts';
 import { _CC_RELATIONS } from './bindings.ts';
+import { isFile } from './field-defs.ts';
 import { readable } from './flatten.ts';
 
 export interface ComponentItem {
@@ -191,10 +192,12 @@ export async function _ccComponentFields(id: string): Promise<{ key: string; lab
     source.entityType ? ask(queryMeta, { type: source.entityType }) : undefined,
     open ? source.resolve(open.type, open.id, open.record).catch(() => []) : [],
   ]);
-  const seen = items.slice(0, 20).flatMap(({ record }) => Object.keys(record).map((key) => ({ key, label: labelOf(key) })));
+  const some = items.slice(0, 20).map(({ record }) => record);
+  const seen = some.flatMap((record) => Object.keys(record).map((key) => ({ key, label: labelOf(key) })));
+  const tells = (key: string): boolean => key !== '' && key !== 'id' && !isProtected(key) && !some.some((record) => isFile(record[key]));
   const fields = new Map<string, string>();
   for (const { key, label } of [...(source.enrichFields ?? []), ...(meta?.ok ? meta.fields : []), ...seen])
-    if (key && key !== 'id' && !fields.has(key)) fields.set(key, label || labelOf(key));
+    if (tells(key) && !fields.has(key)) fields.set(key, label || labelOf(key));
   return (_ccCompFieldsCache[id] = [...fields].map(([key, label]) => ({ key, label })));
 }
 

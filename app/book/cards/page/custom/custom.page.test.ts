@@ -112,6 +112,19 @@ test('a tick stores the whole list on the record that it belongs to', async () =
   ]);
 });
 
+test('a tick counts for the item that is seen, though others have added one before it', async () => {
+  const mine = { t: 'Call', done: false };
+  on._entityDetailState!.record['steps'] = [{ t: 'Theirs', done: false }, mine];
+  card('cc_fields').querySelector<HTMLInputElement>('.cc-item input')!.click();
+  await vi.waitFor(() => expect(sent('/api/entity/field-value')).toHaveLength(1));
+  expect(sent('/api/entity/field-value')[0]).toMatchObject({
+    value: [
+      { t: 'Theirs', done: false },
+      { t: 'Call', done: true },
+    ],
+  });
+});
+
 test('an item whose save failed goes with the next one', async () => {
   const add = (text: string): void =>
     on._ccClAdd(Object.assign(document.createElement('input'), { value: text }), 'cc_fields', 'b1', 'opportunity', 'd-1', 'steps');

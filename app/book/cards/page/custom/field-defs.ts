@@ -39,7 +39,7 @@ export interface AvailableField {
 const ownMembers = new Set(['id', 'createdAt', 'updatedAt', 'owner', 'createdBy']);
 const isOffered = (key: string): boolean => key !== '' && !isProtected(key) && !ownMembers.has(key);
 /** A picture that is held as text is nothing to read. */
-const isFile = (value: unknown): boolean => typeof value === 'string' && value.startsWith('data:');
+export const isFile = (value: unknown): boolean => typeof value === 'string' && value.startsWith('data:');
 
 /** What the lists of a type offer and somebody can fill in: without these, who wants the phone of a company that has none would add a second one. */
 async function listedFields(type: string): Promise<string[]> {

@@ -86,12 +86,19 @@ function typedIn(control: Element): HTMLInputElement | undefined {
   return control instanceof HTMLInputElement ? control : [...(control.parentElement?.querySelectorAll('input') ?? [])].at(-1);
 }
 
+/** Where the item of a control stands: news of others may be in the record already that its card doesn't show yet. */
+function placeOf(control: Element, items: readonly Item[], at: number): number {
+  const seen = control.closest('.cc-item')?.querySelector('.tick span')?.textContent ?? items[at]?.t;
+  return items[at]?.t === seen ? at : items.findIndex(({ t }) => t === seen);
+}
+
 export function _ccClToggle(box: HTMLInputElement, ...rest: [...Place, number]): void {
   const at = rest[5];
   const place = rest.slice(0, 5) as unknown as Place;
   const tick = (items: Item[]): boolean => {
-    if (!items[at]) return false;
-    items[at].done = box.checked;
+    const item = items[placeOf(box, items, at)];
+    if (!item) return false;
+    item.done = box.checked;
     box.closest('.cc-block')?.querySelector('.num')?.replaceChildren(doneOf(items));
     return true;
   };
@@ -106,8 +113,12 @@ export function _ccClAdd(control: Element, ...place: Place): void {
   change(place, _ccClItems, (items) => void items.push({ t, done: false }));
 }
 
-export function _ccClRemove(_control: Element, ...rest: [...Place, number]): void {
-  change(rest.slice(0, 5) as unknown as Place, _ccClItems, (items) => items.splice(rest[5], 1).length > 0);
+export function _ccClRemove(control: Element, ...rest: [...Place, number]): void {
+  const remove = (items: Item[]): boolean => {
+    const at = placeOf(control, items, rest[5]);
+    return at >= 0 && items.splice(at, 1).length > 0;
+  };
+  change(rest.slice(0, 5) as unknown as Place, _ccClItems, remove);
 }
 
 export function linksControl(_block: Block, raw: unknown, ...rest: [...Place, boolean]): Html {
