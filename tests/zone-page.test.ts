@@ -221,6 +221,12 @@ test('what counts as read is open before its reader: the first section, the one 
   await page.mouse.wheel(0, 1500);
   await expect.poll(() => lit.innerText()).toBe('All of it');
   expect(await told()).toBe('All of it');
+  // The one before it comes to the line as well, and leaves it again.
+  const { y: top = 0 } = (await page.locator('.zp-pane', { hasText: 'Service' }).boundingBox()) ?? {};
+  await page.mouse.wheel(0, top - 290);
+  await expect.poll(() => lit.innerText()).toBe('Service');
+  await page.mouse.wheel(0, 60);
+  await expect.poll(() => lit.innerText()).toBe('All of it');
 });
 
 test('every answer of a form arrives, and what is typed outlives a slow send, a section that moves and a reload', async () => {

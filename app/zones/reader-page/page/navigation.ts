@@ -33,8 +33,9 @@ export function switchTab(wanted: string): void {
   zrOpen(key, true);
 }
 
-/** The section at the reading line. */
+/** The section that reached the reading line last, of those that are there. */
 let reached = '';
+const atLine = new Set<Element>();
 /** The section that was pressed, or that the page opened with, is read until its reader scrolls on: a short one stays above the line. */
 let isChosen = true;
 let hasMoved = false;
@@ -60,7 +61,8 @@ addEventListener(
 
 const readingLine = new IntersectionObserver(
   (entries) => {
-    reached = entries.findLast(({ isIntersecting }) => isIntersecting)?.target.getAttribute('data-pane') ?? reached;
+    for (const { isIntersecting, target } of entries) atLine[isIntersecting ? 'add' : 'delete'](target);
+    reached = [...atLine].at(-1)?.getAttribute('data-pane') ?? reached;
     lightReached();
   },
   { rootMargin: '-35% 0px -55% 0px' },
