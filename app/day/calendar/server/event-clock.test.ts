@@ -31,6 +31,9 @@ test.each([
   ['UTC 17:30', '17:30', 'UTC'],
   ['doors 6:30 pm, dinner 7:00 PM CT', '18:30', 'CT'],
   ['7:00 PM CET', '19:00', 'CET'],
+  ['10:00 AM ET / 7:00 AM PT', '10:00', 'ET'],
+  ['7 PM Eastern', '19:00', 'ET'],
+  ['7:00 PM GMT+2', '19:00', 'GMT+2'],
   ['7:00 PM PST', '19:00', 'PST'],
   ['after lunch', '', 'ET'],
   ['5:30 - 7 PM', '17:30', 'ET'],
@@ -121,6 +124,11 @@ test('the calendar link runs to the next day, over the end of a year too', () =>
   const link = _evGcalLink('Gala & more', _evDateOf({ date: '2026-12-31' }), 'Pier 3');
   expect(link).toMatch(/text=Gala%20%26%20more&dates=20261231\/20270101&location=Pier%203$/);
   expect(_evGcalLink('Gala', null)).toBe('');
+});
+
+test('an event that names its zone from Greenwich begins by that clock', () => {
+  const { startsAt } = _evWindowMs({ date: '2026-03-10', time: '7:00 PM GMT+5:30' });
+  expect(new Date(startsAt).toISOString()).toBe('2026-03-10T13:30:00.000Z');
 });
 
 test('a form shows the hour of an event that is written as 18h', () => {

@@ -1,6 +1,14 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _evStartHM, _evZoneOf, _zvParseHM, inColons, timeFieldsOf } from '#outreach/sequences/shared/event-times.ts';
+import {
+  _evStartHM,
+  _evZoneOf,
+  _zvParseHM,
+  type ClockTime,
+  inColons,
+  timeFieldsOf,
+  zoneWordIn,
+} from '#outreach/sequences/shared/event-times.ts';
 import { _evTzOffsetMs } from '#outreach/sequences/shared/schedule.ts';
 import { timesIn } from './clock-times.ts';
 import { _evWindowMs } from './event-clock.ts';
@@ -30,8 +38,11 @@ interface Picked {
 /** The first time of day in a text, and the zone that it names. */
 function readTime(written: string): Picked {
   const [, last = ''] = writtenZone.exec(written) ?? [];
-  const zone = /^[AP]M$/.test(last) ? '' : last;
-  return { t: timesIn(inColons(written)).start, z: zone || knownZone.exec(written)?.[1]?.toUpperCase() || '' };
+  const named = zoneWordIn(inColons(written));
+  // "7 PM Eastern".
+  const zone = /^[A-Z]{5,}$/.test(named) ? zoneWord(_evZoneOf({ time: written })) : named;
+  const other = /^[AP]M$/.test(last) ? '' : last;
+  return { t: timesIn(inColons(written)).start, z: zone || other || knownZone.exec(written)?.[1]?.toUpperCase() || '' };
 }
 
 /** The same as a picker takes it: ET where the text names no zone. */
@@ -47,13 +58,15 @@ export function zoneWord(timeZone: string = Intl.DateTimeFormat().resolvedOption
   return eventZones.find((word) => clock(_evZoneOf({ timezone: word })) === clock(timeZone)) ?? '';
 }
 
+const clockText = ({ hour, minute }: ClockTime): string => [hour, minute].map((part) => String(part).padStart(2, '0')).join(':');
+
 /**
  * What a form shows of a written time. One that names no zone is meant on this computer's clock. "7:30" may be either half of the day:
  * the event has no hour until somebody picks one.
  */
 export function timeInForm(written: string): Picked {
-  const { t, z } = readTime(written);
-  return { t: _evStartHM({ time: written }) ? t : '', z: z || zoneWord() };
+  const start = _evStartHM({ time: written });
+  return { t: start ? clockText(start) : '', z: readTime(written).z || zoneWord() };
 }
 
 /** The zones to pick from beside the one that is shown. This computer's is among them, also where it has no word. */
@@ -71,7 +84,7 @@ function movedTime(written: string, time: string, given: string | null): string 
   if (!time || !end) return _evTimeCompose(time, zone);
   const day = 24 * 60;
   const ends = (minutesOf(time) + minutesOf(end) - minutesOf(start) + day) % day;
-  const endTime = [Math.floor(ends / 60), ends % 60].map((part) => String(part).padStart(2, '0')).join(':');
+  const endTime = clockText({ hour: Math.floor(ends / 60), minute: ends % 60 });
   return `${_evTimeCompose(time, null)} – ${_evTimeCompose(endTime, zone)}`;
 }
 

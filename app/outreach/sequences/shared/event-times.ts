@@ -42,10 +42,18 @@ const _EV_TZ_ABBR = new Map([
   // Ireland and Israel call theirs so as well.
   ['IST', /Dublin|Jerusalem|Tel_Aviv/.test(ownZone) ? ownZone : 'Asia/Kolkata'],
 ]);
+const anyZone = [String.raw`(?:GMT|UTC)[+-]\d{1,2}(?::[0-5]\d)?`, ..._EV_TZ_ABBR.keys()].join('|');
 /** Only after a time: Central Park is no zone. */
-const zoneAfterTime = new RegExp(String.raw`\d\s*(?:(?:uhr|hrs?)\s*)?([ap]\.?m\.?\s*)?\(?(${[..._EV_TZ_ABBR.keys()].join('|')})\b`, 'gi');
+const zoneAfterTime = new RegExp(String.raw`\d\s*(?:(?:uhr|hrs?)\s*)?([ap]\.?m\.?\s*)?\(?(${anyZone})\b`, 'gi');
 
-function zoneWordIn(written: string): string {
+/** Empty for a word that is no zone; "GMT+2" is one. */
+function zoneOfWord(word: string): string {
+  const [, sign, hours = '', minutes = '00'] = /^(?:GMT|UTC)([+-])(\d{1,2})(?::(\d\d))?$/.exec(word) ?? [];
+  return _EV_TZ_ABBR.get(word) ?? (sign ? `${sign}${hours.padStart(2, '0')}:${minutes}` : '');
+}
+
+/** The first zone that stands behind a time, in capitals. */
+export function zoneWordIn(written: string): string {
   // "À 14:00 et 16:00", "um 14:00 ist" and "à 14:00 est" name none.
   const isZone = ([, half, word = '']: RegExpExecArray): boolean => Boolean(half) || word.length > 4 || word === word.toUpperCase();
   return [...withNoon(written).matchAll(zoneAfterTime)].find(isZone)?.[2]?.toUpperCase() ?? '';
@@ -110,7 +118,7 @@ export function _evZoneOf(event: object | null): string {
   const named = firstText(event, 'timezone', 'time_zone', 'timeZone');
   if (named.includes('/') && _evZoneOk(named)) return named;
   const word = zoneWordIn([startTimeOf(event), firstText(event, 'when'), firstText(event, 'startsAt')].join(' '));
-  return _EV_TZ_ABBR.get(named.toUpperCase()) ?? _EV_TZ_ABBR.get(word) ?? '';
+  return zoneOfWord(named.toUpperCase()) || zoneOfWord(word);
 }
 
 /** The last day of an event that takes several: nobody is thanked for it while it goes on. */
