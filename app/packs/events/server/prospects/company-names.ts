@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { _parseCsvBuffer } from '#core/server/csv.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, mapInSteps } from '#core/server/pause.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { tableFileEndings, type TableFile } from '#core/shared/table-file.ts';
@@ -13,6 +13,7 @@ import type { AccountRow } from '#book/imports/server/door.ts';
 import { _listShape, listRow } from '#book/imports/shared/list-shape.ts';
 import { documentFiling, textExtraction } from '#book/documents/server/door.ts';
 import { nameIndex } from '#book/search/server/door.ts';
+import { stateName } from '#insight/maps/shared/us-states.ts';
 
 export interface Named {
   /** What each line of a list says of a company. */
@@ -52,6 +53,11 @@ const behindName = new RegExp(
   `,
   'i',
 );
+/** "Acme, Boston, MA"; a list of exhibitors often tells where they come from. */
+function withoutTown(line: string): string {
+  const [, name, state = ''] = /^(.+)(?:,|\s[-–—(])\s*[^,]+,\s*([A-Z]{2})\)?(?:,?\s*USA?)?$/.exec(line) ?? [];
+  return name && stateName(state) ? name : line;
+}
 const legalForm = /^(?:inc|llc|ltd|corp|co|llp|lp|plc|gmbh|s\.?a|ag|pc)\b\.?/i;
 
 /** "Acme, Inc., Harlow, Birch and Lee" on one line. */
@@ -70,13 +76,38 @@ function inOneLine(line: string): string[] {
   return pieces.length > 3 ? pieces : [line];
 }
 
-/** It is one name where that is on file, and several where one of them is. */
-async function asOnFile(app: App, rows: AccountRow[]): Promise<AccountRow[]> {
-  const pieces = rows.length === 1 ? betweenCommas(rows[0]!.company ?? '') : [];
-  if (pieces.length < 2) return rows;
+/** Between a company and what else a line says: "Booth 12: Acme", "104 Acme", "Acme – Gold sponsor", "Ann Lee, Acme". */
+const apart = /([,;:]\s+|\s+[-–—|/]\s+|\s{2,}|^#?\d{1,4}\s+)/;
+
+/** The accounts that a line names, each set off from the rest; such a mark may also stand within a name. */
+function namedWithin(line: string, isOnFile: (name: string) => boolean): string[] {
+  const [pieces, found] = [line.split(apart), [] as string[]];
+  for (let at = 0; at < pieces.length; at += 2) {
+    const name = (length: number): string => pieces.slice(at, at + length).join('');
+    const length = [5, 3, 1].find((one) => isOnFile(name(one)));
+    if (!length) continue;
+    found.push(name(length));
+    at += length - 1;
+  }
+  return found;
+}
+
+const aSite = /^(?:https?:\/\/)?[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/\S*)?$/i;
+
+/** A line is one name where that is on file, and several where one of them is. */
+async function asOnFile(app: App, rows: readonly AccountRow[]): Promise<AccountRow[]> {
   const index = await app.use(companies).index();
-  const isOne = index.named(rows[0]!.company!) || !pieces.some((piece) => index.named(piece));
-  return isOne ? rows : pieces.map((company) => ({ company }));
+  const isOnFile = (name: string): boolean => Boolean(index.named(name));
+  return (
+    await mapInSteps(rows, (row) => {
+      const { company = '' } = row;
+      if (isOnFile(company)) return row;
+      const all = rows.length > 1 ? [] : betweenCommas(company);
+      const names = all.some(isOnFile) ? all : namedWithin(company, isOnFile);
+      if (names.length) return names.map((name) => ({ company: name }));
+      return aSite.test(company) ? { companyUrl: company } : row;
+    })
+  ).flat();
 }
 
 function inText(given: string): AccountRow[] {
@@ -93,9 +124,10 @@ function inText(given: string): AccountRow[] {
   const lines = text.split(/[\n\r]+/).filter((line) => line.trim());
   const isTable = lines.length > 1 && /[\t,;]/.test(lines[0]!) && _listShape(_parseCsvBuffer(new TextEncoder().encode(text.trim())));
   if (isTable) return rowsOf(_parseCsvBuffer(new TextEncoder().encode(text.trim())));
+  const cells = lines.map((line) => line.split(/[\t;]/));
   // A comma may stand within a name.
-  const pieces = lines.length > 1 ? lines.map((line) => line.split('\t')[0]!) : text.split(/[;\t]+/).flatMap(inOneLine);
-  const names = pieces.map((piece) => piece.trim().replace(listMark, '').replace(behindName, '').trim());
+  const pieces = lines.length > 1 ? cells.map(([first = '']) => first) : text.split(/[;\t]+/).flatMap(inOneLine);
+  const names = pieces.map((piece) => withoutTown(piece.trim().replace(listMark, '').replace(behindName, '').trim()));
   return names.flatMap((company) => (noCompany.test(company) ? [] : { company }));
 }
 

@@ -175,6 +175,26 @@ test('of a programme only its companies count, and not its headings and booths',
   for (const text of programmes) expect(await app.api(changeAttending, { recordId, text }), text).toMatchObject({ unmatched });
 });
 
+test('a line of an exhibitor list counts for the account on file that it names beside its booth, town or people', async () => {
+  const app = await start();
+  const accounts = ['Alder & Sons', 'Birch, Hill & Co.', 'Cedar Works GmbH'];
+  for (const [at, companyName] of accounts.entries())
+    await app.store.put('company', { id: `Comp-${at}`, companyName, companyUrl: `https://site${at}.example` });
+  const lists = [
+    'Booth 12: Alder & Sons\n104 Birch, Hill & Co.\nGold sponsor – Cedar Works',
+    'Alder & Sons, Boston, MA\nBirch, Hill & Co. (Salem, OR)\nCedar Works, Köln',
+    'Name;Ort\nAlder & Sons;Bonn\nBirch, Hill & Co.;Köln\nCedar Works;Ulm',
+    'Ann Lee, Alder and Sons\nBo Fir - Birch, Hill & Co\nCy Oak | Cedar Works',
+    'site0.example\nwww.site1.example\nhttps://site2.example/en',
+  ];
+  for (const text of lists) {
+    expect(await app.api(changeAttending, { recordId, text }), text).toMatchObject({ matched: 3, unmatched: [] });
+    await app.api(changeAttending, { recordId, remove: ['Comp-0', 'Comp-1', 'Comp-2'] });
+  }
+  const made = await app.api(changeAttending, { recordId, text: 'Dogwood, Inc., Reno, NV\nElm Foods - Boise, ID', create: true });
+  expect(made).toMatchObject({ created: 2, companies: [{ name: 'Dogwood, Inc.' }, { name: 'Elm Foods' }] });
+});
+
 test('companies come from a text, a sheet or a filed report, and bring the people on file', async () => {
   const app = await start();
   const names = { 'Comp-1': 'alder', 'Comp-2': 'Birch, Inc.', 'Comp-3': 'Cedar Works' };
