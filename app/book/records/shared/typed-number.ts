@@ -2,7 +2,7 @@ import { readAmount } from './field-format.ts';
 
 /** A figure with what belongs to it, up to where its word ends. Of the magnitudes, the last four are no amount that is read. */
 const figures =
-  /(?:[$€£¥] ?)?\d(?:[\d.,]*\d)?(?: ?(?:billion|bn|mrd|million|mio|mln|mm|thousand|[bmk]|trillion|tn|lakh|crore)\b|\p{L}*)/giu;
+  /(?:[$€£¥] ?)?\d(?:[\d.,]*\d)?(?: ?(?:billion|bn|mrd|million|mio|mln|mm|thousand|[bmk]|trillion|tn|lakh|crore)(?![\p{L}\p{N}])|\p{L}*)/giu;
 const isYear = (figure: string): boolean => /^(?:19|20)\d\d$/.test(figure);
 
 /** The one sum that a sentence speaks of. Only a currency or a magnitude makes a figure money: `12 months` is none. */
@@ -13,8 +13,10 @@ export function amountInWords(text: string): number | undefined {
 
 /** How many a text speaks of: `about 45 people`, `~300`. People come whole, so the point of `ca. 1.200` parts thousands. */
 export function countInWords(text: string): number | undefined {
-  const [figure, ...others] = text.match(figures) ?? [];
-  return others.length ? undefined : (readAmount(figure) ?? readAmount(figure, ','));
+  const [figure = '', ...others] = text.match(figures) ?? [];
+  // What is counted may stand at its figure, as in `45pax`.
+  const said = readAmount(figure) === undefined ? figure.replace(/\p{L}+$/u, '') : figure;
+  return others.length ? undefined : (readAmount(said) ?? readAmount(said, ','));
 }
 
 /** A revenue as a whole number, also from words such as `over $100 million a year`. A text that names none for sure comes back. */

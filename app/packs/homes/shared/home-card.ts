@@ -108,7 +108,8 @@ export function _bzCardSig(card: HomeCard | null | undefined): string {
     marketRead.html?.length ?? 0,
     // An answer that changes is news, also where the number of questions stays.
     faq?.map(({ q, a }) => `${q?.length}.${a?.length}`),
-    docRows?.length ?? 0,
+    // A file may be replaced by a newer one, and is read after it was filed.
+    docRows?.map((row) => `${row.id}.${row.text?.length ?? 0}`),
     hero.length,
     feedback ? [feedback.n, feedback.notes?.length, JSON.stringify(feedback.cells ?? [])] : null,
     insp ?? null,

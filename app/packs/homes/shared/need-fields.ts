@@ -1,4 +1,5 @@
 import { readAmount } from '#book/records/shared/field-format.ts';
+import { countInWords } from '#book/records/shared/typed-number.ts';
 import type { BuyerNeed } from './home-records.ts';
 
 export type NeedKind = 'money' | 'number' | 'text' | 'line' | 'area' | 'choice' | 'tick';
@@ -52,14 +53,11 @@ export const needFields: readonly NeedLine[] = [
   { key: 'notes', label: 'Notes', kind: 'area' },
 ];
 
-/** What is typed after a figure without changing it: `3+`, `2.5 baths`, `1,600 sq ft`. */
-const unit = /\s*(?:\+|(?:bed|bath|bedroom|bathroom|bd|ba|sq\.? ?ft\.?|square feet|sf)s?\.?)+$/i;
-
 /** A typed figure as it is stored, in digits alone; empty for none and for 0, undefined for what is no one figure. */
 export function bareNumber(typed: string): string | undefined {
-  const text = typed.trim();
+  const text = typed.trim().replace(/ ?½/, '.5');
   if (!text) return '';
-  const amount = readAmount(text) ?? readAmount(text.replace(unit, ''));
+  const amount = readAmount(text) ?? countInWords(text);
   return amount === undefined ? undefined : amount ? String(amount) : '';
 }
 

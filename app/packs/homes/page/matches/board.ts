@@ -249,10 +249,11 @@ export async function _mbLoadBuyers(force = false): Promise<void> {
 
 // The page.
 
+/** Each view is read when it is shown, so it may have missed what was written while the other one was. */
 export function _mbView(view: string): void {
   S.view = view === 'buyers' ? 'buyers' : 'homes';
   _mbPaint();
-  if (S.view === 'buyers' && !S.bloaded) void _mbLoadBuyers();
+  void refreshMatches();
 }
 
 export function _mbFit(level: string): void {

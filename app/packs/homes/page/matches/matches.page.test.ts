@@ -103,3 +103,29 @@ test('homes of two kinds go on no day together, and a search of nobody mails nob
   expect(toasts.at(-1)).toMatchObject({ title: 'Tick homes of one kind' });
   expect(served.asked).toEqual([]);
 });
+
+test('the view by buyer shows who came while the homes were on screen', async () => {
+  const search = {
+    id: 'n1',
+    name: 'Ann',
+    searchStatus: 'Active',
+    searchedAt: '',
+    createdAt: '2026-01-01',
+    high: 1,
+    mid: 0,
+    emailed: 0,
+    contactId: 'a',
+  };
+  served.answers['/api/matches/board'] = { ok: true, at: '', searches: 1, rows: [], totals: null };
+  served.answers['/api/matches/buyers'] = { ok: true, rows: [search] };
+  const board = await import('./board.ts');
+  expose(board);
+  place('panel-matches', '<div id="mbMount"></div>');
+  const names = (): string[] => [...document.querySelectorAll('#mbBList .mb-row .cut:first-child')].map(({ textContent }) => textContent);
+  board._mbView('buyers');
+  await expect.poll(names).toContain('Ann');
+  board._mbView('homes');
+  served.answers['/api/matches/buyers'] = { ok: true, rows: [search, { ...search, id: 'n2', name: 'Bo' }] };
+  board._mbView('buyers');
+  await expect.poll(names).toContain('Bo');
+});

@@ -5,6 +5,7 @@ import { _bnCriteria, BN_NUM } from '../../shared/criteria.ts';
 import { isOnMarket } from '../../shared/listing.ts';
 import { isPhoto } from '../../shared/photos.ts';
 import { isSearching } from '../matching/searches.ts';
+import { _bzDocPrivate } from './documents.ts';
 
 /** What waits to be done for all pages, each with its reason: make them anew, look for new matches, count what fits. */
 export interface DueWork {
@@ -50,7 +51,8 @@ export function workAfter({ action, table, record, previous }: Write, isOffered:
     case 'document': {
       const [type, id] = [text(next['entityType']), text(next['entityId'])];
       const isOfHome = type === 'area' || type === 'property' || isOffered(type);
-      return isPhoto({ mimeType: text(next['mimeType']) }) && isOfHome ? { refresh: `photo on ${type} ${id}` } : {};
+      const isShown = isOfHome && [next, before ?? {}].some((file) => isPhoto(file) || !_bzDocPrivate(file));
+      return isShown ? { refresh: `${isPhoto(next) ? 'photo' : 'document'} on ${type} ${id}` } : {};
     }
     case 'property':
       return before && changed(...homeFacts.split(' ')) ? { refresh: `property ${firstText(record, 'address', 'id')}` } : {};

@@ -150,4 +150,17 @@ test('a page that could not be reached follows later by itself, and its new home
   const [room] = await ida.store.find('prospect_room', { entityId: id });
   expect(room!.content!.listings!.find((home) => home.id === juniper!.id)?.price).toBe('$429,000');
   expect(room!.content!.fits!.find((home) => home.id === 'twin')?.newAt).toBeTruthy();
+
+  // What buyers may read of a home reaches the page as it is filed, and an offer wakes nothing.
+  const filed = { entityType: 'on_market', entityId: juniper!.id, mimeType: 'application/pdf' };
+  const files = async (): Promise<(string | undefined)[] | undefined> => {
+    await pages.settle();
+    const page = ida.store.get('prospect_room', room!.id);
+    return page?.content?.listings?.find((home) => home.id === juniper!.id)?.docRows.map(({ label }) => label);
+  };
+  await ida.store.put('document', { id: 'offer', filename: 'Offer.pdf', ...filed });
+  await ida.store.put('document', { id: 'disclosure', filename: 'Seller disclosure.pdf', ...filed });
+  expect(await files()).toEqual(['Seller disclosure']);
+  await ida.store.remove('document', 'disclosure');
+  expect(await files()).toEqual([]);
 });

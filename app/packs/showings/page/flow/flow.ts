@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { minutesOf } from '../../shared/clock.ts';
 import { createDay, dayBuyers, dayHomes, goesBy, type DayBuyer } from '../../shared/day-flow.ts';
-import { mostStops } from '../../shared/plan.ts';
+import { mostStops, settleBreaks } from '../../shared/plan.ts';
 import type { Break } from '../../shared/showing-day.ts';
 import { fillNext } from '../home-slot.ts';
 import { askPlan, changeFlow, newFlow, planOf, sheet, showSheet, type Flow, type HomeMeta, type Opening } from './state.ts';
@@ -213,7 +213,7 @@ export function _sdfBreakOff(at: number): void {
   const { flow } = sheet;
   if (!flow) return;
   letGo(flow);
-  flow.breaks = flow.breaks.toSorted((a, b) => a.after - b.after).filter((_, index) => index !== at);
+  flow.breaks = settleBreaks(flow.breaks, flow.picked.length).filter((_, index) => index !== at);
   askPlan(flow);
 }
 

@@ -6,7 +6,7 @@ import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
 import { buyers, forDays, listings } from '#packs/homes/server/door.ts';
 import { isFinished } from '#packs/homes/shared/buyer-zone.ts';
 import type { BuyerNeed, BuyerZone } from '#packs/homes/shared/home-records.ts';
-import { contactIdOf, isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { contactIdOf, homeLabel, isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { thumbAddress } from '#packs/homes/shared/photos.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import { goesBy, namesTogether, type DayBuyer, type DayHome } from '../../shared/day-flow.ts';
@@ -48,7 +48,7 @@ export function homeOf({ store, use }: App, id: string, me = ''): DayHome | unde
   return {
     id,
     type,
-    addr: firstText(home, 'address') || firstText(listing, 'address', 'property', 'name') || 'A home',
+    addr: firstText(home, 'address') || firstText(listing, 'address') || homeLabel(listing) || 'A home',
     town: firstText(home, 'city'),
     zip: firstText(home, 'zip'),
     price: amount ? fullMoney(amount) : priceRaw,
