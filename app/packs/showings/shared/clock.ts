@@ -8,9 +8,9 @@ export function timeOf(minutes: number): string {
   return [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, '0')).join(':');
 }
 
-/** `HH:MM` of a time as people write it, such as `11:00 AM` or `3pm`; empty when it begins with none. */
+/** `HH:MM` of a time as people write it, such as `11:00 AM`, `3pm` or `930`; empty when it begins with none. */
 export function _lsAt(time: unknown): string {
-  const [, hours, minutes = '0', half = ''] = /^(\d\d?)(?::(\d\d))?\s*(am?|pm?)?/i.exec(String(time ?? '').trim()) ?? [];
+  const [, hours, minutes = '0', half = ''] = /^(\d\d?)(?:[:.h]?(\d\d))?(?!\d)\s*(am?|pm?)?/i.exec(String(time ?? '').trim()) ?? [];
   if (!hours) return '';
   const [hour, isLate] = [Number(hours), half.toLowerCase().startsWith('p')];
   // Nobody shows a home at half past two in the night; a clock would write that "02:30".
