@@ -3,7 +3,9 @@ import { drawInto, show, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, trusted } from '#core/page/html.ts';
 import { button, field, icon, openFloat } from '#core/page/kit.ts';
-import { keepAddresses, logoOf, logoToken, signatureHtml } from '#mail/mailbox/shared/signature.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
+import { keepAddresses, logoOf, logoToken, signatureHtml, withLineEnds } from '#mail/mailbox/shared/signature.ts';
+import { completeAddress } from '../../shared/text.ts';
 
 export let _sigPreviewVisible = true;
 let saving: ReturnType<typeof setTimeout> | undefined;
@@ -84,8 +86,10 @@ export function _sigLinkPopAdd(isMail: boolean): void {
   const [address, text] = [typed('zvSigLinkA'), typed('zvSigLinkB')];
   if (!address) return document.getElementById('zvSigLinkA')?.focus();
   document.getElementById('zvSigLinkPop')?.hidePopover();
-  const href = isMail ? `mailto:${address}` : address.startsWith('http') ? address : `https://${address}`;
-  _sigInsertAtCursor(html`<a href="${href}" style="color:#0071e3"${!isMail && trusted(' target="_blank"')}>${text || address}</a>`.text);
+  const href = isMail ? `mailto:${firstAddress(address) || address}` : completeAddress(address);
+  const shown = text || address.replace(/^(?:mailto|tel):/i, '');
+  const isPage = /^https?:/i.test(href);
+  _sigInsertAtCursor(html`<a href="${href}" style="color:#0071e3"${isPage && trusted(' target="_blank"')}>${shown}</a>`.text);
 }
 
 /** What another program put on the clipboard, without its style sheets, comments and scripts. */
@@ -117,9 +121,15 @@ export function _sigStripFormatting(): void {
   const area = box();
   if (!area) return;
   if (!/<[a-z][a-z\d]*[\s/>]/i.test(area.value)) return void on.showToast({ kind: 'info', title: 'Already plain text' });
-  const broken = keepAddresses(area.value).replace(/<br\s*\/?>|<\/(?:p|div|tr|li|h[1-6]|table)>/gi, '\n');
-  const text = new DOMParser().parseFromString(broken.replace(/<\/?t(?:able|body|head|r|d|h)\b[^>]*>/gi, ''), 'text/html').body.textContent;
-  const plain = text.replace(/[ \t]+\n/g, '\n').replace(/\n{3,}/g, '\n\n');
+  // Mail programs break their HTML anywhere: only its tags say where a line ends.
+  const source = withLineEnds(keepAddresses(area.value)).replace(/\s+/g, ' ');
+  const broken = source.replace(/<br\b[^>]*>|<\/(?:p|div|tr|li|h[1-6]|table)>/gi, '\n');
+  const text = new DOMParser().parseFromString(broken.replace(/<\/?t(?:able|body|head|r|d|h)\b[^>]*>/gi, ' '), 'text/html').body
+    .textContent;
+  const plain = text
+    .replace(/[^\S\n]+/g, ' ')
+    .replace(/ ?\n ?/g, '\n')
+    .replace(/\n{3,}/g, '\n\n');
   area.select();
   _sigInsertAtCursor(plain.trim());
   on.showToast({ kind: 'success', title: 'Formatting removed' });

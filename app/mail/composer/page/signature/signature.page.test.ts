@@ -51,6 +51,29 @@ test('a link keeps the words that it is put on, and what strips it can be undone
   expect(box.value).toBe(linked);
 });
 
+test('a signature of another mail program keeps its lines when it is stripped', () => {
+  const box = document.querySelector<HTMLTextAreaElement>('#cfgSignature')!;
+  box.value = `<p>Mit freundlichen
+    Grüßen</p>\n<p>&nbsp;</p><span>Jörg Weiß</span><br clear="all"><table><tr><td>Tel.</td><td>+49 30 1234</td></tr></table>`;
+  _sigStripFormatting();
+  expect(box.value).toBe('Mit freundlichen Grüßen\n\nJörg Weiß\nTel. +49 30 1234');
+});
+
+test.each([
+  [false, 'tel:+49301234', 'href="tel:+49301234" style="color:#0071e3">+49301234'],
+  [false, 'ann@quill.example', 'href="mailto:ann@quill.example" style="color:#0071e3">ann'],
+  [false, 'Https://quill.example', 'href="Https://quill.example" style="color:#0071e3" target="_blank">Https'],
+  [true, 'mailto:ann@quill.example', 'href="mailto:ann@quill.example" style="color:#0071e3">ann'],
+])('a link to what was copied leads there (%s, %s)', (isMail, address, link) => {
+  const box = document.querySelector<HTMLTextAreaElement>('#cfgSignature')!;
+  box.value = '';
+  document.getElementById('zvSigLinkPop')?.remove();
+  _sigLinkPop(box, isMail);
+  document.querySelector<HTMLInputElement>('#zvSigLinkA')!.value = address;
+  _sigLinkPopAdd(isMail);
+  expect(box.value).toContain(link);
+});
+
 test('a pasted signature leaves out the pictures that only its own program can show', () => {
   const sources = ['file:///C:/Temp/logo.png', 'cid:image001.png@01D', 'https://quill.example/logo.png'];
   const pictures = sources.map((source) => `<img src="${source}">`).join('');

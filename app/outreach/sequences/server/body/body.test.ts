@@ -45,6 +45,13 @@ test('a picture that was put into a template arrives as wide as its text, a logo
   expect(sizes).toEqual(['<img width="600" height="400"', '<img width="120" height="60"']);
 });
 
+test('an address that was typed into a signature stays in it beside a link', async () => {
+  const app = await startTestApp(features);
+  await app.config.saveFromPage({ signature: 'Ann <ann@quill.example>\n<a href="https://quill.example">Quill</a>' });
+  expect(app.loadConfig().signature).toContain('Ann &lt;ann@quill.example&gt;\n<a ');
+  await app.close();
+});
+
 test('a signature is stored without anything that runs, its pictures capped', async () => {
   const app = await startTestApp(features);
   await app.config.saveFromPage({

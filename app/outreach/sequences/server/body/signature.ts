@@ -2,14 +2,14 @@
 import type { App } from '#core/server/app.ts';
 import { editHtml } from '#core/server/edit-html.ts';
 import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
-import { holdsTags, logoOf } from '#mail/mailbox/shared/signature.ts';
+import { holdsTags, keepAddresses, logoOf } from '#mail/mailbox/shared/signature.ts';
 import { _zvCapImgAttrs, remotePictures, usualCap, widthCap } from './pictures.ts';
 
 const ZV_SIG_IMG_CAP_H = usualCap;
 const ZV_SIG_IMG_CAP_W = widthCap;
 
 export function _zvSigSafe(signature: string): string {
-  return holdsTags(signature) ? _sanitizeHtmlAllow(signature) : signature;
+  return holdsTags(signature) ? _sanitizeHtmlAllow(keepAddresses(signature)) : signature;
 }
 
 /** Each size is declared once: mail programs disagree about which of two wins. */
