@@ -5,6 +5,8 @@ import { mailServer, plainPassword } from './providers.ts';
 test.each<[Config, string | null]>([
   [{ gmailEmail: 'me@harlow.example' }, 'imap.gmail.com:993'],
   [{ gmailEmail: 'me@hotmail.co.uk' }, 'outlook.office365.com:993'],
+  [{ gmailEmail: 'me@gmx.de' }, null],
+  [{ gmailEmail: 'me@yahoo.com', gmailLoginAs: 'me@gmail.com' }, 'imap.gmail.com:993'],
   [{ emailProvider: 'gmail', gmailImapUrl: 'imaps://127.0.0.1:4993/' }, '127.0.0.1:4993'],
   [{ emailProvider: 'custom', imapHost: ' mail.harlow.example ', imapPort: 'none' }, 'mail.harlow.example:993'],
   [{ emailProvider: 'imap', imapHost: 'mail.harlow.example', imapPort: '143' }, 'mail.harlow.example:143 in the clear'],

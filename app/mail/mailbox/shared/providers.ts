@@ -1,5 +1,6 @@
 import { address, type OutsideService } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
+import { isFreeMail } from './free-mail.ts';
 
 interface Provider {
   imap: OutsideService;
@@ -40,11 +41,17 @@ export function plainPassword(typed = ''): string {
 
 const microsoftMail = /@(?:outlook|hotmail|live|msn)\.[a-z.]+$/i;
 
+/** A firm's own domain may well be at Google; Yahoo's and GMX's are not, and no password for them may go there. */
+function providerOf(account: string): string {
+  const domain = account.slice(account.indexOf('@') + 1);
+  if (microsoftMail.test(account)) return 'outlook';
+  return isFreeMail(domain) && !isHostOf('google', domain) ? 'custom' : 'gmail';
+}
+
 /** The chosen provider. A configuration that was typed in anew has the credentials without the choice, and still works. */
-export function _emailProviderEff({ emailProvider, imapHost, gmailEmail = '' }: Config): string {
+export function _emailProviderEff({ emailProvider, imapHost, gmailEmail = '', gmailLoginAs }: Config): string {
   if (emailProvider?.trim()) return emailProvider.trim().toLowerCase();
-  if (imapHost?.trim()) return 'custom';
-  return microsoftMail.test(gmailEmail.trim()) ? 'outlook' : 'gmail';
+  return imapHost?.trim() ? 'custom' : providerOf(gmailLoginAs?.trim() || gmailEmail.trim());
 }
 
 function hasOwnServers(provider: string): boolean {

@@ -51,6 +51,20 @@ test('a mailbox is saved as it was typed, without the spaces of its password', a
   expect(sent('/api/config').at(-1)).toEqual({ allowedSendFrom: 'sales@quill.example' });
 });
 
+test('an address whose provider has servers of its own asks for them', () => {
+  const typeAddress = (address: string): unknown[] => {
+    input('cfgGmailEmail').value = address;
+    input('cfgGmailEmail').dispatchEvent(new Event('change'));
+    return [input('cfgEmailProvider').value, input('cfgEmailCustom').hidden];
+  };
+  input('cfgEmailProvider').value = '';
+  expect(['me@quill.example', 'me@gmx.de', 'me@gmail.com'].map(typeAddress)).toEqual([
+    ['', true],
+    ['custom', false],
+    ['gmail', true],
+  ]);
+});
+
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }));
 afterEach(() => {
   vi.useRealTimers();

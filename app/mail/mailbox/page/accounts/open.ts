@@ -46,9 +46,9 @@ function passwordCard({ gmailEmail, gmailAppPassword, gmailLoginAs, ...config }:
         Google gives each program a password of its own, once 2-Step Verification is on. Press “Get one”, paste the copied name into Google’s “App name” box,
         and bring the 16-character code back here.
       </p>
-      ${field({ label: 'Address', type: 'email', value: gmailEmail, more: { id: 'cfgGmailEmail' } })}
+      ${field({ label: 'Address', type: 'email', value: gmailEmail, change: call('_mailAddressTyped'), more: { id: 'cfgGmailEmail' } })}
       ${field({ label: 'App password', type: 'password', value: gmailAppPassword, end: getPassword, more: { id: 'cfgGmailAppPassword' } })}
-      ${field({ label: 'Sign in as', value: gmailLoginAs, hint: 'Only where the address is an alias: the account that owns it.', more: { id: 'cfgGmailLoginAs' } })}
+      ${field({ label: 'Sign in as', value: gmailLoginAs, change: call('_mailAddressTyped'), hint: 'Only where the address is an alias: the account that owns it.', more: { id: 'cfgGmailLoginAs' } })}
       ${advanced(config)}
       ${formFoot(
         'cfgEmailStatus',

@@ -3,7 +3,7 @@ import { on, wrap } from '#core/page/handlers.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { _emailProviderEff } from '../../shared/providers.ts';
-import { show, typed } from '#core/page/form-lines.ts';
+import { setValue, show, typed } from '#core/page/form-lines.ts';
 
 /** The provider that the form names; empty when the address may tell. */
 export function _zvProvEff(): string {
@@ -72,6 +72,16 @@ export function _zvProvPick(which: 'gmail' | 'outlook' | ''): void {
     show(card, which === name);
     document.getElementById(button)?.setAttribute('aria-pressed', String(which === name));
   }
+}
+
+/** An address whose provider's servers only the user can name asks for them at once. */
+export function _mailAddressTyped(): void {
+  const [chosen, meant] = [_zvProvEff(), _emailProviderEff({ gmailEmail: typed('cfgGmailEmail'), gmailLoginAs: typed('cfgGmailLoginAs') })];
+  const isOpen = chosen ? chosen === 'custom' && !typed('cfgImapHost') && !typed('cfgSmtpHost') : meant === 'custom';
+  if (!isOpen || chosen === meant) return;
+  setValue('cfgEmailProvider', meant);
+  if (meant === 'custom') document.getElementById('cfgEmailCustom')?.closest('details')?.setAttribute('open', '');
+  _emailProviderChange();
 }
 
 export function _emailProviderChange(): void {
