@@ -2,6 +2,8 @@ import { drawInto, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, card, chip, field } from '#core/page/kit.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { everyAddress, pieces } from '#core/shared/header-addresses.ts';
 import { inbox } from '../state.ts';
 
 export function _trustRenderList(): void {
@@ -24,12 +26,13 @@ async function _trustSave(change: (stored: string[]) => string[]): Promise<boole
   return isSaved;
 }
 
+/** The addresses in a text; without one, the domains, also of a site's address. */
+function entriesIn(text: string): string[] {
+  return text.match(everyAddress) ?? text.split(/\s+/).map(domOf).filter(Boolean);
+}
+
 export async function _trustAdd(): Promise<void> {
-  const entries = typed('trustAddInput')
-    .toLowerCase()
-    .split(/[,;]|(?<=@\S+)\s+/)
-    .map((entry) => entry.trim())
-    .filter(Boolean);
+  const entries = pieces(typed('trustAddInput').toLowerCase()).flatMap(entriesIn);
   if (entries.length && (await _trustSave((stored) => [...new Set([...stored, ...entries])]))) setValue('trustAddInput', '');
 }
 

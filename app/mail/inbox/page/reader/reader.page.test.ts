@@ -137,9 +137,10 @@ test('a trusted domain is that domain alone', () => {
 test('addresses that were pasted together are trusted one by one', async () => {
   served.answers['GET /api/config'] = { trustedSenders: ['quill.example'] };
   await on._trustOpen(document.body.appendChild(document.createElement('div')));
-  document.querySelector<HTMLInputElement>('#trustAddInput')!.value = 'Ann Lee <ann@x.example>, bo@x.example cy@x.example ';
+  document.querySelector<HTMLInputElement>('#trustAddInput')!.value =
+    '"Lee, Ann" <ann@x.example>, bo@x.example cy@x.example; https://www.marsvik.example/ @harlow.example';
   await on._trustAdd();
-  const trustedSenders = ['quill.example', 'ann lee <ann@x.example>', 'bo@x.example', 'cy@x.example'];
+  const trustedSenders = ['quill.example', 'ann@x.example', 'bo@x.example', 'cy@x.example', 'marsvik.example', '@harlow.example'];
   expect(posted(served, '/api/config').at(-1)).toEqual({ trustedSenders });
 });
 
