@@ -190,3 +190,22 @@ test('a deal can be linked to the products of the catalog, beside the records of
   await on._oppLinkToRecord();
   expect(offered.mock.lastCall?.[2].map(({ label }: { label: string }) => label)).toEqual(['Gateway', 'Roof']);
 });
+
+test('quota and commission are read as people write them', async () => {
+  const { openQuota } = await import('./quota-card.ts');
+  const _cfgSave = vi.fn(() => Promise.resolve(true));
+  Object.assign(window, { _cfgSave, _cfgShown: () => {}, _cfgRead: () => Promise.resolve({ commissionRate: 7.5 }) });
+  await openQuota(document.body.appendChild(document.createElement('div')));
+  const type = (id: string, value: string): unknown => Object.assign(document.getElementById(id)!, { value });
+  type('cfgQuotaAmount', '62.500');
+  type('cfgCommAccel', '12,5 %');
+  await on._saveQuota();
+  const saved = { quotaAmount: 62_500, commissionRate: 7.5, commissionAccel: 12.5 };
+  expect(_cfgSave).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(saved), expect.anything(), expect.anything());
+  type('cfgCommRate', 'a lot');
+  await on._saveQuota();
+  expect([_cfgSave.mock.calls.length, document.getElementById('cfgQuotaStatus')?.textContent]).toEqual([
+    1,
+    expect.stringContaining('“a lot”'),
+  ]);
+});

@@ -5,7 +5,7 @@ import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, select, textArea } from '#core/page/kit.ts';
 import type { Config } from '#core/shared/config.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { _fieldFmtNormValue, wholeAmount } from '#book/records/shared/field-format.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { longestPlan, readPayPlan, type QuotaPeriod } from '../shared/quota.ts';
 
@@ -16,28 +16,33 @@ const periods = [
   { value: 'year', label: 'A year' },
 ];
 
-const amounts = { cfgQuotaAmount: 'Quota', cfgCompSalary: 'Base salary', cfgCompOTC: 'On-target commission' };
-type AmountId = keyof typeof amounts;
-const amountIn = (id: AmountId): number => readAmount(typed(id)) ?? 0;
+const percent = (text: string): number => Number(_fieldFmtNormValue('percent', text));
+/** Typed as people write them, such as 250k or 7,5: a browser's own number field would take that for 75. */
+const figures = {
+  cfgQuotaAmount: ['Quota', wholeAmount],
+  cfgCommRate: ['Commission, %', percent],
+  cfgCommAccel: ['Past quota, %', percent],
+  cfgCompSalary: ['Base salary', wholeAmount],
+  cfgCompOTC: ['On-target commission', wholeAmount],
+} as const;
+type FigureId = keyof typeof figures;
+const figureIn = (id: FigureId): number => figures[id][1](typed(id)) || 0;
 
 export async function openQuota(place: HTMLElement): Promise<void> {
   const config = await on._cfgRead();
-  const number = (label: string, id: string, value: number | undefined): Html =>
-    field({ label, type: 'number', value: value || '', input: call('_oteRecalc'), more: { id, min: 0, step: 'any' } });
-  // Typed as people write it, such as 250k.
-  const amount = (id: AmountId, value: number | undefined): Html =>
+  const figure = (id: FigureId, value: number | undefined): Html =>
     field({
-      label: amounts[id],
+      label: figures[id][0],
       value: value ? value.toLocaleString('en-US') : '',
       input: call('_oteRecalc'),
       more: { id, inputmode: 'decimal', class: 'num' },
     });
   place.innerHTML = card({
     title: 'Quota and commission',
-    body: html`${amount('cfgQuotaAmount', config.quotaAmount)}
+    body: html`${figure('cfgQuotaAmount', config.quotaAmount)}
       ${select({ label: 'For', value: config.quotaPeriod ?? 'quarter', choices: periods, change: call('_oteRecalc'), more: { id: 'cfgQuotaPeriod' } })}
-      ${number('Commission, %', 'cfgCommRate', config.commissionRate)}${number('Past quota, %', 'cfgCommAccel', config.commissionAccel)}
-      ${amount('cfgCompSalary', config.compSalary)}${amount('cfgCompOTC', config.compOTC)}
+      ${figure('cfgCommRate', config.commissionRate)}${figure('cfgCommAccel', config.commissionAccel)}
+      ${figure('cfgCompSalary', config.compSalary)}${figure('cfgCompOTC', config.compOTC)}
       <p>On-target earnings: <b id="cfgOteTotal"></b> <span id="cfgOteHint" class="muted"></span></p>
       <details>
         <summary>Let the AI read your plan</summary>
@@ -56,8 +61,8 @@ export async function openQuota(place: HTMLElement): Promise<void> {
 /** What a year pays when every target is just met, and how it hangs on what is sold. */
 function _oteRecalc(): void {
   const money = (amount: number): string => `$${Math.round(amount).toLocaleString('en-US')}`;
-  const [base, commission] = [amountIn('cfgCompSalary'), amountIn('cfgCompOTC')];
-  const yearly = amountIn('cfgQuotaAmount') * ({ month: 12, year: 1 }[typed('cfgQuotaPeriod')] ?? 4);
+  const [base, commission] = [figureIn('cfgCompSalary'), figureIn('cfgCompOTC')];
+  const yearly = figureIn('cfgQuotaAmount') * ({ month: 12, year: 1 }[typed('cfgQuotaPeriod')] ?? 4);
   const total = base + commission;
   const parts = [
     base && commission && `${Math.round((100 * commission) / total)}% of your pay is variable`,
@@ -100,19 +105,18 @@ async function _compPlanParse(): Promise<void> {
 }
 
 function given(): Pick<Config, 'quotaAmount' | 'quotaPeriod'> {
-  const number = (id: string): number => Number(typed(id)) || 0;
   const pay = {
-    commissionRate: number('cfgCommRate'),
-    commissionAccel: number('cfgCommAccel'),
-    compSalary: amountIn('cfgCompSalary'),
-    compOTC: amountIn('cfgCompOTC'),
+    commissionRate: figureIn('cfgCommRate'),
+    commissionAccel: figureIn('cfgCommAccel'),
+    compSalary: figureIn('cfgCompSalary'),
+    compOTC: figureIn('cfgCompOTC'),
   };
-  return { quotaAmount: amountIn('cfgQuotaAmount'), quotaPeriod: (typed('cfgQuotaPeriod') || 'quarter') as QuotaPeriod, ...pay };
+  return { quotaAmount: figureIn('cfgQuotaAmount'), quotaPeriod: (typed('cfgQuotaPeriod') || 'quarter') as QuotaPeriod, ...pay };
 }
 
 async function _saveQuota(): Promise<void> {
-  const unread = (Object.keys(amounts) as AmountId[]).find((id) => typed(id) && !((readAmount(typed(id)) ?? -1) >= 0));
-  if (unread) return say(status, `“${typed(unread)}” can’t be read as an amount (${amounts[unread]}). Nothing was saved.`, 'late');
+  const unread = (Object.keys(figures) as FigureId[]).find((id) => typed(id) && !((figures[id][1](typed(id)) ?? -1) >= 0));
+  if (unread) return say(status, `“${typed(unread)}” can’t be read as an amount (${figures[unread][0]}). Nothing was saved.`, 'late');
   const change = given();
   const { quotaAmount, quotaPeriod, ...pay } = change;
   const none = Object.values(pay).some(Boolean) ? 'Saved, without a quota.' : 'Cleared.';

@@ -110,6 +110,11 @@ export function amountMeant(text: string): number | undefined {
   return readAmount(text) ?? readAmount(text, /\.\d\d0(?!\d)/.test(text) ? ',' : '.');
 }
 
+/** A sum that has no three decimals, such as a quota: `62.500` is in the thousands. */
+export function wholeAmount(value: unknown): number | undefined {
+  return readAmount(value) ?? readAmount(value, ',');
+}
+
 /** The mark before the decimals in a column, where some of its cells show it and none says otherwise. */
 export function decimalMarkOf(cells: readonly string[]): DecimalMark | undefined {
   const shown = new Set<DecimalMark>();

@@ -1,6 +1,6 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { Quota, QuotaPeriod } from '#book/deals/shared/quota.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { readAmount, wholeAmount } from '#book/records/shared/field-format.ts';
 import { _zvRevenueParse } from '#book/records/shared/typed-number.ts';
 
 declare module '#core/shared/config.ts' {
@@ -38,7 +38,7 @@ export const periods: readonly QuotaPeriod[] = ['month', 'quarter', 'year'];
 
 /** A sum in whole units, also from `$250k`; 0 for nothing above it, and for what is no sum. */
 export function sumOf(typed: unknown): number {
-  const sum = _zvRevenueParse(typed);
+  const sum = _zvRevenueParse(wholeAmount(typed) ?? typed);
   return typeof sum === 'number' && sum > 0 ? sum : 0;
 }
 

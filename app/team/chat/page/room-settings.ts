@@ -7,7 +7,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, sectionHead, textArea } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { keepsTyped } from '#core/page/questions.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { wholeAmount } from '#book/records/shared/field-format.ts';
 import { startMonths } from '#team/dashboard/shared/windows.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { metricLabels, saveGoals, saveRoomSettings, type Reward, type RoomSettings } from '../shared/sales-room.ts';
@@ -47,9 +47,6 @@ export function _wrSettingsOpen(wanted: string): void {
   [roomId, shown] = [room.id, formOf(quotas(), rewards)];
   keepsTyped(dialog);
 }
-
-/** `250.000` is a quarter of a million here: no quota and no points have three decimals. */
-const wholeAmount = (text: string): number | undefined => readAmount(text) ?? readAmount(text, ',');
 
 /** `1 000` and `1'000` are a thousand; in `500 100 € voucher` the reward begins with a figure of its own. */
 const points = String.raw`\d{1,3}(?:\s000|['’\u00a0\u202f]\d{3})+|[\d.,]+`;

@@ -6,7 +6,7 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { DEAL_SUMMARY_FIELDS, type DealSummary } from '#book/deals/shared/summary-fields.ts';
 import { extractSummary } from '#book/deals/shared/rating-routes.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { wholeAmount } from '#book/records/shared/field-format.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { _tsFiscalQuarters, _tsStageWeight, weightsFrom, type FiscalYear, type Weights } from '../shared/forecast.ts';
@@ -120,9 +120,9 @@ export async function forecastAnswer(app: App, numbers: Numbers): Promise<Foreca
 export async function keepTargets(app: App, { fy, startMonth, targets, weights, metric }: Targets): Promise<Refused | { ok: true }> {
   const unread = Object.values(targets)
     .flat()
-    .find((typed) => typed.trim() && readAmount(typed) === undefined);
+    .find((typed) => typed.trim() && wholeAmount(typed) === undefined);
   if (unread) return { ok: false, error: `“${unread}” can’t be read as an amount.` };
-  const figures = Object.entries(targets).map(([name, typed]) => [name, [0, 1, 2, 3].map((at) => readAmount(typed[at] ?? '') ?? 0)]);
+  const figures = Object.entries(targets).map(([name, typed]) => [name, [0, 1, 2, 3].map((at) => wholeAmount(typed[at] ?? '') ?? 0)]);
   if (startMonth) await app.saveConfig({ fiscalStartMonth: startMonth });
   const before = app.store.get('quota', quotaId);
   const year = fy ?? fiscalYear(app, app.now()).fy;
