@@ -117,7 +117,7 @@ export async function startApollo(given: Partial<Pick<Apollo, 'key' | 'organizat
           const fits = ({ name, industry, city = '', state = '', country = '' }: ApolloOrganization): boolean =>
             has(name, wanted.q_organization_name ? [wanted.q_organization_name] : []) &&
             has(industry, wanted.q_organization_keyword_tags) &&
-            has(`${city} ${state} ${country}`, wanted.organization_locations);
+            has([city, state, country].filter(Boolean).join(', '), wanted.organization_locations);
           const found = paged(apollo.organizations.filter(fits), wanted);
           return found ? { json: { organizations: found.rows, pagination: found.pagination } } : broken;
         },

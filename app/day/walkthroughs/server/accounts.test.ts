@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { mapAccounts } from '../shared/accounts.ts';
+import { anyTok, has, inState, mapAccounts } from '../shared/accounts.ts';
 
 test('the accounts are sliced by what hangs on them, as the book stands now', async () => {
   const app = await startTestApp(features);
@@ -37,4 +37,16 @@ test('the accounts are sliced by what hangs on them, as the book stands now', as
   expect(await slice('hot')).toEqual(['hot', 'Accounts with hot people', '', 4]);
   expect(await app.api(mapAccounts, {})).toMatchObject({ options: { industries: [{ k: 'Seafood', n: 3 }, { k: 'Cold storage' }] } });
   await app.close();
+});
+
+test.each([
+  [anyTok, 'Operations director', 'CEO, CTO', false],
+  [anyTok, 'Quality and audits', 'IT', false],
+  [anyTok, 'CTO and founder', 'ceo, cto', true],
+  [anyTok, 'Co-owner', 'owner', true],
+  [anyTok, 'Geschäftsführerin', 'geschaftsfuhrer', true],
+  [inState, 'Québec', 'quebec', true],
+  [has, 'O’Brien & Sons', "o'brien", true],
+])('%o of "%s" by "%s"', (matches, value, filter, isMatch) => {
+  expect(matches(value, filter)).toBe(isMatch);
 });

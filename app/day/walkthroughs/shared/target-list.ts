@@ -1,6 +1,7 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { FoundPerson } from '#book/companies/shared/enrich-provider.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
+import { stateName } from '#insight/maps/shared/us-states.ts';
 import type { OfferedSequence } from './make-list.ts';
 
 /** What the user last looked for, kept for the next time. */
@@ -139,4 +140,17 @@ export const saveTargetList: Route<TargetRun, TargetsSaved> = route('POST', `${p
 export function cleanList(given: unknown, max = 10): string[] {
   const all = Array.isArray(given) ? given.map(String) : String(given ?? '').split(/[,;\n]/);
   return [...new Set(all.map((one) => one.trim()).filter(Boolean))].slice(0, max);
+}
+
+/** Places, typed in the same way. The two letters of a state belong to the town before them: "Austin, TX" is no place in all of Texas. */
+export function placesIn(given: unknown): string[] {
+  const places: string[] = [];
+  for (const part of Array.isArray(given) ? given.map(String) : String(given ?? '').split(/[,;\n]/)) {
+    const [place, before = ''] = [part.trim(), places.at(-1)];
+    const state = place.length === 2 && stateName(place);
+    const isOfTown = state && before && !before.includes(',') && [undefined, state].includes(stateName(before));
+    if (isOfTown) places[places.length - 1] = `${before}, ${state}`;
+    else places.push(place);
+  }
+  return cleanList(places);
 }

@@ -7,7 +7,7 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { capital } from '#core/shared/capital.ts';
 import { analyzeCompany, companyAnalysis } from '#book/companies/shared/analysis.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
-import { askForTargets, cleanList, saveTargetList, searchPeople, searchTargets, targetSetup } from '../../shared/target-list.ts';
+import { askForTargets, cleanList, placesIn, saveTargetList, searchPeople, searchTargets, targetSetup } from '../../shared/target-list.ts';
 import { _zvsWizFlow, type Walkthrough, whatHappens } from '../flow.ts';
 import { _zvsWizKit as kit } from '../kit.ts';
 import {
@@ -96,7 +96,7 @@ function peopleStep({ o }: TargetState): Html {
 }
 
 const defaultName = ({ keywords, locations }: Targets): string =>
-  [capital(cleanList(keywords).slice(0, 2).join(', ')) || 'New companies', cleanList(locations)[0]].filter(Boolean).join(' in ');
+  [capital(cleanList(keywords).slice(0, 2).join(', ')) || 'New companies', placesIn(locations)[0]].filter(Boolean).join(' in ');
 
 function saveStep({ o }: TargetState): Html {
   const [companies, people] = [tickedCompanies(o), pickedPeople(o)];
@@ -214,7 +214,7 @@ export async function _zvsTlFind(more = false): Promise<void> {
   if (more) o.want = wantMore(o);
   Object.assign(o, { coBusy: true, coErr: '', askedFor: askedBy(o) });
   flow.update(state, {});
-  const asked = { keywords: cleanList(o.keywords), locations: cleanList(o.locations) };
+  const asked = { keywords: cleanList(o.keywords), locations: placesIn(o.locations) };
   const revenue = [o.revMin, o.revMax].filter((one) => one.trim()).join(' to ');
   const answer = await (o.source === 'ai'
     ? ask(askForTargets, { ...asked, size: sizeWords(o), revenue, want: Math.min(o.want, 40) })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TargetCompany, TargetSetup } from '../../shared/target-list.ts';
+import { placesIn, type TargetCompany, type TargetSetup } from '../../shared/target-list.ts';
 import { boundsOf, scoreLine, searchTrouble, targetsFrom, tickedAgain, wantMore } from './target-state.ts';
 
 const setup: TargetSetup = {
@@ -58,4 +58,9 @@ test('the fit is told by the letters that are stored', () => {
   expect(scoreLine(['A', 'B', 'C', 'F', '?'], 1)).toBe(
     'ICP fit scored for 5 companies: 2 strong, 1 moderate, 1 weak (1 could not be scored). The grade is on each company record.',
   );
+});
+
+test('a town keeps its state, and states that stand in a row are places of their own', () => {
+  expect(placesIn('Austin, TX, Dallas, tx; New York, NY')).toEqual(['Austin, Texas', 'Dallas, Texas', 'New York, New York']);
+  expect(placesIn('Ohio, TX, CA, Toronto')).toEqual(['Ohio', 'TX', 'CA', 'Toronto']);
 });

@@ -19,6 +19,7 @@ import {
   type FoundCompanies,
   type Limits,
   type PeopleGroup,
+  placesIn,
   searchPeople,
   type TargetCompany,
   type TargetPerson,
@@ -98,7 +99,7 @@ export async function findCompanies(app: App, asked: CompanySearch): Promise<Fou
   if (!provider) return refused('No data provider is connected. Add one (an Apollo API key) in Settings → Integrations.');
   const { minEmployees, maxEmployees, minRevenue, maxRevenue } = asked;
   const want = Math.max(5, capped(asked.want || perPage, limitsOf(app).wizCompanies));
-  const [keywords, locations, name] = [cleanList(asked.keywords), cleanList(asked.locations), asked.name?.trim()];
+  const [keywords, locations, name] = [cleanList(asked.keywords), placesIn(asked.locations), asked.name?.trim()];
   const bounds = Object.entries({ minEmployees, maxEmployees, minRevenue, maxRevenue }).filter(([, value]) => value !== undefined);
   if (!keywords.length && !locations.length && !bounds.length && !name)
     return refused('Give it something to search for: an industry, a place, a size.');
@@ -122,7 +123,7 @@ export async function findCompanies(app: App, asked: CompanySearch): Promise<Fou
 function request(asked: NonNullable<(typeof askForTargets)['sent']>, want: number): string {
   const wishes = [
     ['What they do', cleanList(asked.keywords).join(', ')],
-    ['Where', cleanList(asked.locations).join(', ')],
+    ['Where', placesIn(asked.locations).join(', ')],
     ['Size', asked.size],
     ['Revenue', asked.revenue],
   ].flatMap(([label, said]) => (said ? `${label}: ${said}` : []));
