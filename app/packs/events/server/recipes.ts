@@ -11,7 +11,7 @@ export const eventRecipes: readonly Recipe[] = [
     does: 'Somebody is marked as attended: they are marked hot, and you get a task',
     blanks: [WHO],
     ask: false,
-    match: { type: 'event.attended' },
+    match: { type: 'event.attended', action: 'task' },
     build: (blanks) => ({
       trigger: { type: 'event.attended' },
       actions: [{ type: 'flag_hot' }, task('Talk to {name} about the event', blanks)],
@@ -24,7 +24,7 @@ export const eventRecipes: readonly Recipe[] = [
     does: 'Somebody is marked as a no-show: they go into a sequence of your choice',
     blanks: [{ k: 'sequenceId', label: 'Which sequence', kind: 'sequence', def: '' }],
     ask: true,
-    match: { type: 'event.noshow' },
+    match: { type: 'event.noshow', action: 'enroll_sequence' },
     build: (blanks) => ({
       trigger: { type: 'event.noshow' },
       actions: [{ type: 'enroll_sequence', sequenceId: textOf(blanks, 'sequenceId') }],

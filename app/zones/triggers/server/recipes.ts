@@ -15,7 +15,7 @@ export const RECIPES: readonly Recipe[] = [
     title: 'Know when they open their zone',
     does: 'Somebody opens a zone for the first time: you are told, and get a task',
     blanks: [WHO],
-    match: { type: 'zone.view' },
+    match: { type: 'zone.view', action: 'task' },
     build: (blanks) => ({
       trigger: { type: 'zone.view' },
       actions: [{ type: 'notify', text: '{name} opened their zone' }, task('Ask {name} what they think of their zone', blanks)],
@@ -27,7 +27,7 @@ export const RECIPES: readonly Recipe[] = [
     title: 'Call those who read for long',
     does: 'Somebody spends a while on their zone: you get a task',
     blanks: [{ k: 'minutes', label: 'After how many minutes', kind: 'number', def: 5 }, WHO],
-    match: { type: 'zone.dwell' },
+    match: { type: 'zone.dwell', action: 'task' },
     build: (blanks) => ({
       trigger: { type: 'zone.dwell', minutes: whole(blanks, 'minutes', { min: 1, max: 600, def: 5 }) },
       actions: [task('Call {name}: they are reading their zone', blanks)],
@@ -39,7 +39,7 @@ export const RECIPES: readonly Recipe[] = [
     title: 'Answer questions from zones',
     does: 'A question is asked in a zone: you get a task',
     blanks: [WHO],
-    match: { type: 'zone.question' },
+    match: { type: 'zone.question', action: 'task' },
     build: (blanks) => ({ trigger: { type: 'zone.question' }, actions: [task('Answer the question of {name}', blanks)] }),
   },
   {
@@ -48,7 +48,7 @@ export const RECIPES: readonly Recipe[] = [
     title: 'Price what is asked for in a zone',
     does: 'Somebody asks for pricing: you are told at once, and get a task',
     blanks: [WHO],
-    match: { type: 'zone.quote' },
+    match: { type: 'zone.quote', action: 'task' },
     build: (blanks) => ({
       trigger: { type: 'zone.quote' },
       actions: [{ type: 'notify', text: '{name} asks for pricing' }, task('Send {name} the pricing they asked for', blanks)],
@@ -60,7 +60,7 @@ export const RECIPES: readonly Recipe[] = [
     title: 'Read the forms that zones send',
     does: 'Somebody sends a form from a zone: you get a task',
     blanks: [WHO],
-    match: { type: 'zone.form' },
+    match: { type: 'zone.form', action: 'task' },
     build: (blanks) => ({ trigger: { type: 'zone.form' }, actions: [task('Read the form from {name}', blanks)] }),
   },
   {
@@ -69,7 +69,7 @@ export const RECIPES: readonly Recipe[] = [
     title: 'Renew zones before they end',
     does: 'A zone is about to expire: you get a task',
     blanks: [{ k: 'days', label: 'How many days ahead', kind: 'number', def: 7 }, WHO],
-    match: { type: 'zone.expiring' },
+    match: { type: 'zone.expiring', action: 'task' },
     build: (blanks) => ({
       trigger: { type: 'zone.expiring', days: whole(blanks, 'days', { min: 1, max: 60, def: 7 }) },
       actions: [task('Renew or end the zone of {name}', blanks)],

@@ -14,7 +14,7 @@ export const ownRecipes: readonly Recipe[] = [
     does: 'Somebody clicks a link in your mail: they are marked hot, and you get a task',
     blanks: [WHO],
     ask: false,
-    match: { type: 'clicked' },
+    match: { type: 'clicked', action: 'task' },
     build: (blanks) => ({
       trigger: { type: 'clicked' },
       actions: [{ type: 'flag_hot' }, task('Follow up: {name} clicked a link', blanks)],
@@ -27,7 +27,7 @@ export const ownRecipes: readonly Recipe[] = [
     does: 'Opened several times: they are marked hot',
     blanks: [{ k: 'count', label: 'How many opens of one mail', kind: 'number', def: 3 }],
     ask: false,
-    match: { type: 'opened_multi' },
+    match: { type: 'opened_multi', action: 'flag_hot' },
     build: (blanks) => ({
       trigger: { type: 'opened_multi', count: whole(blanks, 'count', { min: 2, max: 50, def: 3 }) },
       actions: [{ type: 'flag_hot' }],
@@ -40,7 +40,7 @@ export const ownRecipes: readonly Recipe[] = [
     does: 'A reply comes: what would still go out waits, and they are marked hot',
     blanks: [],
     ask: false,
-    match: { type: 'replied' },
+    match: { type: 'replied', action: 'pause_sequence' },
     build: () => ({ trigger: { type: 'replied' }, actions: [{ type: 'pause_sequence' }, { type: 'flag_hot' }] }),
   },
   {
@@ -50,7 +50,7 @@ export const ownRecipes: readonly Recipe[] = [
     does: 'A mail bounces: you get a task to find the right address',
     blanks: [WHO],
     ask: false,
-    match: { type: 'email.bounced' },
+    match: { type: 'email.bounced', action: 'task' },
     build: (blanks) => ({ trigger: { type: 'email.bounced' }, actions: [task('Find a working address for {name}', blanks)] }),
   },
   {
@@ -60,7 +60,7 @@ export const ownRecipes: readonly Recipe[] = [
     does: 'The last step is out and nobody answered: you get a task, and they may go into another sequence',
     blanks: [WHO, optionalSequence('Then enroll them in')],
     ask: true,
-    match: { type: 'sequence.finished' },
+    match: { type: 'sequence.finished', action: 'task' },
     build: (blanks) => ({
       trigger: { type: 'sequence.finished' },
       actions: [
@@ -76,7 +76,7 @@ export const ownRecipes: readonly Recipe[] = [
     does: 'A deal is won: a task to start the work, and a welcome sequence if you have one',
     blanks: [WHO, optionalSequence('Welcome them with')],
     ask: false,
-    match: { type: 'opp.won' },
+    match: { type: 'opp.won', action: 'task' },
     build: (blanks) => ({
       trigger: { type: 'opp.won' },
       actions: [
@@ -92,7 +92,7 @@ export const ownRecipes: readonly Recipe[] = [
     does: 'A deal is lost: its main person goes into a sequence of your choice',
     blanks: [{ k: 'sequenceId', label: 'Which sequence', kind: 'sequence', def: '' }],
     ask: true,
-    match: { type: 'opp.lost' },
+    match: { type: 'opp.lost', action: 'enroll_sequence' },
     build: (blanks) => ({
       trigger: { type: 'opp.lost' },
       actions: [{ type: 'enroll_sequence', sequenceId: textOf(blanks, 'sequenceId') }],
@@ -109,7 +109,7 @@ export const ownRecipes: readonly Recipe[] = [
       WHO,
     ],
     ask: false,
-    match: { type: 'opp.stage' },
+    match: { type: 'opp.stage', action: 'task' },
     build: (blanks) => ({
       trigger: { type: 'opp.stage', stage: textOf(blanks, 'stage') },
       actions: [task(textOf(blanks, 'subject'), blanks)],
@@ -122,7 +122,7 @@ export const ownRecipes: readonly Recipe[] = [
     does: 'Nothing has happened on an open deal for a while: you get a task',
     blanks: [days('After how many quiet days', 14), WHO],
     ask: false,
-    match: { type: 'inactive', entity: 'opportunity' },
+    match: { type: 'inactive', entity: 'opportunity', action: 'task' },
     build: (blanks) => ({
       trigger: { type: 'inactive', entity: 'opportunity', days: whole(blanks, 'days', { ...quietDays, def: 14 }) },
       conditions: { match: 'all', rules: [{ field: 'stage', op: 'ncontains', value: 'Closed' }] },
@@ -136,7 +136,7 @@ export const ownRecipes: readonly Recipe[] = [
     does: 'A lead comes in: you get a task on the same day',
     blanks: [WHO],
     ask: false,
-    match: { type: 'record.created', entity: 'lead' },
+    match: { type: 'record.created', entity: 'lead', action: 'task' },
     build: (blanks) => ({ trigger: { type: 'record.created', entity: 'lead' }, actions: [task('Get in touch with {name}', blanks)] }),
   },
   {
@@ -146,7 +146,7 @@ export const ownRecipes: readonly Recipe[] = [
     does: 'A company is added: its details are filled in, its website is audited and its fit is rated',
     blanks: [],
     ask: false,
-    match: { type: 'record.created', entity: 'company' },
+    match: { type: 'record.created', entity: 'company', action: 'enrich' },
     build: () => ({
       trigger: { type: 'record.created', entity: 'company' },
       actions: [{ type: 'enrich' }, { type: 'lighthouse' }, { type: 'icp_fit' }],
@@ -159,7 +159,7 @@ export const ownRecipes: readonly Recipe[] = [
     does: 'No word from or to a contact for a while: you get a task',
     blanks: [days('After how many quiet days', 60), WHO],
     ask: true,
-    match: { type: 'inactive', entity: 'contact' },
+    match: { type: 'inactive', entity: 'contact', action: 'task' },
     build: (blanks) => ({
       trigger: { type: 'inactive', entity: 'contact', days: whole(blanks, 'days', { ...quietDays, def: 60 }) },
       actions: [task('Get back in touch with {name}', blanks)],
@@ -172,7 +172,7 @@ export const ownRecipes: readonly Recipe[] = [
     does: 'New headlines appear: you are told, and they are kept as a note',
     blanks: [],
     ask: false,
-    match: { type: 'news.found' },
+    match: { type: 'news.found', action: 'notify' },
     build: () => ({
       trigger: { type: 'news.found' },
       actions: [

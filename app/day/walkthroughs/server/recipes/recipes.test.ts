@@ -65,19 +65,22 @@ test('recipes show what the user has, and drafts that were left go after a quart
   for (const { id } of app.store.getAll('automation')) await app.store.remove('automation', id);
   await app.store.remove('prospect_room', 'zone');
   const rules = [
-    { id: 'off', trigger: { type: 'clicked' }, enabled: false, name: 'Clicks' },
+    { id: 'off', trigger: { type: 'clicked' }, actions: [{ type: 'task' }], enabled: false, name: 'Clicks' },
+    // It begins with the same, and does something else.
+    { id: 'told', trigger: { type: 'opp.won' }, actions: [{ type: 'notify' }], enabled: true },
     { id: 'draft', trigger: { type: 'replied' }, draft: true, enabled: false },
     { id: 'other', trigger: { type: 'zone.view', zoneKind: 'work' }, enabled: true },
   ];
   for (const rule of rules) await app.store.put('automation', rule);
   const now = await offers();
   expect(now.get('click_followup')?.have).toEqual({ id: 'off', name: 'Clicks', enabled: false });
-  expect([now.get('reply_pause')?.have, now.has('zone_first_view'), now.has('home_starred'), now.has('event_came')]).toEqual([
-    null,
-    false,
-    false,
-    false,
-  ]);
+  expect([
+    now.get('reply_pause')?.have,
+    now.get('won_handover')?.have,
+    now.has('zone_first_view'),
+    now.has('home_starred'),
+    now.has('event_came'),
+  ]).toEqual([null, null, false, false, false]);
   await app.store.put('prospect_room', { id: 'room' });
   expect((await offers()).get('zone_first_view')?.have).toBeNull();
   const after = async (minutes: number): Promise<boolean> => {
