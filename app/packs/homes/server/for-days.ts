@@ -1,7 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _siteNorm, hasWords, sameWords, wordsOf } from '../shared/address-key.ts';
+import { _siteNorm, hasWords, partsOf, sameWords, wordsOf } from '../shared/address-key.ts';
 import { market, type ForDays, type Home } from './door.ts';
 import { knownHomes } from './matching/known-homes.ts';
 import { _bpGood, searches } from './matching/searches.ts';
@@ -18,7 +19,7 @@ export function makeForDays(app: App): ForDays {
     if (known) return known;
     const said = [
       firstText(listing, 'name'),
-      firstText(listing, 'mlsNumber'),
+      phrase('MLS ', firstText(listing, 'mlsNumber')),
       firstText(property ?? {}, 'zip'),
       firstText(property ?? {}, 'subdivision'),
     ];
@@ -30,7 +31,9 @@ export function makeForDays(app: App): ForDays {
 
   return {
     async search(text, most) {
-      const words = wordsOf(text);
+      // Pasted, with its town, state and zip behind it.
+      const { street, city } = partsOf(text);
+      const words = wordsOf(`${street} ${city}`);
       const { homes } = await app.use(market)();
       const found: string[] = [];
       await eachInSteps(homes, (home) => {

@@ -40,11 +40,12 @@ export function _siteAddrKey(address: string): string {
 /** The same words for "500 North Main Street" and "500 N. Main St", for "Piñon Road" and "pinon rd": a part of one is found in the other. */
 export const sameWords = (address: string): string => _siteNorm(_addrKey(unaccented(address)));
 
-/** What somebody types of an address, word by word, each also in its short form; a last one may not be whole yet. */
+/** What somebody types of an address, word by word, each also in its short form; a last one may not be whole yet. `Apt 4` is `4`. */
 export const wordsOf = (typed: string): [plain: string, short: string][] =>
   _siteNorm(typed)
     .split(' ')
-    .flatMap((word) => (word ? [[word, sameWords(word)]] : []));
+    .filter((word, at, { length }) => word && (at === length - 1 || !SITE_UNIT.has(word)))
+    .map((word) => [word, sameWords(word)]);
 export const hasWords = (line: string, words: readonly [plain: string, short: string][]): boolean =>
   words.every(([plain, short]) => line.includes(plain) || line.includes(short));
 

@@ -102,14 +102,19 @@ test('a day is created with its page, and what its buyers say there comes back o
   const buyers = await app.api(dayBuyers, { q: 'whitfield' });
   const [buyer] = buyers.ok ? buyers.buyers : [];
   expect(buyer).toMatchObject({ name: together, zoneName: 'Whitfield Rudi Zadu' });
-  for (const q of ['Ana Whitfield', 'marcus whitfield']) expect(await app.api(dayBuyers, { q })).toEqual(buyers);
+  for (const q of ['Ana Whitfield', 'marcus whitfield', 'Whitfield, Ana']) expect(await app.api(dayBuyers, { q })).toEqual(buyers);
   const found = await app.api(dayHomes, { q: 'cedar bend' });
   const homes = (found.ok ? found.homes : []).slice(0, 2);
   expect(homes).toHaveLength(2);
   const [river] = await store.find('on_market', { property: '402 River Road' });
   await store.patch('on_market', river!.id, { mlsNumber: 'R-7701' });
-  for (const q of ['402 River Rd', '402 River Road, Cedar Bend, OR 97103', 'R-7701'])
-    expect(await app.api(dayHomes, { q })).toMatchObject({ homes: [{ id: river!.id }] });
+  for (const q of [
+    '402 River Rd',
+    '402 River Road, Cedar Bend, OR 97103',
+    '402 River Road Unit 402, Cedar Bend, Oregon 97103, USA',
+    'MLS# R-7701',
+  ])
+    expect(await app.api(dayHomes, { q }), q).toMatchObject({ homes: [{ id: river!.id }] });
   // Nobody asks themselves about a listing of their own.
   await store.put('contact', { id: 'vi', firstName: 'Vi', email: 'vi@other.example' });
   await store.patch('on_market', homes[1]!.id, { listingAgentRef: 'contact:vi' });

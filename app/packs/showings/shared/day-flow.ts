@@ -129,7 +129,7 @@ export function goesBy({ name, zoneName }: Pick<DayBuyer, 'name' | 'zoneName'>, 
   const names = comparableName(`${name} ${zoneName}`);
   return comparableName(typed)
     .replace(aroundNames, '')
-    .split(' ')
+    .split(/[ ,]+/)
     .every((word) => names.includes(word));
 }
 
