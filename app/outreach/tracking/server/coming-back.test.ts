@@ -236,6 +236,8 @@ test('a reply holds the rest, an absence moves it, and old mail does nothing', a
     dueAt: expect.stringContaining(`2999-01-0${day}`),
   });
   expect((await rowsOf(app, 'ben')).slice(1)).toMatchObject([moved(6), moved(9)]);
+  const [send] = await app.store.find('email_send', { contactId: 'ben' });
+  expect(app.store.get('email_track', send?.trackId ?? '')).toMatchObject({ bounce: { kind: 'ooo' } });
 });
 
 test('“back on Monday” is the Monday after it was written, however late it is read', async () => {

@@ -144,7 +144,9 @@ export async function onInbound(mail: Email, app: App): Promise<void> {
   const isAutomatic = autoReplySubject.test(subject) || Boolean(mailClass);
   const isAnswer = autoReplySubject.test(subject) || (answered && mailClass === 'notification');
   if (isAnswer && person?.type === 'contact' && hasLeft(`${subject}\n${ownWords(body)}`)) return takeDeparture(app, person.rec.id, mail);
-  if (isAutomatic && _oooParse(subject, body, undefined, isAutoAnswer(mail)))
+  if (isAutomatic && _oooParse(subject, body, undefined, isAutoAnswer(mail))) {
+    await app.store.patch('email_track', send?.trackId ?? '', { bounce: { kind: 'ooo', at: timeOf(mail) } }, bySystem);
     return person && _oooApply(app, person.rec, mail, person.type);
+  }
   if (!isAutomatic || (answered && mailClass === 'bulk')) await takeReply(app, mail, reached, people, send);
 }

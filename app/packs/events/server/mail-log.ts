@@ -35,9 +35,9 @@ export function statusOf(
 ): MailOutcome {
   const kind = (bounce ?? track?.bounce)?.kind;
   if (kind === 'left') return 'left';
-  if (kind === 'hard' || track?.bounced) return 'bounced';
-  // A filter or a full mailbox may refuse a mail for good.
-  if (kind === 'soft') return sendStatus === 'bounced' ? 'bounced' : 'delayed';
+  // A filter or a full mailbox may refuse a mail for good; and without tracking the send alone tells that it came back.
+  if (kind === 'hard' || track?.bounced || sendStatus === 'bounced') return 'bounced';
+  if (kind === 'soft') return 'delayed';
   if (kind === 'ooo') return 'ooo';
   // Who left or bounced before the mail went was not reached by something else.
   const [status, leftAt, bouncedAt] = [comparable(contact?.status), firstText(contact ?? {}, 'leftCompanyAt'), contact?.lastBounceAt ?? ''];
