@@ -24,14 +24,27 @@ export interface Named {
 
 const listMark = /^(?:[-*•]|\d{1,3}[.)])\s+/;
 
-/** Without a heading that names them, the companies stand in the first column, the first row included. */
-function rowsOf({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>): AccountRow[] {
+/** Whether a company of this name is on file. */
+type OnFile = (name: string) => boolean;
+
+/** Without a heading that names them, the companies stand in the column with most accounts on file, or else in the first with words. */
+function columnOfNames(rows: readonly (readonly string[])[], isOnFile: OnFile): number {
+  const some = rows.slice(0, 200);
+  const columns = Array.from({ length: Math.max(0, ...some.map(({ length }) => length)) }, (_, at) => some.map((row) => row[at] ?? ''));
+  const known = columns.map((cells) => cells.filter(isOnFile).length);
+  const most = Math.max(...known);
+  const withWords = columns.findIndex((cells) => cells.filter((cell) => /\p{L}/u.test(cell)).length > cells.length / 2);
+  return Math.max(0, most > 0 ? known.indexOf(most) : withWords);
+}
+
+function rowsOf({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>, isOnFile: OnFile): AccountRow[] {
   const shape = _listShape({ headers, rows });
   const has = (field: string): boolean => shape?.map.includes(field) === true;
   if (shape && (has('company') || (has('companyUrl') && !shape.people))) return shape.rows.map((row) => listRow(shape.map, row));
   // On a list of companies alone, their column may just be called "Name".
-  const isHeading = /^(?:company |account )?names?$|^(?:companies|exhibitors?|accounts?|sponsors?)$/i.test(headers[0]?.trim() ?? '');
-  return (isHeading || !headers.length ? rows : [headers, ...rows]).map(([company = '']) => ({ company }));
+  const column = columnOfNames([headers, ...rows], isOnFile);
+  const isHeading = /^(?:company |account )?names?$|^(?:companies|exhibitors?|accounts?|sponsors?)$/i.test(headers[column]?.trim() ?? '');
+  return (isHeading || !headers.length ? rows : [headers, ...rows]).map((row) => ({ company: row[column] ?? '' }));
 }
 
 /** What a programme has between its exhibitors: headings, booths, the letters of the alphabet. */
@@ -76,11 +89,11 @@ function inOneLine(line: string): string[] {
   return pieces.length > 3 ? pieces : [line];
 }
 
-/** Between a company and what else a line says: "Booth 12: Acme", "104 Acme", "Acme – Gold sponsor", "Ann Lee, Acme". */
-const apart = /([,;:]\s+|\s+[-–—|/]\s+|\s{2,}|^#?\d{1,4}\s+)/;
+/** Between a company and what else a line says: "Booth 12: Acme", "104 Acme", "Acme … 12", "Ann Lee, Acme". */
+const apart = /([,;:]\s+|\s*(?:\.{3,}|…)\s*|\s+[-–—|/]\s+|\s{2,}|^#?\d{1,4}\s+)/;
 
 /** The accounts that a line names, each set off from the rest; such a mark may also stand within a name. */
-function namedWithin(line: string, isOnFile: (name: string) => boolean): string[] {
+function namedWithin(line: string, isOnFile: OnFile): string[] {
   const [pieces, found] = [line.split(apart), [] as string[]];
   for (let at = 0; at < pieces.length; at += 2) {
     const name = (length: number): string => pieces.slice(at, at + length).join('');
@@ -95,13 +108,11 @@ function namedWithin(line: string, isOnFile: (name: string) => boolean): string[
 const aSite = /^(?:https?:\/\/)?[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/\S*)?$/i;
 
 /** A line is one name where that is on file, and several where one of them is. */
-async function asOnFile(app: App, rows: readonly AccountRow[]): Promise<AccountRow[]> {
-  const index = await app.use(companies).index();
-  const isOnFile = (name: string): boolean => Boolean(index.named(name));
+async function asOnFile(rows: readonly AccountRow[], isOnFile: OnFile): Promise<AccountRow[]> {
   return (
     await mapInSteps(rows, (row) => {
-      const { company = '' } = row;
-      if (isOnFile(company)) return row;
+      const { company = '', companyUrl } = row;
+      if (companyUrl || isOnFile(company)) return row;
       const all = rows.length > 1 ? [] : betweenCommas(company);
       const names = all.some(isOnFile) ? all : namedWithin(company, isOnFile);
       if (names.length) return names.map((name) => ({ company: name }));
@@ -110,7 +121,7 @@ async function asOnFile(app: App, rows: readonly AccountRow[]): Promise<AccountR
   ).flat();
 }
 
-function inText(given: string): AccountRow[] {
+function inText(given: string, isOnFile: OnFile): AccountRow[] {
   // An AI writes tables between strokes, and headings in bold.
   const text = given
     .replace(/^\s*\|(.*)\|\s*$/gm, (_, row: string) =>
@@ -123,10 +134,11 @@ function inText(given: string): AccountRow[] {
     .replaceAll('**', '');
   const lines = text.split(/[\n\r]+/).filter((line) => line.trim());
   const isTable = lines.length > 1 && /[\t,;]/.test(lines[0]!) && _listShape(_parseCsvBuffer(new TextEncoder().encode(text.trim())));
-  if (isTable) return rowsOf(_parseCsvBuffer(new TextEncoder().encode(text.trim())));
-  const cells = lines.map((line) => line.split(/[\t;]/));
+  if (isTable) return rowsOf(_parseCsvBuffer(new TextEncoder().encode(text.trim())), isOnFile);
+  const cells = lines.map((line) => line.split(/\t|;(?!\s)/));
+  const column = columnOfNames(cells, isOnFile);
   // A comma may stand within a name.
-  const pieces = lines.length > 1 ? cells.map(([first = '']) => first) : text.split(/[;\t]+/).flatMap(inOneLine);
+  const pieces = lines.length > 1 ? cells.map((row) => row[column] ?? '') : text.split(/[;\t]+/).flatMap(inOneLine);
   const names = pieces.map((piece) => withoutTown(piece.trim().replace(listMark, '').replace(behindName, '').trim()));
   return names.flatMap((company) => (noCompany.test(company) ? [] : { company }));
 }
@@ -148,9 +160,10 @@ async function mentioned(app: App, text: string): Promise<string[]> {
   return [...(first.size ? first : others)];
 }
 
-async function inFile(app: App, path: string, name: string, bytes?: Uint8Array): Promise<Named> {
+async function inFile(app: App, isOnFile: OnFile, path: string, name: string, bytes: Uint8Array): Promise<Named> {
   const ending = /\.\w+$/.exec(name.toLowerCase())?.[0] ?? '';
-  if (bytes && tableFileEndings.split(',').includes(ending)) return { rows: rowsOf(await _sheetParse(bytes, name)), ids: [] };
+  if (tableFileEndings.split(',').includes(ending))
+    return { rows: await asOnFile(rowsOf(await _sheetParse(bytes, name), isOnFile), isOnFile), ids: [] };
   const { text, error } = await app.use(textExtraction)._extractAny(path, '', name);
   if (!text.trim()) throw new Error(error || 'No text could be read in this file.');
   return { rows: [], ids: await mentioned(app, text) };
@@ -165,18 +178,20 @@ export interface Source {
 
 /** Throws a sentence for a file that can't be read. */
 export async function companiesIn(app: App, { text = '', base64, filename = '', docId }: Source): Promise<Named> {
+  const index = await app.use(companies).index();
+  const isOnFile: OnFile = (name) => Boolean(index.named(name));
   if (docId) {
     const path = await app.use(documentFiling).pathOf(docId);
     if (!path) throw new Error('This report is not on this computer any more.');
-    return inFile(app, path, app.store.get('document', docId)?.filename || basename(path), await readFile(path));
+    return inFile(app, isOnFile, path, app.store.get('document', docId)?.filename || basename(path), await readFile(path));
   }
-  if (base64 === undefined) return { rows: await asOnFile(app, inText(text)), ids: [] };
+  if (base64 === undefined) return { rows: await asOnFile(inText(text, isOnFile), isOnFile), ids: [] };
   const bytes = Buffer.from(base64, 'base64');
   const folder = await mkdtemp(join(tmpdir(), 'zovira-names-'));
   try {
     const path = join(folder, `list${/\.\w{1,8}$/.exec(filename)?.[0] ?? ''}`);
     await writeFile(path, bytes);
-    return await inFile(app, path, filename, bytes);
+    return await inFile(app, isOnFile, path, filename, bytes);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

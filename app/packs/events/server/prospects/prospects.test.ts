@@ -186,9 +186,12 @@ test('a line of an exhibitor list counts for the account on file that it names b
     'Name;Ort\nAlder & Sons;Bonn\nBirch, Hill & Co.;Köln\nCedar Works;Ulm',
     'Ann Lee, Alder and Sons\nBo Fir - Birch, Hill & Co\nCy Oak | Cedar Works',
     'site0.example\nwww.site1.example\nhttps://site2.example/en',
+    'Exhibitors\n12\tAlder & Sons\n14\tBirch, Hill & Co.\n15\tCedar Works',
   ];
-  for (const text of lists) {
-    expect(await app.api(changeAttending, { recordId, text }), text).toMatchObject({ matched: 3, unmatched: [] });
+  const sheet = Buffer.from('Booth,Name\n12,Alder & Sons\n14,"Birch, Hill & Co."\n15,Cedar Works').toString('base64');
+  for (const source of [...lists.map((text) => ({ text })), { base64: sheet, filename: 'booths.csv' }]) {
+    const answer = await app.api(changeAttending, { recordId, ...source });
+    expect(answer, JSON.stringify(source)).toMatchObject({ matched: 3, unmatched: [] });
     await app.api(changeAttending, { recordId, remove: ['Comp-0', 'Comp-1', 'Comp-2'] });
   }
   const made = await app.api(changeAttending, { recordId, text: 'Dogwood, Inc., Reno, NV\nElm Foods - Boise, ID', create: true });
