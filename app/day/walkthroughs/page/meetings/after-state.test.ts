@@ -73,5 +73,11 @@ test('the thank-you greets whom it goes to, and names the price of the deal that
   expect(sent('ann@x.example', 'bo@x.example')).toBe(email.html);
   expect(sent('bo@x.example')).toBe('<p>Hi Bo,</p><p>Ann’s demo</p>');
   expect(sent()).toBe('<p>Hi,</p><p>Ann’s demo</p>');
+  const formal = {
+    ...view,
+    plan: { email: { greeting: 'Dear Ms. Lee,' } },
+    email: { ...email, html: '<p>Dear Ms. Lee,</p>' },
+  } as AfterView;
+  expect(thanksFor(formal, { pricing: false, oppId: '', to: { 'bo@x.example': true } })).toBe('<p>Hi Bo,</p>');
   expect(['trucks', ''].map((oppId) => thanksFor(view, { pricing: true, oppId, to: {} }))).toEqual(['Trucks: $400', 'Loggers: $900']);
 });

@@ -1,5 +1,4 @@
 import { xmlText } from '#core/shared/xml-text.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { isClosed } from '#book/deals/shared/stages.ts';
 import {
   type AfterView,
@@ -9,6 +8,7 @@ import {
   type HeldMeeting,
   type TaskMade,
 } from '#day/meetings/shared/after.ts';
+import { wordsIn } from '#day/start/shared/holds-words.ts';
 import type { FlowState } from '../flow.ts';
 
 interface Ticked {
@@ -83,9 +83,12 @@ export function setChoice(choices: Choices, path: string, value: unknown): void 
 export function thanksFor({ to, others, plan, email }: AfterView, chosen: Pick<Choices, 'to' | 'pricing' | 'oppId'>): string {
   const written = (chosen.pricing ? (email?.priced[chosen.oppId] ?? email?.htmlPricing) : email?.html) ?? '';
   const greeting = plan?.email.greeting ?? '';
-  const isChosen = ({ email: address }: AfterView['to'][number]): boolean => chosen.to[address] === true;
-  const isLeftOut = to.some((one) => !isChosen(one) && firstNameOf(one.name) && greeting.includes(firstNameOf(one.name)));
-  return isLeftOut ? written.replace(xmlText(greeting), () => xmlText(greetingTo([...to, ...others].filter(isChosen)))) : written;
+  const receivers = [...to, ...others].filter(({ email: address }) => chosen.to[address]);
+  const theirs = new Set(receivers.flatMap(({ name }) => wordsIn(name)));
+  // By their first name or, as in "Dear Ms. Vance", by their surname.
+  const greeted = new Set(wordsIn(greeting).filter((word) => !theirs.has(word)));
+  const isLeftOut = to.some((one) => !receivers.includes(one) && wordsIn(one.name).some((word) => greeted.has(word)));
+  return isLeftOut ? written.replace(xmlText(greeting), () => xmlText(greetingTo(receivers))) : written;
 }
 
 const dealLabels: { readonly [field: string]: string } = {
