@@ -1,3 +1,5 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
+
 const heads = ['topic', 'title', 'label', 'heading', 'name', 'subject'];
 const bodies = ['detail', 'text', 'description', 'summary', 'content', 'note', 'action', 'step', 'value'];
 const owners = ['owner', 'owners', 'assignee', 'who'];
@@ -65,3 +67,17 @@ function unwrapped(label: string): string {
 export function _noteEvalHeadClean(label: string): string {
   return unwrapped(unwrapped(unwrapped(label.trim())));
 }
+
+const nothingOpen = new RegExp(
+  rawLines`
+    ^(?:none|n/a|no\b|nothing)|
+    (?:did not|didn['’]t|does not|was not|were not|wasn['’]t|not) (?:address|discuss|cover|mention|raise)(?:ed)?[^.]{0,40}
+    (?:pricing|price|quote|commercial)|
+    (?:pricing|price|quote|commercial)[^.,]{0,20} (?:not|never) (?:address|discuss|cover|mention|raise)|
+    \bno (?:open )?(?:pricing|quote)
+  `,
+  'i',
+);
+
+/** Whether what a reading says of the price is only that it was not talked about. */
+export const leavesPriceOut = (said: string): boolean => nothingOpen.test(said);

@@ -1,6 +1,6 @@
 // The team's calls and meetings as one list without doubles, whether they were recorded, noted or only logged as done.
-import { rawLines } from '#core/shared/raw-lines.ts';
 import { outcomeOf } from '#book/notes/shared/activity.ts';
+import { leavesPriceOut } from '#book/notes/shared/evaluation.ts';
 import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 import type { TeamEntry } from '#team/sync/shared/journal.ts';
 import { metrics, type Metric } from './reps.ts';
@@ -60,21 +60,11 @@ function textOf(item: unknown): string {
 }
 const list = (value: unknown, most: number): string[] => (Array.isArray(value) ? value.map(textOf).filter(Boolean).slice(0, most) : []);
 
-const nothingOpen = new RegExp(
-  rawLines`
-    ^(?:none|n/a|no\b|nothing)|
-    (?:did not|didn['’]t|does not|was not|were not|wasn['’]t|not) (?:address|discuss|cover|mention|raise)(?:ed)?[^.]{0,40}
-    (?:pricing|price|quote|commercial)|
-    \bno (?:open )?(?:pricing|quote)
-  `,
-  'i',
-);
-
 /** What is open of the price; a note often says only that it was not talked about. */
 export function pricing(value: unknown): string {
   const { text: words, summary } = Object(value) as { text?: unknown; summary?: unknown };
   const said = text(value) || text(words) || text(summary);
-  return nothingOpen.test(said) ? '' : said.slice(0, 400);
+  return leavesPriceOut(said) ? '' : said.slice(0, 400);
 }
 
 export interface NoteParts {

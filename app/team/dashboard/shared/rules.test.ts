@@ -116,6 +116,7 @@ test.each([
   ['N/A', ''],
   ['We did not discuss pricing on this call', ''],
   ['There is no open pricing', ''],
+  ['Pricing was not discussed.', ''],
   ['Asked for a quote for 40 units by Friday', 'Asked for a quote for 40 units by Friday'],
 ])('open pricing that reads “%s”', (said, shown) => expect(pricing(said)).toBe(shown));
 

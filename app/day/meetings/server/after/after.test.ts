@@ -109,6 +109,18 @@ test('somebody who works nowhere has the deals of their own to price and to chan
   expect(await app.api(afterMeeting, { activityId: 'b' })).toMatchObject({ opps: [{ id: 'home' }], pricingLines: ['Their home: $5,000'] });
 });
 
+test('no price goes into the thank-you where the reading of the call says that none was talked about', async () => {
+  const app = await startMeeting();
+  const note = { id: 'call', isTranscript: true, body: 'We saved costs last year.' };
+  const isPriced = async (aiOpenPricing: string): Promise<unknown> => {
+    await app.store.put('note', { ...note, aiOpenPricing });
+    await app.store.patch('activity', 'a', { transcriptId: 'call' });
+    const read = await app.api(readMeeting, { activityId: 'a' });
+    return read.ok && read.plan?.pricing.send;
+  };
+  expect([await isPriced('Pricing was not discussed.'), await isPriced('They expect a quote.')]).toEqual([false, true]);
+});
+
 test('a meeting with a partner tells of the partner’s own deals, and not of those that it sells to others', async () => {
   const app = await startMeeting();
   await app.store.put('partner', { id: 'alder', name: 'Alder' });

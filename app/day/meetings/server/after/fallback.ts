@@ -1,4 +1,5 @@
 /** What came of a meeting as its transcript tells it, without an AI. */
+import { leavesPriceOut } from '#book/notes/shared/evaluation.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { greetingTo, type Plan } from '../../shared/after.ts';
@@ -31,7 +32,8 @@ export function fallbackPlan({ meeting, transcript, txNote, company, to, now }: 
   const theirs = steps(note.aiCustomerActions);
   const spoken = transcript?.text || (txNote ? textOf(txNote) : '');
   const isPriced = PRICE_WORDS.test(spoken.slice(0, longestSearched));
-  const pricing = clean(note.aiOpenPricing) || (isPriced ? 'Pricing came up in the conversation.' : '');
+  const open = clean(note.aiOpenPricing) || (isPriced ? 'Pricing came up in the conversation.' : '');
+  const pricing = leavesPriceOut(open) ? '' : open;
   const recap = clean(transcript?.summary) || clean(note.aiEvaluation);
   const highlights = steps(note.aiHighlights).slice(0, 4);
 

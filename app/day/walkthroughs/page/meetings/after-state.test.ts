@@ -77,7 +77,7 @@ test('the thank-you greets whom it goes to, and names the price of the deal that
     ...view,
     plan: { email: { greeting: 'Dear Ms. Lee,' } },
     email: { ...email, html: '<p>Dear Ms. Lee,</p>' },
-  } as AfterView;
+  } as unknown as AfterView;
   expect(thanksFor(formal, { pricing: false, oppId: '', to: { 'bo@x.example': true } })).toBe('<p>Hi Bo,</p>');
   expect(['trucks', ''].map((oppId) => thanksFor(view, { pricing: true, oppId, to: {} }))).toEqual(['Trucks: $400', 'Loggers: $900']);
 });
