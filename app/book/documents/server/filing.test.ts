@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
@@ -84,6 +84,17 @@ test('a person’s folder bears their name, not their job', async () => {
   await app.store.put('lead', { id: 'Lead-cto00001', firstName: 'Cy', lastName: 'Dorn', title: 'CTO' });
   const id = await upload({ entityType: 'lead', entityId: 'Lead-cto00001' }, 'Plan.txt', 'one');
   expect(placeOf(id)).toContain('/Leads/Cy Dorn/');
+});
+
+test('on a disk that ignores case, a name written anew leaves the files as they are called', async () => {
+  const { id: folder } = await askSelf(app, createFolder, { name: 'fairs' });
+  const id = await upload({ entityType: 'folder', entityId: folder }, 'Ticket.txt', 'one');
+  await app.use(textExtraction).settled();
+  // Both names lead to the same folder, as on a Mac.
+  const folders = home(dirname(dirname(dirname(placeOf(id)))));
+  symlinkSync(join(folders, 'fairs'), join(folders, 'Fairs'));
+  expect(await app.api(updateFolder, { id: folder, name: 'Fairs', kind: 'plain' })).toEqual({ ok: true, warnings: [] });
+  expect([placeOf(id), await bytesOf(id)]).toEqual([expect.stringMatching(/\/Fairs\/.*\/Ticket\.txt$/), 'one']);
 });
 
 test('files lie with their account after it was renamed or merged, and are found where somebody moved them by hand', async () => {

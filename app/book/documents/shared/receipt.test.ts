@@ -30,5 +30,6 @@ test('a receipt is read as it is written where it comes from', () => {
     merchant: 'Lark, Inc.',
     total: 45,
   });
+  expect(read('Trattoria Lago\nTOTALE COMPLESSIVO 45,00\n03/12/2026 21:04')).toEqual([45, '2026-12-03']);
   expect(read('Harbor Inn\n45/45/2024\nTotal 12.00')).toEqual([12, '']);
 });

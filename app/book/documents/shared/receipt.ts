@@ -100,8 +100,8 @@ function payeeIn(text: string, filename: string): string {
   return named?.slice(0, 60) ?? (filename.replace(/\.[a-z\d]+$/i, '') || 'Receipt');
 }
 
-/** Where the day stands before the month, also between slashes. */
-const dayFirst = /[€£]|\b(?:eur|gbp|chf)\b/i;
+/** Where the day stands before the month, also between slashes; a decimal comma tells as well. */
+const dayFirst = /[€£]|\b(?:eur|gbp|chf)\b|\d,\d\d(?!\d)/i;
 
 function dayIn(text: string): string {
   const order = dayFirst.test(text) ? 'day first' : undefined;

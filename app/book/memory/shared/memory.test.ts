@@ -39,6 +39,9 @@ test.each([
   ],
   ['See harbor.example', 'Harbor Foods', 'https://www.harbor.example/x', 'See another account.example'],
   ['Global reach', 'Global Fish', '', 'Global reach'],
+  ['Global Fish pays', 'Global Fish, Inc.', '', 'another account pays'],
+  ['O’Brien sent it to IT', "O'Brien Inland Traders", '', 'another account sent it to IT'],
+  ['We sent it to IT', 'Industrial Technology', '', 'We sent it to another account'],
   ['See harbor.example', '', 'harbor.example', 'See harbor.example'],
 ])('%s is scrubbed', (text, company, domain, scrubbed) => expect(scrubName(text, company, domain)).toBe(scrubbed));
 

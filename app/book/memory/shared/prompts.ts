@@ -1,3 +1,4 @@
+import { withoutLegalForm } from '#book/companies/shared/company-name.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { kindLabel, type Hit } from './memory.ts';
 
@@ -16,7 +17,9 @@ export interface Recalled {
 const stranger = 'another account';
 const commonFirstWords = new Set('the inc llc corp group international global company national american united'.split(' '));
 const fillers = new Set('the and of inc llc corp ltd co'.split(' '));
-const asWord = (text: string): string => `(?<![\\p{L}\\p{N}])${RegExp.escape(text)}(?![\\p{L}\\p{N}])`;
+/** Phones and word processors write "O’Brien". */
+const written = (text: string): string => text.split(/['’]/).map(RegExp.escape).join("['’]");
+const asWord = (text: string): string => `(?<![\\p{L}\\p{N}])${written(text)}(?![\\p{L}\\p{N}])`;
 
 /** A text in which an account is named nowhere: not by its name, its first word, its initials or its domain. */
 export function scrubName(text: string, company = '', domain = ''): string {
@@ -26,21 +29,28 @@ export function scrubName(text: string, company = '', domain = ''): string {
   const initials = words
     .filter((word) => word.length >= 3 && !fillers.has(word.toLowerCase()))
     .map((word) => word[0])
-    .join('');
+    .join('')
+    .toUpperCase();
   const [host = ''] = domain
     .toLowerCase()
     .replace(/^(https?:\/\/)?(www\.)?/, '')
     .split('/');
   const [stem = ''] = host.split('.');
-  const patterns = [
-    RegExp.escape(company.trim()),
+  const short = withoutLegalForm(company);
+  const names = [
+    written(company.trim()),
+    short.includes(' ') && asWord(short),
     first.length >= 4 && !commonFirstWords.has(first.toLowerCase()) && asWord(first),
-    initials.length >= 2 && `(?<!\\p{L})${RegExp.escape(initials)}(?!\\p{L})`,
+    // Only capitals are initials: "it" and "of" are words.
+    initials.length >= 2 && new RegExp(`(?<!\\p{L})${RegExp.escape(initials)}(?!\\p{L})`, 'gu'),
     RegExp.escape(host),
     stem.length >= 4 && asWord(stem),
   ];
   // A mark holds the place, or a name such as "Account Labs" would be found again in what replaced it.
-  const marked = patterns.reduce<string>((left, pattern) => (pattern ? left.replace(new RegExp(pattern, 'giu'), '\uf8ff') : left), text);
+  const marked = names.reduce<string>(
+    (left, name) => (name ? left.replace(typeof name === 'string' ? new RegExp(name, 'giu') : name, '\uf8ff') : left),
+    text,
+  );
   return marked.replaceAll('\uf8ff', stranger);
 }
 

@@ -37,12 +37,23 @@ async function bring(app: App, file: StoredFile, to: string, fields: object = {}
   await pruneAbove(app, file.path);
 }
 
+/** On a disk that ignores case, a name that differs only in it is the file's own. */
+async function isSameFile(one: string, other: string): Promise<boolean> {
+  const [a, b] = await Promise.all([stat(one), stat(other).catch(() => undefined)]);
+  return a.dev === b?.dev && a.ino === b.ino;
+}
+
 /** Takes a file to where the documents of `owner` live now, and writes `fields` on its document. */
 export async function relocate(app: App, file: StoredFile, owner: Owner, fields: object = owner): Promise<void> {
   const { id, mimeType = '' } = file.document;
   const place = await _docPlace(app, { ...owner, filename: file.name, mimeType }, id);
-  if (dirname(file.path) === place.docDir) await app.store.patch('document', id, fields, { onlyChanges: true });
-  else await putAt(place, (free) => bring(app, file, free, fields));
+  const [former, now] = [dirname(file.path), join(place.docDir, basename(file.path))];
+  if (former === place.docDir) await app.store.patch('document', id, fields, { onlyChanges: true });
+  else if (await isSameFile(file.path, now)) {
+    // "marsvik" became "Marsvik", on a disk that ignores case: the folder gets the new name, and the file stays in it.
+    await rename(dirname(former), dirname(place.docDir)).catch(() => {});
+    await app.store.patch('document', id, { ...pathFields(app, now), ...fields });
+  } else await putAt(place, (free) => bring(app, file, free, fields));
 }
 
 /** False when it was there already. */
@@ -55,12 +66,6 @@ export async function refile(app: App, file: StoredFile, owner: Owner): Promise<
   await app.store.link(id, owner.entityId);
   await followDocument(app, id);
   return true;
-}
-
-/** On a disk that ignores case, a name that differs only in it is the file's own. */
-async function isSameFile(one: string, other: string): Promise<boolean> {
-  const [a, b] = await Promise.all([stat(one), stat(other).catch(() => undefined)]);
-  return a.dev === b?.dev && a.ino === b.ino;
 }
 
 /** A name that was typed without an ending keeps the file's. */
