@@ -50,8 +50,8 @@ async function build(options: BuildOptions = {}): Promise<MemoryJob> {
   await app.use(memoryBuilds).done();
   return app.use(memoryBuilds).job();
 }
-const found = async (q: string, mode = 'work'): Promise<string[]> =>
-  (await askSelf(app, memorySearch, { q, mode })).hits.map(({ refId }) => refId);
+const found = async (q: string, mode = 'work', k = 10): Promise<string[]> =>
+  (await askSelf(app, memorySearch, { q, mode, k })).hits.map(({ refId }) => refId);
 
 test('only what changed is embedded, and what is gone is removed', async () => {
   expect(await app.api(memorySearch, { q: 'halibut' })).toMatchObject({ hits: [], note: expect.stringContaining('Nothing is indexed') });
@@ -85,6 +85,21 @@ test('a question is answered from its side of the wall, with its sources', async
   ]);
   await app.store.remove('note', 'n2');
   expect(await found('frozen halibut', 'life')).not.toContain('n2');
+});
+
+test('a question that names an account, or somebody there, finds what is on file of it among closer passages of others', async () => {
+  const { store } = app;
+  const others = Array.from({ length: 6 }, (_, at) => `f${at}`);
+  await store.put('company', { id: 'co-6', companyName: 'Fulmar Foods' });
+  await store.put('contact', { id: 'ct-6', firstName: 'Runa', lastName: 'Holt', companyId: 'co-6' });
+  await store.put('note', { id: 'n6', companyId: 'co-6', text: 'The gate was late, they say.' });
+  for (const id of others) await store.put('note', { id, companyId: 'co-1', text: `What did they say about the gate? ${id}` });
+  await build();
+  for (const who of ['Fulmar', 'fulmar foods', 'Runa'])
+    expect(await found(`What did ${who} say about the gate?`, 'work', 3)).toContain('n6');
+  expect(await found('What did they say about the gate?', 'work', 3)).not.toContain('n6');
+  for (const id of [...others, 'n6']) await store.remove('note', id);
+  await Promise.all([store.remove('contact', 'ct-6'), store.remove('company', 'co-6')]);
 });
 
 test('recall keeps the account, the others and the organization apart', async () => {

@@ -2,10 +2,14 @@ import type { App } from '#core/server/app.ts';
 import { within } from '#core/server/jobs.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { accountWith } from '#book/companies/server/door.ts';
+import { tableName } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
+import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
 import { ai } from '#ai/models/server/door.ts';
 import type { NotGenerated } from '#ai/models/shared/call.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { nameIndex } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { ownOrg, type Hit, type Question } from '../shared/memory.ts';
 import { buildAskContext, type Recalled, type RecallHit } from '../shared/prompts.ts';
@@ -44,10 +48,33 @@ async function finderFor(app: App, question: string): Promise<Finder | string> {
   };
 }
 
+const mostAccounts = 3;
+const capitalized = /(?<![\p{L}\p{N}])\p{Lu}[\p{L}\p{M}\p{N}]+/gu;
+
+/** The accounts that a question names, or whose people it names; "Marsvik" is enough where only one begins so. */
+async function accountsIn(app: App, question: string): Promise<string[]> {
+  const names = await app.use(nameIndex)();
+  const begun = [...new Set(question.match(capitalized))].map((word) => names.beginningWith(word)).filter(({ length }) => length === 1);
+  const known = [...names.mentionedIn(question).flatMap(({ records }) => records), ...begun.flat()];
+  const ids = known.map(({ type, id }) => (type === 'company' ? id : accountIdOf(app.store, app.store.get(tableName(type), id) ?? { id })));
+  return [...new Set(ids)].filter(Boolean).slice(0, mostAccounts);
+}
+
+const byCloseness = (a: Hit, b: Hit): number => b.score - a.score;
+
+/**
+ * The closest hits. Most passages don't say whose they are, so those of the accounts that the question names get two
+ * thirds of the places: a large book has closer ones of others.
+ */
 export async function search(app: App, { q, k = 10, mode = 'work' }: Question): Promise<{ hits: Hit[]; note?: string }> {
   const find = await finderFor(app, q);
   if (typeof find === 'string') return { hits: [], note: find };
-  const hits = await find(k, mode);
+  const meant: Hit[] = [];
+  for (const account of await accountsIn(app, q)) meant.push(...(await find(k, mode, { account })));
+  const first = meant.toSorted(byCloseness).slice(0, Math.ceil((k * 2) / 3));
+  const isFirst = (hit: Hit): boolean => first.some(({ refId, text }) => refId === hit.refId && text === hit.text);
+  const others = (await find(k, mode)).filter((hit) => !isFirst(hit));
+  const hits = [...first, ...others].slice(0, k).toSorted(byCloseness);
   return hits.length ? { hits } : { hits, note: 'Nothing in your history matched that.' };
 }
 
@@ -57,9 +84,9 @@ export async function ask(app: App, question: Question): Promise<{ ok: true; ans
   const { hits, note = '' } = await search(app, question);
   if (!hits.length) return { ok: true, answer: '', cited: [], note };
   const { context, cited } = buildAskContext(hits);
-  const said = await app
-    .use(ai)
-    ._aiGen({ task: 'memory_summary', system: answering, prompt: `PASSAGES:\n${context}\n\nQUESTION: ${question.q}` });
+  // "Last week" and "what did I promise" are asked as well.
+  const system = `${answering} Today is ${localDay(new Date(app.now()))}. The user is ${ownName(app.loadConfig()) || 'a seller'}.`;
+  const said = await app.use(ai)._aiGen({ task: 'memory_summary', system, prompt: `PASSAGES:\n${context}\n\nQUESTION: ${question.q}` });
   return said.ok ? { ok: true, answer: said.text, cited, note } : said;
 }
 
