@@ -15,6 +15,7 @@ export interface DueWork {
 }
 
 const homeFacts = 'address city beds baths sqft lotSize yearBuilt propertyType garage schoolDistrict hoaFee annualTax photoOrder';
+const listingFacts = 'listingStatus status faq photoOrder description sdFeedback property propertyRef listingAgentRef listDate siteUrl';
 const asText = (value: unknown): string => JSON.stringify(value ?? '');
 /** What the number of searches that fit a home depends on. */
 const wishesOf = (need: object): string => JSON.stringify([isSearching(need), _bnCriteria(need)]);
@@ -41,11 +42,11 @@ export function workAfter({ action, table, record, previous }: Write, isOffered:
       return before && !changed('date', 'status', 'stops', 'breaks') ? {} : { refresh: `showing day ${name}` };
     case 'showing':
       return { refresh: `what was said of a home ${name}` };
-    case 'buyer_need':
-      return {
-        ...((!before || wishesOf(record) !== wishesOf(before)) && { bake: `a change of ${name}` }),
-        ...((!before || changed('areas')) && { refresh: `buyer profile areas ${name}` }),
-      };
+    case 'buyer_need': {
+      // Whoever can spend less by now, or has bought, is shown other homes.
+      if (!before || wishesOf(record) !== wishesOf(before)) return { bake: `a change of ${name}`, refresh: `buyer profile ${name}` };
+      return changed('areas') ? { refresh: `buyer profile areas ${name}` } : {};
+    }
     case 'buyer_zone':
       return before && changed('starredHomes', 'requestedHomes') ? { bake: `stars on ${name}` } : {};
     case 'document': {
@@ -63,7 +64,8 @@ export function workAfter({ action, table, record, previous }: Write, isOffered:
   function workAfterListing(): DueWork {
     // A home that was deleted must not stay on anybody's page.
     if (action === 'delete') return { sweep: `listing removed ${name}`, refresh: `listing removed ${name}` };
-    if (!before) return isOnMarket(record) ? { sweep: `new listing ${name}` } : {};
+    // One of the user's own stands on every page, whomever it fits.
+    if (!before) return isOnMarket(record) ? { sweep: `new listing ${name}`, refresh: `new listing ${name}` } : {};
     const price = priceOf(record);
     const isOtherPrice = price !== 0 && price !== priceOf(before);
     // What a search found names each home's price and status, and no home that is gone.
@@ -71,7 +73,7 @@ export function workAfter({ action, table, record, previous }: Write, isOffered:
     const reason = `listing changed ${name}`;
     return {
       ...(wasOffered && (isOtherPrice || changed('listingStatus', 'status')) && { sweep: reason }),
-      ...((isOtherPrice || changed('listingStatus', 'status', 'faq', 'photoOrder', 'description', 'sdFeedback')) && { refresh: reason }),
+      ...((isOtherPrice || changed(...listingFacts.split(' '))) && { refresh: reason }),
     };
   }
 }

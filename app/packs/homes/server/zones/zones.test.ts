@@ -163,4 +163,17 @@ test('a page that could not be reached follows later by itself, and its new home
   expect(await files()).toEqual(['Seller disclosure']);
   await ida.store.remove('document', 'disclosure');
   expect(await files()).toEqual([]);
+
+  // One of the agent's own stands there at once, and a home that its buyers can't pay any more goes.
+  const shown = async (list: 'listings' | 'fits'): Promise<string[]> => {
+    await pages.settle();
+    return (ida.store.get('prospect_room', room!.id)?.content?.[list] ?? []).map(({ label }) => label);
+  };
+  const { listingAgentRef } = juniper!;
+  await ida.store.put('on_market', { id: 'own', property: '9 New Street', listPrice: 440_000, listingStatus: 'Active', listingAgentRef });
+  expect(await shown('listings')).toContain('9 New Street');
+  expect(await shown('fits')).toContain('88 Orchard Way');
+  const [need] = await ida.store.find('buyer_need', { buyerRef: `contact:${ana!.id}` });
+  await ida.store.patch('buyer_need', need!.id, { priceMax: 300_000 });
+  expect(await shown('fits')).not.toContain('88 Orchard Way');
 });
