@@ -84,6 +84,7 @@ test('a tone set by hand outranks the words', () => {
 const fromTeams = ['Jörg Maß   0:03\n', 'Anna Müller   0:09\n', 'Jörg Maß   0:31\n'].map(
   (head) => `${head}${'Das klären wir bis Freitag. '.repeat(6)}\n\n`,
 );
+const pastedMail = 'From: Dana Castell <dana@x.example>\nSent: Monday, December 28, 2026 9:42 AM\nTo: Elin Hale\nSubject: Sensors\n\n';
 const speakers = 'Dana: we ship on Monday\nTomas Whitlock: then three loggers\n[00:01] Ruth: fine with me\n';
 test.each([
   [speakers + 'x'.repeat(320), false],
@@ -91,6 +92,10 @@ test.each([
   [speakers.repeat(9).slice(0, 399), false],
   [fromTeams.join(''), true],
   ['Welcome 9:00\nPrices 9:30\nLunch 12:00\n'.repeat(12), false],
+  [(pastedMail + 'Can the sensors arrive before the 9th?\n'.repeat(9)).repeat(2), false],
+  [`Budget: 40k\nTimeline: March\nDecision Maker: Dana\n${'They want three more loggers.\n'.repeat(20)}`, false],
+  ['Termin um 9:00 und um 10:30.\nRückruf um 14:00, um alles zu klären.\n'.repeat(8), false],
+  ['Dana: we ship it on Monday\nRuth: fine with me, and the gateway too\n'.repeat(12), true],
 ])('%#: a transcript is told by speakers, times and filler words', (text, is) => expect(_notesLooksLikeTranscript(text)).toBe(is));
 
 test.each([

@@ -1,8 +1,15 @@
 import { _transcriptForModel } from '#day/meetings/shared/transcript-readers.ts';
+import { _ebHeaderKey } from '#mail/mailbox/shared/reading/header-block.ts';
 
-const speaker = /^\s*(?:\[[^\]]{0,20}\]\s*)?\p{Lu}[\p{L}\p{M}.'-]+(?: \p{Lu}[\p{L}\p{M}.'-]+){0,2}\s*:/u;
+const speaker = /^\s*(?:\[[^\]]{0,20}\]\s*)?(\p{Lu}[\p{L}\p{M}.'-]+(?: \p{Lu}[\p{L}\p{M}.'-]+){0,2})\s*:/u;
 const timeStamp = /\b\d{1,2}:\d{2}(?::\d{2})?\b/g;
-const filler = /\b(?:you know|i mean|kind of|sort of|gonna|wanna|uh|um)\b|\blike, (?=\w)/g;
+/** An "um" without a mark behind it is a German word. */
+const filler = /\b(?:you know|i mean|kind of|sort of|gonna|wanna|uh|um(?=\s*(?:[,.…–—-]|$)))\b|\blike, (?=\w)/g;
+
+/** The names before what was said, as often as they stand there; a pasted mail's "From:" and "Subject:" are none. */
+function speakersIn(lines: readonly string[]): string[] {
+  return lines.flatMap((line) => (_ebHeaderKey(line) ? [] : (speaker.exec(line)?.[1] ?? [])));
+}
 
 /** Whether a whole note reads as the transcript of a conversation. */
 export function _notesLooksLikeTranscript(text: string): boolean {
@@ -12,7 +19,9 @@ export function _notesLooksLikeTranscript(text: string): boolean {
   const lines = text.split('\n').filter((line) => line.trim());
   const fillers = text.toLowerCase().match(filler)?.length ?? 0;
   let score = fillers >= 3 ? 2 : fillers > 0 ? 1 : 0;
-  if (lines.filter((line) => speaker.test(line)).length >= 3) score += 2;
+  const speakers = speakersIn(lines);
+  // In a conversation somebody speaks again, or as people speak; "Budget: …" and "Timeline: …" head the facts of a note.
+  if (speakers.length >= 3 && (fillers > 0 || new Set(speakers).size < speakers.length)) score += 2;
   if ((text.match(timeStamp)?.length ?? 0) >= 3) score += 1;
   return score + (lines.length >= 20 ? 1 : 0) >= 3;
 }
