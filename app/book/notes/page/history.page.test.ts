@@ -384,13 +384,15 @@ test('contacts whom a text names are tagged, but never one of two who share the 
 test('tables in a note are drawn whole, its text is cut at a word', () => {
   const read = (text: string): HTMLElement =>
     Object.assign(document.createElement('div'), { innerHTML: on._noteBodyHtml(text, 'n1').text });
-  const table = read('Prices\n| item | each |\n|---|---|\n| a \\| b | $1,200 |\n| c | n/a |');
+  const table = read('Prices\n| item | each |\n|---|---|\n| a \\| b | $1,200 |\n| c | n/a |\n| d | 1.200,00 € |');
   expect(table.querySelector('.note-collapsed')?.textContent).toBe('Prices — table…');
   expect([...table.querySelectorAll('td')].map((cell) => [cell.textContent, cell.className])).toEqual([
     ['a | b', ''],
     ['$1,200', 'num'],
     ['c', ''],
     ['n/a', ''],
+    ['d', ''],
+    ['1.200,00 €', 'num'],
   ]);
   const cut = (space: number): number =>
     read(`${'x'.repeat(space)} ${'x'.repeat(110 - space)}`).querySelector('.note-collapsed')?.textContent.length ?? 0;

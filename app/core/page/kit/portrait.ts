@@ -43,7 +43,7 @@ const longPicture = 1000;
 const addresses = new Map<string, string>();
 
 /** Records hold small photographs as text. A page that shows a hundred faces names them by short addresses instead. */
-function shortAddress(picture: string): string {
+export function shortAddress(picture: string): string {
   const [, type, bytes] = (picture.length > longPicture && /^data:(image\/[\w.+-]+);base64,([\w+/=]+)$/.exec(picture)) || [];
   if (!type || !bytes) return picture;
   let address = addresses.get(picture);

@@ -97,6 +97,10 @@ test('a tall picture is cut above its middle, on white, and shown wherever the p
     '111',
   ]);
   expect([spot().querySelector('img')?.src, spot().title]).toEqual([saved, 'Change the picture']);
+  // A page that is drawn with the picture gives it up too.
+  await on._openEntityPage('contact', 'p2', { id: 'p2', firstName: 'Bo' });
+  await on._openEntityPage('contact', 'p1', { id: 'p1', firstName: 'Ada', lastName: 'Berg' });
+  expect(spot().querySelector('img')).not.toBeNull();
   spot().click();
   await vi.waitFor(() => expect(document.querySelectorAll('.menu button')).toHaveLength(2));
   document.querySelectorAll<HTMLElement>('.menu button')[1]!.click();

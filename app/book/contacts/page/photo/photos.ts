@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openMenu } from '#core/page/kit/menu.ts';
-import { initials } from '#core/page/kit/portrait.ts';
+import { initials, shortAddress } from '#core/page/kit/portrait.ts';
 import { choosePicture, squareOf } from '#core/page/square-image.ts';
 import { contactPhotos, savePhoto } from '../../shared/photo-routes.ts';
 
@@ -31,9 +31,10 @@ export function _zvContactPicture(contactId: string): string | undefined {
 
 /** What a spot showed before its picture. */
 const before = new WeakMap<Element, string>();
-/** The ends of the pictures that were taken away, by which a spot that was drawn with one is known. */
+/** The addresses of pictures that were changed or taken away, by which a spot that was drawn with one is known. */
 const gone = new Set<string>();
-const ending = (picture: string | undefined): string => picture?.slice(-24) ?? '';
+/** A page that is drawn with a picture names it by a short address. */
+const addressesOf = (picture: string): string[] => [picture, shortAddress(picture)];
 
 /** The face beside a tick says nothing of itself, for a press there ticks, nor does one that only shows who it is. */
 function name(spot: HTMLElement, title: string): void {
@@ -43,13 +44,15 @@ function name(spot: HTMLElement, title: string): void {
 function paint(spot: HTMLElement): void {
   const face = spot.querySelector('.face') ?? spot;
   const picture = known[spot.dataset['photoCid'] ?? spot.dataset['faceOf'] ?? ''];
-  const shown = ending(face.querySelector('img')?.src);
-  if (picture && ending(picture) !== shown) {
-    if (!before.has(face)) before.set(face, face.innerHTML);
-    face.innerHTML = html`<img src="${picture}" alt="" />`.text;
+  const image = face.querySelector('img');
+  const shown = image?.src ?? '';
+  const letters = image?.dataset['letters'] ?? initials(spot.dataset['photoName'] ?? '');
+  if (picture && !addressesOf(picture).includes(shown)) {
+    if (!before.has(face) && !gone.has(shown)) before.set(face, face.innerHTML);
+    face.innerHTML = html`<img src="${picture}" alt="" data-letters="${letters}" />`.text;
     name(spot, 'Change the picture');
   } else if (!picture && (before.has(face) || gone.has(shown))) {
-    face.innerHTML = before.get(face) ?? initials(spot.dataset['photoName'] ?? '');
+    face.innerHTML = before.get(face) ?? html`${letters}`.text;
     before.delete(face);
     name(spot, 'Add a picture');
   }
@@ -81,7 +84,8 @@ async function save(id: string, photo: string): Promise<void> {
   const answer = await ask(savePhoto, { id, photo });
   if (!answer.ok) throw new Error(answer.error || 'Not saved');
   const { [id]: was, ...others } = known;
-  if (was) gone.add(ending(was));
+  for (const address of was ? addressesOf(was) : []) gone.add(address);
+  for (const address of answer.photo ? addressesOf(answer.photo) : []) gone.delete(address);
   known = answer.photo ? { ...others, [id]: answer.photo } : others;
   paintSpots();
   if (photo) on.showToast({ kind: 'success', title: 'Picture saved', msg: 'Zones that list this person show it from their next Update.' });

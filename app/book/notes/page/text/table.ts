@@ -11,7 +11,8 @@ function cellsOf(line: string): string[] {
     .map((cell) => cell.replaceAll('\\|', '|').trim());
 }
 const isSeparator = (cells: string[]): boolean => cells.every((cell) => /^:?-{2,}:?$/.test(cell));
-const numeric = /^[$€£]? ?-?[\d,.]+[kKmM]?%?$/;
+/** `$1,200`, `4k` and `12.5%`, and amounts as other countries write them: `1.200,00 €`, `1 200 €`, `1’200`. */
+const numeric = /^[$€£]? ?-?\d(?:[\d,.’']|[ \u00a0\u202f](?=\d{3}))*[kKmM]? ?[%€£]?$/;
 
 function tableOf(lines: readonly string[]): Html | '' {
   const [head, ...body] = lines.map(cellsOf).filter((cells) => !isSeparator(cells));

@@ -9,10 +9,11 @@ const onPageOf: { readonly [section: string]: { readonly [recordType: string]: s
   listing_showings: { contact: 'Showings they’ve brought', company: 'Showings through this brokerage' },
 };
 
-/** `Listings` gives `Listing Brief`. */
+/** `Listings` gives `Listing Brief`; a `Business` keeps its name. */
 function briefTitle(recordType: string): string {
-  const one = singularLabel(recordType, on._edtDef(recordType)).replace(/s$/i, '');
-  return `${capital(one)} Brief`;
+  const definition = on._edtDef(recordType);
+  const one = singularLabel(recordType, definition);
+  return `${capital(definition?.labelSingular ? one : one.replace(/s$/i, ''))} Brief`;
 }
 
 function titleHere(section: string, recordType: string): string | undefined {
