@@ -12,16 +12,17 @@ test.each([
   ['Иван Петров', 'Иван Сидоров', false],
 ])('%s and %s are one person: %s', (a, b, same) => expect(nameKeyOf(a) === nameKeyOf(b)).toBe(same));
 
-test('a plain name stands for the same name with a source in brackets, whichever comes first', () => {
-  const member = (id: string, name: string): Member => ({
+test('a plain name stands for the same name with a source in brackets, whichever comes first; who has left stands last', () => {
+  const member = (id: string, name: string, status = ''): Member => ({
     id,
     entityId: id,
     entityType: 'contact',
     entityLabel: 'Contact',
     name,
-    record: { id },
+    record: { id, status },
   });
   const found = samePeople([
+    member('7', 'Di Roe', 'inactive'),
     member('1', 'Bo Kay (import)'),
     member('2', 'Cy Dunn'),
     member('3', 'Bo Kay'),
@@ -35,5 +36,6 @@ test('a plain name stands for the same name with a source in brackets, whichever
     ['2', []],
     ['5', []],
     ['6', []],
+    ['7', []],
   ]);
 });

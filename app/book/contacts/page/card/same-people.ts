@@ -1,5 +1,6 @@
 import { unaccented } from '#core/shared/searched.ts';
 import { personName } from '#book/records/shared/record-name.ts';
+import { isInactive } from '../../shared/contact-status.ts';
 import { _firstNameCanon } from '../../shared/first-names.ts';
 import type { Member } from '../../shared/people-routes.ts';
 import { beforeCredentials } from '../../shared/person-name.ts';
@@ -32,7 +33,9 @@ export function reachable({ member, others }: Person): Member {
   return [member, ...others].find(({ record }) => record?.email) ?? member;
 }
 
-/** Each person once, in the order of the list; a row with a plain name stands for those with brackets. */
+const hasLeft = ({ member }: Person): boolean => isInactive(member.record ?? {});
+
+/** Each person once, in the order of the list, but whoever has left last; a row with a plain name stands for those with brackets. */
 export function samePeople(members: readonly Member[]): Person[] {
   const byKey = new Map<string, Person>();
   const people: Person[] = [];
@@ -49,5 +52,5 @@ export function samePeople(members: readonly Member[]): Person[] {
       if (takesPlace) known.member = member;
     }
   }
-  return people;
+  return people.toSorted((a, b) => Number(hasLeft(a)) - Number(hasLeft(b)));
 }
