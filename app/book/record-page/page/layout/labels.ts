@@ -13,7 +13,7 @@ const onPageOf: { readonly [section: string]: { readonly [recordType: string]: s
 function briefTitle(recordType: string): string {
   const definition = on._edtDef(recordType);
   const one = singularLabel(recordType, definition);
-  return `${capital(definition?.labelSingular ? one : one.replace(/s$/i, ''))} Brief`;
+  return `${capital(one === definition?.labelSingular ? one : one.replace(/s$/i, ''))} Brief`;
 }
 
 function titleHere(section: string, recordType: string): string | undefined {
