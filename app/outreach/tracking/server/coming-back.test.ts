@@ -297,6 +297,8 @@ test('a bounce moves on to the next guess and sends that step again; a delay or 
   await app.use(queueWorker).processScheduledEmails();
   expect(world.smtp.deliveries.flatMap(({ to }) => to)).toEqual([first, next]);
   expect((await app.store.find('email', { isBounce: true })).length).toBe(3);
+  const [back] = await app.store.find('email_send', { contactId: 'ann', status: 'bounced' });
+  expect(app.store.get('email_track', back?.trackId ?? '')?.bounce).toMatchObject({ kind: 'hard', code: '5.1.1', reason: 'user unknown' });
   expect(await app.use(bounces).handleBounce('ben', 'ben@marsvik.example', null)).toMatchObject({ retargeted: true });
   expect(app.store.get('contact', 'ben')).toMatchObject({ email: 'ben@home.example' });
   expect(await app.use(bounces).handleBounce('ben', 'ben@home.example', null)).toMatchObject({ exhausted: true });

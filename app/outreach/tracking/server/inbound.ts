@@ -61,8 +61,10 @@ async function takeFailure(app: App, report: Email, isNew: boolean): Promise<boo
 
   const quoted = [report.inReplyTo, report.references, textOfReport(report)].join(' ');
   const send = sends.find(({ messageId }) => messageId && quoted.includes(messageId)) ?? sends[0];
-  const isRefused = isRefusal(`${statusOf(report)} ${diagnosisOf(report) || report.body?.slice(0, 600)}`);
-  if (send && !(await markBounced(app, send, timeOf(report), isRefused ? 'soft' : 'hard'))) return true;
+  const [code, reason] = [statusOf(report), diagnosisOf(report)];
+  const isRefused = isRefusal(`${code} ${reason || report.body?.slice(0, 600)}`);
+  const told = { code, reason: reason.slice(0, 300) };
+  if (send && !(await markBounced(app, send, timeOf(report), isRefused ? 'soft' : 'hard', told))) return true;
   // Its words tell the user what to do: the address stays.
   if (isRefused) return false;
   const [person] = await peopleAt(app, address, send?.contactId);

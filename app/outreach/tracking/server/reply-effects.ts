@@ -113,11 +113,12 @@ export async function markBounced(
   { id, trackId = '' }: EmailSend,
   at: string,
   kind: 'hard' | 'soft' = 'hard',
+  told: { reason?: string; code?: string } = {},
 ): Promise<boolean> {
   if (store.get('email_send', id)?.status === 'bounced') return false;
   await Promise.all([
     store.patch('email_send', id, { status: 'bounced' }, bySystem),
-    store.patch('email_track', trackId, { bounce: { kind, at }, ...(kind === 'hard' && { bounced: true }) }, bySystem),
+    store.patch('email_track', trackId, { bounce: { kind, at, ...told }, ...(kind === 'hard' && { bounced: true }) }, bySystem),
   ]);
   return true;
 }

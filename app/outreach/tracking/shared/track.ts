@@ -53,7 +53,8 @@ export interface EmailTrack extends BaseRecord, Partial<Figures> {
   firedRules?: string[];
   /** What those rules did was undone: only a scanner had clicked. */
   takenBack?: boolean;
-  bounce?: { kind: string; at: string };
+  /** What came back for it. The reason and the code are the other server's. */
+  bounce?: { kind: string; at: string; reason?: string; code?: string };
   bounced?: boolean;
 }
 

@@ -51,7 +51,7 @@ export function statusOf(
 export const hasGone = (send: EmailSend): boolean => send.status !== 'handed' && _zvSendClass(send) !== 'unsent';
 
 interface Seen extends LoggedSend {
-  bounce: RelayBounce | null;
+  bounce: Partial<Pick<RelayBounce, 'reason' | 'code'>> | undefined;
   scanned: boolean;
   clicks: number;
 }
@@ -122,7 +122,7 @@ export function makeEventMailLog({ store, now }: Pick<App, 'store' | 'now'>): Ev
       at: timeOf(send),
       status: statusOf({ sentAt: timeOf(send), status: send.status }, track, bounce, person),
       contactId: person ? contactId : '',
-      bounce,
+      bounce: bounce ?? track?.bounce,
     };
   }
 

@@ -22,7 +22,7 @@ export interface Named {
   ids: string[];
 }
 
-const listMark = /^(?:[-*•]|\d{1,3}[.)])\s+/;
+const listMark = /^(?:[^\p{L}\p{N}\s]+|\d{1,3}[.)])\s+/u;
 
 /** Whether a company of this name is on file. */
 type OnFile = (name: string) => boolean;
@@ -90,7 +90,7 @@ function inOneLine(line: string): string[] {
 }
 
 /** Between a company and what else a line says: "Booth 12: Acme", "104 Acme", "Acme … 12", "Ann Lee, Acme". */
-const apart = /([,;:]\s+|\s*(?:\.{3,}|…)\s*|\s+[-–—|/]\s+|\s{2,}|^#?\d{1,4}\s+)/;
+const apart = /([,;:]\s+|\s*(?:\.{3,}|…)\s*|\s+[-–—|/]\s+|\s{2,}|\s+[(<[]|\s*[*†]+$|^#?\d{1,4}\s+)/;
 
 /** The accounts that a line names, each set off from the rest; such a mark may also stand within a name. */
 function namedWithin(line: string, isOnFile: OnFile): string[] {

@@ -186,6 +186,7 @@ test('a line of an exhibitor list counts for the account on file that it names b
     'Name;Ort\nAlder & Sons;Bonn\nBirch, Hill & Co.;Köln\nCedar Works;Ulm',
     'Ann Lee, Alder and Sons\nBo Fir - Birch, Hill & Co\nCy Oak | Cedar Works',
     'site0.example\nwww.site1.example\nhttps://site2.example/en',
+    '✓ Alder & Sons*\n· Birch, Hill & Co. (new!)\n– Cedar Works [hall 4]',
     'Exhibitors\n12\tAlder & Sons\n14\tBirch, Hill & Co.\n15\tCedar Works',
   ];
   const sheet = Buffer.from('Booth,Name\n12,Alder & Sons\n14,"Birch, Hill & Co."\n15,Cedar Works').toString('base64');
