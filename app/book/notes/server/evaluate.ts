@@ -6,7 +6,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { _transcriptForModel } from '#day/meetings/shared/transcript-readers.ts';
-import { _flatItem, itemTexts } from '../shared/evaluation.ts';
+import { _flatItem, itemTexts, leavesPriceOut } from '../shared/evaluation.ts';
 import { textOf, type Note } from '../shared/note.ts';
 import { evaluateMeeting } from '../shared/note-routes.ts';
 import { gone } from './edit-note.ts';
@@ -39,6 +39,9 @@ async function read(app: App, part: string): Promise<Reading | Refused> {
 
 function merge(readings: Reading[], length: number): Partial<Note> {
   const list = (at: 0 | 1 | 2 | 3): string[] => [...new Set(readings.flatMap(({ lists }) => lists[at]))];
+  const prices = [...new Set(readings.map(({ openPricing }) => openPricing))].filter(Boolean);
+  // One part of a long call leaves out what another talks about.
+  const open = prices.filter((said) => !leavesPriceOut(said));
   const passes = readings.length === 1 ? '' : ` in ${readings.length} passes`;
   return {
     aiEvaluation: readings.map(({ evaluation }) => evaluation).join('\n\n'),
@@ -46,7 +49,7 @@ function merge(readings: Reading[], length: number): Partial<Note> {
     aiObjections: list(3),
     aiNextSteps: list(1),
     aiCustomerActions: list(2),
-    aiOpenPricing: [...new Set(readings.map(({ openPricing }) => openPricing))].filter(Boolean).join(' '),
+    aiOpenPricing: (open.length ? open : prices).join(' '),
     aiRead: `All ${length.toLocaleString('en')} characters were read${passes}.`,
   };
 }

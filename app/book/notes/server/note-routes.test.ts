@@ -23,8 +23,14 @@ import {
 let app: TestApp;
 const asked: Question[] = [];
 let said = '';
+/** Come before `said`, each once. */
+const saidFirst: string[] = [];
 const ai = {
-  services: [provide(assistant, () => ({ answer: (question: Question) => (asked.push(question), { ok: true as const, text: said }) }))],
+  services: [
+    provide(assistant, () => ({
+      answer: (question: Question) => (asked.push(question), { ok: true as const, text: saidFirst.shift() ?? said }),
+    })),
+  ],
 };
 
 beforeAll(async () => {
@@ -126,14 +132,15 @@ test('mails are taken off one record’s timeline alone', async () => {
 test('a transcript is read in parts, and what an AI answers is kept as plain sentences', async () => {
   await app.store.put('note', { id: 'note-4', isTranscript: true, text: 'Dana: we need three loggers.\n'.repeat(4000) });
   said =
-    'Here it is: {"evaluation":"They want three.","highlights":[{"topic":"Loggers","detail":"three"}],"nextSteps":["Send the quote"],"openPricing":""}';
+    'Here it is: {"evaluation":"They want three.","highlights":[{"topic":"Loggers","detail":"three"}],"nextSteps":["Send the quote"],"openPricing":"They ask for a quote."}';
+  saidFirst.push(said.replace('They ask for a quote.', 'None'));
   expect(await app.api(evaluateMeeting, { noteId: 'note-4' })).toEqual({ ok: true });
   expect(asked).toHaveLength(2);
   const read: Partial<Note> = {
     aiHighlights: ['Loggers: three'],
     aiNextSteps: ['Send the quote'],
     aiCustomerActions: [],
-    aiOpenPricing: '',
+    aiOpenPricing: 'They ask for a quote.',
   };
   expect(app.store.get('note', 'note-4')).toMatchObject(read);
 
