@@ -7,6 +7,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { Config, ConfigChange } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import type { TransportMode } from '../../shared/config.ts';
 import { releaseSealed, sealedShares, testTransport } from '../../shared/transport-routes.ts';
 import { backendAddress, builtInDatabase } from '../../shared/transport-settings.ts';
@@ -127,7 +128,10 @@ function _shareTransportToggle(): void {
 /** What the form says. An emptied secret is forgotten; one that still shows its mask is kept. */
 function given(): ConfigChange {
   const values = Object.values(backends).flatMap(({ fields }) =>
-    fields.map(([key, , type]) => [key, typed(idOf(key)) || (type === 'password' ? null : '')]),
+    fields.map(([key, , type]) => {
+      const value = typed(idOf(key));
+      return [key, (type === 'url' ? wholeAddress(value) : value) || (type === 'password' ? null : '')];
+    }),
   );
   return { shareTransport: typed('cfgShareTransport'), ...Object.fromEntries(values) };
 }

@@ -63,12 +63,13 @@ test('the card shows the chosen backend’s fields, never saves the built-in add
   await openBackend(document.body.appendChild(document.createElement('div')));
   await expect.poll(() => words('cfgSealedShares')).toContain('2 records from ben@quill.example');
   setValue('cfgShareTransport', 'hub');
-  setValue('cfgShareHubUrl', 'https://hub.quill.example/x');
+  setValue('cfgShareHubUrl', 'hub.quill.example/x');
   on._shareTransportToggle();
   expect([...document.querySelectorAll('#cfgSyncAdvanced > div[id$=Row]:not([hidden])')].map(({ id }) => id)).toEqual(['cfgShareHubRow']);
   answers['POST /api/share/test-transport'] = { ok: true, wrote: true, pulledBack: false };
   await on.testShareTransport();
-  expect(_cfgSave).toHaveBeenLastCalledWith(expect.objectContaining({ firebaseDbUrl: '' }), expect.anything(), expect.anything());
+  const saved = { firebaseDbUrl: '', shareHubUrl: 'https://hub.quill.example/x' };
+  expect(_cfgSave).toHaveBeenLastCalledWith(expect.objectContaining(saved), expect.anything(), expect.anything());
   expect(words('cfgSyncEffective')).toContain('— hub · hub.quill.example.');
   expect(words('cfgShareTransportStatus')).toBe('Wrote OK, but could not read it back — check the transport read path.');
   const before = asked.length;
