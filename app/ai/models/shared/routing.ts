@@ -98,11 +98,10 @@ export function _aiRoute(config: Config, task: string | undefined, chars: number
       ? here('Everything is kept on this computer.')
       : away('Everything is kept on this computer, and no local model is set up.');
   if (onOllama && !hasCloud(config, provider)) return here('No cloud AI is set up, so all runs on this computer.');
-  if (!localTasks(config).includes(kind)) return away(`The task “${kind}” is set to run in the cloud.`);
-  if (!onOllama) return away(`The task “${kind}” is set to run on this computer, but no local model is set up.`);
-  if (chars > budget)
-    return away(`The task “${kind}” is set to run on this computer, but this input is too large for the local model.`, true);
-  return here(`The task “${kind}” is set to run on this computer.`);
+  if (!localTasks(config).includes(kind)) return away('This task is set to run in the cloud.');
+  if (!onOllama) return away('This task is set to run on this computer, but no local model is set up.');
+  if (chars > budget) return away('This task is set to run on this computer, but this input is too large for the local model.', true);
+  return here('This task is set to run on this computer.');
 }
 
 function localTasks({ aiLocalTasks }: Config): readonly string[] {
