@@ -123,7 +123,7 @@ export function _sigStripFormatting(): void {
   if (!/<[a-z][a-z\d]*[\s/>]/i.test(area.value)) return void on.showToast({ kind: 'info', title: 'Already plain text' });
   // Mail programs break their HTML anywhere: only its tags say where a line ends.
   const source = withLineEnds(keepAddresses(area.value)).replace(/\s+/g, ' ');
-  const broken = source.replace(/<br\b[^>]*>|<\/(?:p|div|tr|li|h[1-6]|table)>/gi, '\n');
+  const broken = source.replace(/<br\b[^>]*>(?: ?<\/(?:p|div|li)>)?|<\/(?:p|div|tr|li|h[1-6]|table)>/gi, '\n');
   const text = new DOMParser().parseFromString(broken.replace(/<\/?t(?:able|body|head|r|d|h)\b[^>]*>/gi, ' '), 'text/html').body
     .textContent;
   const plain = text

@@ -54,9 +54,9 @@ test('a link keeps the words that it is put on, and what strips it can be undone
 test('a signature of another mail program keeps its lines when it is stripped', () => {
   const box = document.querySelector<HTMLTextAreaElement>('#cfgSignature')!;
   box.value = `<p>Mit freundlichen
-    Grüßen</p>\n<p>&nbsp;</p><span>Jörg Weiß</span><br clear="all"><table><tr><td>Tel.</td><td>+49 30 1234</td></tr></table>`;
+    Grüßen</p>\n<p>&nbsp;</p><div>Jörg Weiß<br></div><span>Einkauf</span><br clear="all"><table><tr><td>Tel.</td><td>+49 30 1234</td></tr></table>`;
   _sigStripFormatting();
-  expect(box.value).toBe('Mit freundlichen Grüßen\n\nJörg Weiß\nTel. +49 30 1234');
+  expect(box.value).toBe('Mit freundlichen Grüßen\n\nJörg Weiß\nEinkauf\nTel. +49 30 1234');
 });
 
 test.each([

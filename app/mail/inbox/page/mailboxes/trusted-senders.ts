@@ -32,7 +32,7 @@ function entriesIn(text: string): string[] {
 }
 
 export async function _trustAdd(): Promise<void> {
-  const entries = pieces(typed('trustAddInput').toLowerCase()).flatMap(entriesIn);
+  const entries = pieces(typed('trustAddInput').toLowerCase().replaceAll('*@', '@')).flatMap(entriesIn);
   if (entries.length && (await _trustSave((stored) => [...new Set([...stored, ...entries])]))) setValue('trustAddInput', '');
 }
 

@@ -138,7 +138,7 @@ test('addresses that were pasted together are trusted one by one', async () => {
   served.answers['GET /api/config'] = { trustedSenders: ['quill.example'] };
   await on._trustOpen(document.body.appendChild(document.createElement('div')));
   document.querySelector<HTMLInputElement>('#trustAddInput')!.value =
-    '"Lee, Ann" <ann@x.example>, bo@x.example cy@x.example; https://www.marsvik.example/ @harlow.example';
+    '"Lee, Ann" <ann@x.example>, bo@x.example cy@x.example; https://www.marsvik.example/ *@harlow.example';
   await on._trustAdd();
   const trustedSenders = ['quill.example', 'ann@x.example', 'bo@x.example', 'cy@x.example', 'marsvik.example', '@harlow.example'];
   expect(posted(served, '/api/config').at(-1)).toEqual({ trustedSenders });

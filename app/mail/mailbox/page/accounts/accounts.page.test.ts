@@ -58,10 +58,11 @@ test('an address whose provider has servers of its own asks for them', () => {
     return [input('cfgEmailProvider').value, input('cfgEmailCustom').hidden];
   };
   input('cfgEmailProvider').value = '';
-  expect(['me@quill.example', 'me@gmx.de', 'me@gmail.com'].map(typeAddress)).toEqual([
+  expect(['me@quill.example', 'me@gmx.de', 'me@gmail.com', 'me@icloud.com'].map(typeAddress)).toEqual([
     ['', true],
     ['custom', false],
     ['gmail', true],
+    ['custom', false],
   ]);
 });
 

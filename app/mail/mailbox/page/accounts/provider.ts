@@ -77,8 +77,8 @@ export function _zvProvPick(which: 'gmail' | 'outlook' | ''): void {
 /** An address whose provider's servers only the user can name asks for them at once. */
 export function _mailAddressTyped(): void {
   const [chosen, meant] = [_zvProvEff(), _emailProviderEff({ gmailEmail: typed('cfgGmailEmail'), gmailLoginAs: typed('cfgGmailLoginAs') })];
-  const isOpen = chosen ? chosen === 'custom' && !typed('cfgImapHost') && !typed('cfgSmtpHost') : meant === 'custom';
-  if (!isOpen || chosen === meant) return;
+  const lacksServers = chosen === 'custom' && !typed('cfgImapHost') && !typed('cfgSmtpHost');
+  if (chosen === meant || (meant !== 'custom' && !lacksServers)) return;
   setValue('cfgEmailProvider', meant);
   if (meant === 'custom') document.getElementById('cfgEmailCustom')?.closest('details')?.setAttribute('open', '');
   _emailProviderChange();
