@@ -10,7 +10,7 @@ const _cfgSave = vi.fn(({ aiPersona }: { aiPersona: AiPersona }) => {
 });
 Object.assign(window, { _cfgSave, _cfgRead: () => Promise.resolve({ aiPersona: stored }), showToast: () => {} });
 const { openPersona } = await import('./cards.ts');
-const { _aiEntryEdit, _aiRoleChanged, aiLibraryAdd, aiSkillAdd, saveAiPersonaConfig } = await import('./persona.ts');
+const { _aiEntryEdit, _aiRoleChanged, aiLibraryAdd, aiPromptAdd, aiSkillAdd, saveAiPersonaConfig } = await import('./persona.ts');
 
 async function open(): Promise<void> {
   openFrame();
@@ -22,6 +22,8 @@ test('what was added to the libraries and not saved is there again after a look 
   aiLibraryAdd('Pricing');
   _aiEntryEdit('knowledge', 0, 'content', 'A seat is 40 EUR a month');
   aiSkillAdd('first-mail');
+  aiPromptAdd();
+  _aiEntryEdit('prompts', 2, 'prompt', 'Who else sells ice?');
   (document.getElementById('aiPersonaRole') as HTMLSelectElement).value = 'Consultant';
   _aiRoleChanged();
   stored = { ...stored, industry: 'Hotels', promptLibrary: [prompt('Why now'), prompt('Of a pack')] };
@@ -29,7 +31,7 @@ test('what was added to the libraries and not saved is there again after a look 
   await saveAiPersonaConfig();
   expect(stored).toMatchObject({ role: 'Consultant', industry: 'Hotels' });
   expect(stored.knowledgeLibrary).toEqual([{ label: 'Pricing', content: 'A seat is 40 EUR a month', enabled: true }]);
-  expect(stored.promptLibrary?.map(({ name }) => name)).toEqual(['Why now', 'First email', 'Of a pack']);
+  expect(stored.promptLibrary?.map(({ name }) => name)).toEqual(['Why now', 'First email', 'Who else sells ice?', 'Of a pack']);
   // Once all is saved, the card shows what is stored.
   stored = { role: 'Founder', promptLibrary: [] };
   await open();

@@ -187,7 +187,13 @@ function libraries(knowledge: Knowledge[], prompts: SavedPrompt[]): Required<Pic
       .map(({ label = '', content = '', enabled }) => ({ label, content, enabled: enabled !== false })),
     promptLibrary: prompts
       .filter(({ name, prompt }) => name || prompt)
-      .map((saved) => ({ ...saved, showOnContact: Boolean(saved.showOnContact), webSearch: Boolean(saved.webSearch) })),
+      // The menus that offer it show its name.
+      .map((saved) => ({
+        ...saved,
+        name: saved.name.trim() || saved.prompt.trim().slice(0, 40),
+        showOnContact: Boolean(saved.showOnContact),
+        webSearch: Boolean(saved.webSearch),
+      })),
   };
 }
 
