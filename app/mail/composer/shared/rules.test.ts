@@ -73,6 +73,7 @@ test.each([
   [{ signature: 'A {{org_logo}} B', orgLogo: 'data:1', orgLogoUrl: ' https://l.example/$& ' }, 'A [https://l.example/$&] B'],
   [{ signature: 'Elin', orgLogo: 'data:1' }, '[data:1]Elin'],
   [{ signature: 'Elin', orgLogo: 'data:image/svg+xml,1', orgLogoPng: 'data:image/png,1' }, '[data:image/png,1]Elin'],
+  [{ signature: 'Elin', orgLogoUrl: 'https://quill.example/logo.webp?w=9', orgLogoPng: 'data:image/png,1' }, '[data:image/png,1]Elin'],
   [{ signature: ' ', orgLogo: 'data:1' }, ''],
   [
     { signature: 'Elin <elin@a.example>\n<a href="https://a.example">Site</a>' },

@@ -9,7 +9,7 @@ declare module '#core/shared/config.ts' {
     /** The organization's logo as a data address, and the address of one that is hosted. */
     orgLogo: string;
     orgLogoUrl: string;
-    /** A PNG copy of a logo that is an SVG. */
+    /** A PNG copy of a logo that mail programs don't draw. */
     orgLogoPng: string;
   }
 }
@@ -25,12 +25,13 @@ export function logoOf({ orgLogo, orgLogoUrl }: Signing): string {
   return orgLogoUrl?.trim() || orgLogo || '';
 }
 
-export const isSvg = (logo: string): boolean => /^data:image\/svg|^[^?#]*\.svg(?:[?#]|$)/i.test(logo);
+/** Mail programs draw no SVG, and Outlook none of the newer forms that websites use. */
+export const needsPng = (logo: string): boolean => /^data:image\/(?:svg|webp|avif)|^[^?#]*\.(?:svg|webp|avif)(?:[?#]|$)/i.test(logo);
 
-/** The logo that a mail shows. Mail programs draw no SVG, so its copy takes its place once there is one. */
+/** The logo that a mail shows: its copy, where it needs one that has been made. */
 export function mailLogoOf(signing: Signing): string {
   const logo = logoOf(signing);
-  return (isSvg(logo) && signing.orgLogoPng) || logo;
+  return (needsPng(logo) && signing.orgLogoPng) || logo;
 }
 
 /** Whether a text is HTML; an address in angle brackets is no tag. */

@@ -1,7 +1,7 @@
 import { dataAddress } from '#core/page/data-address.ts';
 import { say, setValue, show } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
-import { isSvg } from '#mail/mailbox/shared/signature.ts';
+import { needsPng } from '#mail/mailbox/shared/signature.ts';
 import { _sigRefreshPreview } from './editor.ts';
 
 const status = 'orgLogoStatus';
@@ -43,9 +43,9 @@ export async function _zvDownscaleDataUrl(
   await take(/^data:image\/svg/i.test(address) ? address : await fitted(address, maxHeight, maxWidth).catch(() => address));
 }
 
-/** The copy that mails show of an uploaded SVG. That of a hosted logo is drawn once a mail needs it. */
+/** The copy that mails show of an uploaded SVG or WebP. That of a hosted logo is drawn once a mail needs it. */
 async function copyFor(uploaded: string, hosted: string): Promise<string> {
-  return !hosted && isSvg(uploaded) ? on._zvLogoAsPng(uploaded) : '';
+  return !hosted && needsPng(uploaded) ? on._zvLogoAsPng(uploaded) : '';
 }
 
 export async function _orgLogoSave(orgLogo: string, original: string): Promise<void> {

@@ -5,7 +5,7 @@ import { request } from '#core/shared/route.ts';
 import { tableName } from '#core/shared/records.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
-import { isSvg, logoOf } from '#mail/mailbox/shared/signature.ts';
+import { needsPng, logoOf } from '#mail/mailbox/shared/signature.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { accountOfDomain, isOwnDomain } from '../conversation/identity.ts';
@@ -55,7 +55,7 @@ export function _zvLogoSrc(): string {
 }
 
 export function _zvOrgLogoIsSvg(): boolean {
-  return isSvg(_zvLogoSrc());
+  return needsPng(_zvLogoSrc());
 }
 
 function _zvOrgLogoPng(): string {
