@@ -171,6 +171,24 @@ test('a kind that can’t be read keeps its passages', async () => {
   ]);
 });
 
+test('what a teammate told lies with the account that it names', async () => {
+  const [id, t] = ['inst_a:000001', Date.UTC(2026, 2, 5, 12)];
+  const entityRef = { name: 'Second dock', company: 'Marsvik' };
+  const told = { id, eid: id, installId: 'inst_a', kind: 'stage_change', entityRef, payload: { to: 'Zander ordered' }, t };
+  await app.store.put(tableName('corp_journal'), told);
+  await build();
+  const { hits } = await askSelf(app, memorySearch, { q: 'zander ordered' });
+  expect(hits[0]).toMatchObject({
+    refId: id,
+    title: 'Second dock',
+    companyId: 'co-1',
+    company: 'Marsvik',
+    date: '2026-03-05T12:00:00.000Z',
+  });
+  await app.store.remove(tableName('corp_journal'), id);
+  expect((await build()).result).toMatchObject({ removed: 1 });
+});
+
 test('of the team’s journal only the work of others is kept, unless it was taken back', () => {
   const rows = [{ installId: 'me' }, {}, { side: 'life' }, { eid: 'x' }, { kind: 'note_retract', payload: { eids: ['x'] } }];
   expect(

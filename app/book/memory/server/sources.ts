@@ -7,6 +7,7 @@ import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
 import { orgShelf } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { called, nameIndex, type Names } from '#book/search/server/door.ts';
 import { mailFiling, mailIndex } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, directionOf, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { ownOrg, type MemoryKind, type Tags } from '../shared/memory.ts';
@@ -67,6 +68,15 @@ export function teamRows(rows: readonly AnyRecord[], ownInstall: string): AnyRec
       !withdrawn.has(row['eid']) &&
       (row['side'] || 'work') === 'work',
   );
+}
+
+/** A teammate's entry names what it is about, and the account, which has another id there. */
+function withAccount(names: Names, entry: AnyRecord): AnyRecord {
+  const about = Object(entry['entityRef']) as object;
+  const company = firstText(about, 'company');
+  const account = called(names, company).find(({ type }) => type === 'company');
+  const date = new Date(Number(entry['t']) || 0).toISOString();
+  return { ...entry, title: firstText(about, 'name'), company, companyId: account?.id ?? '', date };
 }
 
 type Words = Pick<Tags, 'title'> & { text: string; date?: string; companyId?: string };
@@ -162,7 +172,15 @@ export async function sourceOf(app: App, kind: MemoryKind): Promise<Source> {
   const { store } = app;
   if (kind === 'org') return listSource(app, kind, orgExtras(app.loadConfig()));
   const table = tableName(kind);
-  if (kind === 'corp_journal') return listSource(app, kind, teamRows(await store.find(table), app.loadConfig().installId ?? ''));
+  if (kind === 'corp_journal') {
+    const names = await app.use(nameIndex)();
+    const told = teamRows(await store.find(table), app.loadConfig().installId ?? '');
+    return listSource(
+      app,
+      kind,
+      told.map((entry) => withAccount(names, entry)),
+    );
+  }
 
   store.ensureTable(table);
   // The same index that the full-text search reads a table's writes by.
