@@ -112,7 +112,11 @@ export function shapeDay(day: ShowingDay, before?: ShowingDay): void {
     if (before) partHomes(day, before);
     if (before) keepLeft(day, before);
     if (before && day.breaks?.length) followStops(day, before);
-    day.time = day.stops[0]?.at ?? '';
+    const [first] = day.stops;
+    // A day may be given its hour before its first home.
+    const start = first?.at || before?.stops?.length ? '' : _lsAt(day.time);
+    if (first && start) first.at = start;
+    if (first) day.time = first.at ?? '';
     day.listingIds = day.stops.flatMap(({ listingId }) => listingId || []);
     const ids = new Set(day.stops.map(({ id }) => id));
     for (const field of ['confirm', 'stopNotes'] as const) {

@@ -25,6 +25,13 @@ test('homes go to the end of a day, each once, and those who come are linked to 
     { listingId: 'b', address: 'b Elm', price: '450000', at: '10:45' },
     { listingId: 'P', address: '1 Oak', at: '11:30' },
   ]);
+  // A day that was begun by hand keeps its hour.
+  await store.put('showing_day', { id: 'E', date: '2999-01-03', time: '2pm' });
+  await app.api(addPlaces, { ...sent, dayId: 'E' });
+  expect(store.get('showing_day', 'E')).toMatchObject({ time: '14:00', stops: [{ at: '14:00' }, { at: '14:45' }] });
+  await store.put('showing_day', { id: 'F', date: '2999-01-03', time: '2pm' });
+  await store.patch('showing_day', 'F', { stops: [{ id: 'f', address: '1 Elm' }] });
+  expect(store.get('showing_day', 'F')).toMatchObject({ time: '14:00', stops: [{ at: '14:00' }] });
   expect(store.getLinked('D')).toEqual(['C']);
   expect(await app.api(addPlaces, { ...sent, ids: ['c', 'none'] })).toMatchObject({ ok: false });
   expect(store.get('showing_day', 'D')?.stops).toHaveLength(3);

@@ -5,7 +5,7 @@ import { refuse } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { addPlaces } from '../../shared/add-to-day.ts';
-import { minutesOf, timeOf } from '../../shared/clock.ts';
+import { _lsAt, minutesOf, timeOf } from '../../shared/clock.ts';
 import { mostStops } from '../../shared/plan.ts';
 import type { Stop } from '../../shared/showing-day.ts';
 import { usualMins } from '../../shared/stops.ts';
@@ -40,7 +40,7 @@ export const answerAddPlaces: Answered = answer(
     if (stops.length + found.length > mostStops)
       return refuse(400, `A day takes ${mostStops} homes at most, and this one has ${stops.length}.`);
     const ends = stops.flatMap(({ at, mins = usualMins }) => (minutesOf(at) === undefined ? [] : minutesOf(at)! + mins));
-    let next = ends.length ? Math.max(...ends) + between : undefined;
+    let next = ends.length ? Math.max(...ends) + between : stops.length ? undefined : minutesOf(_lsAt(day.time));
     for (const home of found) {
       const hasTime = next !== undefined && next + usualMins < 24 * 60;
       stops.push({ id: newId('stop-'), mins: usualMins, ...(hasTime && { at: timeOf(next!) }), ...home });
