@@ -22,11 +22,13 @@ export async function _clipMatchCompany({ store, use }: App, url: string): Promi
   const known = company ?? partners?.at(host) ?? partners?.at(root);
   const word = squashed(root.split('.')[0] ?? '');
   if (known || isShared || word.length < shortest) return known;
+  // "Müller & Sons" has its site at muellersons.de.
+  const words = [word, word.replace(/([aou])e/g, '$1')].filter(({ length }) => length >= shortest);
+  const isMeant = (own: string): boolean => own.length >= shortest && words.some((one) => own.startsWith(one) || one.startsWith(own));
   let found: string | undefined;
   await eachInSteps(index.names(), (name) => {
     if (found !== undefined || name[0] !== word[0]) return;
-    const own = squashed(name);
-    if (own.length >= shortest && (own.startsWith(word) || word.startsWith(own))) found = name;
+    if (isMeant(squashed(name)) || (name.includes(' and ') && isMeant(squashed(name.replaceAll(' and ', ' '))))) found = name;
   });
   return found && index.named(found);
 }

@@ -16,7 +16,15 @@ async function start(): Promise<TestApp> {
 
 test('a clipped page is filed under the account whose site or whole name its address has', async () => {
   const app = await start();
-  const names = { dots: '...', al: 'Al', link: 'Link', orme: 'Orme Marine, Inc.', harlow: 'Harlow' };
+  const names = {
+    dots: '...',
+    al: 'Al',
+    link: 'Link',
+    orme: 'Orme Marine, Inc.',
+    harlow: 'Harlow',
+    kuhn: 'Kühn Bau GmbH',
+    pike: 'Pike & Sons',
+  };
   for (const [id, companyName] of Object.entries(names)) await app.store.put('company', { id, companyName });
   await app.store.patch('company', 'harlow', { companyUrl: 'https://www.bakers.example/' });
   await app.store.put('partner', { id: 'orr', name: 'Orr Trading', url: 'orrtrade.example' });
@@ -26,6 +34,8 @@ test('a clipped page is filed under the account whose site or whole name its add
     'https://ormemarine.example': 'orme',
     'https://orme.example/a': 'orme',
     'https://shop.ormemarine.co.uk/a': 'orme',
+    'https://www.kuehn-bau.example/presse': 'kuhn',
+    'https://pikesons.example': 'pike',
     'https://alder.example': undefined,
     'https://www.linkedin.com/in/dana': undefined,
     'no address': undefined,

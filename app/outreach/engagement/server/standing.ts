@@ -6,6 +6,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
+import { unaccented } from '#core/shared/searched.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { taggedPeople, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _noteToneInfo } from '#book/notes/shared/tone.ts';
@@ -77,7 +78,7 @@ function isGhosted({ lastAt, lastAnswerAt }: Communication, notes: readonly Note
   return quiet && now > (_followupExpectation(notes, null, now)?.expectedTs ?? 0) + grace;
 }
 
-const wordsOf = (text: string): Set<string> => new Set(text.toLowerCase().match(/[\p{L}\p{N}]+/gu));
+const wordsOf = (text: string): Set<string> => new Set(unaccented(text).match(/[\p{L}\p{N}]+/gu));
 
 /** What an account's notes say of each of its people; only the notes that hold somebody's first name are searched for the person. */
 async function engagementInNotes(notes: readonly Note[], people: readonly Contact[], now: number): Promise<Map<string, NoteEngagement>> {

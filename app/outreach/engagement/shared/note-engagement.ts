@@ -1,4 +1,5 @@
 // How far a person is engaged, and what was promised to them, by the user's own notes.
+import { unaccented } from '#core/shared/searched.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { followUpDay } from '#book/notes/shared/follow-up.ts';
 import { noteTime, noteWhen } from '#book/notes/shared/note-when.ts';
@@ -58,7 +59,9 @@ export interface NoteEngagement {
 function namePattern(contact: object, isShared: boolean): RegExp | undefined {
   const [whole, first] = [personName(contact), firstText(contact, 'firstName')];
   const names = [whole.includes(' ') ? whole : '', first.length >= 3 && !isShared && !isAlsoAWord(first) ? first : ''].filter(Boolean);
-  return names.length ? new RegExp(`(?<![\\p{L}\\p{N}])(?:${names.map(RegExp.escape).join('|')})(?![\\p{L}\\p{N}])`, 'iu') : undefined;
+  return names.length
+    ? new RegExp(`(?<![\\p{L}\\p{N}])(?:${names.map(unaccented).map(RegExp.escape).join('|')})(?![\\p{L}\\p{N}])`, 'u')
+    : undefined;
 }
 
 export function _contactNoteEngagement(
@@ -71,7 +74,7 @@ export function _contactNoteEngagement(
   const name = namePattern(contact, isNameShared);
   const naming = notes.filter((note) => {
     const isTagged = mentionsOf(note).some((one) => Boolean(id) && one.id === id && (one.type ?? 'contact') === 'contact');
-    return (isTagged || name?.test(textOf(note))) && _isScorableNote(note) && !_isContactDataNote(textOf(note));
+    return (isTagged || name?.test(unaccented(textOf(note)))) && _isScorableNote(note) && !_isContactDataNote(textOf(note));
   });
   const times = naming.map((note) => noteWhen(note, now)).toSorted();
   return { mentions: naming.length, lastDate: times.at(-1) ?? '' };

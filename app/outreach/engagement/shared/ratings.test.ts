@@ -51,8 +51,10 @@ test('power is read from the title, and a role that the user sells to counts mor
     'C.E.O.',
     'CEO|Founder',
     'Buyer (VP)',
+    'EA to the CEO',
+    'Chief of Staff to the CEO',
   ];
-  expect(titles.map((title) => _powerTier(title).tier)).toEqual([5, 5, 4, 4, 4, 3, 2, 1, 0, 5, 4, 1, 1, 2, 5, 5, 4]);
+  expect(titles.map((title) => _powerTier(title).tier)).toEqual([5, 5, 4, 4, 4, 3, 2, 1, 0, 5, 4, 1, 1, 2, 5, 5, 4, 1, 4]);
   const scores = (wanted: string): number[] =>
     ['CEO', 'VP Sales', 'Director', 'Manager'].map((title) => _powerRating(title, { targetPersona: wanted }).score);
   expect([scores('decision-makers'), scores('sales managers'), scores('')]).toEqual([

@@ -118,7 +118,7 @@ export function _powerTier(title = ''): { tier: number; label: string } {
     .replace(/(?<!\p{L})(\p{L})\.(?=\p{L}(?!\p{L}))/gu, '$1')
     .replace(/[.,/\s|;:•·()–—-]+/g, ' ')
     // Whoever assists the CEO is none.
-    .replace(/\b(assistant|secretary|advis[eo]r) to .*/, '$1')
+    .replace(/\b(assistant|[ep]a|secretary|advis[eo]r|chief of staff) to .*/, '$1')
     .trim()} `;
   if (!text.trim()) return { tier: 0, label: 'Unknown role' };
   const [tier, label] = tiers.find(([, , entries]) => entries.test(text)) ?? [1, 'Individual contributor'];

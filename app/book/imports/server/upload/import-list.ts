@@ -6,8 +6,9 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { isOptOutName, isSet } from '#book/contacts/shared/contact-status.ts';
 import { textOf } from '#book/notes/shared/note.ts';
-import { readDay } from '#book/records/shared/read-day.ts';
+import { dayOrderOf, readDay } from '#book/records/shared/read-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { dayAndTime } from '#book/records/shared/typed-field.ts';
 import { _listMap } from '../../shared/column-names.ts';
 import { importList, type ListImport } from '../../shared/import-list.ts';
 import type { ListCounts } from '../../shared/list-table.ts';
@@ -30,7 +31,8 @@ interface Line {
   company: string;
   person: Row;
   note: string;
-  day: string;
+  /** Empty where the row names none, and null where it can't be read. */
+  date: string | null;
   record?: { type: 'company' | 'contact'; id: string };
 }
 
@@ -42,7 +44,11 @@ function readList({ headers, rows }: ListImport): { lines: Line[]; unread: strin
   const optOuts = headers.flatMap((header, at) => (isOptOutName(header) ? [at] : []));
   const isTaken = (at: number): boolean => Boolean(map[at]) || [noteAt, dayAt, ...optOuts].includes(at);
   const unread = headers.filter((header, at) => header && !isTaken(at) && rows.some((row) => row[at]?.trim()));
+  // Systems write the time behind the day.
+  const dayIn = (row: readonly string[]): string => dayAndTime((row[dayAt] ?? '').trim())[0];
+  const order = dayOrderOf(rows.map(dayIn));
   const lines = rows.map((row) => {
+    const day = dayIn(row);
     const { company = '', companyUrl = '', companyIndustry = '', ...person } = listRow(map, row);
     const isPerson = Boolean(person['email'] || person['name'] || person['firstName'] || person['lastName']);
     return {
@@ -54,7 +60,7 @@ function readList({ headers, rows }: ListImport): { lines: Line[]; unread: strin
         ...(companyIndustry && { companyIndustry }),
       },
       note: (row[noteAt] ?? '').trim(),
-      day: (row[dayAt] ?? '').trim(),
+      date: day && (readDay(day, order) || null),
     };
   });
   return { lines, unread };
@@ -83,10 +89,9 @@ async function placeRows(app: App, lines: readonly Line[], existingOnly: boolean
   return placed;
 }
 
-async function addNote(app: App, { record, note, day }: Line, counts: ListCounts): Promise<void> {
+async function addNote(app: App, { record, note, date }: Line, counts: ListCounts): Promise<void> {
   if (!note || !record) return;
-  const date = day && readDay(day);
-  if (day && !date) return void (counts.notesBadDate += 1);
+  if (date === null) return void (counts.notesBadDate += 1);
   const known = await app.store.find('note', { entityId: record.id });
   if (known.some((one) => textOf(one).trim() === note && (!date || one.date?.startsWith(date)))) return void (counts.notesSkipped += 1);
   const at = date && { date: new Date(`${date}T12:00`).toISOString() };
