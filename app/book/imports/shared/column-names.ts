@@ -32,6 +32,7 @@ const listHeadings: Headings = [
   ['jobTitle', /^(?:(?:job|position) ?)?title$|^(?:role|position|function|designation)$/i],
   ['company', /^(?:company|account|organi[sz]ation|employer|firm|business|client|customer|exhibitor)(?: ?name)?$/i],
   ['companyUrl', _ACC_SYN[1]![1]],
+  ['linkedIn', /^(?:(?:person|contact|profile) )?linked ?in(?: (?:profile|page))?(?: (?:url|link|address))?$/i],
   ['companyIndustry', /^(?:company )?(?:industry|sector|vertical)$/i],
   [
     'phone',
@@ -254,6 +255,8 @@ export function _listMap(headers: readonly string[]): string[] {
 
 /** No company's website, though the column may be called "URL". */
 export const personsPage: RegExp = /^\S*linkedin\.com\/in\//i;
+/** No person's, though the column may be called "LinkedIn". */
+export const companysPage: RegExp = /^\S*linkedin\.com\/(?:company|school|showcase)\//i;
 
 export interface ColumnKey {
   key: string;

@@ -1,4 +1,4 @@
-import { _listMap, personsPage } from './column-names.ts';
+import { _listMap, companysPage, personsPage } from './column-names.ts';
 
 export interface ListTable {
   headers: readonly string[];
@@ -39,6 +39,8 @@ export function _listShape(table: Partial<ListTable>): ListShape | null {
 
 /** A row's cells by what they hold; a column called "URL" may well hold the profiles of people. */
 export function listRow(map: readonly string[], row: readonly unknown[]): { [field: string]: string } {
-  const cells = map.map((field, at) => [field, String(row[at] ?? '').trim()] as const).filter(([field]) => field);
+  const cells = map
+    .map((field, at) => [field, String(row[at] ?? '').trim()] as const)
+    .filter(([field, cell]) => field && !(field === 'linkedIn' && companysPage.test(cell)));
   return Object.fromEntries(cells.map(([field, cell]) => [field === 'companyUrl' && personsPage.test(cell) ? 'linkedIn' : field, cell]));
 }

@@ -8,6 +8,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { unaccented } from '#core/shared/searched.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { noteWhen } from '#book/notes/shared/note-when.ts';
 import { taggedPeople, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _noteToneInfo } from '#book/notes/shared/tone.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -33,7 +34,7 @@ export const levels = { A: 'High', B: 'High', C: 'Medium', D: 'Low', F: '', '—
 
 /** How the newest note about a person sounds that has any tone. */
 export function toneOf(notes: readonly Note[]): string {
-  const newest = notes.toSorted((a, b) => String(b.date ?? b.createdAt).localeCompare(String(a.date ?? a.createdAt)));
+  const newest = notes.toSorted((a, b) => noteWhen(b).localeCompare(noteWhen(a)));
   return newest.map((note) => _noteToneInfo(note).label).find((label) => label !== 'Neutral') ?? '';
 }
 

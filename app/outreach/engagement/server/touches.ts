@@ -6,6 +6,7 @@ import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, wasSent, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { noteWhen } from '#book/notes/shared/note-when.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
@@ -85,7 +86,7 @@ export async function touchesWith(app: App, contact: Contact): Promise<{ touches
   ]);
   const noted = notes
     .filter(({ system, promptName }) => !system && !promptName)
-    .map(({ date, createdAt }): Touch => ({ type: 'note', channel: 'note', date: date || createdAt || '' }));
+    .map((note): Touch => ({ type: 'note', channel: 'note', date: noteWhen(note, app.now()) }));
   const all = [...written, ...read, ...activities.flatMap(activityTouch), ...noted].filter(({ date }) => !Number.isNaN(Date.parse(date)));
   return { touches: all.toSorted((a, b) => Date.parse(a.date) - Date.parse(b.date)), notes };
 }

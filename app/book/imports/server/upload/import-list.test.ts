@@ -51,12 +51,14 @@ test('a list of people and what happened comes in once, and fills only what was 
   );
 });
 
-test('the days of notes are read as systems write them, and in the order that their column shows', async () => {
+test('profiles are kept, and the days of notes read as systems write them and in the order that their column shows', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   const days = ['2026-03-02T10:00:00Z', '03/04/2026 2:30 PM', '25/04/2026', 'soon'];
-  const rows = days.map((day) => ['Dana Whit', 'dana@sea.example', `Called ${day}`, day]);
-  expect(await app.api(importList, { headers: ['Name', 'Email', 'Note', 'Date'], rows })).toMatchObject({ notesAdded: 3, notesBadDate: 1 });
+  const rows = days.map((day) => ['Dana Whit', 'dana@sea.example', `Called ${day}`, day, 'linkedin.com/in/dana-whit']);
+  const headers = ['Name', 'Email', 'Note', 'Date', 'LinkedIn'];
+  expect(await app.api(importList, { headers, rows })).toMatchObject({ notesAdded: 3, notesBadDate: 1, unread: [] });
+  expect(await app.store.find('contact', {})).toMatchObject([{ linkedIn: expect.stringContaining('linkedin.com/in/dana-whit') }]);
   const notes = await app.store.find('note', {});
   expect(notes.map(({ date }) => date?.slice(0, 10)).toSorted()).toEqual(['2026-03-02', '2026-04-03', '2026-04-25']);
 });
