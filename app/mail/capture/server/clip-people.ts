@@ -1,12 +1,12 @@
 /** Which of the people whom a clip names are contacts already. */
 import type { App } from '#core/server/app.ts';
 import { accountWith } from '#book/companies/server/door.ts';
-import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { ClippedName } from '../shared/clip.ts';
+import { isNamed } from '../shared/clips-for.ts';
 import { _liClipIdentity } from '../shared/linkedin.ts';
 
 /** What a clip knows of a person, by the contact's fields. */
@@ -21,13 +21,14 @@ export const newTo = (contact: Contact, person: ClippedName): [field: string, va
   Object.entries(factsOf(person)).filter(([field, value]) => value && !firstText(contact, field));
 
 /** The contact who has the person's address, or their name at the account. */
-export async function onFile(app: App, accountId: string | undefined, { name, email = '' }: ClippedName): Promise<Contact | undefined> {
+export async function onFile(app: App, accountId: string | undefined, person: ClippedName): Promise<Contact | undefined> {
+  const { email = '' } = person;
   const [there] = email ? (await app.use(addressIndex)()).withAddress(email).filter(({ type }) => type === 'contact') : [];
   if (there) return app.store.get('contact', there.id) ?? undefined;
   const account = accountWith(app.store, accountId);
   if (!account) return undefined;
   const colleagues = await app.store.find('contact', account.type === 'partner' ? { partnerId: account.id } : { companyId: account.id });
-  return colleagues.find((one) => comparableName(displayName('contact', one)) === comparableName(name));
+  return colleagues.find((one) => isNamed(person, displayName('contact', one)));
 }
 
 /**

@@ -84,10 +84,7 @@ async function ownerOf(app: App, clip: Clip): Promise<Contact | null> {
   const ids = mentions.flatMap(({ records }) => records.filter(({ type }) => type === 'contact').map(({ id }) => id));
   const known = app.store.findLeanIds('contact', ids);
   const sure = known.filter((contact) => _clipsForEntity([{ ...clip, people: [] }], 'contact', contact.id, { ...contact }).length);
-  const named = known.filter(
-    (contact) =>
-      comparableName(displayName('contact', contact)) === comparableName(person.name) && !hasOtherProfile(contact, person.profileUrl),
-  );
+  const named = known.filter((contact) => isNamed(person, displayName('contact', contact)) && !hasOtherProfile(contact, person.profileUrl));
   const meant = sure.length ? sure : named;
   return meant.length === 1 ? meant[0]! : null;
 }

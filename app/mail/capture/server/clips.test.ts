@@ -4,6 +4,7 @@ import { features } from '#features.server.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { captureSave } from '../shared/capture.ts';
 import { addClipPeople, assignClipPerson } from '../shared/clip-routes.ts';
+import { _clipsForEntity } from '../shared/clips-for.ts';
 import { _clipMatchCompany } from './clip-company.ts';
 import { _clipPersonIntel } from './clip-intel.ts';
 import { landClip } from './clip-reading.ts';
@@ -132,4 +133,16 @@ test('a page that was filed under an account since deleted is filed anew once it
   const page = { url: 'https://harlow.example/team', title: 'Team', text: 'Our team' };
   await app.store.put('clip', { id: 'c1', url: page.url, companyId: 'gone' });
   expect(await landClip(app, page)).toEqual({ id: 'c1', company: 'Harlow' });
+});
+
+test('who is on file is known on a page, though it writes a title before the name and other apostrophes', async () => {
+  const app = await start();
+  const names = { ob: ['Sean', "O'Brien"], jg: ['José', 'García'] };
+  for (const [id, [firstName, lastName]] of Object.entries(names))
+    await app.store.put('contact', { id, firstName: firstName!, lastName: lastName!, companyId: 'harlow' });
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow' });
+  const people = [{ name: 'Dr. Sean O’Brien, MBA' }, { name: 'Jose Garcia' }, { name: 'Ann Lee' }];
+  const clip = await app.store.put('clip', { id: 'c1', url: 'https://harlow.example/team', companyId: 'harlow', people });
+  expect(['ob', 'jg'].map((id) => _clipsForEntity([clip], 'contact', id, app.store.get('contact', id)!).length)).toEqual([1, 1]);
+  expect(await app.api(addClipPeople, { id: 'c1' })).toMatchObject({ added: ['Ann Lee'] });
 });

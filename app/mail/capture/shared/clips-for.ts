@@ -1,11 +1,12 @@
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
+import { _personNameStrip, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Clip, ClippedName } from './clip.ts';
 import { profileAddress } from './linkedin.ts';
 
-const plainName = (name = ''): string => _personNameStrip(name).toLowerCase();
+const plainName = (name = ''): string => comparableName(withoutTitle(_personNameStrip(name)));
 /** Whether somebody whom a page names has this name, whatever stands around it. */
 export const isNamed = (person: ClippedName, name: string): boolean => plainName(person.name) === plainName(name);
 

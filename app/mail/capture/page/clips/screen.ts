@@ -64,7 +64,7 @@ function oneClip(clip: ListedClip): Html {
   const unknown = people.filter(({ contactId }) => !contactId).length;
   const fields = offers.map(({ field, label, value }) =>
     button({
-      label: `+ Add ${label.toLowerCase()} ${value.length > 60 ? `${value.slice(0, 60)}…` : value}`,
+      label: `+ Add ${label === 'LinkedIn' ? label : label.toLowerCase()} ${value.length > 60 ? `${value.slice(0, 60)}…` : value}`,
       small: true,
       kind: 'line',
       press: call('_clipApplyFact', id, field, element),
