@@ -143,6 +143,6 @@ test('who is on file is known on a page, though it writes a title before the nam
   await app.store.put('company', { id: 'harlow', companyName: 'Harlow' });
   const people = [{ name: 'Dr. Sean O’Brien, MBA' }, { name: 'Jose Garcia' }, { name: 'Ann Lee' }];
   const clip = await app.store.put('clip', { id: 'c1', url: 'https://harlow.example/team', companyId: 'harlow', people });
-  expect(['ob', 'jg'].map((id) => _clipsForEntity([clip], 'contact', id, app.store.get('contact', id)!).length)).toEqual([1, 1]);
+  expect(['ob', 'jg'].map((id) => _clipsForEntity([clip], 'contact', id, { ...app.store.get('contact', id)! }).length)).toEqual([1, 1]);
   expect(await app.api(addClipPeople, { id: 'c1' })).toMatchObject({ added: ['Ann Lee'] });
 });

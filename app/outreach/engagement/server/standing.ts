@@ -13,7 +13,7 @@ import { taggedPeople, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _noteToneInfo } from '#book/notes/shared/tone.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
-import { _contactNoteEngagement, _followupExpectation, type NoteEngagement } from '../shared/note-engagement.ts';
+import { _contactNoteEngagement, _followupExpectation, firstNameInNotes, type NoteEngagement } from '../shared/note-engagement.ts';
 import { _depthRating, _effPower, _powerRating, _ratingFromMetrics, tallyOf } from '../shared/ratings.ts';
 import {
   companyDealRatings,
@@ -92,11 +92,12 @@ async function engagementInNotes(notes: readonly Note[], people: readonly Contac
       else holding.set(key, [note]);
     }
   });
-  const bearers = Map.groupBy(people, ({ firstName = '' }) => firstName.trim().toLowerCase());
+  const bearers = Map.groupBy(people, firstNameInNotes);
   const found = new Map<string, NoteEngagement>();
   await eachInSteps(people, (contact) => {
-    const isShared = (bearers.get((contact.firstName ?? '').trim().toLowerCase())?.length ?? 0) > 1;
-    const [first = ''] = wordsOf(contact.firstName ?? '');
+    const name = firstNameInNotes(contact);
+    const isShared = (bearers.get(name)?.length ?? 0) > 1;
+    const [first = ''] = wordsOf(name);
     const own = new Set([...(holding.get(first) ?? []), ...(holding.get(contact.id) ?? [])]);
     found.set(contact.id, _contactNoteEngagement(contact, [...own], now, isShared));
   });

@@ -36,7 +36,7 @@ test('the notes that count say how far a person is engaged, and until when they 
     { id: '7', text: 'Will Moss was there', date },
   ];
   expect([_contactNoteEngagement(will, plans, now).mentions, _contactNoteEngagement(dana, notes, now, true).mentions]).toEqual([1, 1]);
-  const jose = { id: 'j', firstName: 'José', lastName: 'García' };
+  const jose = { id: 'j', firstName: 'Dr. José', lastName: 'García' };
   expect(_contactNoteEngagement(jose, [{ id: '8', text: 'Jose asked for a quote', date }], now).mentions).toBe(1);
   expect(_followupExpectation(notes, dana, now)).toMatchObject({ expectedTs: Date.parse('2026-04-03T09:00:00Z'), offsetDays: 14 });
   expect([_followupExpectation([], dana), _followupExpectation(notes, { id: 'x' })]).toEqual([null, null]);

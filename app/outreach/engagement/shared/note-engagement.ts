@@ -1,13 +1,13 @@
 // How far a person is engaged, and what was promised to them, by the user's own notes.
 import { unaccented } from '#core/shared/searched.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { withoutInitials, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { followUpDay } from '#book/notes/shared/follow-up.ts';
 import { noteTime, noteWhen } from '#book/notes/shared/note-when.ts';
 import { mentionsOf, textOf, type Note } from '#book/notes/shared/note.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { isAlsoAWord } from '#book/notes/shared/parse/names.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { personName } from '#book/records/shared/record-name.ts';
 
 const talk = `met|meet|meeting|call|called|spoke|speak|talk|talked|discuss|discussed|demo|on-?site|visit|conversation|interested|follow ?-?up|circle back|
   check(?:ed)? in|touch base|next steps?|proposal|quote|pricing|negotiat\\p{L}*|contract|concern|objection|champion|budget|timeline|decision|signed|
@@ -55,13 +55,17 @@ export interface NoteEngagement {
   lastDate: string;
 }
 
+/** What notes call a person who is on file as "Dr. José" or "John Q.", as it is compared. */
+export const firstNameInNotes = (contact: object): string =>
+  unaccented(withoutInitials(withoutTitle(firstText(contact, 'firstName'))).trim());
+
 /** A first name counts alone where nobody else on the account bears it, and it is no common word. */
 function namePattern(contact: object, isShared: boolean): RegExp | undefined {
-  const [whole, first] = [personName(contact), firstText(contact, 'firstName')];
-  const names = [whole.includes(' ') ? whole : '', first.length >= 3 && !isShared && !isAlsoAWord(first) ? first : ''].filter(Boolean);
-  return names.length
-    ? new RegExp(`(?<![\\p{L}\\p{N}])(?:${names.map(unaccented).map(RegExp.escape).join('|')})(?![\\p{L}\\p{N}])`, 'u')
-    : undefined;
+  const [first, last] = [firstNameInNotes(contact), unaccented(firstText(contact, 'lastName'))];
+  const names = [first && last ? `${first} ${last}` : '', first.length >= 3 && !isShared && !isAlsoAWord(first) ? first : ''].filter(
+    Boolean,
+  );
+  return names.length ? new RegExp(`(?<![\\p{L}\\p{N}])(?:${names.map(RegExp.escape).join('|')})(?![\\p{L}\\p{N}])`, 'u') : undefined;
 }
 
 export function _contactNoteEngagement(
