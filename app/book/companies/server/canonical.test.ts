@@ -14,6 +14,7 @@ test('an account has the fields the app shows, whatever wrote it, and what was s
     url: 'harlow.example',
   };
   const cases: [title: string, before: Partial<Company> | null, sent: object, after: Partial<Company>][] = [
+    ['pasted with spaces around it', null, { name: ' Harlow\n' }, { companyName: 'Harlow', name: 'Harlow' }],
     ['a name alone gives both', null, { name: 'Harlow' }, { companyName: 'Harlow', name: 'Harlow' }],
     [
       'older names and what an import brought',

@@ -28,7 +28,7 @@ export function _canonicalizeCompany(company: AnyRecord, previous?: AnyRecord): 
   // The same site written in another way is a copy too.
   if (!isPresent(company.companyUrl) && isPresent(previous?.companyUrl) && domOf(company.url) === domOf(previous?.companyUrl))
     company.url = '';
-  if (isPresent(company.companyName)) company.name = company.companyName = String(company.companyName);
+  if (isPresent(company.companyName)) company.name = company.companyName = String(company.companyName).trim();
   if (isPresent(company.companyState)) {
     const state = String(company.companyState).trim();
     // In Italy MI is Milan.

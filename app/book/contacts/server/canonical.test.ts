@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { AnyRecord } from '#core/shared/records.ts';
 import { _normPersonParts, firstNameOf, splitName } from '../shared/person-name.ts';
 import { _canonicalizeContact, dropDeadStatus, keepOneName } from './canonical.ts';
 
@@ -122,6 +123,22 @@ test('a contact that is renamed by its whole name keeps the new one', () => {
   for (const name of ['', 'ann@harlow.example'])
     expect(_canonicalizeContact({ ...before, name }, before)).toMatchObject({ name: 'Ann Lee' });
   expect(_canonicalizeContact({ ...before, lastName: 'Marsh', name: 'x' }, before)).toMatchObject({ name: 'Ann Marsh' });
+});
+
+test.each([
+  ['Mia Wong', { firstName: 'Maria' }, 'Maria Wong'],
+  ['Mia Wong', { lastName: 'Wong-Lee' }, 'Mia Wong-Lee'],
+  ['Mia', { lastName: ' Wong ' }, 'Mia Wong'],
+  ['Mia Wong', { firstName: 'Maria', name: 'Maria Lee' }, 'Maria Lee'],
+  ['mia@north.example', { firstName: 'Mia' }, 'Mia'],
+  [undefined, { firstName: 'Zoë', name: 'Zoë Lind' }, 'Zoë Lind'],
+  [undefined, { lastName: 'Lind', name: 'Frau Lind' }, 'Lind'],
+])('who went by %o alone and is given %o is %s', (name, typed, expected) => {
+  const before = name ? { id: 'Con-1', name } : undefined;
+  const [contact, lead] = [1, 2].map(() => ({ id: 'Con-1', ...before, ...typed })) as [AnyRecord, AnyRecord];
+  expect(_canonicalizeContact(contact, before).name).toBe(expected);
+  if (before) keepOneName(lead, before);
+  if (before) expect(lead.name).toBe(expected);
 });
 
 test('a person whose names are emptied goes by their address', () => {

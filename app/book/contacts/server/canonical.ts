@@ -1,7 +1,8 @@
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { text } from '#book/records/shared/first-text.ts';
 import { isOptOutName, isOutOfReach, isOutOfReachAt, isSet, optOutFlags } from '../shared/contact-status.ts';
-import { mendedParts, splitName, type PersonParts } from '../shared/person-name.ts';
+import { mendedParts, namesOf, splitName, type PersonParts } from '../shared/person-name.ts';
 
 const olderNames: OlderNames = {
   firstName: ['first_name'],
@@ -17,6 +18,7 @@ const olderNames: OlderNames = {
 export function _canonicalizeContact(contact: AnyRecord, previous?: AnyRecord): AnyRecord {
   takeOlderNames(contact, previous, olderNames);
   if (previous) keepOneName(contact, previous);
+  else keepOtherHalf(contact);
   const parts = partsOf(contact);
   if (parts) Object.assign(contact, { firstName: parts.first, lastName: parts.last });
   const full = wholeOf(contact);
@@ -45,8 +47,19 @@ export function dropDeadStatus(person: AnyRecord, previous: AnyRecord): void {
   Object.assign(person, { status: '', leftCompanyAt: undefined });
 }
 
+/** Whoever went by a whole name alone keeps its other half when one is typed: "Maria" for Mia Wong is Maria Wong. Changes the record in place. */
+function keepOtherHalf(person: AnyRecord, previous?: AnyRecord): void {
+  const hasFirst = isPresent(person.firstName);
+  if ((previous && wholeOf(previous)) || hasFirst === isPresent(person.lastName)) return;
+  const { first, last } = namesOf({ name: person.name });
+  const [given, named, other] = hasFirst ? [person.firstName, first, last] : [person.lastName, last, first];
+  // A whole name that comes along is theirs only where it holds what is given.
+  if (other && (person.name === previous?.name || given === named)) person[hasFirst ? 'lastName' : 'firstName'] = other;
+}
+
 /** A person's whole name and its parts are one name: what was typed anew changes the other. Changes the record in place. */
 export function keepOneName(person: AnyRecord, previous: AnyRecord): void {
+  keepOtherHalf(person, previous);
   const isTyped = (field: string): boolean => (person[field] ?? '') !== (previous[field] ?? '');
   if (!wholeOf(person)) {
     // Who had a name that was wrong goes by their address again.
@@ -62,7 +75,7 @@ export function keepOneName(person: AnyRecord, previous: AnyRecord): void {
 }
 
 function wholeOf({ firstName, lastName }: AnyRecord): string {
-  return [firstName, lastName].filter(isPresent).join(' ').trim();
+  return [firstName, lastName].map(text).filter(Boolean).join(' ');
 }
 
 /** The parts set right; nothing when they stand as they came. */
