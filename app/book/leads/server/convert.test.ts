@@ -41,6 +41,15 @@ test('a contact keeps what was known of the lead, also that they want no mail', 
   expect(await app.api(recordNotes, { id: contactId })).toMatchObject({ notes: [{ text: more.notes, date: more.createdAt }] });
 });
 
+test('who gave no company names the one that their address told of', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('company', { id: 'marsvik', companyName: 'Marsvik Seafood', companyUrl: 'https://marsvik.example' });
+  await app.store.put('lead', { id: 'l1', name: 'Ada Lund', email: 'ada@marsvik.example' });
+  await app.api(convertLead, { leadId: 'l1' });
+  expect(await app.store.find('contact')).toMatchObject([{ companyId: 'marsvik', company: 'Marsvik Seafood' }]);
+});
+
 test('what a visitor wrote in a web form is their note, and not the user’s', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

@@ -7,7 +7,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName } from '#core/shared/records.ts';
-import { companies, type PartnerIndex, partnerIndex } from '#book/companies/server/door.ts';
+import { accountWith, companies, type PartnerIndex, partnerIndex, worksAt } from '#book/companies/server/door.ts';
 import { firmNamed } from '#book/companies/shared/company-name.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -160,16 +160,18 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   const { first, last } = splitName(lead.name || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
   const { email = '', phone = '', jobTitle = lead.title ?? '', source = '' } = lead;
   const convertedAt = new Date(app.now()).toISOString();
-  const partner = store.get('partner', company.partnerId ?? '');
-  const theirs = partner && { partnerId: partner.id, partnerName: displayName('partner', partner) };
-  const about = { ...told(app, lead, convertedAt), ...(owner && { owner }), ...theirs };
-  const person = { ...about, firstName: first, lastName: last, email, phone, jobTitle, source, company: firmNamed(lead.company) };
+  const account = accountWith(store, company.id || company.partnerId);
+  // Their address may tell of the account where the lead names none.
+  const theirs = account && worksAt(account);
+  const firm = { ...theirs, company: firmNamed(lead.company) || theirs?.company || '' };
+  const about = { ...told(app, lead, convertedAt), ...(owner && { owner }), ...firm };
+  const person = { ...about, firstName: first, lastName: last, email, phone, jobTitle, source };
   const found = known && store.get('contact', known);
   // A lead that was kept from colleagues stays so, and one that came in for work is for them in either mode.
   const made = { id: newId('Cont-', 8), ...person, ...(lead.teamSyncOff && { teamSyncOff: true }), companyId: company.id };
   const contact = found || (await inUsualMode(() => store.put('contact', made)));
   if (found) {
-    const home = found.companyId || found.partnerId ? { company: '', partnerId: '', partnerName: '' } : { companyId: company.id };
+    const home = found.companyId || found.partnerId ? { company: '', companyId: '', partnerId: '', partnerName: '' } : {};
     const isNews = ([key, value]: [string, unknown]): boolean => Boolean(value) && !(found[key as keyof Contact] ?? '');
     const news = Object.entries({ ...about, phone, jobTitle, ...home }).filter(isNews);
     if (news.length) await store.patch('contact', found.id, Object.fromEntries(news));
