@@ -23,16 +23,18 @@ test('a route answers what fits its schema, refuses the rest, and outlives a fai
   await app.close();
 });
 
-test('whoever types a figure that can’t be reads what it must be', async () => {
-  const keep: Route<{ everyDays: number | null }, { ok: true }> = route('POST', '/api/keep');
-  const app = await startTestApp([{ routes: [answer(keep, { everyDays: z.int().min(1).max(365) }, () => ({ ok: true }))] }]);
-  const told = async (everyDays: number | null): Promise<unknown> => Object(await app.api(keep, { everyDays })).error;
-  expect(await Promise.all([7, 0, 400, 1.5, null].map(told))).toEqual([
+test('whoever types a figure that can’t be, or no text at all, reads what it must be', async () => {
+  const keep: Route<{ everyDays: number | null; about: string }, { ok: true }> = route('POST', '/api/keep');
+  const sent = { everyDays: z.int().min(1).max(365), about: z.string().trim().min(1) };
+  const app = await startTestApp([{ routes: [answer(keep, sent, () => ({ ok: true }))] }]);
+  const told = async (everyDays: number | null, about = 'x'): Promise<unknown> => Object(await app.api(keep, { everyDays, about })).error;
+  expect(await Promise.all([7, 0, 400, 1.5, null].map((days) => told(days)))).toEqual([
     undefined,
     'Every days must be 1 or more.',
     'Every days must be 365 or less.',
     'Every days must be a whole number.',
     'Every days must be a number.',
   ]);
+  expect(await told(7, ' ')).toBe('About must be filled in.');
   await app.close();
 });

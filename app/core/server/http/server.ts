@@ -158,9 +158,10 @@ function complaint(issue: z.core.$ZodIssue): string {
   return bounds ? `${field.replace(/^./, (letter) => letter.toUpperCase())} must be ${bounds}.` : `${path.join('.')}: ${message}`;
 }
 
-/** What a figure should have been, which people type wrong more often than programs do. */
+/** What a figure or a text should have been, which people type wrong more often than programs do. */
 function boundsOf(issue: z.core.$ZodIssue): string {
   if (issue.code === 'invalid_type') return { int: 'a whole number', number: 'a number' }[issue.expected as string] ?? '';
+  if (issue.code === 'too_small' && issue.origin === 'string' && issue.minimum === 1) return 'filled in';
   if (issue.code === 'too_small' && /^(?:int|number)$/.test(issue.origin)) return `${issue.minimum} or more`;
   return issue.code === 'too_big' && /^(?:int|number)$/.test(issue.origin) ? `${issue.maximum} or less` : '';
 }
