@@ -135,10 +135,12 @@ test.each([
   [undefined, { lastName: 'Lind', name: 'Frau Lind' }, 'Lind'],
 ])('who went by %o alone and is given %o is %s', (name, typed, expected) => {
   const before = name ? { id: 'Con-1', name } : undefined;
-  const [contact, lead] = [1, 2].map(() => ({ id: 'Con-1', ...before, ...typed })) as [AnyRecord, AnyRecord];
-  expect(_canonicalizeContact(contact, before).name).toBe(expected);
-  if (before) keepOneName(lead, before);
-  if (before) expect(lead.name).toBe(expected);
+  const written = (): AnyRecord => ({ id: 'Con-1', ...before, ...typed });
+  expect(_canonicalizeContact(written(), before).name).toBe(expected);
+  if (!before) return;
+  const lead = written();
+  keepOneName(lead, before);
+  expect(lead.name).toBe(expected);
 });
 
 test('a person whose names are emptied goes by their address', () => {
