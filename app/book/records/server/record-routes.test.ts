@@ -97,7 +97,7 @@ test('a typed text never takes the place of what it can not say', async () => {
   expect(await type('accountTeam', 'Ben')).toMatchObject({ ok: false });
   expect(await type('emailsSent', '7')).toMatchObject({ ok: false });
   expect(await type('id', 'c2')).toMatchObject({ ok: false });
-  expect(await type('ID', '4711')).toEqual({ ok: true, value: '4711' });
+  expect(await type('ID', ' 4711\t')).toEqual({ ok: true, value: '4711' });
   expect(await type('createdAt', '1/2/2020')).toMatchObject({ ok: false });
   expect(await type('tech_stack', 'sql, rust,')).toMatchObject({ ok: true });
   expect(await type('companyRevenue', '$1.5m')).toEqual({ ok: true, value: 1_500_000 });

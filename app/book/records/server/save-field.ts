@@ -33,7 +33,7 @@ async function setField({ store, use }: App, type: Table, record: AnyRecord, fie
 }
 
 export const answerFields: Answered[] = [
-  answer(saveField, { ...place, field: fieldName, value: z.string() }, async ({ entityType, entityId, field, value }, app) => {
+  answer(saveField, { ...place, field: fieldName, value: z.string().trim() }, async ({ entityType, entityId, field, value }, app) => {
     const record = app.store.get(entityType, entityId) as AnyRecord | null;
     if (!record) return gone();
     if ([...app.use(columns).readonlyFields(entityType), ...STAMPS].includes(field))
