@@ -133,6 +133,9 @@ test('an event that names its zone from Greenwich begins by that clock', () => {
 
 test('a form shows the hour of an event that is written as 18h', () => {
   expect(timeInForm('18h').t).toBe('18:00');
+  expect(timeInForm('7 PM Eastern')).toEqual({ t: '19:00', z: 'ET' });
+  // The hour that its mails and calendars go by.
+  expect(timeInForm('Doors 5:30, talk 6:00 PM').t).toBe('18:00');
   // As long as the event has none.
   expect(timeInForm('7:30').t).toBe('');
 });
