@@ -95,7 +95,7 @@ test('documents say how many reached the page', async () => {
 
 test.each([
   [{}, 'your home — where you stand', '<p>Hi,</p>'],
-  [{ property: '4 <Elm> — Listing', seller: ' Ana & Bo ' }, '4 <Elm> — where you stand', '<p>Hi Ana,</p>'],
+  [{ property: '4 <Elm> — Listing', seller: ' Ana & Bo ' }, '4 <Elm> — where you stand', '<p>Hi Ana &amp; Bo,</p>'],
   [{ property: '4 <Elm> — Listing', seller: 'Mrs. Whitfield' }, '4 <Elm> — where you stand', '<p>Hi Mrs. Whitfield,</p>'],
 ])('the mail to the seller of %o', async (record, subject, greeting) => {
   page.record = record;
