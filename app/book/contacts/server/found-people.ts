@@ -17,6 +17,7 @@ import { _firstNameCanon } from '../shared/first-names.ts';
 import { extractContacts, findExecutives, type FoundExecutives, type FoundPerson } from '../shared/found-people.ts';
 import { splitName } from '../shared/person-name.ts';
 import { _contactDupScore } from '../shared/same-person.ts';
+import { withoutTaken } from './addresses/guesses.ts';
 import { addressGuesses, people } from './door.ts';
 
 const task = `Below is a seller's note about a customer. Name the people on the customer's side whom it mentions.
@@ -76,7 +77,8 @@ async function placer(
   const { domain } = await guesses._resolveAcctDomain({ hint, companyId, contacts: real });
   const { convention } = guesses._inferAccountEmailProfile(real);
   return ({ firstName, lastName, email }) => {
-    const guess = email || !firstName || !lastName ? undefined : guesses._buildEmailCandidates(firstName, lastName, domain, convention)[0];
+    const likely = email || !firstName || !lastName ? [] : guesses._buildEmailCandidates(firstName, lastName, domain, convention);
+    const [guess] = withoutTaken(likely, { firstName, lastName }, members);
     return { ...(home && worksAt(home)), ...(guess && { email: guess.address, emailGuessed: true }) };
   };
 }

@@ -39,20 +39,29 @@ const stopWord = new RegExp(
 );
 const [me, texts] = [
   '(?:me|us|this number|here)',
-  '(?:any |all |more |the |these |this |your )*(?:texts?|text messages|messages|sms|promotions)',
+  '(?:any |all |more |the |these |this |your )*(?:texts?|text messages|messages|msgs|sms|promotions|spam)',
 ];
 const yourList = '(?:(?:off|from|out)(?: of)? (?:the|this|your|all)(?: [a-z]+)? lists?)';
+const before = rawLines`
+  (?:
+    please|pls|just|and|so|ok|okay|yes|bitte|hi|sorry|no thanks|no thank you|(?:i.?m |i am )?not interested|
+    (?:can|could|would|will) you|i (?:said|told you to|asked you to)
+  )
+`;
+/** "Stop. Not interested." But "Stop, I am driving" is no wish to get no more. */
+const stopAlone = /(?:^|[.!?\n])\s*(?:(?:please|ok|okay|yes)\s+)?stop\s*(?:[.!?\n]|$)/i;
 /** Said so in a sentence of its own, whatever stands around it. */
 const stopSentence = new RegExp(
-  `^\\W*(?:(?:please|pls|just|and|so|bitte|hi|sorry|no thanks|no thank you|not interested|i (?:said|told you to|asked you to)) )*(?:${[
-    `(?:stop|quit) (?:texting|messaging|contacting|bothering|spamming)(?: ${me})?|stop (?:this|${texts})`,
+  `^\\W*(?:${before} )*(?:${[
+    `i (?:do not|don.?t) want ${texts}|(?:stop|quit) (?:texting|messaging|contacting|bothering|spamming)(?: ${me})?|stop (?:this|${texts})`,
     `stop sending (?:${me} (?:these|this|${texts})|${texts}(?: to ${me})?)|i (?:said|told you to|asked you to) stop`,
     `(?:do not|don.?t|never) (?:text|message|contact)(?: ${me})?|(?:do not|don.?t) send ${me} ${texts}|no more (?:texts?|messages|sms)`,
     rawLines`
       (?:remove|delete|lose) my (?:phone )?number(?: ${yourList})?|take my (?:phone )?number ${yourList}|leave me alone|go away|
       f(?:uck|\*+(?:ck|k)?) off
     `,
-    '(?:(?:you(?: have|.ve got)|this is) )?(?:(?:the|a) )?wrong (?:number|person)',
+    '(?:(?:you(?: have|(?:.ve)? got)|this is) )?(?:(?:the|a) )?wrong (?:number|person)',
+    'löschen sie (?:bitte )?meine (?:handy|telefon|mobil)?nummer',
     'keine (?:sms|nachrichten) mehr(?: (?:schicken|senden|schreiben))?|(?:mir )?nicht mehr (?:schreiben|kontaktieren)',
     'no más (?:mensajes|textos|sms)|no me (?:escriban?|escribas|manden?|envíen?)(?: (?:mensajes|nada))? más|ne (?:me|nous) contactez plus',
   ].join('|')})(?: (?:again|any ?more|ever|now|please|bitte|por favor|thanks?|thank you|sorry))*\\W*$`,
@@ -61,7 +70,10 @@ const stopSentence = new RegExp(
 
 /** Whether a text asks for no more: else it would count as an agreement to get them. */
 export const isStopText = (text: string): boolean =>
-  stopWord.test(text) || wantsNoMail('', text) || text.split(/[.!?,;\n]+/).some((sentence) => stopSentence.test(sentence));
+  stopWord.test(text) ||
+  stopAlone.test(text) ||
+  wantsNoMail('', text) ||
+  text.split(/[.!?,;\n]+/).some((sentence) => stopSentence.test(sentence));
 
 /** A mobile or phone that is not North American goes to Messages as it is written. */
 function textNumber({ mobile, phone }: Contact): string {

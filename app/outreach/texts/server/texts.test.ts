@@ -230,6 +230,10 @@ test.each([
   ['Don’t text me before 9', false],
   ['Stop by at 5?', false],
   ['Stop, I am driving', false],
+  ['Stop. Not interested', true],
+  ['Can you stop texting me?', true],
+  ['I’m not interested please stop texting me', true],
+  ['Next stop. Then home', false],
   ['Please stop sending the draft to Ben', false],
 ])('%s: no more texts is %s', (text, isStop) => expect(isStopText(text)).toBe(isStop));
 

@@ -21,7 +21,7 @@ const werbung = '(?:(?:weiteren?|solchen?|ihrer) )*(?:e-?mails?|mails?|nachricht
 
 const sentences = [
   rawLines`
-    unsubscribe ${us}(?: from ${yours})?|
+    unsubscribe ${us}(?: from (?:this|these|${yours}))?|
     (?:i(?: want| wish| would like|.d like) to|how (?:do|can) i) (?:unsubscribe|opt[ -]?out|be removed)(?: (?:from|of) ${yours})?
   `,
   `(?:remove|take|opt|delete) ${us} (?:off|out|from)(?: of| from)? ${yours}`,

@@ -9,7 +9,7 @@ import { _buildEmailCandidates, _inferAccountEmailProfile, makeResolveAcctDomain
 const addresses = (list: readonly { address: string }[]): string[] => list.map(({ address }) => address);
 
 test('a person’s likely addresses are made of the names there are, the account’s own way first', () => {
-  const candidates = _buildEmailCandidates('Øystein', "O'Neill-Grøn", 'harlow.example', 'flast');
+  const candidates = _buildEmailCandidates('Øystein', "O'Neill Grøn", 'harlow.example', 'flast');
   expect(candidates.filter(({ address }) => !address.includes('oe')).slice(0, 2)).toEqual([
     { address: 'ooneillgron@harlow.example', convention: 'flast', label: 'F + Last', deliverable: 'unknown' },
     { address: 'oystein.oneillgron@harlow.example', convention: 'first.last', label: 'First.Last', deliverable: 'unknown' },
@@ -24,9 +24,19 @@ test('an umlaut is written out as firms do it, and what lists add to a name is l
   expect([first, second]).toEqual(['juergen.mueller@lindner.de', 'jurgen.muller@lindner.de']);
   expect(addresses(_buildEmailCandidates('Åsa', 'Söderberg', 'norr.se'))[0]).toBe('asa.soderberg@norr.se');
   expect(addresses(_buildEmailCandidates('John P.', 'Smith Jr.', 'x.example'))[0]).toBe('john.smith@x.example');
+  expect(addresses(_buildEmailCandidates('Robert (Bob)', 'Smith (Berlin)', 'x.example'))[0]).toBe('robert.smith@x.example');
+  expect(addresses(_buildEmailCandidates('Işıl', 'Yıldız', 'x.example'))[0]).toBe('isil.yildiz@x.example');
+  expect(addresses(_buildEmailCandidates('Ann', 'n/a', 'x.example'))).toEqual(['ann@x.example']);
   const colleague = { firstName: 'Jörg', lastName: 'Weiß', email: 'jweiss@lindner.de' };
   const other = { firstName: 'Änne', lastName: 'Böhm', email: 'aboehm@lindner.de' };
   expect(_inferAccountEmailProfile([colleague, other])).toEqual({ domain: 'lindner.de', convention: 'flast' });
+});
+
+test('a double name is written with its hyphen, and without', () => {
+  const candidates = addresses(_buildEmailCandidates('Jean-Luc', 'Moreau', 'x.example'));
+  expect(candidates.slice(0, 2)).toEqual(['jean-luc.moreau@x.example', 'jeanluc.moreau@x.example']);
+  const colleague = { firstName: 'Anna', lastName: 'Müller-Schmidt', email: 'a.mueller-schmidt@lindner.de' };
+  expect(_inferAccountEmailProfile([colleague])).toEqual({ domain: 'lindner.de', convention: 'f.last' });
 });
 
 test('an account’s way of writing addresses is that of most of its people', async () => {
@@ -144,6 +154,11 @@ test('the first address suggested for a new contact is written as the colleagues
   await app.store.put('contact', { id: 'new', firstName: 'Di', lastName: 'Orr', companyId: 'c1' });
   expect(await app.api(suggestAddresses, { contactId: 'new', store: true })).toMatchObject({ ok: true, domain: 'harlow.example' });
   expect(app.store.get('contact', 'new')?.emailCandidates?.[0]?.address).toBe('di_orr@harlow.example');
+  // A colleague's own address is no guess for somebody else: after a bounce the mail would go there.
+  await app.store.put('contact', { id: 'dan', firstName: 'Dan', lastName: 'Orr', email: 'DOrr@harlow.example', companyId: 'c1' });
+  const { candidates } = (await app.api(suggestAddresses, { contactId: 'new' })) as { candidates: { address: string }[] };
+  expect(addresses(candidates)).toContain('d.orr@harlow.example');
+  expect(addresses(candidates)).not.toContain('dorr@harlow.example');
   expect(await app.api(contactAddress, { contactId: 'new', address: 'di@nowhere', add: true })).toMatchObject({ ok: false });
   await app.close();
 });

@@ -4,6 +4,7 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { contactAddress, suggestAddresses, type AddressChange } from '../../shared/address-routes.ts';
 import { allAddresses, type Contact, type EmailCandidate } from '../../shared/contact.ts';
 import { addressGuesses, people } from '../door.ts';
+import { withoutTaken } from './guesses.ts';
 
 /** Mail from a second address is known to be theirs: one that was typed takes that place where it is free. */
 function asSecond(contact: Contact, second = '', instead = ''): Pick<Contact, 'altEmail'> {
@@ -76,7 +77,8 @@ export const answerAddresses: Answered[] = [
     const { domain } = await guesses._resolveAcctDomain({ companyId, contacts: colleagues });
     if (!domain) return { ok: false, error: 'Neither the company’s website nor a colleague’s address tells the domain.' };
     const { convention } = guesses._inferAccountEmailProfile(colleagues);
-    const candidates = guesses._buildEmailCandidates(contact.firstName, contact.lastName, domain, convention);
+    const likely = guesses._buildEmailCandidates(contact.firstName, contact.lastName, domain, convention);
+    const candidates = withoutTaken(likely, contact, colleagues);
     if (!candidates.length) return { ok: false, error: 'This contact has no name to make an address of.' };
     if (keep) {
       const now = store.get('contact', contactId);

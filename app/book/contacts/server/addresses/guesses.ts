@@ -1,12 +1,14 @@
 import { accountWith } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
 import type { Store } from '#core/server/store.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { writtenOut } from '#core/shared/searched.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Contact, EmailCandidate } from '../../shared/contact.ts';
-import { _NAME_SUFFIX_RE, beforeCredentials, withoutInitials, withoutTitle } from '../../shared/person-name.ts';
+import { _NAME_SUFFIX_RE, namesInLetter } from '../../shared/person-name.ts';
+import { _contactDupScore } from '../../shared/same-person.ts';
 import type { AccountDomain, AddressGuesses } from '../door.ts';
 
 interface Convention {
@@ -36,19 +38,22 @@ export const EMAIL_CONVENTIONS: readonly Convention[] = [
 ];
 
 /** Letters that no accent was put on. */
-const letters: { readonly [letter: string]: string } = { ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd', þ: 'th' };
+const letters: { readonly [letter: string]: string } = { ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd', þ: 'th', ı: 'i' };
 
-/** A name as it stands in an address: `Øystein O'Neill-Grøn` is `oysteinoneillgron`. */
+/** A name as it stands in an address: `Øystein O'Neill Grøn` is `oysteinoneillgron`. */
 export function _emNorm(name: unknown): string {
   const plain = String(name ?? '')
     .toLowerCase()
     .normalize('NFD');
-  return plain.replace(/[ßæœøłđþ]/g, (letter) => letters[letter] ?? '').replace(/[^a-z\d]/g, '');
+  return plain.replace(/[ßæœøłđþı]/g, (letter) => letters[letter] ?? '').replace(/[^a-z\d]/g, '');
 }
+
+/** Many firms keep the hyphen of a double name: `jean-luc`. */
+const hyphenated = (name: string): string => name.split('-').map(_emNorm).filter(Boolean).join('-');
 
 /** Lists write "Smith Jr.", and no address has that. */
 function withoutSuffix(last: string): string {
-  const words = beforeCredentials(last).trim().split(/\s+/);
+  const words = last.split(/\s+/);
   while (words.length > 1 && _NAME_SUFFIX_RE.test(words.at(-1)!)) words.pop();
   return words.join(' ');
 }
@@ -56,11 +61,14 @@ function withoutSuffix(last: string): string {
 type Spelling = [first: string, last: string];
 /** The ways in which firms spell a name in an address: of "Jürgen", `juergen` in German countries first, elsewhere `jurgen`. */
 function spellingsOf(firstName: unknown, lastName: unknown, domain = ''): Spelling[] {
-  const first = withoutInitials(withoutTitle(String(firstName ?? '').trim()));
-  const last = withoutSuffix(String(lastName ?? ''));
-  const short: Spelling = [_emNorm(first), _emNorm(last)];
-  const long: Spelling = [_emNorm(writtenOut(first)), _emNorm(writtenOut(last))];
-  return /\.(?:de|at|ch|li)$/i.test(domain) ? [long, short] : [short, long];
+  const { first, last } = namesInLetter({ firstName, lastName });
+  const short: Spelling = [first, withoutSuffix(last)];
+  const long: Spelling = [writtenOut(short[0]), writtenOut(short[1])];
+  const inOrder = /\.(?:de|at|ch|li)$/i.test(domain) ? [long, short] : [short, long];
+  return inOrder.flatMap(([one, two]): Spelling[] => [
+    [hyphenated(one), hyphenated(two)],
+    [_emNorm(one), _emNorm(two)],
+  ]);
 }
 
 export function _emDomainFromUrl(address: unknown): string {
@@ -81,6 +89,17 @@ export const _buildEmailCandidates: AddressGuesses['_buildEmailCandidates'] = (f
     }
   return [...found.values()];
 };
+
+/** The guesses without the addresses that others of the account have: "jsmith" may be John's, where Jane's is looked for. */
+export function withoutTaken(
+  guesses: readonly EmailCandidate[],
+  { firstName, lastName }: Partial<Contact>,
+  colleagues: readonly Partial<Contact>[],
+): EmailCandidate[] {
+  const others = colleagues.filter((one) => _contactDupScore({ firstName, lastName }, one) < 0.9);
+  const taken = new Set(others.flatMap(({ email, altEmail }) => [comparable(email), comparable(altEmail)]));
+  return guesses.filter(({ address }) => !taken.has(address));
+}
 
 /** Of equally many the one that came first. */
 function mostCommon(values: Iterable<string>): string {
