@@ -25,6 +25,7 @@ test('an umlaut is written out as firms do it, and what lists add to a name is l
   expect(addresses(_buildEmailCandidates('Åsa', 'Söderberg', 'norr.se'))[0]).toBe('asa.soderberg@norr.se');
   expect(addresses(_buildEmailCandidates('John P.', 'Smith Jr.', 'x.example'))[0]).toBe('john.smith@x.example');
   expect(addresses(_buildEmailCandidates('Robert (Bob)', 'Smith (Berlin)', 'x.example'))[0]).toBe('robert.smith@x.example');
+  expect(addresses(_buildEmailCandidates('Ann Lee', '', 'x.example'))[0]).toBe('ann.lee@x.example');
   expect(addresses(_buildEmailCandidates('Işıl', 'Yıldız', 'x.example'))[0]).toBe('isil.yildiz@x.example');
   expect(addresses(_buildEmailCandidates('Ann', 'n/a', 'x.example'))).toEqual(['ann@x.example']);
   const colleague = { firstName: 'Jörg', lastName: 'Weiß', email: 'jweiss@lindner.de' };

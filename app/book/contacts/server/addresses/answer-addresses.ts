@@ -3,6 +3,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { contactAddress, suggestAddresses, type AddressChange } from '../../shared/address-routes.ts';
 import { allAddresses, type Contact, type EmailCandidate } from '../../shared/contact.ts';
+import { namesOf } from '../../shared/person-name.ts';
 import { addressGuesses, people } from '../door.ts';
 import { withoutTaken } from './guesses.ts';
 
@@ -77,8 +78,9 @@ export const answerAddresses: Answered[] = [
     const { domain } = await guesses._resolveAcctDomain({ companyId, contacts: colleagues });
     if (!domain) return { ok: false, error: 'Neither the company’s website nor a colleague’s address tells the domain.' };
     const { convention } = guesses._inferAccountEmailProfile(colleagues);
-    const likely = guesses._buildEmailCandidates(contact.firstName, contact.lastName, domain, convention);
-    const candidates = withoutTaken(likely, contact, colleagues);
+    const { first: firstName, last: lastName } = namesOf(contact);
+    const likely = guesses._buildEmailCandidates(firstName, lastName, domain, convention);
+    const candidates = withoutTaken(likely, { firstName, lastName }, colleagues);
     if (!candidates.length) return { ok: false, error: 'This contact has no name to make an address of.' };
     if (keep) {
       const now = store.get('contact', contactId);

@@ -7,7 +7,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { writtenOut } from '#core/shared/searched.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Contact, EmailCandidate } from '../../shared/contact.ts';
-import { _NAME_SUFFIX_RE, namesInLetter } from '../../shared/person-name.ts';
+import { _NAME_SUFFIX_RE, mendedParts, namesInLetter } from '../../shared/person-name.ts';
 import { _contactDupScore } from '../../shared/same-person.ts';
 import type { AccountDomain, AddressGuesses } from '../door.ts';
 
@@ -61,7 +61,8 @@ function withoutSuffix(last: string): string {
 type Spelling = [first: string, last: string];
 /** The ways in which firms spell a name in an address: of "Jürgen", `juergen` in German countries first, elsewhere `jurgen`. */
 function spellingsOf(firstName: unknown, lastName: unknown, domain = ''): Spelling[] {
-  const { first, last } = namesInLetter({ firstName, lastName });
+  const parts = mendedParts(String(firstName ?? ''), String(lastName ?? ''));
+  const { first, last } = namesInLetter({ firstName: parts.first, lastName: parts.last });
   const short: Spelling = [first, withoutSuffix(last)];
   const long: Spelling = [writtenOut(short[0]), writtenOut(short[1])];
   const inOrder = /\.(?:de|at|ch|li)$/i.test(domain) ? [long, short] : [short, long];
