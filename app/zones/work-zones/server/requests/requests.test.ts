@@ -63,11 +63,15 @@ test('a colleague becomes a task and settles once they are on the team; deals ar
     'Ben Ash asks to add Per Lie to the team on Marsvik Seafood',
   ]);
 
-  await app.store.patch('company', 'Comp-1', { accountTeam: [{ name: 'mia berg' }] });
+  await app.store.patch('company', 'Comp-1', { companyName: 'Marsvik Group', accountTeam: [{ name: 'mía  berg' }] });
   await app.store.patch('activity', zone().requests![1]!.taskId!, { status: 'Done' });
   await app.api(publishWorkZone, { id: zone().id });
   const work = app.store.get('prospect_room', zone().roomId!)?.content?.work;
-  expect(work?.requests?.map(({ status }) => status)).toEqual(['done', 'closed', 'own']);
+  expect(work?.requests?.map(({ status, account }) => [status, account])).toEqual([
+    ['done', 'Marsvik Group'],
+    ['closed', 'Marsvik Group'],
+    ['own', 'Marsvik Group'],
+  ]);
   // What Ben asks of Ann is no task for Ben.
   expect(work).toMatchObject({ suggested: [], accounts: [{ todos: [] }] });
   await app.api(refreshWorkZones, {});

@@ -95,7 +95,9 @@ export const requestForms: { readonly [title: string]: (form: ReaderForm, filing
   },
 };
 
-export function showRequests({ zone, work, now }: Composing, app: App): void {
+export function showRequests({ zone, work, now, accounts }: Composing, app: App): void {
+  // An account may have been renamed since.
+  const names = new Map(accounts.map(({ cid, name }) => [cid, name]));
   const requests = clean(settleAll(zone as WorkZone, app), now);
-  if (requests.length) work.requests = requests;
+  if (requests.length) work.requests = requests.map((one) => ({ ...one, account: names.get(one.cid ?? '') ?? one.account }));
 }

@@ -1,6 +1,7 @@
 /** What readers suggest: colleagues, whom the owner adds, and deals of their own. */
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
@@ -114,8 +115,10 @@ export interface Facts {
   taskDone: boolean;
 }
 export function settled({ kind, name = '', email = '' }: ReaderRequest, { team, taskDone }: Facts): 'done' | 'closed' | undefined {
-  const members = new Set(team.map(personKey).filter(Boolean));
-  if (kind === 'teammate' && (members.has(personKey(email)) || members.has(personKey(name)))) return 'done';
+  // A reader types the name as their keyboard has it: "Jose Perez" is José Pérez.
+  const keyOf = (one: string): string => comparableName(personKey(one));
+  const members = new Set(team.map(keyOf).filter(Boolean));
+  if (kind === 'teammate' && (members.has(keyOf(email)) || members.has(keyOf(name)))) return 'done';
   return taskDone ? 'closed' : undefined;
 }
 

@@ -1,4 +1,5 @@
 /** The Emails section of an account: each conversation by who wrote last, and what it says. */
+import { addressIn, inOrder } from '#core/shared/header-addresses.ts';
 import type { ThreadDigest } from '#zones/hub/shared/material.ts';
 import { inLine, opening, plural } from './lines.ts';
 
@@ -13,12 +14,17 @@ const bareDay: DayFn = (time) => time.slice(0, 10);
 /** An address, and marks of quotation; an apostrophe within a name belongs to it. */
 const notItsName = /<[^>]*>|["“”„«»]|(?<!\p{L})['‘’]|['‘’](?!\p{L})/gu;
 
+/** As one says it: "Berg, Elin" is Elin Berg. Many mails bear an address alone. */
+function senderOf(from: string): string {
+  const name = inOrder(from.replace(notItsName, '').trim());
+  return (name || addressIn(from) || 'Someone').slice(0, 50);
+}
+
 /** Who wrote last, when, and how many messages went each way. */
 export function lineOf(mail: Mail, dayFn: DayFn = bareDay): string {
   const { at, from = '', count = 0, inCount = 0, outCount = 0, lastDir, startedAt } = mail;
   const n = inCount + outCount || count;
-  const sender = from.replace(notItsName, '').trim().slice(0, 50) || 'Someone';
-  const who = lastDir === 'in' ? `${sender} wrote` : lastDir === 'out' ? 'We wrote' : 'Last message';
+  const who = lastDir === 'in' ? `${senderOf(from)} wrote` : lastDir === 'out' ? 'We wrote' : 'Last message';
   const since = startedAt && dayFn(startedAt) !== dayFn(at) ? ` since ${dayFn(startedAt)}` : '';
   const ways = inCount + outCount > 0 ? ` (${inCount} from them, ${outCount} from us)` : '';
   return [`${who} ${dayFn(at)}`, ...(n > 1 ? [`${n} messages${since}${ways}`] : n === 1 ? ['1 message'] : [])].join(' · ');

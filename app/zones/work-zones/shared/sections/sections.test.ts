@@ -95,7 +95,13 @@ test('mail is told by who wrote last, in fewer conversations rather than half on
   expect(lineOf({ ...mail, outCount: 2, lastDir: 'out', startedAt: '2026-11-02' })).toBe(
     'We wrote 2026-11-20 · 3 messages since 2026-11-02 (1 from them, 2 from us)',
   );
-  expect(lineOf({ ...mail, from: "'Sean O'Brien' <sean@x.example>" })).toMatch(/^Sean O'Brien wrote/);
+  for (const [from, name] of [
+    ["'Sean O'Brien' <sean@x.example>", "Sean O'Brien"],
+    ['"Berg, Elin (Oslo)" <elin@x.example>', 'Elin Berg (Oslo)'],
+    ['<elin@x.example>', 'elin@x.example'],
+    ['""', 'Someone'],
+  ])
+    expect(lineOf({ ...mail, from })).toBe(`${name} wrote 2026-11-20 · 1 message`);
   const many = Array.from({ length: 12 }, (_, index) => ({ ...mail, at: `2026-11-${index + 10}`, lastDir: index % 2 ? 'in' : 'out' }));
   const body = emailsBody(many, 0, at('2026-11-25'));
   expect(body).toMatch(/^\*\*12 conversations\*\* in the last 90 days · 12 messages from them, 0 from us · last heard/);
