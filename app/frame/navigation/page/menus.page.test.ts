@@ -162,6 +162,15 @@ test('a place of the user’s own life stays out of the recent visits of work', 
   expect(shown()).toEqual(['Dentist', 'Marsvik']);
 });
 
+test('partners, products and zones, which only work has pages for, stay out of the recent visits of life', () => {
+  for (const type of ['partner', 'product', 'work_zone', 'book']) on.trackRecentView({ type, id: type, label: type });
+  const shown = (): string[] => on._rvOfMode().flatMap(({ type, id }) => (type === id ? id : []));
+  expect(shown()).toEqual(['book', 'work_zone', 'product', 'partner']);
+  on._zvModeSet('life');
+  expect(shown()).toEqual(['book']);
+  on._zvModeSet('work');
+});
+
 test('the menu manager begins with the mode that is on, and offers only the pages that its mode has', async () => {
   const { openBoard } = await import('./board/index.ts');
   const place = document.body.appendChild(document.createElement('div'));

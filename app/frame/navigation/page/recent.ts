@@ -40,9 +40,11 @@ function store(key: string, value: unknown): void {
   } catch {}
 }
 
-/** The number set on any computer of the user's wins over what this window kept. */
+/** The number set on any computer of the user's wins over what this window kept. The list may stand there already. */
 export function takeCount(set: number | undefined): void {
-  if (set) _recentViewedMax = set;
+  if (!set || set === _recentViewedMax) return;
+  _recentViewedMax = set;
+  renderRecentlyViewed();
 }
 
 function keep(list: RecentEntry[]): void {
@@ -111,9 +113,15 @@ export function _rvOpen(type: string, id: string): void {
   else on._openEntityPage(type, id);
 }
 
+/** A record of a type that is not parted belongs to the modes that have the page on which it is listed. */
+function isOfMode({ type, id, side }: RecentEntry): boolean {
+  if (isWalled(type)) return showsIn(side ?? '', _zvUiMode());
+  return hasPage(type === 'panel' ? id : type === 'work_zone' ? 'shared-accounts' : `custom:${type}`);
+}
+
 /** The visits without the pages and records of the other mode. */
 export function _rvOfMode(): RecentEntry[] {
-  return _recentlyViewed.filter(({ type, id, side }) => (type === 'panel' ? hasPage(id) : showsIn(side ?? '', _zvUiMode())));
+  return _recentlyViewed.filter(isOfMode);
 }
 
 /** The newest of them, as many as the user wants to see. */

@@ -39,6 +39,16 @@ test('what is typed about a company is on the page at once, but brings back none
   }
 });
 
+test('a zone that is gone leaves the recent visits when it is opened, one that could not be read stays', async () => {
+  const forgotten = vi.fn();
+  Object.assign(on, { _navTrack: () => {}, _pruneRecentlyViewed: forgotten });
+  for (const error of ['The server does not answer.', 'not found']) {
+    answers['/api/work-zone/get'] = { ok: false, error };
+    await on._wzOpen('Work-1');
+  }
+  expect(forgotten.mock.calls).toEqual([['work_zone', ['Work-1']]]);
+});
+
 test('what a reader wrote into a plan since it was opened is replaced only after a yes', async () => {
   const plan = { ...text, text: 'Show the alarms.', at: '2026-02-03T09:00:00Z', source: 'calls' };
   answers['GET /api/demo-plan'] = plan;

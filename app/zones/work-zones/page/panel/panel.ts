@@ -178,7 +178,10 @@ export async function open(id: string, from: string = shownPanel()): Promise<voi
   const own = ++turn;
   const answer = await ask(getWorkZone, { id, brief: '1' });
   if (own !== turn || shownPanel() !== from) return;
-  if (!answer.ok) return tell('error', 'Work Zone', answer.error || 'not found');
+  if (!answer.ok) {
+    if (answer.error === 'not found') on._pruneRecentlyViewed('work_zone', [id]);
+    return tell('error', 'Work Zone', answer.error || 'not found');
+  }
   const place = revealPanel('work-zone');
   if (!place) return;
   draw(answer, place);
