@@ -5,7 +5,7 @@ import { listingReport } from '../shared/listing-report.ts';
 /** Makes a home's report and opens a mail with it attached. */
 export async function _lrBuild(type: string, id: string, _how: 'email' = 'email', pressed?: HTMLButtonElement, to = ''): Promise<void> {
   if (pressed) pressed.disabled = true;
-  const waiting = on.showToast({ kind: 'loading', title: 'Writing the listing report…' });
+  const waiting = on.showToast({ kind: 'loading', title: 'Writing the listing report…', persistent: true });
   const answer = await ask(listingReport, { type, id });
   on.dismissToast(waiting);
   if (pressed) pressed.disabled = false;

@@ -84,8 +84,9 @@ export function _roomAcceptToEnroll(roomId: string): void {
 
 export async function _roomRunLighthouse(roomId: string, url: string, pressed: HTMLButtonElement): Promise<void> {
   if (!url) return say('error', 'No account URL');
-  say('info', 'Auditing… this can take ~20s');
+  // Before the notice, whose echo would have the footer's line to itself.
   const [label, status] = [pressed.textContent || 'Re-run', on._procStatus(`Auditing ${url}…`)];
+  say('info', 'Auditing… this can take ~20s');
   Object.assign(pressed, { disabled: true, textContent: 'Running…' });
   const answer = await ask(auditSite, { entityType: 'shared_room', entityId: roomId, url });
   Object.assign(pressed, { disabled: false, textContent: label });
