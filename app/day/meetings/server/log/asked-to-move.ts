@@ -229,6 +229,8 @@ export function noteMove(meeting: Activity, before: Activity, now: number): void
   if (Number.isNaN(start) || Number.isNaN(was) || start === was) return;
   meeting.movedAt = new Date(now).toISOString();
   delete meeting.rescheduleMail;
+  // The new time was what it waited for.
+  if (before.outcome === 'rescheduled' && meeting.status !== 'done') delete meeting.outcome;
   // It was only taken for held: nobody has met yet.
   if (start <= now || meeting.status !== 'done' || meeting.heldVia !== 'auto') return;
   meeting.status = 'open';

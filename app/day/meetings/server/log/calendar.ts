@@ -62,7 +62,12 @@ export async function sweepCalendar(
       (gcalId !== '' && one.gcalEventId === gcalId) ||
       (uid !== '' && calendarUid(one) === uid) ||
       (place.companyId ? one.companyId === place.companyId || one.entityId === place.companyId : one.contactId === rec.id);
-    if ((await meetingsBetween(store, start - closeTo, start + closeTo)).some(isSame)) continue;
+    const onBooks = (await meetingsBetween(store, start - closeTo, start + closeTo)).find(isSame);
+    if (onBooks) {
+      // It stays the same meeting when its row gets another day or account.
+      await store.patch('meeting', meeting.id, { loggedAs: onBooks.id }, { actor: 'system' });
+      continue;
+    }
     const stamps = { actor: 'system', reason: 'from the calendar' };
     const times = { meetingStart: startsAt, ...(endsAt && { meetingEnd: endsAt }), ...(uid && { icsUid: uid }) };
     const byHand = await loggedByHand(app, place, localDay(new Date(start)));

@@ -66,6 +66,8 @@ export async function correct(
     activityId,
     {
       ...Object.fromEntries(datesOfMeeting.map((field) => [field, shifted(meeting[field], days)])),
+      // Whoever names the day says that it was held, though its hour may still be to come.
+      ...(days && meeting.heldVia === 'auto' && { heldVia: 'user' }),
       ...(moves && {
         ...place(meeting, home),
         // It names the other account, also in the mail to its people.

@@ -212,6 +212,7 @@ test('the user’s word stands, for as long as the meeting keeps its time', asyn
   expect(get('a')).not.toHaveProperty('heldVia');
   expect(await sweep()).toMatchObject({ held: 0 });
   await app.store.patch('activity', 'a', { meetingStart: ago(3), meetingEnd: ago(2) });
+  expect(get('a')).not.toHaveProperty('outcome');
   expect(await sweep()).toMatchObject({ held: 1 });
   await app.api(decideMeeting, { activityId: 'a', outcome: 'not_held' });
   expect(get('a')).toMatchObject({ status: 'cancelled', outcome: 'not_held' });
@@ -415,7 +416,10 @@ test('a customer meeting that stands on the calendar alone is logged once, unles
   expect([get('hand')?.meetingStart, app.store.get('meeting', 'm4')?.loggedAs]).toEqual([row.startsAt, 'hand']);
   // What the user deletes stays away.
   await app.store.remove('activity', logged!.id);
+  // And what is corrected is no second meeting.
+  await app.api(correctMeeting, { activityId: 'known', date: localDay(new Date(ago(53))), companyId: 'orlick' });
   expect(await sweep()).toMatchObject({ fromCalendar: 0 });
+  expect(get('known')).toMatchObject({ status: 'done', heldVia: 'user' });
 });
 
 test('colleagues who met about a customer have not met the customer', async () => {
