@@ -136,19 +136,27 @@ test('an AI’s answer is brought into bounds, and its gaps filled', () => {
   expect(mergeGaps(own, parsed)).toMatchObject({ questions: ['Who signs?'], nextSteps: ['Call'], deal: { status: 'Open' } });
 });
 
+test('a heading is taken at its meaning', () => {
+  const text = '## Follow-up questions\n- Who signs?\n\n## Success stories\n- Harlow saved a day a week\n\n## Next steps\n- Call';
+  expect(fromSections([{ name: 'Brief', text }])).toMatchObject({ questions: ['Who signs?'], outcome: '', nextSteps: ['Call'] });
+});
+
 test('people of the page are those on file, with what was said of them', () => {
   const onFile = [
     { name: 'Dana Lee', title: 'Buyer' },
     { name: 'Bob', title: '' },
+    { name: 'José García', title: 'CFO' },
   ];
   const more = [
     { name: 'Dana', role: 'Head', angle: 'signs' },
     { name: 'Bob Vance', role: 'Chef', angle: '' },
     { name: 'Ada', role: '', angle: 'new' },
+    { name: 'Dr. Jose Garcia', role: '', angle: 'pays' },
   ];
   expect(mergePeople(onFile, more)).toEqual([
     { name: 'Dana Lee', role: 'Buyer', angle: 'signs' },
     { name: 'Bob', role: 'Chef', angle: '' },
+    { name: 'José García', role: 'CFO', angle: 'pays' },
     { name: 'Ada', role: '', angle: 'new' },
   ]);
 });

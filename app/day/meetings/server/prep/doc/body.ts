@@ -1,4 +1,6 @@
 /** The body of a prep document: brought into its form from what an AI answered, or read out of the prompts' free texts. */
+import { unaccented } from '#core/shared/searched.ts';
+import { withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { PersonOnFile, PrepBody, PrepFacts } from '../../../shared/prep-doc.ts';
 import type { PrepSection } from '../../../shared/prep.ts';
@@ -163,8 +165,10 @@ export function splitBlocks(text: string): Block[] {
 type Bucket = 'goal' | 'outcome' | 'nextSteps' | 'questions' | 'objections' | 'valueProps' | 'people' | 'news' | 'deal' | 'company';
 /** The words by which a heading chooses; the first that fits. */
 const buckets: readonly [Bucket, RegExp][] = [
+  // "Follow-up questions" are questions.
+  ['questions', /\bquestions?$/i],
   ['goal', /\b(?:goals?|objectives?|aims?|purpose)\b/i],
-  ['outcome', /\b(?:outcomes?|success|desired result)\b/i],
+  ['outcome', /\b(?:outcomes?|success(?! stor)|desired result)\b/i],
   ['nextSteps', /\b(?:next steps?|follow[- ]?ups?|action items?|to[- ]?dos?)\b/i],
   ['questions', /\b(?:questions?|discovery|ask)\b/i],
   ['objections', /\b(?:objections?|concerns?|push ?back|risks?)\b/i],
@@ -308,8 +312,7 @@ export function pointsOf(passages: readonly Passage[], startsAt: string): PrepBo
 }
 
 const keyOf = (name: string): string =>
-  name
-    .toLowerCase()
+  unaccented(withoutTitle(name))
     .replace(/[^\p{L}\p{M}]+/gu, ' ')
     .trim();
 
