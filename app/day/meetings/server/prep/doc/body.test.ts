@@ -141,6 +141,21 @@ test('a heading is taken at its meaning', () => {
   expect(fromSections([{ name: 'Brief', text }])).toMatchObject({ questions: ['Who signs?'], outcome: '', nextSteps: ['Call'] });
 });
 
+test('labels without marks are headings, too, where they name a part of the page', () => {
+  const text = `Goal: Agree on the pilot.
+Where we stand: The quote is open.
+Objections:
+- "Too expensive" - the outage in August cost more
+Next steps: Send the contract.`;
+  const body = fromSections([{ name: 'Meeting prep', text }]);
+  expect(body).toMatchObject({
+    goal: 'Agree on the pilot.',
+    objections: [{ objection: 'Too expensive', answer: 'the outage in August cost more' }],
+    nextSteps: ['Send the contract.'],
+  });
+  expect(body.company.context).toEqual(['Where we stand: The quote is open.']);
+});
+
 test('people of the page are those on file, with what was said of them', () => {
   const onFile = [
     { name: 'Dana Lee', title: 'Buyer' },

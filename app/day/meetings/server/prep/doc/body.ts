@@ -134,6 +134,12 @@ function answerTo(block: Block, answer: string): void {
   said.push([said.pop(), answer].filter(Boolean).join(' — '));
 }
 
+/** "Goal: agree on the pilot" without any marks: a label only where it is nothing but the name of a part of the page. */
+function bareLabel(line: string): RegExpExecArray | null {
+  const found = /^(\p{Lu}[\p{L} -]{1,24}):\s+(.+)$/u.exec(line);
+  return buckets.some(([, words]) => found && words.exec(found[1]!)?.[0] === found[1]) ? found : null;
+}
+
 /** What a prompt gave, cut at its headings. */
 export function splitBlocks(text: string): Block[] {
   const blocks: Block[] = [{ head: '', items: [], paragraphs: [] }];
@@ -145,7 +151,7 @@ export function splitBlocks(text: string): Block[] {
   for (const line of linesOf(text)) {
     const [, item] = bullet.exec(line) ?? [];
     const head = !item && headings.map((heading) => heading.exec(line)?.[1]).find(Boolean);
-    const [, name, said = ''] = (!item && label.exec(line)) || [];
+    const [, name, said = ''] = (!item && (label.exec(line) ?? bareLabel(line))) || [];
     const block = blocks.at(-1)!;
     const { items } = block;
     const answer = answerIn.exec(plain(item ?? line))?.[1];
@@ -192,7 +198,7 @@ function splitEarly(line: string, latest: number): [string, string] {
 
 function objectionIn(written: string): { objection: string; answer: string } {
   const line = written.replace(/^(?:\d+[.)]\s+)?(?:objection\s*\d*\s*:\s*)?/i, '').replace(/\s(?:answer|response|reply)\s*:\s/i, ' — ');
-  const [, objection = line, answer = ''] = /^(.{6,160}?)\s(?:—|–|->|→)\s(.+)$/.exec(line) ?? [];
+  const [, objection = line, answer = ''] = /^(.{6,160}?)\s(?:—|–|->|→|-)\s(.+)$/.exec(line) ?? [];
   return { objection, answer };
 }
 
