@@ -59,7 +59,10 @@ export async function correct(
     ...(await store.find('note', { activityId })),
     ...[meeting.transcriptId ? store.get('note', meeting.transcriptId) : null].filter((note) => note !== null),
   ];
-  const tasks = moves ? await store.find('activity', { companyId: accountOf(meeting), sourceMeetingId: activityId }) : [];
+  // Without an account they stand on its person or lead.
+  const { contactId = '', entityId = '' } = meeting;
+  const standsOn = accountOf(meeting) ? { companyId: accountOf(meeting) } : contactId ? { contactId } : { entityId };
+  const tasks = moves ? await store.find('activity', { ...standsOn, sourceMeetingId: activityId }) : [];
   const transcript = meeting.transcriptId ? store.get('transcript', meeting.transcriptId) : null;
   await store.patch(
     'activity',

@@ -399,6 +399,17 @@ test('a meeting that moves to a partner keeps the partner’s people, and no pla
   expect(get('b')).toMatchObject({ contactId: 'dana', contactIds: ['dana'] });
 });
 
+test('the tasks of a meeting with a person or a lead go along to the account that it belongs to', async () => {
+  const places = { ann: { entityType: 'contact', entityId: 'ann', contactId: 'ann' }, kim: { entityType: 'lead', entityId: 'kim' } };
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', email: 'ann@gmail.com' });
+  for (const [id, place] of Object.entries(places)) {
+    await meet(id, 5, { companyId: '', ...place });
+    await app.store.put('activity', { id: `after ${id}`, activityType: 'task', subject: 'Quote', sourceMeetingId: id, ...place });
+    await app.api(correctMeeting, { activityId: id, companyId: 'harlow' });
+    expect(get(`after ${id}`)).toMatchObject({ entityId: 'harlow', companyId: 'harlow' });
+  }
+});
+
 test('a customer meeting that stands on the calendar alone is logged once, unless it is private', async () => {
   const row = { source: 'outlook', subject: 'Review', startsAt: ago(5), endsAt: ago(4), rec: { type: 'company', id: 'harlow' } };
   await app.store.put('meeting', { id: 'm1', ...row });
