@@ -37,7 +37,7 @@ export const answerStatus: Answered[] = [
     const { id, companyId, partnerId, status: before = '' } = contact;
     const account = companyId ? { companyId } : partnerId && { partnerId };
     const status = callBooked ? 'call booked' : before.toLowerCase() === 'call booked' ? '' : before;
-    await store.patch('contact', id, { callBooked, status: isOptedOut(before) ? before : status });
+    await store.patch('contact', id, { callBooked, status: isOptedOut(before) || isOutOfReach(contact) ? before : status });
     await use(statusEffects).after(id);
     // One conversation with an account is enough: nobody there gets further steps. Their own statuses stay.
     if (callBooked) await use(statusEffects)._statusStopSideEffects('stopped', account ? await store.find('contact', account) : [contact]);

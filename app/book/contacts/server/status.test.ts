@@ -29,12 +29,14 @@ test.each(['opt-out', 'REMOVE'])('nothing but its own control lifts the status %
   expect(app.store.get('contact', 'p1')?.status).toBe('');
 });
 
-test('whose mail came back stays out of reach when taken out of a sequence with others', async () => {
+test('whose mail came back stays out of reach when taken out of a sequence, or when a call is booked', async () => {
   const app = await start();
   await app.store.patch('contact', 'p1', { status: 'undeliverable', currentSequence: 'Seq-1' });
   await app.store.put('scheduled_email', { id: 's1', contactId: 'p1', sequenceId: 'Seq-1', status: 'pending' });
   expect(await app.api(updateStatus, { ...ada, status: 'stopped' })).toEqual({ ok: true, updated: 1, cancelled: 1 });
   expect(app.store.get('contact', 'p1')).toMatchObject({ status: 'undeliverable', currentSequence: '' });
+  await app.api(updateCallBooked, { ...ada, callBooked: 'yes' });
+  expect(app.store.get('contact', 'p1')).toMatchObject({ status: 'undeliverable', callBooked: 'yes' });
 });
 
 test.each(['company', 'partner'])('a booked call takes the colleagues at the same %s out of their sequences too', async (type) => {

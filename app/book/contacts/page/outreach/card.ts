@@ -13,7 +13,7 @@ import { enrollAddress } from '#outreach/sequences/shared/enrolment.ts';
 import { scheduledEmails } from '#outreach/sequences/shared/queue-routes.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { type Sequence, sequenceList } from '#outreach/sequences/shared/sequence.ts';
-import { isOptedOut } from '../../shared/contact-status.ts';
+import { isOptedOut, isOutOfReach } from '../../shared/contact-status.ts';
 import type { Contact } from '../../shared/contact.ts';
 import { inTouch, isCallBooked, outreachGroups, sequenceOf, statusOf } from '../../shared/outreach.ts';
 import { peopleOfAccount, readStanding } from '../card/contacts-card.ts';
@@ -183,6 +183,7 @@ export function renderContactSequence(contact: object): Html {
   const pause =
     (sequence || status === 'paused') &&
     !isOptedOut(status) &&
+    !isOutOfReach(contact) &&
     button({ label: status === 'paused' ? 'Resume' : 'Pause', small: true, press: call('pauseContactSequence') });
   return row({
     title: sequence ? sequenceName(sequence) : 'In no sequence',

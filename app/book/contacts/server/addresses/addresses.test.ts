@@ -110,10 +110,37 @@ test.each<[string, Partial<Contact>, Partial<AddressChange>, Partial<Contact>]>(
     },
   ],
   [
-    'the last address stays, bounced or not',
+    'the last address stays, and whose it is gets no mail',
     { email: 'a@x.io' },
     { address: 'a@x.io', deliverable: 'bounced' },
+    { emailCandidates: [{ address: 'a@x.io', deliverable: 'bounced' }], status: 'undeliverable' },
+  ],
+  [
+    'who opted out stays so',
+    { email: 'a@x.io', status: 'opt-out' },
+    { address: 'a@x.io', deliverable: 'bounced' },
     { emailCandidates: [{ address: 'a@x.io', deliverable: 'bounced' }] },
+  ],
+  [
+    'who is reached again may be written to',
+    { email: 'a@x.io', status: 'undeliverable', emailCandidates: [{ address: 'a@x.io', deliverable: 'bounced' }] },
+    { address: 'a@x.io', deliverable: 'unknown' },
+    { emailCandidates: [{ address: 'a@x.io', deliverable: 'unknown' }], status: '' },
+  ],
+  [
+    'an address that was typed comes before the guesses',
+    { email: 'a@x.io', emailCandidates: [{ address: 'a@x.io' }, { address: 'b@x.io', convention: 'last' }] },
+    { address: 'c@x.io', add: true },
+    {
+      altEmail: 'c@x.io',
+      emailCandidates: [{ address: 'a@x.io' }, { address: 'c@x.io', deliverable: 'unknown' }, { address: 'b@x.io', convention: 'last' }],
+    },
+  ],
+  [
+    'a guess that is used is still one',
+    { emailCandidates: [{ address: 'b@x.io', convention: 'last' }] },
+    { address: 'b@x.io', makePrimary: true },
+    { email: 'b@x.io', emailIsGuess: true, emailGuessed: true, emailCandidates: [{ address: 'b@x.io', convention: 'last' }] },
   ],
 ])('%s', (_, contact, change, expected) => {
   expect(changeAddresses({ id: 'p1', ...contact }, { contactId: 'p1', address: '', ...change })).toEqual(expected);
@@ -130,6 +157,8 @@ test('new guesses keep what is known of an address, and stand behind those that 
   const merged = mergeGuesses(contact, _buildEmailCandidates('Ann', 'Lee', 'x.io'));
   expect(addresses(merged).slice(0, 2)).toEqual(['boss@x.io', 'ann.lee@x.io']);
   expect(merged.filter(({ deliverable }) => deliverable === 'bounced')).toMatchObject([{ address: 'a.lee@x.io' }]);
+  const [own] = mergeGuesses({ id: 'p2', email: 'Ann.Lee@x.io' }, _buildEmailCandidates('Ann', 'Lee', 'x.io', 'flast'));
+  expect(own).toEqual({ address: 'ann.lee@x.io', deliverable: 'unknown' });
 });
 
 test('the first address suggested for a new contact is written as the colleagues’ are, at the company’s web domain', async () => {

@@ -1,8 +1,11 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { contactAddress, suggestAddresses, type AddressChange } from '../../shared/address-routes.ts';
+import { isInactive, isOutOfReach } from '../../shared/contact-status.ts';
 import { allAddresses, type Contact, type EmailCandidate } from '../../shared/contact.ts';
+import { isGuessed } from '../../shared/guessed-address.ts';
 import { namesOf } from '../../shared/person-name.ts';
 import { addressGuesses, people } from '../door.ts';
 import { withoutTaken } from './guesses.ts';
@@ -14,33 +17,43 @@ function asSecond(contact: Contact, second = '', instead = ''): Pick<Contact, 'a
   return isFree && second && second !== instead && !isDead ? { altEmail: second } : {};
 }
 
-/** What a contact's address fields become. Every address that was on file stays there, the one in use included. */
-export function changeAddresses(
-  contact: Contact,
-  { address, add, makePrimary, deliverable }: AddressChange,
-): Pick<Contact, 'email' | 'altEmail' | 'emailCandidates'> {
-  const list = allAddresses(contact);
-  const isKnown = list.some((one) => one.address === address);
-  const all = isKnown || !(add || makePrimary) ? list : [...list, { address, deliverable: 'unknown' }];
-  const own = contact.email?.trim().toLowerCase();
-  if (add) return { emailCandidates: all, ...(own && own !== address && asSecond(contact, address)) };
-  if (makePrimary) return { email: address, emailCandidates: all, ...asSecond(contact, own, address) };
-  const emailCandidates = all.map((one) => (one.address === address ? { ...one, deliverable: deliverable ?? 'unknown' } : one));
-  const next =
-    deliverable === 'bounced' &&
-    contact.email?.trim().toLowerCase() === address &&
-    emailCandidates.find((one) => one.deliverable !== 'bounced');
-  return { emailCandidates, ...(next && { email: next.address }) };
+/** What somebody typed is surer than a guess, and the next one to be tried. */
+function knownFirst(list: readonly EmailCandidate[]): EmailCandidate[] {
+  return list.toSorted((a, b) => Number(Boolean(a.convention)) - Number(Boolean(b.convention)));
 }
 
-/** Addresses that somebody typed are surer than new guesses; what is known of an address outlives them. */
+/** The address to write to from now on, marked as a guess when it is one. */
+function inUse(list: readonly EmailCandidate[], email: string): Partial<Contact> {
+  const isGuess = list.some(({ address, convention }) => address === email && convention);
+  return { email, ...(isGuess && { emailIsGuess: true, emailGuessed: true }) };
+}
+
+/** What a contact's address fields become. Every address that was on file stays there, the one in use included. */
+export function changeAddresses(contact: Contact, { address, add, makePrimary, deliverable }: AddressChange): Partial<Contact> {
+  const list = allAddresses(contact);
+  const isKnown = list.some((one) => one.address === address);
+  const all = isKnown || !(add || makePrimary) ? list : knownFirst([...list, { address, deliverable: 'unknown' }]);
+  const own = contact.email?.trim().toLowerCase();
+  if (add) return { emailCandidates: all, ...(own && own !== address && asSecond(contact, address)) };
+  if (makePrimary) return { ...inUse(all, address), emailCandidates: all, ...asSecond(contact, own, address) };
+  const emailCandidates = all.map((one) => (one.address === address ? { ...one, deliverable: deliverable ?? 'unknown' } : one));
+  if (own !== address) return { emailCandidates };
+  // The status says the same of the person as the mark does of the only address they have.
+  if (deliverable !== 'bounced') return { emailCandidates, ...(isOutOfReach(contact) && !isInactive(contact) && { status: '' }) };
+  const next = emailCandidates.find((one) => one.deliverable !== 'bounced');
+  return { emailCandidates, ...(next ? inUse(emailCandidates, next.address) : !_doNotContact(contact) && { status: 'undeliverable' }) };
+}
+
+/** What is known of an address outlives new guesses, and one that is known to be theirs is none. */
 export function mergeGuesses(contact: Contact, guesses: readonly EmailCandidate[]): EmailCandidate[] {
-  const list = contact.emailCandidates ?? [];
-  const guessed = new Set(guesses.map(({ address }) => address));
-  const status = new Map(list.map(({ address, deliverable }) => [address, deliverable]));
-  const others = list.filter(({ address }) => !guessed.has(address));
-  const kept = guesses.map((guess) => ({ ...guess, deliverable: status.get(guess.address) ?? 'unknown' }));
-  return [...others.filter(({ convention }) => !convention), ...kept, ...others.filter(({ convention }) => convention)];
+  const list = isGuessed(contact) ? (contact.emailCandidates ?? []) : allAddresses(contact);
+  const before = new Map(list.map((one) => [one.address, one]));
+  const merged = guesses.map((guess) => {
+    const { convention, deliverable = 'unknown' } = before.get(guess.address) ?? guess;
+    return convention ? { ...guess, deliverable } : before.get(guess.address)!;
+  });
+  const now = new Set(guesses.map(({ address }) => address));
+  return knownFirst([...merged, ...list.filter(({ address }) => !now.has(address))]);
 }
 
 /** Only addresses that people are known to have tell how an account writes them. */
