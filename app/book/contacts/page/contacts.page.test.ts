@@ -6,6 +6,7 @@ import { openFrame, serve } from '#core/page/testing.ts';
 import type { Member } from '../shared/people-routes.ts';
 
 const redraw = vi.fn(async () => {});
+const reread = vi.fn(async () => redraw());
 const page = { type: 'company', id: 'c1', record: { id: 'c1', primaryContactId: 'p1' } as Record<string, unknown> };
 const served = serve({});
 const reviewed: string[] = [];
@@ -14,7 +15,7 @@ const queued: { entityId: string }[] = [];
 expose({
   _ccStatusBadge: () => '',
   _entityDetailRefresh: redraw,
-  _entityReloadRecord: redraw,
+  _entityReloadRecord: reread,
   _entityOpenContact: () => {},
   _ccmOpen: (_: string, id: string) => void reviewed.push(id),
   _ccmQueue: queued,
@@ -188,7 +189,10 @@ test('a half typed address is not sent; a full one is, in lower case', async () 
   expect(served.asked.filter(({ path }) => path.endsWith('status')).map(({ body }) => body)).toEqual([
     { contactId: 'p1', address: 'ann@x.io', add: true },
   ]);
+  reread.mockClear();
   on._contactEmailsClose();
+  // The page behind it shows the address that is now in use.
+  await vi.waitFor(() => expect(reread).toHaveBeenCalled());
 });
 
 test('contacts on file are found once typing pauses, and put on a company by moving them', async () => {

@@ -67,7 +67,7 @@ export async function _contactEmailsModal(contactId: string): Promise<void> {
       button({ label: 'Suggest addresses', icon: 'sparkle', press: call('_contactEmailGenerate', contactId) }),
       button({ label: 'Done', kind: 'primary', press: call('_dialogClose', element) }),
     ],
-    closed: () => void on._entityDetailRefresh(),
+    closed: () => void on._entityReloadRecord(),
   });
   await _contactEmailsRender(contactId);
 }
