@@ -21,6 +21,7 @@ beforeEach(async () => {
   });
   openFrame();
   await import('./index.ts');
+  await import('./second-half.ts');
 });
 
 test('what is found starts ticked, and only what stays ticked is filed', async () => {
