@@ -28,7 +28,9 @@ async function fetchLogo(id: string): Promise<void> {
   const logo = answer.ok ? String(answer.record['companyLogo'] ?? '').trim() : '';
   const mime = /^data:(image\/[\w.+-]+)/i.exec(logo)?.[1];
   if (!answer.ok || !mime || logo.length >= longestLogo) return;
-  _zvCoLogos[id] = logo;
+  const shown = needsPng(logo) ? await _zvLogoAsPng(logo) : logo;
+  if (!shown) return;
+  _zvCoLogos[id] = shown;
   const image = Object.assign(new Image(), { src: logo });
   await Promise.race([image.decode().catch(() => {}), new Promise((done) => setTimeout(done, measuringMs))]);
   _zvCoLogoMeta[id] = { from: String(answer.record['companyLogoFrom'] ?? ''), mime, w: image.naturalWidth, h: image.naturalHeight };

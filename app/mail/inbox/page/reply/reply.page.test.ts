@@ -192,6 +192,19 @@ test('a square logo is an icon, and a wide one a wordmark', async () => {
   expect(on._zvCoLogoForDomain('wide.example')).toBe(logo(200));
 });
 
+test('a logo that mail programs do not draw goes out as a PNG', async () => {
+  const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="200" height="50"><rect width="200" height="50"/></svg>';
+  const logos = {
+    svg: `data:image/svg+xml;base64,${btoa(drawing)}`,
+    webp: Object.assign(document.createElement('canvas'), { width: 200, height: 50 }).toDataURL('image/webp'),
+  };
+  for (const [id, companyLogo] of Object.entries(logos)) served.answers[`/api/entity/company/${id}`] = { ok: true, record: { companyLogo } };
+  on._inboxDomainCompanyId = { 'svg.example': 'svg', 'webp.example': 'webp' };
+  await on._zvCoLogoPrefetch([mail('g', 1, { cc: 'a@svg.example, b@webp.example' })]);
+  for (const domain of ['svg.example', 'webp.example'])
+    expect([on._zvCoLogoForDomain(domain).slice(0, 15), on._zvCoLogoIconLike(domain)]).toEqual(['data:image/png;', false]);
+});
+
 test('a reply that left while its window closed is not offered for sending again', async () => {
   layOut(served, [mail('v', 1)]);
   const hash = await openThread('v1');
