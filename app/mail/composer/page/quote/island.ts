@@ -133,6 +133,8 @@ export function _inboxQuoteToggle(hash: string): void {
   if (!box.checked) return void _zvQuoteClassicApply(hash, _zvQuoteFindIsland(editor));
   placeIsland(editor, on._zvThreadQuoteHtml(_mailQuoteMsgs(thread)), 2);
   on._zvQuoteRefreshPeople(hash);
+  // In a window of its own no reader has fetched them.
+  void on._zvCoLogoPrefetch(thread.msgs).then(() => on._zvQuoteRefreshPeople(hash));
   void _zvQuoteRichUpgrade(hash);
 }
 

@@ -198,7 +198,8 @@ test('a logo that mail programs do not draw goes out as a PNG', async () => {
     svg: `data:image/svg+xml;base64,${btoa(drawing)}`,
     webp: Object.assign(document.createElement('canvas'), { width: 200, height: 50 }).toDataURL('image/webp'),
   };
-  for (const [id, companyLogo] of Object.entries(logos)) served.answers[`/api/entity/company/${id}`] = { ok: true, record: { companyLogo } };
+  for (const [id, companyLogo] of Object.entries(logos))
+    served.answers[`/api/entity/company/${id}`] = { ok: true, record: { companyLogo } };
   on._inboxDomainCompanyId = { 'svg.example': 'svg', 'webp.example': 'webp' };
   await on._zvCoLogoPrefetch([mail('g', 1, { cc: 'a@svg.example, b@webp.example' })]);
   for (const domain of ['svg.example', 'webp.example'])
