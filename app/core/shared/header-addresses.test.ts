@@ -23,6 +23,11 @@ test.each<[string, [email: string, name: string][]]>([
   ['"Dr. Lee, Ann" <ann@example.com>', [['ann@example.com', 'Dr. Ann Lee']]],
   [String.raw`"Robert \"Bob\" Smith" <bob@example.com>`, [['bob@example.com', 'Robert Bob Smith']]],
   ['"Ann Lee, CCIM" <ann@example.com>', [['ann@example.com', 'Ann Lee, CCIM']]],
+  ['"Ann Lee, PsyD" <ann@example.com>', [['ann@example.com', 'Ann Lee, PsyD']]],
+  ['"Ann Lee, M.Sc." <ann@example.com>', [['ann@example.com', 'Ann Lee, M.Sc.']]],
+  ['"De Vries, J.P." <jp@example.com>', [['jp@example.com', 'J.P. De Vries']]],
+  ['"Tarn Ice, Co." <ice@example.com>', [['ice@example.com', 'Tarn Ice, Co.']]],
+  ['"Tarn Ice, S.A. de C.V." <ice@example.com>', [['ice@example.com', 'Tarn Ice, S.A. de C.V.']]],
   ['"LEE ORR, ANN" <ann@example.com>', [['ann@example.com', 'ANN LEE ORR']]],
   [
     'Müller, Jörg <joerg@example.com>; Orr, Bo K. <bo@example.com>',

@@ -41,15 +41,16 @@ export function pieces(line: string): string[] {
 const behindName = new RegExp(
   rawLines`
     ^(?:
-      jr|sr|ii|iii|iv|ph\.? ?d|m\.?d|rn|j\.?d|dds|dvm|cpa|cfa|cfp|esq|mba|ll\.? ?m|msc|bsc|p\.?e|pmp|dr|ceo|cfo|coo|cto|realtor|broker|
-      (?:.* )?(?:inc|llc|llp|ltd|corp|gmbh)
+      jr|sr|ii|iii|iv|ph\.? ?d|m\.?d|r\.?n|j\.?d|dds|dvm|cpa|cfa|cfp|esq|mba|ll\.? ?m|msc|bsc|p\.?e|pmp|dr|ceo|cfo|coo|cto|realtor|broker|
+      (?:.* )?(?:inc|llc|llp|ltd|plc|corp|co\.|gmbh(?: & co\.? kg)?|s\.(?:a|l|r\.l|a\. de c\.v))
     )[.®™]*$
   `,
   'i',
 );
-/** Credentials in capitals are too many to list: "CCIM" is one behind a whole name that isn't in capitals itself. */
+/** Credentials are too many to list: "CCIM", "PsyD" and "M.Sc." are some behind a whole name that isn't in capitals itself. */
+const credential = /^(?:\p{Lu}\p{L}[\p{L}-]*\p{Lu}|(?:\p{Lu}\.)+\p{Lu}\p{Ll}+\.?|[BM]\.[AS]\.?)[®™]*$/u;
 export function isCredentialBehind(name: string, behind: string): boolean {
-  return /^\p{Lu}\S*\p{Ll}\S* .*\p{Ll}/u.test(name) && /^\p{Lu}{3,}[®™]*$/u.test(behind);
+  return /^\p{Lu}\S*\p{Ll}\S* .*\p{Ll}/u.test(name) && credential.test(behind);
 }
 /** What directories and mailing lists put behind a name: "(Berlin)", "[External]", "- Berlin", "| Acme", "/DE", "via Sales". */
 const whereabouts = /^(.*?\S)(\s*[([].*|\s+(?:via\s|[-–—|/]).*)$/s;
