@@ -26,12 +26,13 @@ export function _roomUrl(config: Config, roomToken: string, slugParts: readonly 
   return _utmTag(url, 'zone', { campaign: parts[0] ?? 'zone' }, address(config, 'siteBaseUrl') || undefined);
 }
 
-/** The link that names its reader. */
-export function personalLink(url: string, ref: string): string {
-  return `${url}${url.includes('?') ? '&' : '?'}p=${encodeURIComponent(ref)}`;
-}
+const withQuery = (url: string, key: string, value: string): string =>
+  `${url}${url.includes('?') ? '&' : '?'}${key}=${encodeURIComponent(value)}`;
 
-/** A personal link as its owner opens it: with their key, a look at the page counts as no visit. */
+/** The link that names its reader. */
+export const personalLink = (url: string, ref: string): string => withQuery(url, 'p', ref);
+
+/** A link as the page's owner opens it: with their key, a look at the page counts as no visit. */
 export function _roomPreviewUrl(link: string, previewKey: string = ''): string {
-  return previewKey ? `${link}&pk=${encodeURIComponent(previewKey)}` : link;
+  return previewKey ? withQuery(link, 'pk', previewKey) : link;
 }

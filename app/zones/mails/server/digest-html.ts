@@ -81,7 +81,11 @@ const shortTime = { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-
 const timeText = (at: string): string => new Date(at).toLocaleString('en-US', shortTime);
 /** Heads the mail with the zone that all its times are in, as colleagues and partners may be elsewhere. */
 export const timeInZone = (at: string): string => new Date(at).toLocaleString('en-US', { ...shortTime, timeZoneName: 'short' });
-const clipped = (text: string, most: number): string => (text.length > most ? `${text.slice(0, most - 1)}…` : text);
+/** On one line, however many the reader wrote. */
+function clipped(text: string, most: number): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length > most ? `${line.slice(0, most - 1)}…` : line;
+}
 
 /** Parts that read alike in both forms are given as plain text. */
 function joined(parts: (Both | string)[]): Both {

@@ -10,6 +10,7 @@ import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import { seriesResults, type SeriesAct } from '#zones/campaigns/server/door.ts';
 import { zoneActivity, zoneDesk } from '#zones/hub/server/door.ts';
 import { _roomInternalView, viewerOf } from '#zones/hub/shared/acts.ts';
+import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import { verbOf, type ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { authorOf } from '#zones/hub/shared/threads.ts';
 import { closesAt, type Zone } from '#zones/hub/shared/zone.ts';
@@ -103,6 +104,17 @@ function sectionOf(zone: Zone, acts: ZoneEvent[], people: DigestPerson[], now: n
   };
 }
 
+/** By address, the page as its own side opens it: its owner with their key, which counts as no visit, and others under their names. */
+function ownLinks({ url = '', previewKey, content }: Zone, owner: string): Map<string, string> {
+  const readers = Object.entries(content?.viewers ?? {}).map(([ref, { email }]) => [plainAddress(email), personalLink(url, ref)] as const);
+  return new Map(url ? [...readers, ...(previewKey ? [[owner, _roomPreviewUrl(url, previewKey)] as const] : [])] : []);
+}
+
+interface ActiveZone {
+  section: DigestZone;
+  links: Map<string, string>;
+}
+
 async function automationsSince({ store }: App, since: string): Promise<NonNullable<Digest['automations']>> {
   const all = await store.findLiteSoon('automation_run', ['at', 'event', 'ruleName']);
   const runs = all.filter(({ at, event }) => String(at) > since && String(event).startsWith('zone.'));
@@ -111,14 +123,14 @@ async function automationsSince({ store }: App, since: string): Promise<NonNulla
 }
 
 /** The zones in which something happened after `since`, and the time of the newest thing told. */
-async function activeZones(app: App, ids: string[], since: string): Promise<{ sections: Map<string, DigestZone>; until: string }> {
+async function activeZones(app: App, ids: string[], since: string): Promise<{ active: Map<string, ActiveZone>; until: string }> {
   const config = app.loadConfig();
   const fresh = Map.groupBy(
     (await app.use(zoneDesk).events()).filter(({ at }) => at > since),
     ({ roomId }) => roomId,
   );
   const invites = Map.groupBy(await app.store.find('email_track', { via: 'zone_invite' }), ({ entityId }) => entityId);
-  const sections = new Map<string, DigestZone>();
+  const active = new Map<string, ActiveZone>();
   for (const id of ids) {
     await pause();
     const zone = app.store.get('prospect_room', id);
@@ -127,11 +139,12 @@ async function activeZones(app: App, ids: string[], since: string): Promise<{ se
     const series = app.use(seriesResults).digestActs(id, since);
     const theirs = ofReaders(zone, config);
     const people = peopleOf(theirs, acts, invites.get(zone.entityId) ?? [], since, series);
-    if (people.length) sections.set(id, sectionOf(theirs, acts, people, app.now()));
+    const links = ownLinks(zone, plainAddress(config.userEmail));
+    if (people.length) active.set(id, { section: sectionOf(theirs, acts, people, app.now()), links });
   }
-  const told = [...sections.values()].flatMap(({ people }) => people);
+  const told = [...active.values()].flatMap(({ section }) => section.people);
   return {
-    sections,
+    active,
     until: latest([
       since,
       ...told.flatMap((one) => [one.lastAt, one.inviteOpenedAt, one.inviteClickedAt, ...one.actions.map(({ at }) => at)]),
@@ -143,7 +156,11 @@ async function sweep(app: App): Promise<void> {
   const [config, now] = [app.loadConfig(), new Date(app.now())];
   const { zoneDigestDay = '', zoneDigestUntil = '' } = config;
   const hour = hourOf(config.zoneDigestHour);
-  if (!config.zoneDigestEnabled || now.getHours() < hour || zoneDigestDay === localDay(now)) return;
+  // The latest day whose hour has come: a computer that was off at that hour sends its digest when it is on again.
+  const dueDay = localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate(), now.getHours() - hour));
+  if (!config.zoneDigestEnabled || zoneDigestDay >= dueDay) return;
+  // One that was just turned on waits for its hour.
+  if (!zoneDigestDay && dueDay < localDay(now)) return void (await app.saveConfig({ zoneDigestDay: dueDay }));
 
   const covered = await coveredZones(app);
   let pulled = 0;
@@ -153,18 +170,21 @@ async function sweep(app: App): Promise<void> {
 
   // Acts bear the service's time, so the digest goes on from the newest one told, and not from this computer's clock.
   const since = zoneDigestUntil ? latest([zoneDigestUntil, isoOf(app.now() - 7 * day)]) : isoOf(app.now() - day);
-  const { sections, until } = await activeZones(
+  const { active, until } = await activeZones(
     app,
     covered.map(({ row }) => row.id),
     since,
   );
   const automations = await automationsSince(app, since);
-  await app.saveConfig({ zoneDigestDay: localDay(now), zoneDigestUntil: until });
+  await app.saveConfig({ zoneDigestDay: dueDay, zoneDigestUntil: until });
 
   const off = addressList(config.zoneDigestOff);
   const results: boolean[] = [];
   for (const { email, auto } of await recipientsOf(app, covered)) {
-    const zones = covered.flatMap(({ row, audience }) => (audience.has(email) && sections.get(row.id)) || []);
+    const zones = covered.flatMap(({ row, audience }): DigestZone[] => {
+      const { section, links } = (audience.has(email) && active.get(row.id)) || {};
+      return section ? [{ ...section, url: links?.get(email) ?? section.url }] : [];
+    });
     if (!zones.length || (auto && off.includes(email))) continue;
     const digest = { zones, sinceText: timeInZone(since), hour, forOwner: email === plainAddress(config.userEmail), automations };
     const subject = `Zones: ${zones[0]?.lead}${zones.length > 1 ? ` and ${zones.length - 1} more` : ''} had activity`;

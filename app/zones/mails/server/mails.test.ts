@@ -72,15 +72,31 @@ test('two sweeps at once send one digest a recipient, of their own zones, and no
   await _zoneDigestSweep(app);
   expect(
     mailsOf(world)
-      .map(([to, mail]) => [to, ...['Marsvik', 'Corvane', 'When?', 'Not opened yet'].filter((word) => mail.includes(word))])
+      .map(([to, mail]) => [to, ...['Marsvik', 'Corvane', 'When?', 'Not opened yet', 'pk=', 'p=b'].filter((word) => mail.includes(word))])
       .sort(),
   ).toEqual([
-    ['ann@quill.example', 'Marsvik', 'Corvane', 'When?'],
-    ['ben@quill.example', 'Marsvik', 'When?'],
+    // A look that the seller's side takes from the mail is no customer's visit.
+    ['ann@quill.example', 'Marsvik', 'Corvane', 'When?', 'pk='],
+    ['ben@quill.example', 'Marsvik', 'When?', 'p=b'],
     ['pia@harbor.example', 'Corvane', 'When?'],
   ]);
   // Colleagues and partners may be in another zone than the user's computer.
   for (const [, mail] of mailsOf(world)) expect(mail).toMatch(/Since \w{3} \d+, \d+:\d\d [AP]M \w+/);
+});
+
+test('a digest for the evening comes the next morning where the computer was off by then, and the first one waits for its hour', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.saveConfig({ zoneDigestEnabled: true, zoneDigestHour: 18 });
+  const { roomToken: room } = await publish(app, 'Marsvik', { viewers: { d: dana } });
+  await world.post('/transport', { op: 'roomDelta', room, ref: 'd', kind: 'question', name: dana.name, text: 'When?' });
+  const sentAt = async (day: number, hour: number): Promise<number> => {
+    const today = new Date();
+    app.now = () => new Date(today.getFullYear(), today.getMonth(), today.getDate() + day, hour, 30).getTime();
+    await _zoneDigestSweep(app);
+    return mailsOf(world).length;
+  };
+  expect([await sentAt(0, 9), await sentAt(0, 17), await sentAt(1, 9), await sentAt(1, 10)]).toEqual([0, 0, 1, 1]);
 });
 
 test('a reminder goes once, with the reader’s own link, not to one who opened it since the last pull, nor to one who opted out or was deleted', async () => {
@@ -150,7 +166,7 @@ test('a Work Zone’s reminder names its accounts and its real updates', () => {
 test('the digest folds sections into one bullet, escapes readers’ words, and tells only the owner of automations', () => {
   const actions = [
     { kind: 'tab', lbl: 'Pricing', n: 3 },
-    { kind: 'question', lbl: '<img src=x>' },
+    { kind: 'question', lbl: '<img src=x>\n\nWhen?' },
   ];
   const people = [
     { name: 'Dana', visits: 2, actions },
@@ -165,6 +181,7 @@ test('the digest folds sections into one bullet, escapes readers’ words, and t
     'Since Monday - sent daily at 0:00 on active days',
     '  Dana (visited 2×)',
     '    - Read the tab "Pricing" 3x',
+    '    - Asked "<img src=x> When?"',
     '  Tom (has not visited the zone yet)',
     '  Not opened yet: a, b, c, d, e, f and 2 more - invited, never opened their own link',
     '  Quiet since the last summary.',

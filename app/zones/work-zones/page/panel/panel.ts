@@ -75,7 +75,7 @@ function headOf(open: OpenZone): Html {
   const stands = live
     ? html`${pill('LIVE', 'green')} <span class="muted">for ${zone.name || zone.email}, updated ${nearDay(zone.publishedAt)}</span>`
     : html`${pill('NOT PUBLISHED', 'muted')} <span class="muted">for ${zone.name || zone.email}</span>`;
-  const link = url && _roomPreviewUrl(ref ? personalLink(url, ref) : `${url}${url.includes('?') ? '&' : '?'}`, open.previewKey);
+  const link = url && _roomPreviewUrl(ref ? personalLink(url, ref) : url, open.previewKey);
   return html`${pageHead({ title: zone.pageTitle, actions })}
     <p class="wz-stands">${stands}<span class="grow"></span>${live && html`<a class="btn small" href="${link}" target="_blank" rel="noopener noreferrer">Open the live page</a>`}</p>`;
 }
