@@ -28,7 +28,10 @@ serve({
   '/api/inbox/files': { ok: true, groups: [group], total: 4, archived: [] },
   '/api/inbox/files/group': { ok: true, group },
   '/api/folders': { ok: true, folders: [{ id: 'f1', name: 'Trips', kind: 'plain' }] },
-  '/api/entity-search': { ok: true, results: [] },
+  '/api/entity-search': {
+    ok: true,
+    results: [{ entityType: 'company', id: 'co', name: 'Pellham Organ Couriers', entityLabel: 'Company' }],
+  },
   '/api/documents/refile': () => Response.json(moves.shift()),
   '/api/documents/file-path': () => refused(404, byPath),
   '/api/documents/upload': uploads,
@@ -140,4 +143,14 @@ test('what is dropped on a deal’s page is offered to that deal first', async (
   on._dropCancel();
   page.remove();
   Object.assign(on, { _entityDetailState: null });
+});
+
+test('where files may go, the places whose name begins with what is typed come first, for Enter takes the first', async () => {
+  void on._dropOpenPicker([new File(['x'], 'terms.txt')]);
+  const search = document.querySelector<HTMLInputElement>('#dropSearch')!;
+  search.value = 'org';
+  search.dispatchEvent(new Event('input', { bubbles: true }));
+  const names = () => [...document.querySelectorAll<HTMLElement>('#dropResults [data-name]')].map(({ dataset }) => dataset['name']);
+  await expect.poll(names).toEqual(['Org resources', 'Pellham Organ Couriers']);
+  on._dropCancel();
 });

@@ -32,13 +32,13 @@ const bySystem = { actor: 'system' } as const;
 const stopWord = new RegExp(
   rawLines`
     ^\W*(?:please\s+|reply\s+)?
-    (?:(?:stop\W+)*stop(?:p|\s*(?:all|it|promotions))?|unsubscribe|cancel|end|quit|opt[\s-]?out|revoke|arr[eê]t(?:ez)?|alto|parar)
+    (?:(?:stop\W+)*stop(?:p|\s*(?:all|it|promotions|2\s*end))?|s\W+t\W+o\W+p|unsubscribe|cancel|end|quit|opt[\s-]?out|revoke|arr[eê]t(?:ez)?|alto|parar)
     (?:\s+(?:please|bitte|texting(?:\s+me)?))?\W*$
   `,
   'i',
 );
 const [me, texts] = [
-  '(?:me|us|this number|here)',
+  '(?:me|us|here|(?:my|this) (?:(?:cell|mobile) )?(?:phone|cell|mobile|number))',
   '(?:any |all |more |the |these |this |your )*(?:texts?|text messages|messages|msgs|sms|promotions|spam)',
 ];
 const yourList = '(?:(?:off|from|out)(?: of)? (?:the|this|your|all)(?: [a-z]+)? lists?)';
@@ -53,7 +53,7 @@ const stopAlone = /(?:^|[.!?\n])\s*(?:(?:please|ok|okay|yes)\s+)?stop\s*(?:[.!?\
 /** Said so in a sentence of its own, whatever stands around it. */
 const stopSentence = new RegExp(
   `^\\W*(?:${before} )*(?:${[
-    `i (?:do not|don.?t) want ${texts}|(?:stop|quit) (?:texting|messaging|contacting|bothering|spamming)(?: ${me})?|stop (?:this|${texts})`,
+    `i (?:do not|don.?t) want ${texts}|(?:stop|quit) (?:texting|messaging|contacting|bothering|bugging|spamming)(?: ${me})?|stop (?:this|${texts})`,
     `stop sending (?:${me} (?:these|this|${texts})|${texts}(?: to ${me})?)|i (?:said|told you to|asked you to) stop`,
     `(?:do not|don.?t|never) (?:text|message|contact)(?: ${me})?|(?:do not|don.?t) send ${me} ${texts}|no more (?:texts?|messages|sms)`,
     rawLines`

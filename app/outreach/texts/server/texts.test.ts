@@ -233,7 +233,12 @@ test.each([
   ['Stop. Not interested', true],
   ['Can you stop texting me?', true],
   ['I’m not interested please stop texting me', true],
+  ['STOP2END', true],
+  ['S T O P', true],
+  ['Stop texting my phone', true],
+  ['Stop bugging me', true],
   ['Next stop. Then home', false],
+  ['Stop by my phone shop', false],
   ['Please stop sending the draft to Ben', false],
 ])('%s: no more texts is %s', (text, isStop) => expect(isStopText(text)).toBe(isStop));
 

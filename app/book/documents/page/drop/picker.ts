@@ -40,21 +40,30 @@ function openRecord(): Destination | undefined {
 }
 
 function resultsHtml(text: string, hits: readonly RecordHit[], folders: readonly Folder[], open?: Destination): Html {
-  const fits = (name: string): boolean => holds(name, text.trim());
+  const fits = ({ name }: { name: string }): boolean => holds(name, text.trim());
   const isNew = (names: string[]): boolean => Boolean(text) && !names.some((name) => comparableName(name) === comparableName(text));
   const records = hits.filter(({ entityType }) => entityType !== 'document' && entityType !== 'folder');
   const companies = records.filter(({ entityType }) => entityType === 'company').map(({ name }) => name);
-  return html`${!text && open && choiceRow(open, 'card', singularLabel(open.entityType))}${records.map(
-    ({ entityType, id, name, entityLabel, sub, otherSide }) =>
-      choiceRow(
-        { entityType, entityId: id, name },
-        entityType === 'company' ? 'building' : entityType === 'contact' ? 'user' : 'card',
-        [entityLabel, sub].filter(Boolean).join(' · '),
-        otherSide && _zvOtherSideBadge(),
-      ),
-  )}
-  ${fits('Org resources') && choiceRow({ ...orgShelf, name: 'Org resources' }, 'bookmark', 'The shelf that zones and the composer reach')}
-  ${folders.filter(({ name }) => fits(name)).map(({ id, name, kind }) => choiceRow({ entityType: 'folder', entityId: id, name }, 'folder', kind === 'expense' ? 'Expense folder' : 'Folder'))}
+  const shelf = { ...orgShelf, name: 'Org resources' };
+  const choices = [
+    ...records.map(({ entityType, id, name, entityLabel, sub, otherSide }) => {
+      const mark = entityType === 'company' ? 'building' : entityType === 'contact' ? 'user' : 'card';
+      const detail = [entityLabel, sub].filter(Boolean).join(' · ');
+      return { name, line: choiceRow({ entityType, entityId: id, name }, mark, detail, otherSide && _zvOtherSideBadge()) };
+    }),
+    ...[shelf].filter(fits).map((own) => ({
+      name: own.name,
+      line: choiceRow(own, 'bookmark', 'The shelf that zones and the composer reach'),
+    })),
+    ...folders.filter(fits).map(({ id, name, kind }) => ({
+      name,
+      line: choiceRow({ entityType: 'folder', entityId: id, name }, 'folder', kind === 'expense' ? 'Expense folder' : 'Folder'),
+    })),
+  ];
+  // Enter takes the first: "org" means the shelf before a company that has the letters amid its name.
+  const begins = ({ name }: { name: string }): boolean => comparableName(name).startsWith(comparableName(text));
+  const [first, others] = [choices.filter(begins), choices.filter((choice) => !begins(choice))];
+  return html`${!text && open && choiceRow(open, 'card', singularLabel(open.entityType))} ${[...first, ...others].map(({ line }) => line)}
   ${isNew(companies) && row({ title: `Create the company “${text}”`, mark: icon('plus'), press: call('_dropCreateCompany', element), more: { 'data-newco': text } })}
   ${isNew(folders.map(({ name }) => name)) && row({ title: `Create the folder “${text}”`, mark: icon('plus'), press: call('_dropCreateFolder', text) })}`;
 }

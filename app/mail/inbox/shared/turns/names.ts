@@ -81,7 +81,9 @@ export const _ZV_GENERIC_LOCALS: ReadonlySet<string> = new Set(
   `hello hi info mail email contact team support help admin sales service services billing account accounts news newsletter newsletters
   notification notifications notify alert alerts update updates marketing offers promo promotions noreply nonreply donotreply reply welcome
   customerservice customercare care feedback member members membership rewards receipts receipt orders order shipping invoice invoices
-  statements statement security verify verification`.split(/\s+/),
+  statements statement security verify verification office kontakt anfrage buero einkauf verkauf vertrieb rechnung bestellung contacto ventas`.split(
+    /\s+/,
+  ),
 );
 
 /** Of a header's name and the one on record, the record's only where it spells the other out: "Ann L" gains "Ann Lee". */
