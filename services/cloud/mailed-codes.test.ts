@@ -8,6 +8,6 @@ test('a code is six digits, one a minute, good for ten minutes and five tries', 
   expect(verifyTwoFA(undefined, '012345').reason).toBe('no_code');
   expect(verifyTwoFA(entry, '012345', 601_001).reason).toBe('expired');
   for (let count = 0; count < 4; count += 1) expect(verifyTwoFA(entry, '12345', 601_000).reason).toBe('mismatch');
-  expect(verifyTwoFA(entry, '012345', 601_000)).toEqual({ ok: true, reason: 'ok' });
+  expect(verifyTwoFA(entry, ' 012 345', 601_000)).toEqual({ ok: true, reason: 'ok' });
   expect(verifyTwoFA(entry, '012345', 601_000)).toEqual({ ok: false, reason: 'locked' });
 });

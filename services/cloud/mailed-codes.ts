@@ -40,6 +40,7 @@ export function verifyTwoFA(
   if (now > entry.expiresAt) return { ok: false, reason: 'expired' };
   if (entry.attempts >= mostAttempts) return { ok: false, reason: 'locked' };
   entry.attempts += 1;
-  const ok = sameSecret(hashOf(code), entry.codeHash);
+  // People type "012 345", as some mail programs show it.
+  const ok = sameSecret(hashOf(code.replace(/\s/g, '')), entry.codeHash);
   return { ok, reason: ok ? 'ok' : 'mismatch' };
 }
