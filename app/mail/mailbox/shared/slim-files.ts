@@ -1,4 +1,11 @@
-import type { SlimFile } from './message.ts';
+import type { SlimFile, StoredFile } from './message.ts';
+
+/** A file whose bytes are not kept: name and size still tell that the mail had it. */
+export function withoutBytes(file: StoredFile & { data?: string }): StoredFile {
+  const { b64: _bytes, data: _olderBytes, ...marks } = file;
+  // A mail knows the length of the base64 text.
+  return { ...marks, size: file.cleared ? file.size : Math.floor(file.size * 0.75), cleared: true, hasFile: false };
+}
 
 /** What lists need of a mail's files; nothing when it has none. */
 export function _zvAttMetaOf(files: unknown): SlimFile[] | undefined {

@@ -11,6 +11,7 @@ import type { Document } from '../../shared/document.ts';
 import { _vaultSafe } from '../vault/tree.ts';
 
 const notKept = 'This file is not kept here; it is still in your mailbox.';
+const withColleague = 'This file is not kept here; ask the colleague who sent it.';
 
 export interface MailFile {
   name: string;
@@ -22,7 +23,7 @@ export function findMailFile({ store, use }: App, emailId: string, idx: number):
   const mail = store.get('email', emailId) ?? store.get('email_send', emailId);
   const bytes = mail && use(mailFiles).read(mail, idx);
   const { name = 'file', mime = '' } = mail?.attachments?.[idx] ?? {};
-  return bytes ? { name, mime, bytes } : refuse(404, notKept);
+  return bytes ? { name, mime, bytes } : refuse(404, mail?.syncedFromInstall ? withColleague : notKept);
 }
 
 const keptMs = 60_000;

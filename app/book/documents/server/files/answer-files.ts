@@ -6,7 +6,7 @@ import { replyOnce } from '#core/server/list-reply.ts';
 import { refuse } from '#core/server/reply.ts';
 import { mailFiles } from '#mail/mailbox/server/door.ts';
 import type { MailTable, StoredFile } from '#mail/mailbox/shared/message.ts';
-import { _zvAttMetaOf } from '#mail/mailbox/shared/slim-files.ts';
+import { _zvAttMetaOf, withoutBytes } from '#mail/mailbox/shared/slim-files.ts';
 import { addSum, noFiles } from '../../shared/file-sum.ts';
 import { archiveFiles, clearFiles, fileGroup, fileGroups, type FileGroups, removeMailFile, unmatchedKey } from '../../shared/files.ts';
 import { filesInMode, filesVersion, mailsWithFiles, mailTables } from './groups.ts';
@@ -20,9 +20,7 @@ async function _clearAtts({ store, use }: App, table: MailTable, id: string, ind
   const attachments = (store.get(table, id)?.attachments ?? []).map((file: StoredFile & { data?: string }, at): StoredFile => {
     if (!file || (index === undefined ? file.cleared : at !== index)) return file;
     cleared += 1;
-    const { b64: _bytes, data: _olderBytes, ...marks } = file;
-    const size = file.cleared ? file.size : Math.floor(file.size * 0.75);
-    return { ...marks, size, cleared: true, hasFile: false, ...(at === index && { removed: true }) };
+    return { ...withoutBytes(file), ...(at === index && { removed: true }) };
   });
   if (!cleared) return 0;
   const changed = { attachments, attMeta: _zvAttMetaOf(attachments) ?? [] };

@@ -135,8 +135,9 @@ async function readGroups(app: App): Promise<Map<string, SummedGroup>> {
 
   const sends = new Map<string, string>();
   await eachInSteps(await mailsWithFiles(app, 'email_send'), (id) => {
-    const [row] = store.findLiteIds('email_send', ['messageId', 'status'], [id]);
-    if (row?.['messageId'] && _mailHappened(present(row))) sends.set(bare(String(row['messageId'])), id);
+    const [row] = store.findLiteIds('email_send', ['messageId', 'status', 'syncedFromInstall'], [id]);
+    // Of a mail that another computer sent, only the mailbox has the files.
+    if (row?.['messageId'] && !row['syncedFromInstall'] && _mailHappened(present(row))) sends.set(bare(String(row['messageId'])), id);
   });
   /** The mailbox keeps a copy of what the app sent. What was filed from that counts as filed from the mail. */
   function isCopy({ id, messageId }: AnyMail): boolean {

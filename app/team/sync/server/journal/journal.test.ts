@@ -6,6 +6,7 @@ import { snapshots } from '#book/backup/server/door.ts';
 import { features } from '#features.server.ts';
 import { installIdentity } from '#frame/security/server/door.ts';
 import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
+import { convertLead } from '#book/leads/shared/convert.ts';
 import { queueWorker, whyNoMail } from '#outreach/sequences/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
 import { standing, type JournalEntry, type TeamEntry } from '../../shared/journal.ts';
@@ -77,6 +78,22 @@ test('a deal that was begun before its account was chosen is told once, when it 
     payload: { stage: 'Negotiation', amount: 40_000 },
   };
   expect((await written(app)).slice(before)).toMatchObject([told]);
+});
+
+test('what a colleague finds the account for is still told as its maker’s', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  await ann.store.put('lead', { id: 'Lead-1', name: 'Ida Roe', email: 'ida@harbor.example', company: 'Harbor' });
+  await ann.store.put('opportunity', { id: 'Opp-1', name: 'Cold room', stage: 'Prospecting' });
+  await exchange(ann, ben);
+  expect(await ben.api(convertLead, { leadId: 'Lead-1' })).toMatchObject({ ok: true });
+  await ben.store.patch('opportunity', 'Opp-1', { companyId: ben.store.getAll('company')[0]!.id });
+  await exchange(ben, ann);
+  const told = await Promise.all([ann, ben].map(written));
+  expect(told.map((list) => kinds(list).toSorted())).toEqual([
+    ['lead_new', 'opp_new'],
+    ['contact_new', 'lead_converted'],
+  ]);
 });
 
 test('nothing of a personal account, of one kept to oneself or of a colleague’s work is journalled', async () => {

@@ -231,9 +231,11 @@ const accountOf = (app: App, table: string, record: AnyRecord): string =>
 
 const begunWithinMs = 24 * 3_600_000;
 const begun: ReadonlySet<string> = new Set(['contact', 'lead', 'opportunity']);
+const beginnings: ReadonlySet<EntryKind> = new Set(['contact_new', 'lead_new', 'opp_new']);
 
-/** A deal or a person is often begun before the account is chosen, and is new to the team once it is. */
+/** A deal or a person is often begun before the account is chosen, and is new to the team once it is. Whoever chose that, its maker tells. */
 async function isNewToTeam(app: App, { table, record, previous }: Write): Promise<boolean> {
+  if (record.syncedFromInstall) return false;
   const isFresh = begun.has(table) && app.now() - Date.parse(String(record.createdAt)) < begunWithinMs;
   if (!isFresh || !previous || accountOf(app, table, previous) || !accountOf(app, table, record)) return false;
   return !(await app.store.find('journal', { about: record.id })).length;
@@ -244,12 +246,16 @@ export async function _tsJournalFromWrite(app: App, written: Write): Promise<voi
   const write = told.has(written.table) && afterReview(written);
   if (!write) return;
   const { action, table, record, previous, actor } = write;
-  if (actor === 'privacy' || write.reason === leftOrganization || (actor === 'sync' && action !== 'delete')) return;
+  const isColleagues = actor === 'sync' && action !== 'delete';
+  if (actor === 'privacy' || write.reason === leftOrganization || (isColleagues && !write.times)) return;
   const companyId = accountOf(app, table, record);
   // Nobody is told of a deal or a call that was put in by mistake.
   if (action === 'delete') return void (await withdraw(app, table, record.id, companyId, 0, table !== 'note'));
   const isRead = table === 'note' && previous && record['aiEvaluation'] && !previous['aiEvaluation'];
-  const events = isRead ? [noteEntry(record)] : eventsOf((await isNewToTeam(app, write)) ? { ...write, previous: undefined } : write);
+  const isNew = await isNewToTeam(app, write);
+  if (isColleagues && !isNew) return;
+  const all = isRead ? [noteEntry(record)] : eventsOf(isNew ? { ...write, previous: undefined } : write);
+  const events = isColleagues ? all.filter(({ kind }) => beginnings.has(kind)) : all;
   if (!events.length) return;
   if (!isTold(app, companyId)) return countKept(app, events, companyId, record.id);
   // What was done again after it was reopened counts once.

@@ -2,11 +2,13 @@
 import type { App } from '#core/server/app.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import type { StoredFile } from '#mail/mailbox/shared/message.ts';
+import { withoutBytes } from '#mail/mailbox/shared/slim-files.ts';
 import type { FieldsChange, RecordChange } from '../../shared/record-sync.ts';
 import { fieldsLeftOut } from '../accounts.ts';
 import { _rsCfg, type RecSyncView } from '../view.ts';
 import { _rsFieldOk } from './fields.ts';
-import { _rsDefOf, coreTypes } from './types.ts';
+import { _RS_MAIL, _rsDefOf, coreTypes } from './types.ts';
 import { _rsClockGet, _rsClockPut, clockId, timeOf } from './clocks.ts';
 
 export function waitingKey(change: RecordChange): string {
@@ -14,8 +16,16 @@ export function waitingKey(change: RecordChange): string {
   return 'rid' in change ? clockId(change.type, change.rid) : [change.a, change.b].toSorted().join('|');
 }
 
+/** The files of a sent mail lie beside it, and stay on this computer: others only read what they were. */
+function withoutFiles(change: RecordChange): RecordChange {
+  if (change.k !== 'rec' || !_RS_MAIL.includes(tableName(change.type)) || !Array.isArray(change.f['attachments'])) return change;
+  const attachments = (change.f['attachments'] as StoredFile[]).map((file) => (file.hasFile ? withoutBytes(file) : file));
+  return { ...change, f: { ...change.f, attachments } };
+}
+
 /** Changes to one record merge until they leave; the latest says whom they go to. */
-export function _rsQueue(app: App, change: RecordChange): void {
+export function _rsQueue(app: App, given: RecordChange): void {
+  const change = withoutFiles(given);
   const id = waitingKey(change);
   const before = app.store.get('rec_outbox', id)?.change;
   // What was merged goes behind the record that it was merged into, which may be new to colleagues.

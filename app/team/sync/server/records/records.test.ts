@@ -10,6 +10,7 @@ import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
 import { saveCustomColumns } from '#book/records/shared/column-routes.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
+import { recordFiles } from '#book/documents/shared/files.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
 import { erasePerson } from '#team/privacy/shared/privacy.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
@@ -735,7 +736,15 @@ test('a sent mail follows its contact to those who have the account, and stays o
   await a.store.put('contact', { id: 'Contact-1', email: 'dee@harbor.example', companyId: 'Comp-1' });
   const mail = { status: 'sent', to: 'dee@harbor.example', subject: 'The cold room', body: 'Hello', companyId: 'Comp-1' };
   const [now, before] = [0, 600_000].map((ms) => new Date(Date.now() - ms).toISOString());
-  await a.store.put('email_send', { ...mail, id: 'Mail-1', contactId: 'Contact-1', sentAt: now });
+  const attachments = [{ name: 'Offer.pdf', mime: 'application/pdf', size: 8, hasFile: true }];
+  await a.store.put('email_send', {
+    ...mail,
+    id: 'Mail-1',
+    from: 'Ann <ann@quill.example>',
+    contactId: 'Contact-1',
+    sentAt: now,
+    attachments,
+  });
   await a.saveConfig({ gmailEmail: 'ann@quill.example', extraInboxes: [{ email: 'ann@gmail.com' }] });
   await a.store.put('email_send', { ...mail, id: 'Private-1', contactId: 'Contact-1', sentAt: now, accountEmail: 'ann@gmail.com' });
   await a.store.put('email_send', { ...mail, id: 'Draft-1', contactId: 'Contact-1', status: 'pending' });
@@ -744,6 +753,9 @@ test('a sent mail follows its contact to those who have the account, and stays o
   await exchange(a, b);
   expect(b.store.getAll('email_send')).toMatchObject([{ id: 'Mail-1', subject: 'The cold room', body: 'Hello' }]);
   expect((await b.use(mailIndex).mails()).map(({ id, bok, acct }) => [id, bok, acct])).toEqual([['Mail-1', 0, 'Comp-1']]);
+  // Its files are not there to be opened or filed.
+  const file = { name: 'Offer.pdf', from: 'Ann <ann@quill.example>', hasFile: false, gone: true };
+  expect(await b.api(recordFiles, { type: 'company', id: 'Comp-1' })).toMatchObject({ files: [file] });
 });
 
 test('sharing begins with all that is on file; where everyone shares, new records go out unless their owner said no', async () => {
