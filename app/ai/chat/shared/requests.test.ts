@@ -32,6 +32,10 @@ test.each([
   ],
   ['add contact named "Dana Lee" @ Harlow Foods, please', { first: 'Dana', last: 'Lee', email: '', atCo: 'Harlow Foods' }],
   ['add contact Lee, Dana <dana@harlow.example> at Harlow', { first: 'Dana', last: 'Lee', email: 'dana@harlow.example', atCo: 'Harlow' }],
+  [
+    'add contact Dr. Dana Lee, PhD, MBA dana@harlow.example at Harlow',
+    { first: 'Dr. Dana', last: 'Lee, PhD, MBA', email: 'dana@harlow.example', atCo: 'Harlow' },
+  ],
   ['add contact Dana Lee at Harlow and remind me Friday', undefined],
   ['add contact Dana Lee at Harlow, 415-555-0134', undefined],
   ['add contact Dana Lee 415-555-0134', undefined],

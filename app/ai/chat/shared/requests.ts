@@ -2,7 +2,7 @@ import { firstAddress, inOrder } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { smallInPlace, unaccented } from '#core/shared/searched.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
-import { splitName } from '#book/contacts/shared/person-name.ts';
+import { isCredential, splitName } from '#book/contacts/shared/person-name.ts';
 import { _resolveEntityType } from '#book/records/shared/entity-type.ts';
 
 /** Another wish behind a name: "Harlow and mark all as customers". */
@@ -92,18 +92,21 @@ export function newContactIn(text: string): NewContact | undefined {
   const [written = '', ...company] = ` ${words} `.split(/\s(?:at\s|@)/i);
   // Mail programs write "Lee, Dana" beside her address.
   const who = email && lastFirst.test(written.trim()) ? inOrder(written.trim()) : written;
-  const [first = '', ...others] = who.split(/[\s,]+/).filter(Boolean);
+  const name = who.replace(/^[\s,]+|[\s,]+$/g, '').replace(/\s+/g, ' ');
+  const [called = '', ...behind] = name.split(',');
+  const parts = called.split(' ');
   // A number, or a role after a comma, is no part of a name.
   const isName =
-    others.length < 4 &&
-    !/\d|\S\s*[,(]\s*[^\s,]/.test(who) &&
-    ![first, ...others].some((word) => /^(for|from|of|to|with|and|who|s?he|they|works|info|details)$/i.test(word));
+    behind.every((part) => isCredential(part.trim())) &&
+    parts.length < 5 &&
+    !/[\d(]/.test(called) &&
+    !parts.some((word) => /^(for|from|of|to|with|and|who|s?he|they|works|info|details)$/i.test(word));
   const atCo = company.join(' at ').replace(/^[\s@]+|[\s,.!]+$/g, '');
   const saysMore =
     /\s(as|with|who|whose|phone|title|email)\s|,\s+(an?|the|his|her|their|s?he|they|and)\s/.test(atCo) ||
     besidesName.test(atCo) ||
     alsoAsks.test(atCo);
-  return isName && !saysMore && (first || email) ? { ...splitName([first, ...others].join(' ')), email, atCo } : undefined;
+  return isName && !saysMore && (name || email) ? { ...splitName(name), email, atCo } : undefined;
 }
 
 /** Words that many names of companies begin with: none names one company by itself. */

@@ -144,7 +144,7 @@ function trimCommas(part: string): string {
 
 /** Short ones are a name as often as a credential: they count only as they are written here, and after a comma. */
 const listedCredential = /^(?:MD|M\.D\.|RN|PE|P\.E\.|[BM]\.(?:A|Sc|Eng|Ed)\.|LL\.[BM]\.)$/;
-const isCredential = (word: string): boolean => _NAME_SUFFIX_RE.test(word) || listedCredential.test(word);
+export const isCredential = (word: string): boolean => _NAME_SUFFIX_RE.test(word) || listedCredential.test(word);
 
 const titled = new RegExp(String.raw`^(${title}+)(\S+)(\s+\S.*)?$`, 'iu');
 

@@ -2,6 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import type { Anchor } from '#core/page/kit/float.ts';
 import { type MenuEntry, openMenu } from '#core/page/kit/menu.ts';
 import { _zvAskModal } from '#core/page/questions.ts';
+import { domOf } from '#core/shared/domain.ts';
 import { _navFixedTop, barOf, isShortcut, type NavItem } from '../shared/nav-item.ts';
 import { rowWith } from './bars.ts';
 import { _zvNavHide, takePlaceOf } from './items.ts';
@@ -32,7 +33,7 @@ async function addSite(beside: NavItem, before: Record<string, string> = {}): Pr
   if (!typed) return;
   const address = addressOf(typed['url']?.trim() ?? '');
   if (!address) return addSite(beside, typed);
-  const label = typed['label']?.trim() || address.hostname.replace(/^www\./, '');
+  const label = typed['label']?.trim() || domOf(typed['url']);
   _navShortcutAdd({ kind: 'link', label, url: address.href }, barOf(beside), beside.id);
 }
 

@@ -61,7 +61,11 @@ export function openCommandBar(text = ''): void {
 
 export function cmdInputKeydown(press: KeyboardEvent): void {
   if (mentionKey(press.key)) return press.preventDefault();
-  if (press.key === 'Enter') void execCmd();
+  if (press.key === 'Enter') {
+    // A command may close the bar: the key would then press the button that gets the focus back.
+    press.preventDefault();
+    void execCmd();
+  }
   if (press.key === 'Escape') closeCmdBar();
 }
 

@@ -251,6 +251,15 @@ test('what a command finds opens the record and closes the bar', async () => {
   expect([input(), on._activePanel]).toEqual([null, 'companies']);
 });
 
+test('Enter carries out the command alone, and does not press the button that gets the focus back', async () => {
+  on.closeCmdBar();
+  document.querySelector<HTMLElement>('.nav-item[data-panel=companies]')?.focus();
+  await on._cmdBarShow();
+  type('show deals in Proposal');
+  await userEvent.keyboard('{Enter}');
+  expect([input(), on._activePanel]).toEqual([null, 'opportunities']);
+});
+
 test('people of a state are found by its name and by its letters', async () => {
   type('show contacts in oregon');
   await on.execCmd();
