@@ -5,6 +5,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { keptFromOutside } from '#ai/mcp/server/door.ts';
 import { withBreaks, withoutMarks } from '#ai/models/shared/own-words.ts';
+import { anyRecords } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { CLAUDE_DRAFT } from '../shared/kinds.ts';
@@ -32,8 +33,7 @@ function faultOf(subject: string, body: string, to: readonly string[]): string {
 async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
   const subject = oneLine(input.subject ?? '').slice(0, most.subject);
   const written = firstText(input, 'body');
-  const named = typeof input.to === 'string' ? input.to.split(/[,;\s]+/) : (input.to ?? []);
-  const items = named
+  const items = (typeof input.to === 'string' ? input.to.split(/[,;\s]+/) : (input.to ?? []))
     .map((item) => item.trim())
     .filter(Boolean)
     .slice(0, most.recipients);
@@ -49,8 +49,12 @@ async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
   if (!first && optedOut) return refuse(400, 'every recipient is opted out or do-not-contact; nothing drafted');
   if (!first) return refuse(400, 'no recipient found: use email addresses, or contact ids from search_records');
 
-  const given = { entityType: firstText(input, 'entity_type', 'entityType'), entityId: firstText(input, 'entity_id', 'entityId') };
-  const about = given.entityType && given.entityId ? given : { entityType: first.contactId && 'contact', entityId: first.contactId };
+  const [type, entityId] = [firstText(input, 'entity_type', 'entityType'), firstText(input, 'entity_id', 'entityId')];
+  // An assistant says "deal" or "account"; and a proposal about a record that isn't there would end unseen.
+  const named = type && entityId ? app.use(anyRecords).find([entityId]).get(entityId) : undefined;
+  if (type && entityId && (!named || isKept(named.record)))
+    return refuse(400, `no record has the id ${entityId}: find it with search_records, or leave it out`);
+  const about = named ? { entityType: named.type, entityId } : { entityType: first.contactId && 'contact', entityId: first.contactId };
   const html = aTag.test(written) ? written : '';
   const body = html ? oneLine(app.use(mailReading).textOfHtml(written)) : withoutMarks(withBreaks(written));
   const to = recipients.map(({ email }) => email).join(', ');

@@ -197,6 +197,12 @@ test('an outside assistant drafts and declines; only the user sends, with the ag
   });
   expect(await draft({ to: 'bo' })).toMatchObject({ error: 'every recipient is opted out or do-not-contact; nothing drafted' });
   expect(await draft({ to: 'ann@harlow' })).toMatchObject({ error: 'not an email address: ann@harlow' });
+  await app.store.put('opportunity', { id: 'rooms', name: 'Rooms' });
+  expect(await draft({ entity_type: 'deal', entity_id: 'rooms' })).toMatchObject({
+    proposal: { entityType: 'opportunity', entityId: 'rooms' },
+  });
+  const elsewhere = await draft({ entity_type: 'company', entity_id: 'gone' });
+  expect(elsewhere).toMatchObject({ error: expect.stringContaining('no record has the id gone') });
 
   const id = made.ok ? made.proposal.id : '';
   for (const verb of ['approve', 'edit', 'eml', 'bulk'])
