@@ -103,23 +103,31 @@ test('a drafted reply that is sent or dismissed in the brief ends its proposal, 
 test('the clock runs once at the hour, and when idle at most every six hours', async () => {
   const app = await startAgentApp();
   const five = new Date(2031, 2, 3, 5).getTime();
-  async function tickAt(minutes: number, isAtWork = false): Promise<string[]> {
-    app.now = () => five + minutes * 60_000;
-    if (isAtWork) await app.api(heartbeat, {});
-    await app.use(scheduler).tick();
-    return app.store.getAll('qvl_run').map(({ trigger }) => trigger);
+  let minute = -61;
+  /** The clock ticks every minute up to this one; a computer that sleeps until then misses the others. */
+  async function runsAt(until: number, sleeps = false): Promise<string> {
+    app.now = () => five + minute * 60_000;
+    if (sleeps) minute = until - 1;
+    while (minute < until) {
+      minute += 1;
+      await app.use(scheduler).tick();
+    }
+    return String(app.store.getAll('qvl_run').map(({ trigger }) => trigger));
   }
-  expect([await tickAt(-60, true), await tickAt(-41), await tickAt(-40)]).toEqual([[], [], ['idle']]);
-  expect([await tickAt(3, true), await tickAt(4), await tickAt(362)].map(String)).toEqual(Array(3).fill('idle,hour'));
-  expect(await tickAt(363)).toHaveLength(3);
-  expect(await tickAt(24 * 60 + 5, true)).toHaveLength(3);
+  expect([await runsAt(-41), await runsAt(-40)]).toEqual(['', 'idle']);
+  expect([await runsAt(3, true), await runsAt(4), await runsAt(362)]).toEqual(Array(3).fill('idle,hour'));
+  await app.api(heartbeat, {});
+  expect([await runsAt(381), await runsAt(382)]).toEqual(['idle,hour', 'idle,hour,idle']);
+
+  const [opened, three, four] = [24 * 60 + 5, 'idle,hour,idle', 'idle,hour,idle,idle'];
+  expect([await runsAt(opened, true), await runsAt(opened + 19)]).toEqual([three, three]);
   await app.config.setPassphrase('a long walk home');
   app.config.lock();
-  expect(await tickAt(24 * 60 + 30)).toHaveLength(3);
+  expect(await runsAt(opened + 30)).toBe(three);
   await app.config.unlock('a long walk home');
-  expect(await tickAt(24 * 60 + 31)).toHaveLength(4);
+  expect(await runsAt(opened + 31)).toBe(four);
   await app.api(saveAgentSettings, { enabled: false });
-  expect(await tickAt(48 * 60)).toHaveLength(4);
+  expect(await runsAt(48 * 60)).toBe(four);
 });
 
 test('the agents run also in the night on which the clocks leave their hour out', async () => {

@@ -16,6 +16,8 @@ import { nowOf } from './rows.ts';
 
 const betweenIdleRuns = 6 * HOUR;
 const runsKept = 20;
+/** The clock ticks every minute, so after a longer gap the computer had slept. */
+const longestGap = 3 * 60_000;
 
 export const settings = (app: App): AgentSettings => ({ ...defaultSettings, ...app.loadConfig().qvl });
 
@@ -75,6 +77,8 @@ export const scheduler: Service<Scheduler> = service('the agents’ clock');
 export function makeScheduler(app: App): Scheduler {
   let running: Running | null = null;
   let lastHeartbeat = app.now();
+  let lastTick = app.now();
+  const beat = (): void => void (lastHeartbeat = app.now());
   const idleMs = (): number => app.now() - lastHeartbeat;
 
   async function run(trigger: Trigger, scope?: AccountScope, why?: string): Promise<RunSummary> {
@@ -111,10 +115,13 @@ export function makeScheduler(app: App): Scheduler {
 
   return {
     running: () => running,
-    beat: () => void (lastHeartbeat = app.now()),
+    beat,
     idleMs,
     run,
     async tick() {
+      // Whoever opens a laptop sits before it, and the mail of the night is not in yet.
+      if (app.now() - lastTick > longestGap) beat();
+      lastTick = app.now();
       // Behind the App Lock no AI can be asked, and a run in vain would put off the next.
       if (app.config.isLocked()) return;
       try {
