@@ -2,6 +2,8 @@
 import type { App } from '#core/server/app.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
+import { deals as dealBook } from '#book/deals/server/door.ts';
+import { accountOf } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
@@ -34,14 +36,16 @@ export interface AccountScope {
 
 const setOf = (texts: readonly string[]): Set<string> => new Set(texts.filter(Boolean));
 
-export async function accountScope({ store, loadConfig }: App, type: string, id: string): Promise<AccountScope> {
+export async function accountScope({ store, use, loadConfig }: App, type: string, id: string): Promise<AccountScope> {
   const contact = type === 'contact' ? store.get('contact', id) : null;
   const deal = type === 'opportunity' ? store.get('opportunity', id) : null;
-  const cid = type === 'company' ? id : ((contact ?? deal)?.companyId ?? '');
+  const cid = type === 'company' ? id : accountOf(contact ?? deal ?? {});
   // Whoever filed a meeting with a partner names it as a company.
   const company = accountWith(store, cid)?.record ?? {};
   const theirs = { companyId: [cid], partnerId: [cid] };
-  const people = cid ? await store.findAny('contact', theirs) : contact ? [contact] : [];
+  // Without a company, a deal is with those who take part in it.
+  const alone = contact ? [contact] : deal ? use(dealBook).peopleOn(deal) : [];
+  const people = cid ? await store.findAny('contact', theirs) : alone;
   const deals = cid ? await store.findAny('opportunity', theirs) : deal ? [deal] : [];
 
   const own = _ownMailIdentity(loadConfig());

@@ -238,6 +238,16 @@ test('a run for an account reads that account alone, by whole addresses and doma
   expect(await app.api(accountSummary, { type: 'lead', id: 'x' })).toMatchObject({ pending: [], worth: { count: 0 } });
 });
 
+test('a run on the deal of a private buyer answers what the buyer asked, and the deal’s page shows it', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  await app.store.put('contact', { id: 'gil', firstName: 'Gil', email: 'gil@gmail.com' });
+  await app.store.put('opportunity', { id: 'elm', name: '12 Elm Street', contactId: 'gil' });
+  await app.receive('m1', 4, { ...question, from: 'gil@gmail.com', addr: 'gil@gmail.com' });
+  expect(await app.api(runOnAccount, { type: 'opportunity', id: 'elm' })).toMatchObject({ qvl: { proposals: 1 } });
+  expect(await app.api(accountSummary, { type: 'opportunity', id: 'elm' })).toMatchObject({ pending: [{ entityId: 'gil' }] });
+});
+
 test('an approved mail that never went comes back once, without its tasks', async () => {
   const app = await startAgentApp();
   const cases = [
