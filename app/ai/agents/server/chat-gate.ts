@@ -71,8 +71,9 @@ export function makeChatGate(app: App): ChatGate {
           who,
           title,
           why: [
-            `asked for in the chat${prompt ? `: “${prompt.slice(0, 120)}”` : ''}`,
+            // First, for a row of the record's page shows this alone.
             ...(deed ? [`it ${deed}`] : names ? [`it is about: ${names}`] : []),
+            `asked for in the chat${prompt ? `: “${prompt.slice(0, 120)}”` : ''}`,
             `tool: ${tool}`,
             `input: ${summary}`,
           ],

@@ -152,7 +152,7 @@ test('the chat’s outward calls wait, and an approved one that is refused has f
   await hold('share_record', { confirm: true, entity_id: 'ann' }, 'contact', 'ann');
   expect(await queue.collapse()).toBe(0);
   const [held, shared] = await queue.pending();
-  expect(shared?.why[1]).toMatch(/^it is about: \w/);
+  expect(shared?.why[0]).toMatch(/^it is about: \w/);
   expect(held?.why).toEqual(['asked for in the chat: “Log it”', 'tool: log_email_send', expect.stringMatching(/^input: .{237}\.\.\.$/)]);
   expect(await queue.resolve(held!.id, 'approve')).toEqual({ ok: false, error: 'Not sent.' });
 });

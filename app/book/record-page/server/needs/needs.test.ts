@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { proposals } from '#ai/agents/server/door.ts';
+import { chatGate, proposals } from '#ai/agents/server/door.ts';
 import { hoursAgo, startAgentApp, type AgentApp } from '../../../../../tests/kit/agents.ts';
 import { DAY, dayFrom } from '#ai/agents/shared/days.ts';
 import { settleReply } from '#day/briefs/shared/reply-triage.ts';
@@ -73,6 +73,15 @@ test('a company’s page gathers the whole account, a person’s only their own'
   expect(await keysOn(app, 'company', 'harlow')).toEqual(all.toSpliced(1, 1));
   await app.api(documentRead, { docId: 'rfp' });
   expect(await keysOn(app, 'company', 'harlow')).not.toContain('doc|rfp');
+});
+
+test('what the chat asked for tells on the record’s page what it would do', async () => {
+  const app = await startAgentApp();
+  const hold = (tool: string, input: object) => app.use(chatGate).hold(tool, input, 'company', 'harlow', { prompt: 'Tidy up' });
+  await hold('submit_support_ticket', { subject: 'Slow' });
+  await hold('delete_record', { entity_type: 'contact', entity_id: 'ann' });
+  const details = ['Asked for in the chat · it deletes the contact Ann Lee', 'Asked for in the chat: “Tidy up”'];
+  expect(await app.api(needsOf, { type: 'company', id: 'harlow' })).toMatchObject({ items: details.map((detail) => ({ detail })) });
 });
 
 test('a meeting that a calendar holds too stands once, and so does a task that has a time', async () => {

@@ -1,5 +1,6 @@
 /** The rows of Needs doing, from what the app keeps anyway. Everything is found by an index, and nothing is written. */
 import type { App } from '#core/server/app.ts';
+import { capital } from '#core/shared/capital.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { proposals } from '#ai/agents/server/door.ts';
 import { DAY, dayFrom, daysBetween } from '#ai/agents/shared/days.ts';
@@ -41,12 +42,18 @@ const idsOf = (records: readonly { id: string }[]): string[] => records.map(({ i
 const accountOf = ({ type, id }: Scope): string[] => (type === 'company' ? [id] : []);
 const everyId = ({ id, people, deals }: Scope): string[] => [id, ...idsOf(people), ...idsOf(deals)];
 
+/** What kind of proposal it is, and its first reason, which may say so itself. */
+function reasonOf({ kind, why: [reason = ''] }: Proposal): string {
+  const { label } = kindOf(kind);
+  return reason.toLowerCase().startsWith(label.toLowerCase()) ? capital(reason) : line(label, reason);
+}
+
 async function draftRows(app: App, waiting: readonly Proposal[]): Promise<Row[]> {
   const rows: Row[] = [];
   for (const proposal of waiting) {
-    const { id, kind, title, why } = proposal;
+    const { id, title } = proposal;
     if (!(await app.use(proposals).isOvertaken(proposal)))
-      rows.push({ kind: 'draft', title, detail: line(kindOf(kind).label, why[0]), pid: id, action: { arg: id } });
+      rows.push({ kind: 'draft', title, detail: reasonOf(proposal), pid: id, action: { arg: id } });
   }
   return rows;
 }
