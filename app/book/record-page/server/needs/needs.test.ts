@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { chatGate, proposals } from '#ai/agents/server/door.ts';
+import type { ToolInput } from '#ai/tools/shared/tool.ts';
 import { hoursAgo, startAgentApp, type AgentApp } from '../../../../../tests/kit/agents.ts';
 import { DAY, dayFrom } from '#ai/agents/shared/days.ts';
 import { settleReply } from '#day/briefs/shared/reply-triage.ts';
@@ -77,7 +78,7 @@ test('a company’s page gathers the whole account, a person’s only their own'
 
 test('what the chat asked for tells on the record’s page what it would do', async () => {
   const app = await startAgentApp();
-  const hold = (tool: string, input: object) => app.use(chatGate).hold(tool, input, 'company', 'harlow', { prompt: 'Tidy up' });
+  const hold = (tool: string, input: ToolInput) => app.use(chatGate).hold(tool, input, 'company', 'harlow', { prompt: 'Tidy up' });
   await hold('submit_support_ticket', { subject: 'Slow' });
   await hold('delete_record', { entity_type: 'contact', entity_id: 'ann' });
   const details = ['Asked for in the chat · it deletes the contact Ann Lee', 'Asked for in the chat: “Tidy up”'];
