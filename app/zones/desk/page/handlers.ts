@@ -56,6 +56,7 @@ export {
   _roomCopyLink,
   _roomLinkName,
   _roomLinkReset,
+  _roomLookAt,
   _roomReminders,
   _roomShare,
   _roomShareKey,

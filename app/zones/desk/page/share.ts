@@ -7,7 +7,8 @@ import { avatar, button, checkbox, empty, field, openDialog, row, sectionHead, t
 import { _zvAskP, showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { resetLinks } from '#zones/hub/shared/zone.ts';
+import { _roomPreviewUrl } from '#zones/hub/shared/addresses.ts';
+import { resetLinks, zoneList } from '#zones/hub/shared/zone.ts';
 import { colleagues, plainAddress, switchReminders, type Colleague } from '#zones/mails/shared/digest.ts';
 import { shareZone, unshareZone, zoneUsage, type Reader, type Usage } from '../shared/routes.ts';
 import { boxOf, dayText, pressing, sayDone, sayFailed, tiles } from './drawing.ts';
@@ -83,6 +84,14 @@ export async function _roomCopyLink(link: string): Promise<void> {
 
 /** Copies the address that a button bears in `data-url`. */
 export const _saRoomCopy = ({ dataset }: HTMLElement): Promise<void> => _roomCopyLink(dataset['url'] ?? '');
+
+/** Opens one of the user's pages with their key, so that the look counts as no visit. A link that calls it bears the address that others are sent. */
+export async function _roomLookAt(url: string, press?: Event): Promise<void> {
+  press?.preventDefault();
+  const answer = await ask(zoneList, {});
+  const own = answer.ok ? answer.rooms.find((room) => room.url === url || room.tokenUrl === url) : undefined;
+  window.open(_roomPreviewUrl(url, own?.previewKey), '_blank', 'noopener');
+}
 
 export async function _roomShareTeam(id: string, pressed: HTMLButtonElement): Promise<void> {
   const ticked = [...document.querySelectorAll<HTMLInputElement>('#rsPaneB [name=teammate]:checked')].map(({ value }) => value);

@@ -1,4 +1,4 @@
-import { call, checked, element, value } from '#core/page/handlers.ts';
+import { call, checked, element, event, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, figure, pill, sectionHead, textArea, toggle, tryAgain } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -23,7 +23,7 @@ function pageHtml(key: string, card: SellerCard): Html {
     return empty({ text, action: publish(down ? 'Publish it again' : 'Publish their page', 'line') });
   }
   const { url = '', publishedAt, activity = 0, stillOpen } = room ?? {};
-  return html`<div class="seller-page"><span>${pill('Live', 'green')}</span><a class="cut" href="${url}" target="_blank" rel="noopener">${url}</a>
+  return html`<div class="seller-page"><span>${pill('Live', 'green')}</span><a class="cut" href="${url}" onclick="${call('_roomLookAt', url, event)}">${url}</a>
       <span class="muted sm">${[publishedAt && `published ${nearDay(publishedAt)}`, activity > 0 && `opened or answered ${counted(activity, 'time')}`].filter(Boolean).join(' · ')}</span></div>
     ${stillOpen && html`<p class="seller-form late" role="alert">The page still opens, though it was taken down: ${stillOpen} It closes as soon as the service answers.</p>`}
     <div class="seller-acts">${button({ label: 'Email it to the seller', icon: 'mail', small: true, press: call('_szEmail', key) })}${publish('Publish again', 'quiet')}

@@ -1,6 +1,6 @@
 /** Publishes a page for the seller of a home: which home, what it shows, what will happen, one press. */
 import { ask } from '#core/page/ask.ts';
-import { call, checked, on, value } from '#core/page/handlers.ts';
+import { call, checked, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, pill, row, select, textArea, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -252,7 +252,7 @@ on._zvsView<SellerView>('seller', {
       const parts = [
         {
           ok: true,
-          text: html`The page is ${wasLive ? 'up to date' : 'live'}: <a href="${url}" target="_blank" rel="noopener">${url}</a>`,
+          text: html`The page is ${wasLive ? 'up to date' : 'live'}: <a href="${url}" onclick="${call('_roomLookAt', url, event)}">${url}</a>`,
         },
         ...(missed ? [{ ok: false, text: missed }] : []),
       ];
@@ -318,7 +318,7 @@ on._zvsView<SellerPagesView>('spages', {
         detail: [seller?.name, town].filter(Boolean).join(' · '),
         press: call('_zvsSpOpen', id),
         ...(page?.live && {
-          actions: html`${button({ label: 'Open', small: true, press: call('_zvsLink', page.url) })}${button({ label: 'Take down', small: true, press: call('_zvsSpDown', id, addr) })}`,
+          actions: html`${button({ label: 'Open', small: true, press: call('_roomLookAt', page.url) })}${button({ label: 'Take down', small: true, press: call('_zvsSpDown', id, addr) })}`,
         }),
       });
     const add = button({ label: 'New seller page', small: true, press: call('_zvsChip', 'seller') });

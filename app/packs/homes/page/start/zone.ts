@@ -292,7 +292,7 @@ function overview({ Z, feedAll }: ZoneView): Html {
   const rest = feed.length > shown.length && stage().go(button({ label: `All ${feed.length}`, small: true, press: call('_zvsZoneAll') }));
   const edit = button({ label: live ? 'Edit their page' : 'Lay out their page', kind: 'line', press: call('_zvsZoneTab', 'edit') });
   const day = button({ label: 'Plan a showing day', press: call('_sdfOpen', { zoneId: id }) });
-  return html`${stage().go(html`${edit}${day}${live && button({ label: 'Open their page', press: call('_zvsLink', Z.url) })}`)}
+  return html`${stage().go(html`${edit}${day}${live && button({ label: 'Open their page', press: call('_roomLookAt', Z.url) })}`)}
     ${card({ title: 'Where they stand', actions: update, body: brief ? html`<p class="zvm-queued">${brief}</p>` : empty({ text: 'No summary yet.' }) })}
     ${card({ title: 'The way to their home', body: processHtml(id, steps, at) })}
     ${card({ title: 'On their page', count: feed.length, actions: check, body: feed.length > 0 ? html`${shown.map(feedRow)}${rest}` : empty({ text: live ? 'They did nothing there yet.' : 'Their page is not published yet.' }) })}

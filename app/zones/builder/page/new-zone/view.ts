@@ -1,5 +1,5 @@
 /** Makes and publishes the page of one company or person, step by step, with the page itself beside it. */
-import { call, checked, on, value } from '#core/page/handlers.ts';
+import { call, checked, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, radio, row, select, textArea } from '#core/page/kit.ts';
 import { keyOf } from '../people.ts';
@@ -84,9 +84,10 @@ function lookStep({ o }: ZnView): Html {
 
 function doneCard({ result, pf2, o, ent }: ZnView): Html {
   const [kit, at] = [on._zvsWizKit, stage()];
+  const url = result?.url ?? '';
   const readers = Object.values(pf2?.room?.content?.viewers ?? {}).filter(({ kind }) => (kind ?? 'buyer') === 'buyer').length;
   const parts = [
-    { ok: true, text: html`“${o.title.trim()}” is live: <a href="${result?.url}" target="_blank" rel="noopener">${result?.url}</a>` },
+    { ok: true, text: html`“${o.title.trim()}” is live: <a href="${url}" onclick="${call('_roomLookAt', url, event)}">${url}</a>` },
     ...(readers ? [{ ok: true, text: `${kit.plural(readers, 'person has', 'people have')} a link of their own.` }] : []),
     { ok: null, text: 'No invite went out yet.' },
   ];

@@ -1,0 +1,20 @@
+import { expect, test, vi } from 'vitest';
+import { call, event, expose } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const url = 'https://zones.example/r/1/marsvik?utm_source=zovira';
+serve({ '/api/room/list': { ok: true, rooms: [{ id: 'Room-1', url, previewKey: 'own' }] } });
+await import('#core/page/ground.ts');
+expose({ _zvChatSnapshot: () => '' });
+await import('./second-half.ts');
+
+test('a press on the address of an own page opens it as its owner, and the address itself stays fit to be sent', async () => {
+  const open = vi.spyOn(window, 'open').mockReturnValue(null);
+  document.body.innerHTML = html`<a href="${url}" onclick="${call('_roomLookAt', url, event)}">${url}</a>`.text;
+  const link = document.querySelector('a')!;
+  link.click();
+  await vi.waitFor(() => expect(open).toHaveBeenCalledWith(`${url}&pk=own`, '_blank', 'noopener'));
+  expect(link.href).toBe(url);
+});
