@@ -22,6 +22,9 @@ export function componentId(provider: string, sourceKey: string, entityType: str
   return `cmp_${createHash('sha1').update([provider, sourceKey, entityType, entityId].join('|')).digest('hex').slice(0, 20)}`;
 }
 
+/** The component that mirrors an account's brief. A merge has zones that show it name that of the account that stays. */
+export const briefComponentId = (companyId: string): string => componentId(briefProvider, briefSource, 'company', companyId);
+
 export function briefOf({ store }: App, companyId: string): AccountBrief | null {
   return store.get('account_brief', briefIdOf(companyId));
 }
@@ -80,6 +83,11 @@ function mirrorOf(brief: AccountBrief, summary: string): ComponentData {
 export function makeComponents(app: App): Components {
   const { store } = app;
 
+  async function fromSource(entityType: string, entityId: string, provider: string, sourceKey: string): Promise<Component[]> {
+    const found = await store.find('component', { entityId, entityType });
+    return found.filter((one) => one.provider === provider && one.sourceKey === sourceKey);
+  }
+
   async function upsertComponent(input: ComponentInput): Promise<Component> {
     const { entityId } = input;
     const entityType = input.entityType || 'company';
@@ -88,7 +96,10 @@ export function makeComponents(app: App): Components {
     if (!kind) throw new Refusal('upsertComponent: kind must be scorecard|summary|table|listing');
     const provider = cut(input.provider, 80);
     const sourceKey = cut(input.sourceKey || provider || kind, 120);
-    const id = input.id || componentId(provider, sourceKey, entityType, entityId);
+    const usualId = input.id || componentId(provider, sourceKey, entityType, entityId);
+    // One that came with a merged record bears the id that it had there.
+    const [merged] = input.id || store.get('component', usualId) ? [] : await fromSource(entityType, entityId, provider, sourceKey);
+    const id = merged?.id ?? usualId;
     const stored = store.get('component', id);
     const component = {
       id,
@@ -124,11 +135,14 @@ export function makeComponents(app: App): Components {
   async function _componentFromBrief(brief: AccountBrief): Promise<Component | null> {
     const [entityId, summary] = [brief.companyId || brief.id?.replace(/^brief_/, ''), brief.summary?.trim()];
     if (!entityId || !summary) return null;
-    const stored = store.get('component', componentId(briefProvider, briefSource, 'company', entityId));
+    const id = briefComponentId(entityId);
+    const stored = store.get('component', id);
     // The user wrote their own words over it.
     if (stored && stored.sourceKey !== briefSource) return stored;
-    const source = { provider: briefProvider, sourceKey: briefSource, kind: 'summary', title: 'Account brief', raw: null };
+    const source = { id, provider: briefProvider, sourceKey: briefSource, kind: 'summary', title: 'Account brief', raw: null };
     try {
+      for (const one of await fromSource('company', entityId, briefProvider, briefSource))
+        if (one.id !== id) await store.remove('component', one.id);
       return await upsertComponent({
         ...source,
         entityId,

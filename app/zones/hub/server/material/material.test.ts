@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { openDeals } from '#mail/composer/shared/inserts.ts';
@@ -72,6 +73,28 @@ test('data that readers would see nothing of is refused, and says what it lacks'
   expect(await app.api(saveComponent, { entityId: 'c1', kind: 'table', columns: ['Site'], rows: [['  ']] })).toMatchObject({ ok: false });
   expect(await save('Speed', '88')).toMatchObject({ ok: true });
   expect(app.store.getAll('component')).toHaveLength(1);
+});
+
+test('what a zone shows of an account that was merged goes on with the account that stays', async () => {
+  const app = await withAccount();
+  const { store } = app;
+  await store.put('company', { id: 'c2', companyName: 'Marsvik' });
+  const all = app.use(components);
+  const idsOf = async (id: string): Promise<string[]> => (await all._roomEntityComponents('company', id)).map((one) => one.id);
+  for (const id of ['c1', 'c2']) await store.put('account_brief', { id: briefIdOf(id), companyId: id, summary: 'Sells fish.' });
+  const push = (entityId: string, text: string) =>
+    all.upsertComponent({ entityId, provider: 'Scan', kind: 'summary', summary: text, data: { text } });
+  await push('c2', 'Up');
+  await idsOf('c1');
+  const componentIds = await idsOf('c2');
+  await store.put('prospect_room', { id: 'z', entityId: 'c2', content: { blocks: [{ kind: 'component', componentIds }] } });
+
+  await app.api(dupesMerge, { type: 'company', keepId: 'c1', mergeIds: ['c2'] });
+  await push('c1', 'Down');
+  await store.patch('account_brief', briefIdOf('c1'), { summary: 'Sells ice.' });
+  const now = await all._roomEntityComponents('company', 'c1');
+  expect(now.map(({ summary }) => summary).sort()).toEqual(['Down', 'Sells ice.']);
+  expect(store.get('prospect_room', 'z')?.content?.blocks?.[0]?.componentIds?.toSorted()).toEqual(now.map(({ id }) => id).sort());
 });
 
 test('data and reports are put on a deal as on an account, and a report without sections makes nothing', async () => {
