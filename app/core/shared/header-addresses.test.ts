@@ -42,6 +42,8 @@ test.each<[string, [email: string, name: string][]]>([
   [`"'Lee, Ann' via Sales" <sales@example.com>`, [['sales@example.com', 'Ann Lee via Sales']]],
   ['"Lee-Orr, Ann | Tarn Ice" <ann@example.com>', [['ann@example.com', 'Ann Lee-Orr | Tarn Ice']]],
   ['"Ann Lee, Tarn Ice GmbH" <ann@example.com>', [['ann@example.com', 'Ann Lee, Tarn Ice GmbH']]],
+  ['"Ann Lee, Tarn Ice" <ann@mail.tarn-ice.example>', [['ann@mail.tarn-ice.example', 'Ann Lee, Tarn Ice']]],
+  [`"Sean  O' Hara" <sean@example.com>`, [['sean@example.com', "Sean O' Hara"]]],
   ['ann@example.com (Ann Lee)', [['ann@example.com', 'Ann Lee']]],
   [`'Ann Lee' <ann@example.com>`, [['ann@example.com', 'Ann Lee']]],
   [`"${long}, Ann" <a@example.com>`, [['a@example.com', `${long}, Ann`]]],

@@ -67,25 +67,38 @@ export function inOrder(name: string): string {
   return `${titles}${given} ${last.slice(titles.length)}${suffix}${place}`;
 }
 
-/** A name without the quotes around it; the apostrophe of "O'Hara" is none. */
-export const unquoted = (name: string): string => name.replace(/[";]|(?<!\p{L})'|'(?!\p{L})/gu, '').trim();
+/** A name without the quotes around it; the apostrophe of "O'Hara" is none, nor that of "O' Hara". */
+export const unquoted = (name: string): string =>
+  name
+    .replace(/[";]|(?<!\p{L})'|'(?!\p{L})(?<!\b(?:[OD]|Dell)')/gu, '')
+    .replace(/\s+/g, ' ')
+    .trim();
 
 function nameIn(piece: string): string {
   if (piece.length > 1000) return '';
-  const name = inOrder(
-    unquoted(
-      piece
-        .trim()
-        .replace(/\[mailto:[^\]]*\]|^mailto:/gi, '')
-        .replace(/<[^>]*>/g, '')
-        .replace(everyAddress, '')
-        // Mail programs quote a nickname within a name: "Robert \"Bob\" Smith".
-        .replace(/\\(?=["\\])/g, '')
-        // As scanners and older programs write it: "ann@… (Ann Lee)".
-        .replace(/^\s*\(([^()]*)\)\s*$/, '$1'),
-    ),
+  const written = unquoted(
+    piece
+      .trim()
+      .replace(/\[mailto:[^\]]*\]|^mailto:/gi, '')
+      .replace(/<[^>]*>/g, '')
+      .replace(everyAddress, '')
+      // Mail programs quote a nickname within a name: "Robert \"Bob\" Smith".
+      .replace(/\\(?=["\\])/g, '')
+      // As scanners and older programs write it: "ann@… (Ann Lee)".
+      .replace(/^\s*\(([^()]*)\)\s*$/, '$1'),
   );
+  const name = isFirmBehind(written, addressIn(piece)) ? written : inOrder(written);
   return name.length > 60 ? '' : name;
+}
+
+/** The address tells that "Ann Lee, Tarn Ice" works there, and is no Ms Ann Lee whose first name is Tarn Ice. */
+function isFirmBehind(name: string, address = ''): boolean {
+  const behind = name
+    .slice(name.lastIndexOf(',') + 1)
+    .toLowerCase()
+    .replace(/[^\p{L}\d]/gu, '');
+  const labels = address.slice(address.lastIndexOf('@') + 1).split('.');
+  return labels.some((label) => label.length > 3 && behind.startsWith(label.replaceAll('-', '')));
 }
 
 /** The one in angle brackets: a display name may hold an address too, of its writer's choosing. */

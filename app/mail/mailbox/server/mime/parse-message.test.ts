@@ -194,7 +194,8 @@ test('in a mail of HTML alone, an answer between quoted lines is told from what 
 });
 
 test('a mail of HTML alone is read as text too', () => {
-  const html = '<style>p{}</style><!--[if mso]>96<![endif]--><p>Fish &amp;amp; chips</p>a<br>b &uuml; &lt;c&gt;<script>x</script>';
+  const html =
+    '<style>p{}</style><!--[if mso]>96<![endif]--><p>Fish &amp;amp; chips</p>a<br>b &uuml; &lt;c&gt;<script>x</script><iframe src="a"><p>No frames</p></iframe>';
   const { body, html: kept } = _imapParseMessage(message('content-type: TEXT/HTML', '', html));
   expect([body, kept.trim()]).toEqual(['Fish &amp; chips\na\nb ü <c>', html]);
 });

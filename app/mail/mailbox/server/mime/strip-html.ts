@@ -3,7 +3,7 @@ import { unwrap } from '#mail/filing/shared/links.ts';
 
 const endsLine = new Set(['p', 'div', 'tr', 'li', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6']);
 const withinLine = new Set(['a', 'b', 'i', 'u', 's', 'em', 'strong', 'span', 'font', 'small', 'sub', 'sup', 'o:p']);
-const unread = new Set(['style', 'script', 'title']);
+const unread = new Set(['style', 'script', 'title', 'iframe']);
 
 const pieceLength = 8192;
 

@@ -70,13 +70,16 @@ export function _ebParseHeaderWho(lines: readonly string[], at: number): QuotedS
 
 const trimEnd = (text: string): string => text.replace(/[,\s]+$/, '').trim();
 
+/** Where a comma follows, any short word in capitals is one; without it, it may begin a name: "9:30 ANN LEE". */
+const timeZone = String.raw`\([A-Z]{2,5}\)|(?:MES?Z|CES?T|GMT|UTC|[ECMP][SD]T|BST|WES?T|EES?T)(?:[+-][\d:]+)?(?![^\s,])|[A-Z]{3,4}(?:[+-][\d:]+)?(?=,)`;
+
 /** A mail program names the writer behind the clock, or behind the year. */
 const behindDay = new RegExp(
   [
     rawLines`
       ^(
         .*(?:\d[:.h]\d\d|\d{4}|[./]\d\d)(?!\d)[^\s\p{L}]*(?:\s*(?:[AaPp]\.?[Mm]\.?|Uhr|h)(?!\p{L}))?
-        (?:\s+[A-Z]{3,4}(?:[+-][\d:]+)?(?=,))?
+        (?:\s+(?:${timeZone}))?
       )
     `,
     String.raw`[\s,]+(?!(?:[AaPp]\.?[Mm]\.?|Uhr|h)$)(\D{2,60})$`,

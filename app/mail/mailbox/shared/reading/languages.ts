@@ -62,6 +62,9 @@ export function withoutVerb(line: string): string {
     .trim();
 }
 
+/** "sales@… On Behalf Of Ann Lee", as Outlook names who sent a mail and whose it is. */
+export const writesFor: RegExp = /^.*[\s\]>](?:on behalf of|im auftrag von|de la part de|en nombre de|per conto di|namens)\s+(?=\S)/i;
+
 const begun =
   /^(?:anfang der weiterge|début du message|inicio del mensaje|inizio (?:del )?messaggio|início da mensagem|begin doorgest)[^:]{0,40}:$/i;
 

@@ -1,4 +1,5 @@
 import { everyAddress, firstAddress, unquoted } from '#core/shared/header-addresses.ts';
+import { writesFor } from './languages.ts';
 
 /** A word of a person's name as it stands in text, such as "O'Neil-Hart" or "Jr.". */
 export const titleCase: string = String.raw`\p{Lu}[\p{L}'’.-]+`;
@@ -38,15 +39,13 @@ const longestName = 60;
 
 /** A display name as it is said: "O'Brien, Peter", "Jan van der Berg", "Harlow & Co.". One small word is what a mailbox is called. */
 export function displayName(written: string): string {
-  const name = unquoted(written.replace(everyAddress, ''))
-    .replace(/\s+/g, ' ')
-    .replace(/[ ,]+$/, '');
+  const name = unquoted(written.replace(everyAddress, '')).replace(/[ ,]+$/, '');
   return name.length > longestName || /^\p{Ll}\S*$/u.test(name) ? '' : inOrder(name) || name;
 }
 
-/** Who a From value names: a person, else an address. */
+/** Who a From value names: a person, else an address. An assistant's mail is that of whom they write for. */
 export function _ebExtractWho(from: string): string {
-  const value = _ebDeMailto(from.slice(0, 1000));
+  const value = _ebDeMailto(from.slice(0, 1000).replace(writesFor, ''));
   const bracket = value.indexOf('<');
   const named = bracket > 0 ? displayName(value.slice(0, bracket)) || _ebExtractEmail(value.slice(bracket)) : '';
   if (named) return named;

@@ -64,6 +64,13 @@ test.each<[string, object, number]>([
     { who: 'Peter O’Brien', date: '5 Jan 2026 at 09:30:00 GMT+1' },
     1,
   ],
+  ['Am 5. Januar 2026 09:30:00 MEZ schrieb Ann Lee <ann@harlow.example>:', { who: 'Ann Lee', date: 'Am 5. Januar 2026 09:30:00 MEZ' }, 1],
+  [
+    'Am Montag, 5. Januar 2026 um 09:30:00 MEZ hat Ann Lee <ann@harlow.example> Folgendes geschrieben:',
+    { who: 'Ann Lee', date: 'Am Montag, 5. Januar 2026 um 09:30:00 MEZ' },
+    1,
+  ],
+  ['On Mon, 5 Jan 2026 09:30:00 +0100 (CET), Ann Lee wrote:', { who: 'Ann Lee', date: 'Mon, 5 Jan 2026 09:30:00 +0100 (CET)' }, 1],
   ['Am 05.01.26 um 09:30 schrieb Müller & Söhne:', { who: 'Müller & Söhne', date: 'Am 05.01.26 um 09:30' }, 1],
   [
     '---------- Forwarded message ---------\nFrom: Lee, Ann [mailto:ann@harlow.example]\nDate: Monday\nSubject: Hi\n\nText',
@@ -99,6 +106,8 @@ test.each([
   ['Ann Lee, PhD <ann@harlow.example>', 'Ann Lee, PhD'],
   ['Harlow & Co. <info@harlow.example>', 'Harlow & Co.'],
   ['Harlow & Sons Roofing;', 'Harlow & Sons Roofing'],
+  ['sales@harlow.example <sales@harlow.example> Im Auftrag von Ann Lee', 'Ann Lee'],
+  ['sales@harlow.example [mailto:sales@harlow.example]On Behalf Of Ann Lee', 'Ann Lee'],
 ])('%s is from %s', (from, who) => expect(_ebExtractWho(from)).toBe(who));
 
 test('a mail’s text falls into the messages of its thread, each without its signature', () => {
