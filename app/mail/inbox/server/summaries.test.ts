@@ -60,3 +60,20 @@ test('a model is not told who writes, on file or not', async () => {
   expect(model.asked[0]?.prompt).toMatch(/\] \[PERSON_\d\] <\[EMAIL_1\]>: Two trucks/);
   await app.close();
 });
+
+test('what an English summary says is open in a German conversation stays, though it repeats none of its words', async () => {
+  const app = await startTestApp(features);
+  const body = 'Vielen Dank. Können Sie uns noch die Wartungskosten nennen? Der Vertrag muss danach durch die Rechtsabteilung.';
+  await app.store.put('email', {
+    id: 'm1',
+    dir: 'in',
+    subject: 'Kühlraum',
+    date: '2026-03-01T10:00:00Z',
+    from: 'einkauf@marsvik.example',
+    body,
+  });
+  const summary = 'They have the quote and ask for more detail.\n[ ] Send the maintenance costs\n[ ] Have the legal department read it';
+  await scriptAi(app, summary);
+  expect(await app.api(threadSummary, { messageIds: ['m1'], generate: true })).toMatchObject({ summary });
+  await app.close();
+});

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _sumWords, _threadGroundingText, _threadSumClean, _threadSumGround } from './summary-rules.ts';
+import { _shareStripInternal, _sumWords, _threadGroundingText, _threadSumClean, _threadSumGround } from './summary-rules.ts';
 
 test.each([
   ['Lead\r\n\n[ ] Send the quote\n[x] send the QUOTE.\n[ ]\nLead', 'Lead\n[ ] Send the quote\nLead'],
@@ -30,6 +30,12 @@ test.each([
 ])('grounding: %s', (summary, grounded) => {
   expect(_threadSumGround(summary, new Set(_sumWords('The freezer costs $12,500, internal. 見積書をください')))).toBe(grounded);
   expect(_threadSumGround(summary, new Set())).toBe(summary);
+});
+
+test('what a model marked as internal stays here, wherever in the line it did', () => {
+  const summary =
+    'They wait.\n[ ] Approve 10% off (internal), due 5 Jan\n[ ] Call Bo (Internal note)\n[ ] Quote a fridge (internal height 2 m)';
+  expect(_shareStripInternal(summary)).toBe('They wait.\n[ ] Quote a fridge (internal height 2 m)');
 });
 
 test('only what is on file is told as being so', () => {

@@ -30,9 +30,9 @@ const keyOf = (line: string): string =>
     .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim();
 
-/** A summary as others may read it: without the lines that were drawn from the user's internal notes. */
+/** A summary as others may read it: without the lines that were drawn from the user's internal notes, wherever a model marked them. */
 export function _shareStripInternal(summary: string): string {
-  const lines = summary.split('\n').filter((line) => !internalMark.test(line));
+  const lines = summary.split('\n').filter((line) => !/\(internal(?: notes?| calls?)?\)/i.test(line));
   return lines.join('\n').trim();
 }
 
@@ -62,6 +62,19 @@ export function _sumWords(text: string): string[] {
     if (unspaced.test(word)) return Array.from({ length: Math.max(1, word.length - 1) }, (_, at) => word.slice(at, at + 2));
     return /^\d/.test(word) || (word.length > 2 && !common.has(word)) ? word : [];
   });
+}
+
+/** Whether a text of some length is written in English: its small words stand in no other language. */
+function isEnglish(text: string): boolean {
+  const [small, all] = [/\b(?:the|and|you|your|with|that|this|from|they|please|thanks)\b/gi, /\p{L}+/gu].map(
+    (words) => text.match(words)?.length ?? 0,
+  );
+  return small! > all! / 40;
+}
+
+/** The words by which a summary is checked: none where it tells in English of a thread in another language, whose words it can't repeat. */
+export function wordsToGround(summary: string, thread: string): Set<string> {
+  return new Set(isEnglish(summary) && !isEnglish(thread) ? [] : _sumWords(thread));
 }
 
 /** Drops the items that share no word with the thread. `thrWords` is made with `_sumWords`. */
