@@ -84,11 +84,16 @@ const _callOllama: Call = async (providers, to, request) => {
   return completed(await providers.ollamaChatWithTools(to, { ...request, messages: withSystem(request, messages) }));
 };
 
-/** One request to one provider, in its dialect; gives the answer as plain text. */
-export const generateText: Call = (providers, to, request) => {
+/** The tokens that a model which thinks before it answers may need for that. */
+const roomToThink = 8000;
+
+/** One answer of one provider, asked in its dialect, as plain text. */
+export const generateText: Call = async (providers, to, request) => {
   if (isOllama(to.provider)) return _callOllama(providers, to, request);
   const call = to.provider === 'anthropic' ? _callAnthropic : to.provider === 'gemini' ? _callGemini : _callOpenAI;
-  return call(providers, to, request);
+  const result = await call(providers, to, request);
+  const wasAllThought = result.ok && result.cut && !result.text;
+  return wasAllThought ? call(providers, to, { ...request, maxTokens: request.maxTokens + roomToThink }) : result;
 };
 
 /** A model that spent its room on thinking, or held back, leaves nothing that could be shown or stored as its answer. */

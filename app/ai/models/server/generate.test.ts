@@ -133,6 +133,15 @@ test('an empty answer is a failure: another provider is asked, and nothing is to
   expect((await logged(1))[0]?.details).toMatchObject({ ok: false, leftTheMachine: true });
 });
 
+test('a model that spent all its room on thinking is given more, once', async () => {
+  await use('gemini');
+  model.say({ text: '', cut: true }, 'Hello.');
+  expect(await generate()).toMatchObject({ ok: true, text: 'Hello.' });
+  model.say({ text: '', cut: true });
+  expect(await generate()).toMatchObject({ ok: false });
+  expect(model.asked.map(({ body }) => body['generationConfig'].maxOutputTokens)).toEqual([1500, 9500, 1500, 9500]);
+});
+
 test.each<AiSetup>(['anthropic', 'openai', 'gemini', 'custom', 'managed'])('kept local, nothing reaches %s', async (setup) => {
   await use(setup, { aiMode: 'LOCAL', aiAnthropicKey: 'a', aiOpenaiKey: 'o', aiGeminiKey: 'g' });
   const blocked = { ok: false, error: expect.stringMatching(/^Blocked by AI mode = LOCAL/) };
@@ -171,6 +180,14 @@ test.each([
   ['a limit that stays', busy('45'), [30_000, 30_000], /^OpenAI rate limit \(429\) — retried 3 times over 60s/],
   ['a short wait', fails.busy, [1000, 1000], /rate limit/],
   ['a wait in words', busy('0', 'Please try again in 2.5s.'), [2900, 2900], /over 6s/],
+  ['a wait in Google’s words', busy('', 'Quota exceeded. Please retry in 7.6s.'), [8000, 8000], /over 16s/],
+  [
+    'a page in the place of an answer',
+    { fail: { status: 502, bytes: Buffer.from('<html><head><title>502 Bad Gateway</title>') } },
+    [],
+    /^OpenAI API 502: 502 Bad Gateway$/,
+  ],
+  ['a bare sentence', { fail: { status: 404, json: { error: 'model "x" not found' } } }, [], /^OpenAI API 404: model "x" not found$/],
   ['no word of a wait', { fail: { status: 503 } }, [2400, 4400], /^OpenAI API 503 after 3 tries: /],
   ['no credit', fails.outOfCredit, [], /^OpenAI: your account has no credit left/],
   ['too large a request', fails.tooLarge, [], /\(14.500 tokens against a 10.000\/min ceiling\)\. It has to be split/],

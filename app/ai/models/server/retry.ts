@@ -38,7 +38,7 @@ function _aiTooLarge(text: string): TooLarge | undefined {
 }
 
 function waitAfter(attempt: number, { headers, text }: Answered): number {
-  const [, amount, unit] = /try again in ([\d.]+) ?(ms|s)/i.exec(text) ?? [];
+  const [, amount, unit] = /(?:try again|retry) in ([\d.]+) ?(ms|s)/i.exec(text) ?? [];
   const told = [Number(headers.get('retry-after')) * 1000, Number(amount) * (unit?.toLowerCase() === 's' ? 1000 : 1)];
   return Math.min(30_000, Math.max(1000, Math.ceil(told.find((ms) => ms > 0) ?? attempt * 2000) + 400));
 }
@@ -67,14 +67,14 @@ export async function _fetchAiWithRetry(ask: () => Promise<Answered>, label: str
   }
 }
 
-/** The sentence in a provider's refusal, which most wrap in JSON. */
+/** The sentence in a refusal: most wrap it in JSON, and what stands before a server that is down answers with a page. */
 function sentenceIn(text: string): string {
   try {
-    const [refusal] = [JSON.parse(text) as { error?: { message?: unknown }; message?: unknown }].flat();
-    const said = refusal?.error?.message ?? refusal?.message;
+    const [refusal] = [JSON.parse(text) as { error?: string | { message?: unknown }; message?: unknown }].flat();
+    const said = typeof refusal?.error === 'string' ? refusal.error : (refusal?.error?.message ?? refusal?.message);
     return typeof said === 'string' && said ? said : text;
   } catch {
-    return text;
+    return /<title>\s*([^<]+)/i.exec(text)?.[1]?.trim() ?? text;
   }
 }
 
@@ -88,8 +88,9 @@ export function _aiRetryErr(label: string, { status, text, waited, tooLarge, out
   if (outOfCredit)
     return `${label}: your account has no credit left (429 insufficient_quota). Waiting will not help — add credit on the ${label} billing page, or switch provider under Settings → AI Provider.`;
   const body = sentenceIn(text).slice(0, 300);
+  const account = `${label.replace(/^Your /, '')} account`;
   if (status !== 429) return `${label} API ${status}${waited ? ` after ${attempts} tries` : ''}: ${body}`;
-  return `${label} rate limit (429) — retried ${attempts} times over ${Math.round(waited / 1000)}s and the limit was still hit. This is a ceiling on your ${label} account, not a zovira error. ${body}`;
+  return `${label} rate limit (429) — retried ${attempts} times over ${Math.round(waited / 1000)}s and the limit was still hit. This is a ceiling on your ${account}, not a zovira error. ${body}`;
 }
 
 /** Turns Anthropic's refusal of a key without a workspace into what the user can do about it. */

@@ -1,6 +1,8 @@
 import dns from 'node:dns';
+import { appendFileSync } from 'node:fs';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { outboundLog } from '#core/shared/outbound.ts';
@@ -130,4 +132,9 @@ test('the ledger keeps the newest entries within its bounds', async () => {
   const kept = (await ledger.newest(100)).map(({ status }) => status);
   expect(kept.slice(0, 12)).toEqual([49, 48, 47, 46, 45, 44, 43, 42, 41, 40, 39, 38]);
   expect(kept.length).toBeLessThan(30);
+
+  // The power went while a line was written.
+  appendFileSync(join(app.dataDir, 'out', 'logs', 'outbound.jsonl'), '{"at":"2026-');
+  ledger._egressNote({ ...entry, status: 50 });
+  expect((await ledger.newest(2)).map(({ status }) => status)).toEqual([50, 49]);
 });

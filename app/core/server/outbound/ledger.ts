@@ -7,6 +7,15 @@ import type { Ledger } from '../outbound.ts';
 /** About four thousand entries; as many stay in the file before it. */
 const fileLimit = 1024 * 1024;
 
+/** A full disk or a computer that lost its power leaves half a line, to which the next is joined. */
+function entryIn(line: string): EgressEntry | undefined {
+  try {
+    return JSON.parse(line.slice(line.lastIndexOf('{"at":'))) as EgressEntry;
+  } catch {
+    return undefined;
+  }
+}
+
 /** Two files of one JSON line an entry, the full one kept until the next is full. */
 export function openLedger(dataDir: string, limit: number = fileLimit): Ledger {
   const folder = join(dataDir, 'out', 'logs');
@@ -32,9 +41,13 @@ export function openLedger(dataDir: string, limit: number = fileLimit): Ledger {
       }
     },
     async newest(count) {
-      const found = (await lines(path)).slice(0, count);
-      if (found.length < count) found.push(...(await lines(previous)).slice(0, count - found.length));
-      return found.map((line) => JSON.parse(line) as EgressEntry);
+      const found: EgressEntry[] = [];
+      for (const file of [path, previous])
+        for (const line of await lines(file)) {
+          const entry = entryIn(line);
+          if (entry && found.push(entry) === count) return found;
+        }
+      return found;
     },
   };
 }
