@@ -78,14 +78,14 @@ function ofPartner({ store }: App, key: string): string {
   return type === 'company' && (store.get('partner', id) || store.get('rec_offer', partner)) ? partner : key;
 }
 
-/** A note on a contact that is held itself joins the account that is offered with it. */
+/** A note on a contact that is held itself joins the account that is offered with it, and so does an edit of what is held, which needn't name it. */
 export async function _rsRootKeyResolve(app: App, incoming: RecordChange): Promise<string> {
   let key = ofPartner(app, _rsRootKeyOfEv(incoming));
   if (!('rid' in incoming)) return key;
   const own = `${incoming.type}:${incoming.rid}`;
   const here = rootHere(app, own);
   if (here) return here;
-  for (let steps = 0; steps < 3 && key !== own; steps += 1) {
+  for (let steps = 0; steps < 3; steps += 1) {
     const parent = rootHere(app, key);
     if (parent) return parent;
     const hold = (await app.store.find('rec_hold', { rk: key })).find(({ root }) => root !== key);
@@ -93,6 +93,13 @@ export async function _rsRootKeyResolve(app: App, incoming: RecordChange): Promi
     key = hold.root;
   }
   return key;
+}
+
+/** Whether a change tells only a part of a record that is neither here nor held. That is nothing to offer: once its account is wanted, all of it comes. */
+function isTorso({ store }: App, incoming: RecordChange, root: string): boolean {
+  if (!('rid' in incoming) || root !== `${incoming.type}:${incoming.rid}`) return false;
+  const isWhole = incoming.k === 'rec' && 'createdAt' in incoming.f;
+  return !isWhole && !(isTableName(incoming.type) && store.get(incoming.type, incoming.rid));
 }
 
 /** `direct` tells of a change that names this install. */
@@ -112,7 +119,7 @@ export async function _rsGate(
   const root = await _rsRootKeyResolve(app, incoming);
   const offer = root && app.store.get('rec_offer', root);
   if (offer && offer.status === 'accepted') return 'apply';
-  if (offer && offer.status === 'ignored') return 'drop';
+  if (offer ? offer.status === 'ignored' : isTorso(app, incoming, root)) return 'drop';
   return direct && (isWanted || by === sender) ? 'hold' : 'drop';
 }
 

@@ -16,7 +16,16 @@ import { erasePerson } from '#team/privacy/shared/privacy.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
-import { flagRecords, recordReach, saveSyncSettings, sendEverything, setReach, settleOffer, syncStatus } from '../../shared/routes.ts';
+import {
+  flagRecords,
+  readOffers,
+  recordReach,
+  saveSyncSettings,
+  sendEverything,
+  setReach,
+  settleOffer,
+  syncStatus,
+} from '../../shared/routes.ts';
 import { orgRecords, teamJournal, teammates } from '../door.ts';
 import { teamRelay } from '../relay.ts';
 import { withdrawNarrowed } from './narrowed.ts';
@@ -668,16 +677,25 @@ test('a colleague whom one does not follow offers an account, which comes whole 
   expect(b.store.count('company')).toBe(0);
   expect(b.store.get('rec_offer', 'company:Comp-1')).toMatchObject({ label: 'Harbor Freight' });
   const root = 'company:Comp-1';
+  // What changes there meanwhile is part of it, and nothing else to accept.
+  await a.store.patch('contact', 'Contact-1', { phone: '555 1234' });
+  await exchange(a, b);
   await b.api(settleOffer, { root, action: 'ignore' });
   await a.store.put('contact', { id: 'Contact-2', name: 'Ola', companyId: 'Comp-1' });
+  await a.store.put('note', { id: 'Note-2', text: 'A slip', companyId: 'Comp-1' });
   await exchange(a, b);
+  await a.store.patch('contact', 'Contact-2', { phone: '555 1235' });
+  await a.store.remove('note', 'Note-2');
+  await exchange(a, b);
+  expect(await b.api(readOffers, {})).toMatchObject({ offers: [], ignored: [{ label: 'Harbor Freight' }] });
   await b.api(settleOffer, { root, action: 'restore' });
   await exchange(b);
   expect(await b.api(settleOffer, { root, action: 'accept', follow: true })).toMatchObject({
     ok: true,
-    applied: 4,
     followed: [a.loadConfig().installId],
   });
+  const phones = ['Contact-1', 'Contact-2'].map((id) => b.store.get('contact', id)?.phone);
+  expect([phones, b.store.getAll('note').map(({ id }) => id)]).toEqual([['555 1234', '555 1235'], ['Note-1']]);
   expect(b.store.getLinked('Contact-1')).toEqual(['Comp-1']);
   expect(b.store.count('rec_hold')).toBe(0);
 });
