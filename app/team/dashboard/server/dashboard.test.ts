@@ -6,7 +6,7 @@ import { pdfPrinter } from '#book/documents/server/door.ts';
 import { rows } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
-import { teamJournal } from '#team/sync/server/door.ts';
+import { teamJournal, teammates } from '#team/sync/server/door.ts';
 import { exchange, notedDown, startTeam } from '../../../../services/cloud/testing-team.ts';
 import type { TeamEntry } from '#team/sync/shared/journal.ts';
 import { teamStats } from '#team/usage/server/door.ts';
@@ -323,6 +323,39 @@ test('what was done for an account that the user keeps to themselves counts in t
   const figures = async (forOthers: boolean): Promise<unknown> =>
     (await gather(app, window, { forOthers })).reps.map(({ callsBooked, leadsNew, activities }) => [callsBooked, leadsNew, activities]);
   expect([await figures(false), await figures(true)]).toEqual([[[2, 2, 2]], [[1, 1, 1]]]);
+});
+
+test('two reps of one name each have their own numbers, and one whom a CRM calls something else is offered once', async () => {
+  await using team = await startTeam(['boss@quill.example', 'anna@quill.example', 'a.roe@quill.example', 'mia@quill.example']);
+  const [boss, ...reps] = team.installs;
+  for (const [at, app] of reps.entries()) {
+    const name = at < 2 ? 'Anna Roe' : 'Mia';
+    await app.saveConfig({ userName: name });
+    await app.use(teammates).members(true);
+    await app.store.put('company', { id: `Comp-${at}`, companyName: `Harbor ${at}`, space: 'work' });
+    const deal = { name: 'Hall', companyId: `Comp-${at}`, stage: 'Closed Won', amount: 100 * (at + 1), owner: at < 2 ? name : 'Lee, Mia' };
+    await app.store.put('opportunity', { id: `Opp-${at}`, ...deal, closeDate: today.slice(0, 10) });
+  }
+  await boss.use(teammates).members(true);
+  await exchange(...team.installs);
+  const sold = async (): Promise<unknown> =>
+    ((await boss.api(routes.managerNumbers, { range: 'month' })) as ManagerAnswer).reps.map(({ name, wonAmount }) => [name, wonAmount]);
+  const annas = ['Anna Roe (a.roe@quill.example)', 'Anna Roe (anna@quill.example)'];
+  expect(await sold()).toEqual([
+    ['Mia', 300],
+    [annas[0], 200],
+    [annas[1], 100],
+  ]);
+  const roster = await boss.api(routes.readRoster, {});
+  const offered = roster.ok ? roster.suggested : [];
+  expect(offered.map(({ name }) => name).toSorted()).toEqual([...annas, 'Boss', 'Mia']);
+  for (const { name, email } of offered) expect(await boss.api(routes.changeRoster, { name, email })).toEqual({ ok: true });
+  expect(await sold()).toEqual([
+    ['Mia', 300],
+    [annas[0], 200],
+    [annas[1], 100],
+    ['Boss', 0],
+  ]);
 });
 
 test('targets follow a rep to another name, and a name without any is listed no more', async () => {

@@ -6,6 +6,7 @@ import { refuse, Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
+import { nameAmong } from '#team/sync/shared/people.ts';
 import { teamStats } from '#team/usage/server/door.ts';
 import { _tsRosterMatch } from '../shared/reps.ts';
 import { fiscalYearStart } from '../shared/config.ts';
@@ -15,7 +16,7 @@ import { callsSince } from './gather/calls.ts';
 import { activityAnswer, makeNumbers, managerAnswer } from './numbers.ts';
 import { apply, draft, forecastAnswer, keepTargets, qbrAnswer, qbrPage } from './pipeline.ts';
 import { makeReadsParts, pastReads, readView } from './reads.ts';
-import { _tsFiscalStart, _tsRoster, othersOnTeam, ownNames } from './roster.ts';
+import { _tsFiscalStart, _tsRoster, othersOnTeam, ownersTest, ownNames } from './roster.ts';
 import { ownScorecard, pushTeamStats } from './scorecard.ts';
 
 const numbers: Service<ReturnType<typeof makeNumbers>> = service('the numbers of the team');
@@ -29,15 +30,20 @@ const lately = { range: 'ninety' };
 /** People who may belong on the roster: colleagues, those who write in the journal, and owners of deals. */
 async function suggested(app: App): Promise<routes.Suggested[]> {
   const roster = _tsRoster(app);
-  const members = Object.values(await app.use(teammates).members()).filter(({ status }) => status !== 'inactive');
+  const all = await app.use(teammates).members();
+  const members = Object.values(all).filter(({ status }) => status !== 'inactive');
+  const isOfUser = await ownersTest(app);
   const owners = new Set<string>();
-  await eachInSteps(await app.store.findLiteSoon('opportunity', ['owner']), ({ owner }) => owners.add(String(owner ?? '').trim()));
-  const all = [
-    ...members.map(({ name, email }) => ({ name, email, from: 'Your organization' })),
+  await eachInSteps(await app.store.findLiteSoon('opportunity', ['owner', 'syncedFromInstall', 'createdBy']), (deal) => {
+    // A colleague whom a CRM calls something else stands there already.
+    if (!(isOfUser(deal) && all[String(deal.syncedFromInstall)])) owners.add(String(deal.owner ?? '').trim());
+  });
+  const known = [
+    ...members.map((member) => ({ name: nameAmong(members, member), email: member.email, from: 'Your organization' })),
     ...[...owners].filter(Boolean).map((name) => ({ name, email: '', from: 'Owns deals' })),
   ];
   const seen = new Set<string>();
-  return all.filter(({ name, email }) => {
+  return known.filter(({ name, email }) => {
     const isNew = !seen.has(name.toLowerCase()) && !_tsRosterMatch(roster, email) && !_tsRosterMatch(roster, name);
     seen.add(name.toLowerCase());
     return isNew;
@@ -86,6 +92,11 @@ const answers: Answered[] = [
       if (address && !z.email().safeParse(address).success) return { ok: false, error: `${address} is no email address.` };
       const roster = _tsRoster(app);
       const known = _tsRosterMatch(roster, address) ?? _tsRosterMatch(roster, called);
+      if (known?.email && address && known.email !== address && !aliases)
+        return {
+          ok: false,
+          error: `${known.name} is on the team already, as ${known.email}. Give somebody else of that name another one.`,
+        };
       if (known && !aliases) return { ok: false, error: `${known.name || known.email} is on the team already.` };
       // Deals and targets may still name them as they were called before.
       const others = [...(known?.aliases ?? []), ...(aliases ?? []), ...(called && known?.name ? [known.name] : [])];

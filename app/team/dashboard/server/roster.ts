@@ -7,6 +7,7 @@ import { start, type FiscalStart } from '#book/deals/shared/fiscal-quarters.ts';
 import { deals } from '#book/deals/server/door.ts';
 import type { TeamEntry } from '#team/sync/shared/journal.ts';
 import { teammates } from '#team/sync/server/door.ts';
+import { hasNamesake, nameAmong } from '#team/sync/shared/people.ts';
 import '../shared/config.ts';
 import { weightsFrom, type Weights } from '../shared/forecast.ts';
 import { _tsRosterMatch, repName, type TeamMember } from '../shared/reps.ts';
@@ -54,12 +55,18 @@ export interface Rep {
   installId: string;
 }
 
+interface OfRecord {
+  owner: unknown;
+  syncedFromInstall: unknown;
+  createdBy: unknown;
+}
+
 /** Tells who did something; nothing for somebody who is not on the manager's team. */
 export interface People {
   me: Rep;
   ofEntry(entry: Pick<TeamEntry, 'installId' | 'authorEmail'>): Rep | undefined;
   /** By the owner that a record names, else by the install it came from; else the user. */
-  ofRecord(record: { owner?: unknown; syncedFromInstall?: unknown; createdBy?: unknown }): Rep | undefined;
+  ofRecord(record: Partial<OfRecord>): Rep | undefined;
   ofMe(): Rep | undefined;
 }
 
@@ -74,6 +81,19 @@ async function ownersByInstall({ store }: App): Promise<Map<string, Set<string>>
   return owners;
 }
 
+/**
+ * Whether the owner of a deal is the user of the install that it came from. Where all of an install's deals name one and the same
+ * person, that is its user by another name; and so is who made them there.
+ */
+export async function ownersTest(app: App): Promise<(deal: Partial<OfRecord>) => boolean> {
+  const owners = await ownersByInstall(app);
+  return ({ owner, syncedFromInstall, createdBy }) => {
+    const [install, named] = [String(syncedFromInstall ?? ''), String(owner ?? '').trim()];
+    if (!install) return false;
+    return !named || (owners.get(install)?.size ?? 0) < 2 || named.toLowerCase() === String(createdBy ?? '').toLowerCase();
+  };
+}
+
 /** With `ownOnly` nobody but the user counts, whether or not they are on a roster. */
 export async function peopleOf(app: App, ownOnly = false): Promise<People> {
   const roster = _tsRoster(app);
@@ -85,6 +105,8 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
   const ownInstalls = app.use(teammates).ownInstalls();
   const me: Rep = own ? listed(own, installId) : { key: installId || 'me', name: ownName(config) || 'You', email: userEmail, installId };
 
+  const active = Object.values(members).filter(({ status }) => status !== 'inactive');
+
   /** Without a roster everybody counts, once for all the computers they work at. */
   function person(email: string, install: string): Rep | undefined {
     if (ownInstalls.has(install)) return ofMe();
@@ -93,7 +115,7 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
     if (roster.length) return undefined;
     return {
       key: email.toLowerCase() || install || 'unknown',
-      name: members[install]?.name?.trim() || repName(roster, email) || install || 'Unknown',
+      name: (members[install] && nameAmong(active, members[install])) || repName(roster, email) || install || 'Unknown',
       email,
       installId: install,
     };
@@ -109,24 +131,24 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
     };
   }
   const names = ownNames(app);
-  const owners = await ownersByInstall(app);
+  const isOfUser = await ownersTest(app);
   const isCalled = (named: string, { name = '', email = '' }: { name?: string; email?: string }): boolean =>
     [name, email, repName([], email)].some((one) => one.toLowerCase() === named.toLowerCase());
   return {
     me,
     ofMe,
     ofEntry: ({ installId: install, authorEmail }) => person(authorEmail, install),
-    ofRecord({ owner, syncedFromInstall, createdBy }) {
-      const named = String(owner ?? '').trim();
+    ofRecord(deal) {
+      const [named, install] = [String(deal.owner ?? '').trim(), String(deal.syncedFromInstall ?? '')];
+      const user = members[install];
+      // Of two people of one name it is the one at whose computer the deal was made.
+      if (named && user && isCalled(named, user) && hasNamesake(active, user)) return person(user.email ?? '', install);
       const member = _tsRosterMatch(roster, named);
       if (member) return listed(member);
       if (names.includes(named.toLowerCase())) return ofMe();
-      const install = String(syncedFromInstall ?? '');
       const colleague = named && Object.entries(members).find(([, member]) => isCalled(named, member));
       if (colleague) return person(colleague[1].email ?? '', colleague[0]);
-      // Where all of an install's deals name one and the same person, that is its user by another name; and so is who made them there.
-      const isUser = !named || (owners.get(install)?.size ?? 0) < 2 || named.toLowerCase() === String(createdBy ?? '').toLowerCase();
-      if (install && isUser) return person(members[install]?.email ?? '', install);
+      if (isOfUser(deal)) return person(user?.email ?? '', install);
       if (!named) return ofMe();
       return roster.length ? undefined : { key: named.toLowerCase(), name: named, email: '', installId: '' };
     },

@@ -11,7 +11,8 @@ const ownToInstall = new Set(
   remindedAt snoozedUntil dismissedAt gcalEventId gcalLink gcalAt gcalResponses gcalSyncedAt gcalError gcalCancelledAt
   audioPath audio file`.split(/\s+/),
 );
-const secret = /token|secret|password/i;
+/** A secretary is none. */
+const secret = /token|secret(?!ar)|password/i;
 const longestValue = 500_000;
 
 function fits(value: unknown): boolean {

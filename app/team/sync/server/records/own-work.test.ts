@@ -207,10 +207,12 @@ test('what is taken off a record, done again, or written while it was kept to on
   expect(types.ok && types.types['list']).toMatchObject({ fields, fieldTypes: { heldOn: 'date' } });
   // A field that was added to companies is one for days there, too.
   await a.api(saveFieldDefs, { set: { 'company:renewal': { label: 'Renewal', dataType: 'date', input: 'date' } } });
-  await a.store.patch('company', 'Comp-1', { renewal: '2027-05-06' } as object);
+  await a.store.patch('company', 'Comp-1', { renewal: '2027-05-06', secretary: 'Ida Roe', apiSecret: 'k1' } as object);
   await everyone();
   expect(await b.api(fieldDefs, {})).toMatchObject({ fieldDefs: { 'company:renewal': { label: 'Renewal', dataType: 'date' } } });
   expect(await b.api(customColumns, {})).toMatchObject({ companyColumns: ['renewal'] });
+  const { apiSecret, secretary } = b.store.get('company', 'Comp-1') as object as Record<string, unknown>;
+  expect({ apiSecret, secretary }).toEqual({ secretary: 'Ida Roe' });
   await a.store.patch('contact', 'Contact-1', { companyId: undefined, company: undefined, phone: '555 1234' } as object);
   await everyone();
   expect(b.store.get('contact', 'Contact-1')).not.toHaveProperty('companyId');
