@@ -28,6 +28,9 @@ test('windows beside the main one hand one another their records, and all show w
     await main.getByRole('button', { name: 'Open in its own window' }).click();
   });
   await list.getByText('Accounts and deals you open from here go to the main app.').waitFor();
+  await expect.poll(() => list.title()).toBe('Companies — zovira');
+  await button(list, 'Settings').click();
+  await list.locator('#zvWinBar').getByRole('button', { name: 'Companies' }).click();
   await list.getByText('Marsvik Seafood').first().click();
   await heading(main).getByText('Marsvik Seafood').waitFor();
 
@@ -49,6 +52,10 @@ test('windows beside the main one hand one another their records, and all show w
   await heading(record).getByText('Marsvik Fish').waitFor();
   await list.getByText('Marsvik Fish').first().waitFor();
 
+  await record.evaluate(`void goPanel('companies')`);
+  await record.getByRole('grid', { name: 'Companies' }).waitFor();
+  await record.reload();
+  await record.getByRole('grid', { name: 'Companies' }).waitFor();
   await record.close();
   await list.getByText('Accounts and deals you open from here go to the main app.').waitFor();
   await list.getByText('Marsvik Fish').first().click();

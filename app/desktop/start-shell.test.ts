@@ -203,6 +203,18 @@ describe('the desktop shell', () => {
     expect(main.address()).toBe(`http://127.0.0.1:${port}/`);
   });
 
+  test('a window whose page went on to the browser says so', async () => {
+    const shell = await start();
+    const { main, outside } = shell;
+    await main.run(saving('{"outlookClientId":"a1"}'));
+    await main.run(`void (window.signIn = window.open('/api/outlook/oauth/start', '', 'width=520,height=700'))`);
+    const window = await until(() => others(shell)[0] ?? expect.fail('no window'));
+    await until(async () => expect(await window.run('document.body.textContent')).toContain('login.microsoftonline.com has opened there'));
+    expect(outside).toEqual([expect.stringContaining('https://login.microsoftonline.com/')]);
+    await main.run('signIn.close()');
+    await until(() => expect(others(shell)).toEqual([]));
+  });
+
   test('a second launch brings the first forward', async () => {
     const { main } = await start();
     main.close();

@@ -60,6 +60,8 @@ async function start(): Promise<void> {
   // Some pages come into view without a way through the menus.
   followPages(markPage);
   followPages(tellPage);
+  // A window beside the main one shows its page already.
+  tellPage();
   requestIdleCallback(() => void loadRest());
   // A record may be on its way already.
   if (!shownPanel() && !_navCur) await goPanel(firstPage());

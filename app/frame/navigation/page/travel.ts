@@ -44,12 +44,13 @@ export function markPage(): void {
 const nameWait = 400;
 let telling: ReturnType<typeof setTimeout> | undefined;
 
-/** Tells a screen reader which page has come into view: it hears nothing of a screen that changes. */
+/** Tells a screen reader, which hears nothing of a screen that changes, and the list of windows which page has come into view. */
 export function tellPage(): void {
   clearTimeout(telling);
   telling = setTimeout(() => {
     const [line, name] = [document.getElementById('pageShown'), on._navLocLabel(on._navCur)];
     if (line && line.textContent !== name) line.textContent = name;
+    on._zvWinTitle?.(name);
   }, nameWait);
 }
 

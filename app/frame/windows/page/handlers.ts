@@ -12,5 +12,5 @@ export { _zvDockGripDown, _zvDockGripKey } from './shelf/place.ts';
 export { _zvDockAdd, _zvDockPress, _zvDockRemove } from './shelf/shelf.ts';
 export { _zvSplitApplyMargins, _zvSplitClose, _zvSplitFull, _zvSplitOpen, _zvSplitSwap } from './split/panes.ts';
 export { _zvSplitZoneOver, _zvSplitZonesShow } from './split/zones.ts';
-export { _zvWinClose } from './start.ts';
+export { _zvWinClose, _zvWinTitle } from './start.ts';
 export { _zvWinBarRender, _zvWinRaise } from './window-bar.ts';

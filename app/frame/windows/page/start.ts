@@ -78,13 +78,19 @@ function reportPage(): void {
   if (key && !panelOf(key)?.within) void bridge.zvWinPanel?.(key);
 }
 
-/** A reload, and the next start of the app, bring back the record that shows now: others may have landed here since. */
+/** A reload, and the next start of the app, bring back the record that shows now, or none: the user and others went on since. */
 function nameRecord(): void {
   const stop = on._navCur;
-  if (stop?.kind !== 'entity') return;
+  if (!stop) return;
   const address = new URL(location.href);
-  address.searchParams.set('zvopen', `${stop.type}:${stop.id}`);
+  if (stop.kind === 'entity') address.searchParams.set('zvopen', `${stop.type}:${stop.id}`);
+  else address.searchParams.delete('zvopen');
   history.replaceState(history.state, '', address);
+}
+
+/** The system's list of windows tells them apart by what they show. The main one is the app itself. */
+export function _zvWinTitle(page: string): void {
+  if (page && frameName() === 'beside') document.title = `${page} — zovira`;
 }
 
 /** The style sheet gives each kind of window its own frame. */
@@ -111,6 +117,7 @@ export function startWindow(): void {
   if (_zvWinFrame) {
     sendOpensAway();
     followPages(reportPage);
+    followPages(on._zvWinBarRender);
     if (here.role === 'records') followPages(nameRecord);
   }
   on._zvWinBarRender();

@@ -27,6 +27,13 @@ function landing(): Html {
   return html`Accounts and deals you open from here go to <b>${role === 'records' ? 'Companies' : 'the main app'}</b>.`;
 }
 
+/** Nothing else leads back to the window's own page from another, as from the settings: it has no menus. A record's page has a way of its own. */
+function wayBack(): Html | false {
+  const [now, before] = [on._navCur, on._navStack.at(-1)];
+  if (!before || now?.kind !== 'panel' || now.panel === here.panel) return false;
+  return button({ label: on._navLocLabel(before) || 'Back', icon: 'back', small: true, press: call('_navGoBack') });
+}
+
 function windowButton({ window, role, shows }: Peer): Html {
   return button({ label: labelOf(role), small: true, press: call('_zvWinRaise', role, window), more: { title: shows } });
 }
@@ -42,7 +49,7 @@ export function _zvWinBarRender(): void {
   }
   const news = document.getElementById('dataNote');
   bar.innerHTML =
-    html`${pill(labelOf(here.role))}<span class="cut">${landing()}</span><span class="grow"></span>${otherWindows().map(windowButton)}`.text;
+    html`${wayBack()}${pill(labelOf(here.role))}<span class="cut">${landing()}</span><span class="grow"></span>${otherWindows().map(windowButton)}`.text;
   if (news) bar.querySelector('.cut')?.after(news);
 }
 
