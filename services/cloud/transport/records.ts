@@ -26,6 +26,8 @@ export const toldOwner: string = "record ->> 'fromInstallId' = ? AND record ->> 
 /** As many reports as the owner's install takes in at a time: thousands of installs may have told of weeks. */
 const mostReports = 2000;
 export const largestRecord: number = 24 * 1024 * 1024;
+/** Files may wait by the hundred: what goes beyond this follows with the next pull. */
+const largestAnswer = largestRecord;
 
 const short = z.string().min(1).max(320);
 type Addressed = { toEmail: string; kind: string };
@@ -93,13 +95,20 @@ function pull({ address: given, ownerSecret, except = [] }: Pull, cloud: Cloud, 
   const address = plainAddress(given) || caller.email;
   const isOwner = address === plainAddress(ownerReportId(cloud)) && isOwnerSecret(ownerSecret, cloud, asked);
   if (address !== caller.email && !isOwner) throw new Refusal(403, 'These records are not addressed to you.');
-  const rows = db
+  const waiting = db
     .prepare<[string, string, string, number], { n: number; record: string }>(
       `SELECT n, record FROM transport_records WHERE toEmail = ? AND n NOT IN (SELECT value FROM json_each(?))
         AND n NOT IN (SELECT n FROM transport_taken WHERE installId = ?) ORDER BY n LIMIT ?`,
     )
-    .all(address, JSON.stringify(except.map(numberOf)), caller.installId, isOwner ? mostReports : -1);
-  return { ok: true, records: rows.map(({ n, record }) => ({ ...JSON.parse(record), _k: keyOf(n) })) };
+    .iterate(address, JSON.stringify(except.map(numberOf)), caller.installId, isOwner ? mostReports : -1);
+  const records: object[] = [];
+  let size = 0;
+  for (const { n, record } of waiting) {
+    size += record.length;
+    if (records.length && size > largestAnswer) return { ok: true, records, more: true };
+    records.push({ ...JSON.parse(record), _k: keyOf(n) });
+  }
+  return { ok: true, records };
 }
 
 /** Takes records off one computer's list, and lets go of what every computer of the address has taken that could open it: one person may read on two of them. */

@@ -6,8 +6,8 @@ import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 
 const words = (list: string): string[] => list.trim().split(/\s+/);
 const person =
-  words(`id firstName lastName name email phone mobile title jobTitle company linkedinProfile linkedIn linkedinUrl url personCity
-  personState city state country`);
+  words(`id firstName lastName name email altEmail phone mobile workPhone directPhone title jobTitle company linkedinProfile linkedIn
+  linkedinUrl url personCity personState city state country`);
 const written = words('id author authorEmail createdAt date');
 const mail = words('id subject body html direction kind status sentAt receivedAt contactName contactEmail');
 

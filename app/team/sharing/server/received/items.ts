@@ -47,11 +47,13 @@ async function forget(app: App, id: string): Promise<void> {
 /** Only who shared a zone can take it back. Gives the number of zones removed. */
 export async function _zoneUnshareInbound(record: TransportRecord, app: App): Promise<number> {
   const [{ store }, roomToken, from] = [app, firstText(record, 'roomToken'), plainAddress(record.fromEmail)];
-  if (!roomToken) return 0;
+  // It stays on the hub, and comes again when the ledger has forgotten it: the zone may have been shared anew since.
+  if (!roomToken || store.get('shared_tombstone', record.id)) return 0;
   const zones = (await store.find('prospect_room', { roomToken })).filter(({ teamZone, sharedBy }) => teamZone && sharedBy === from);
   for (const { id } of zones) await store.remove('prospect_room', id);
   for (const { id, payload } of await store.find('shared_with_me', { entityType: 'zone', fromEmail: from }))
     if (payload?.['roomToken'] === roomToken) await forget(app, id);
+  await _tombstoneShares(app, record.id);
   app.log(`[share] ${from || 'the owner'} stopped sharing a zone: ${zones.length} team zone(s) removed`);
   return zones.length;
 }

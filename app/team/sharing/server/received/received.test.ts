@@ -19,6 +19,7 @@ import {
 } from '../../shared/received.ts';
 import { transport } from '../door.ts';
 import { _suExtractMessage } from './feed.ts';
+import { receivedKinds } from './items.ts';
 
 const [annAt, benAt, cyAt] = ['ann@quill.example', 'ben@birch.example', 'cy@other.example'];
 
@@ -41,7 +42,7 @@ test('a shared record lights the signal, is added once, and what was dismissed s
   await using world = await startWorld(features, [annAt, benAt]);
   const [ann, ben] = world.installs;
   await takeIn(ann, ben);
-  const ida = { id: 'theirs', companyId: 'their-company', firstName: 'Ida', email: 'ida@marsvik.no' };
+  const ida = { id: 'theirs', companyId: 'their-company', firstName: 'Ida', email: 'ida@marsvik.no', directPhone: '+47 555 01' };
   const id = await send(ann, ben, 'contact', ida);
   expect(JSON.stringify(await ben.use(transport).shareHubPull(benAt, { all: true }))).not.toContain('hunter2');
   const { latestShareAt: seenAt, ...light } = await askSelf(ben, shareStatus, {});
@@ -59,7 +60,8 @@ test('a shared record lights the signal, is added once, and what was dismissed s
     createdNew: false,
   });
   expect(JSON.stringify(ben.store.getAll('contact'))).not.toContain('their');
-  expect([ben.store.count('contact'), await ben.api(syncConnections, {})]).toMatchObject([1, { accepted: [{ withEmail: annAt }] }]);
+  expect(ben.store.getAll('contact')).toMatchObject([{ directPhone: '+47 555 01' }]);
+  expect(await ben.api(syncConnections, {})).toMatchObject({ accepted: [{ withEmail: annAt }] });
 
   const steps = [
     { stepNum: 1, followupId: 'f1' },
@@ -189,6 +191,11 @@ test('a zone is taken back by who shared it, and by nobody else', async () => {
     await takeIn(ben);
     expect(ben.store.getAll('prospect_room')).toMatchObject(left);
   }
+  // Shared anew, it stays, though the hub sends again what ended the first time.
+  await ben.store.remove('prospect_room', 'own');
+  await ben.api(acceptItem, { id: await send(ann, ben, 'zone', { roomToken: 't', title: 'Plan' }) });
+  await receivedKinds['zone_unshare']?.take({ kind: 'zone_unshare', id: 'u1', toEmail: benAt, fromEmail: annAt, roomToken: 't' }, ben);
+  expect(ben.store.getAll('prospect_room')).toMatchObject([{ teamZone: true }]);
 });
 
 test('who gets another address goes on talking in the same chat, and misses nothing that was on its way', async () => {

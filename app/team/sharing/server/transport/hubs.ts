@@ -13,17 +13,17 @@ interface Reading extends PullOptions {
 interface Hub {
   put(app: App, record: TransportRecord): Promise<unknown>;
   /** Oldest first, each with its `_k`. */
-  read(app: App, address: string, reading: Reading): Promise<unknown[] | undefined>;
+  read(app: App, address: string, reading: Reading): Promise<Listed>;
 }
-type Listed = { records?: unknown[] };
+/** There may be `more` than fits into one answer. */
+type Listed = { records?: unknown[]; more?: boolean };
 
 const sending = 'Send a sealed share to a colleague';
 const fetching = 'Fetch what colleagues shared with you';
 
 const relay: Hub = {
   put: (app, record) => askRelay(app, sending, 'push', { record }),
-  read: async (app, address, { ownerSecret, except }) =>
-    (await askRelay<Listed>(app, fetching, 'pull', { address, ownerSecret, except })).records,
+  read: (app, address, { ownerSecret, except }) => askRelay<Listed>(app, fetching, 'pull', { address, ownerSecret, except }),
 };
 
 const firebase: Hub = {
@@ -31,7 +31,7 @@ const firebase: Hub = {
   async read(app) {
     const all = await askDatabase<Record<string, object> | null>(app, fetching, 'GET', '/transport.json');
     const byAge = Object.entries(all ?? {}).sort(([a], [b]) => (a < b ? -1 : 1));
-    return byAge.map(([_k, record]) => ({ ...record, _k }));
+    return { records: byAge.map(([_k, record]) => ({ ...record, _k })) };
   },
 };
 
@@ -48,7 +48,7 @@ const supabase: Hub = {
   async read(app, address) {
     const query = `?${new URLSearchParams({ to_email: `eq.${address}`, order: 'id' })}`;
     const rows = await askTable<{ id: unknown; record: object }[]>(app, fetching, query, { method: 'GET' });
-    return rows.map(({ id, record }) => ({ ...record, _k: String(id) }));
+    return { records: rows.map(({ id, record }) => ({ ...record, _k: String(id) })) };
   },
 };
 
@@ -57,8 +57,7 @@ function plainHub(path: string): Hub {
   const at = (app: App): string => backendAddress(app.loadConfig()) + path;
   return {
     put: (app, record) => askHub(app, sending, at(app), { method: 'POST', sent: record }),
-    read: async (app, address) =>
-      (await askHub<Listed>(app, fetching, `${at(app)}?to=${encodeURIComponent(address)}`, { method: 'GET' })).records,
+    read: (app, address) => askHub<Listed>(app, fetching, `${at(app)}?to=${encodeURIComponent(address)}`, { method: 'GET' }),
   };
 }
 
@@ -75,11 +74,24 @@ export async function putOnHub(app: App, record: TransportRecord): Promise<void>
   await hubOf(app).put(app, record);
 }
 
-export async function _shareHubPullRaw(app: App, address: string, reading: Reading = {}): Promise<TransportRecord[]> {
+/** The oldest records, as many as the hub gives at a time. */
+export async function readOldest(
+  app: App,
+  address: string,
+  reading: Reading = {},
+): Promise<{ records: TransportRecord[]; hasMore: boolean }> {
   const listed = await hubOf(app, reading.bypassProxy).read(app, address, reading);
-  if (!Array.isArray(listed)) throw new Error('The sharing service gave an answer that can’t be read.');
-  return (listed as Partial<TransportRecord>[]).filter(
+  if (!Array.isArray(listed?.records)) throw new Error('The sharing service gave an answer that can’t be read.');
+  const records = (listed.records as Partial<TransportRecord>[]).filter(
     (record): record is TransportRecord =>
       typeof record?.id === 'string' && typeof record.kind === 'string' && plainAddress(record.toEmail) === plainAddress(address),
   );
+  return { records, hasMore: listed.more === true && records.length > 0 };
+}
+
+export async function _shareHubPullRaw(app: App, address: string, reading: Reading = {}): Promise<TransportRecord[]> {
+  const { records, hasMore } = await readOldest(app, address, reading);
+  if (!hasMore) return records;
+  const except = [...(reading.except ?? []), ...records.flatMap(({ _k }) => _k ?? [])];
+  return [...records, ...(await _shareHubPullRaw(app, address, { ...reading, except }))];
 }

@@ -4,7 +4,7 @@ import type { Config } from '#core/shared/config.ts';
 import type { TransportRecord } from '../../shared/transport.ts';
 import { shareKeys, type PullOptions, type Transport } from '../door.ts';
 import { _e2eUnwrap } from '../sealing/envelope.ts';
-import { _shareHubPullRaw } from './hubs.ts';
+import { _shareHubPullRaw, readOldest } from './hubs.ts';
 import { _transportHeld, isHandled, type Ledger } from './ledger.ts';
 import { Pace } from './pace.ts';
 import { _transportAckSend } from './release.ts';
@@ -23,8 +23,10 @@ export function isForThisInstall({ toInstallId }: TransportRecord, { installId }
 export function makePull(app: App, ledger: Ledger, beside: () => Promise<unknown>): Pick<Transport, 'shareHubPull' | '_hubPullWake'> {
   const pace = new Pace();
   const toldUnreadable = new Set<string>();
-  /** Handled records that stay on the hub, as shares do; it is asked not to send them again. */
+  /** Need not be sent again: handled records that stay, as shares do, those that no key here opens, and those for another computer. */
   const staying = new Set<string>();
+  /** The records of the last pull, without what is sealed in them. */
+  let last: TransportRecord[] = [];
   let lastKeys = new Set<string | undefined>();
   let [isPulling, lastSkipped] = [false, 0];
 
@@ -42,6 +44,7 @@ export function makePull(app: App, ledger: Ledger, beside: () => Promise<unknown
     const all: TransportRecord[] = [];
     await eachInSteps(records, (record) => {
       const failed = (why: string): void => {
+        if (record._k) staying.add(record._k);
         if (toldUnreadable.has(`${record.id}|${record.fromEmail}`)) return;
         toldUnreadable.add(`${record.id}|${record.fromEmail}`);
         app.log(`[e2e] a shared record from ${record.fromEmail || 'someone'} could not be opened on this machine: ${why}`);
@@ -65,12 +68,15 @@ export function makePull(app: App, ledger: Ledger, beside: () => Promise<unknown
     await app.use(shareKeys)._e2eEnsureKeys();
     void beside().catch(() => {});
     if (options.all || options.ownerSecret) return _shareHubPullRaw(app, address, options);
-    const config = app.loadConfig();
-    const pulled = await _shareHubPullRaw(app, address, { ...options, except: [...staying] });
-    const records = pulled.filter((record) => isForThisInstall(record, config));
-    const seen = await ledger._transportSeen();
-    settle(records, seen);
-    return _transportFresh(records, seen);
+    const [config, seen] = [app.loadConfig(), await ledger._transportSeen()];
+    const handled = last.filter((record) => isHandled(app, record, seen));
+    const except = [...staying, ...handled.flatMap(({ _k }) => _k ?? [])];
+    const { records } = await readOldest(app, address, { ...options, except });
+    const own = records.filter((record) => isForThisInstall(record, config));
+    for (const record of records) if (record._k && !own.includes(record)) staying.add(record._k);
+    settle([...handled, ...own], seen);
+    last = own.map(({ e2e: _, ...outside }) => outside);
+    return _transportFresh(own, seen);
   }
 
   async function gated(address: string): Promise<TransportRecord[]> {

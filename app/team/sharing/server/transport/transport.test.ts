@@ -84,6 +84,22 @@ test('a record leaves the hub only after it was filed, and each scorecard of a m
   await vi.waitFor(() => expect(onHub(world).map((record) => JSON.parse(record).id)).toEqual(['never-filed']));
 });
 
+test('files that waited while their reader was away come a part at a time, each once', async () => {
+  const { all, taken } = receiver();
+  await using world = await startWorld(all, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ben);
+  const data = 'x'.repeat(7_000_000);
+  for (const id of ['i1', 'i2', 'i3']) await push(ann, { kind: 'room_item', id, data });
+  const parts: number[] = [];
+  for (let pulls = 0; pulls < 3; pulls += 1) {
+    await takeIn(ben);
+    parts.push(taken(ben).length);
+  }
+  expect(parts).toEqual([2, 3, 3]);
+  await vi.waitFor(() => expect(onHub(world)).toEqual([]));
+});
+
 test('what is sent to somebody with two computers reaches both, and leaves the hub after the second', async () => {
   const { all, taken } = receiver();
   await using world = await startWorld(all, [annAt, benAt, benAt]);
