@@ -7,7 +7,11 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { accountWith, companies, partnerIndex } from '#book/companies/server/door.ts';
 import { isJoined, joined } from '#book/companies/shared/joined.ts';
+import { people } from '#book/contacts/server/door.ts';
+import { namesOf } from '#book/contacts/shared/person-name.ts';
+import { _ctNameKey } from '#book/contacts/shared/same-person.ts';
 import { deals } from '#book/deals/server/door.ts';
+import { isClosed } from '#book/deals/shared/stages.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -58,6 +62,7 @@ export function ownFields(payload: Fields): Fields {
 }
 
 const compared = [
+  'stage',
   'name',
   'companyName',
   'title',
@@ -93,6 +98,22 @@ function worksThereToo(row: Fields, shared: Fields): boolean {
   return home === there && Boolean(home || !named || !other || named === other);
 }
 
+/** A person's name, as people are told apart by it: Dr. Eva Weiss is Eva Weiß. */
+function personKey(person: Fields): string {
+  const { first, last } = namesOf(person);
+  return _ctNameKey(first, last) || plainName(displayName('contact', person));
+}
+
+/** Whoever is on file at the same account without any address is no second person once one is known. */
+async function contactOf(app: App, shared: Fields, email: string): Promise<string | undefined> {
+  const known = app.use(notes).getContactIdByEmail(email);
+  const companyId = firstText(shared, 'companyId', 'partnerId');
+  if (known || !companyId) return known ?? undefined;
+  const key = personKey(shared);
+  const colleagues = await app.use(people).of({ companyId });
+  return colleagues.find(({ record }) => !record.email && key !== '' && personKey({ ...record }) === key)?.id;
+}
+
 /** People are the same by their address; what belongs to an account, by its name there; anything else by its name or its host. */
 async function matchOf(app: App, type: TableName, shared: Fields): Promise<string | undefined> {
   const [name, site, email] = [displayName(type, shared), websiteOf(shared), plainAddress(shared['email'])];
@@ -100,16 +121,20 @@ async function matchOf(app: App, type: TableName, shared: Fields): Promise<strin
     const index = await app.use(companies).index();
     return (name && index.named(name)) || (site.length > 3 ? index.at(site) : undefined);
   }
-  if (type === 'contact' && email) return app.use(notes).getContactIdByEmail(email) ?? undefined;
+  if (type === 'contact' && email) return contactOf(app, shared, email);
   if (type === 'note' || type === 'activity') return undefined;
   if (type === 'followup' || type === 'oneoff_template')
     return app.store.getAll(type).find((own) => wordsOf({ ...own }) === wordsOf(shared))?.id;
 
-  const ofAnAccount = ['contact', 'lead', 'opportunity'].includes(type);
+  const isPerson = type === 'contact' || type === 'lead';
+  const keyOf = (row: Fields): string => (isPerson ? personKey(row) : plainName(displayName(type, row)));
+  const key = keyOf(shared);
   const isSame = (row: Fields): boolean => {
     if (type === 'lead' && email) return plainAddress(row['email']) === email;
-    const isNamesake = plainName(name) !== '' && plainName(displayName(type, row)) === plainName(name);
-    if (ofAnAccount) return isNamesake && worksThereToo(row, shared);
+    if (isPerson) return key !== '' && worksThereToo(row, shared) && keyOf(row) === key;
+    const isNamesake = key !== '' && keyOf(row) === key;
+    // Last year's renewal is over, and none of this year's.
+    if (type === 'opportunity') return isNamesake && worksThereToo(row, shared) && isClosed(row) === isClosed(shared);
     return (isNamesake && !isElsewhere(row, shared)) || (type !== 'product' && site.length > 3 && websiteOf(row) === site);
   };
   let found: string | undefined;
@@ -243,7 +268,8 @@ export function travelsAlone(app: App, type: string): boolean {
 export async function adopt(app: App, type: string, payload: Fields, sharedBy: string): Promise<{ id: string; createdNew: boolean }> {
   if (!travelsAlone(app, type)) throw new Refusal(`You keep no records of the kind “${type}” to add this to.`);
   if (!Object.keys(payload).length) throw new Refusal('That share holds no record.');
-  const accepting = { merge: false, stamps: { sharedBy } };
+  // Whoever adds a person that they know gets the phone number that they lacked.
+  const accepting = { merge: true, stamps: { sharedBy } };
 
   async function byType(): Promise<Materialized> {
     if (type === 'zone') return adoptZone(app, payload, sharedBy);
@@ -252,6 +278,6 @@ export async function adopt(app: App, type: string, payload: Fields, sharedBy: s
     return _materializeAccount(app, type, { ...ownFields(payload), ...(await accountNamedIn(app, type, payload)) }, accepting);
   }
   const { id, outcome } = await byType();
-  if (outcome === 'created') await joinOthers(app, type, id);
+  if (outcome !== 'existing') await joinOthers(app, type, id);
   return { id, createdNew: outcome === 'created' };
 }

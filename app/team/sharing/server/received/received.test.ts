@@ -114,6 +114,29 @@ test('two people of one name at two companies stay two, though neither company i
   }
 });
 
+test('who adds a person or a deal that they have gets what they lacked of it; this year’s renewal is none of last year’s', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  await ben.store.put('company', { id: 'Comp-1', companyName: 'Käserei Müller' });
+  await ben.store.put('contact', { id: 'eva', firstName: 'Eva', lastName: 'Weiß', companyId: 'Comp-1' });
+  await ben.store.put('contact', { id: 'jo', firstName: 'Jo', lastName: 'Berg', email: 'jo@mueller.example', companyId: 'Comp-1' });
+  await ben.store.put('opportunity', { id: 'last', name: 'Renewal', stage: 'Closed Won', companyId: 'Comp-1' });
+  const company = 'Käserei Müller GmbH';
+  const shares: [string, object][] = [
+    ['contact', { firstName: 'Dr. Eva', lastName: 'Weiß', email: 'eva@mueller.example', mobile: '+49 170 1', company }],
+    ['contact', { firstName: 'Jo', lastName: 'Berg', email: 'jo.berg@mueller.example', company }],
+    ['opportunity', { name: 'Renewal', stage: 'Proposal', company }],
+    ['opportunity', { name: 'Renewal', stage: 'Proposal', amount: 900, company }],
+  ];
+  const isNew: unknown[] = [];
+  for (const [type, payload] of shares)
+    isNew.push((await askSelf(ben, acceptItem, { id: await send(ann, ben, type, payload) })).createdNew);
+  expect(isNew).toEqual([false, true, true, false]);
+  expect(ben.store.get('contact', 'eva')).toMatchObject({ firstName: 'Eva', email: 'eva@mueller.example', mobile: '+49 170 1' });
+  expect(ben.store.getAll('opportunity')).toMatchObject([{ id: 'last' }, { stage: 'Proposal', amount: 900 }]);
+});
+
 test('what is added before its account, or its person, joins them once they are added', async () => {
   await using world = await startWorld(features, [annAt, benAt]);
   const [ann, ben] = world.installs;

@@ -75,7 +75,7 @@ export function makePull(app: App, ledger: Ledger, beside: () => Promise<unknown
     const own = records.filter((record) => isForThisInstall(record, config));
     for (const record of records) if (record._k && !own.includes(record)) staying.add(record._k);
     settle([...handled, ...own], seen);
-    last = own.map(({ e2e: _, ...outside }) => outside);
+    last = own.map((record) => ({ ...record, e2e: undefined }));
     return _transportFresh(own, seen);
   }
 
