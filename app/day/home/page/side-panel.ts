@@ -1,6 +1,7 @@
 import { followDrag } from '#core/page/follow-drag.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { icon } from '#core/page/icons/icon.ts';
 import { _zvZfix } from '#core/page/page-zoom.ts';
 import { _dashPanelApplyWidth, _dashPanelLoadWidths, type Side } from './side-widths.ts';
 
@@ -34,7 +35,7 @@ export function sidePanel(side: Side, head: Html, cards: Html): Html {
     <header>${head}</header>
     <div class="dash-cards">${cards}</div>
     <div id="${handle}" class="dash-resize" role="separator" aria-orientation="vertical" aria-label="Resize" aria-valuenow="220" tabindex="0"></div>
-    <button type="button" class="dash-strip" aria-label="Show this panel" onclick="${toggle}"></button>
+    <button type="button" class="dash-strip" aria-label="Show this panel" title="Show this panel" onclick="${toggle}">${icon(side === 'left' ? 'right' : 'left', 's')}</button>
   </aside>`;
 }
 

@@ -119,6 +119,27 @@ test('of two people with one name, the one who is chosen after an @ gets the not
   served.answers['/api/allcontacts'] = { contacts: [dana] };
 });
 
+test('a note is filed on whom it names by whole words, and on nobody where it names none or several', async () => {
+  served.answers['POST /api/entity/note'] = { ok: true, id: 'n1', record: {} };
+  const people = ['Tobias Scholz', 'Tomas Berg', 'Tom Miller', 'Dana Castell', 'Dana Lee'].map((name, at) => {
+    const [firstName, lastName] = name.split(' ');
+    return { id: `p${at}`, firstName, lastName, company: '', email: '' };
+  });
+  served.answers['/api/allcontacts'] = { contacts: people };
+  for (const [typed, line] of Object.entries({
+    'to self: check the prices': 'Nobody of this name was found. Choose one after an @.',
+    'renew the passport': 'Nobody of this name was found. Choose one after an @.',
+    'Dana has moved': 'More than one contact is called “Dana”. Choose one after an @.',
+    'Tom wants samples': 'Noted on Tom Miller.',
+    'Renewal is signed': 'Noted on Renewal.',
+  })) {
+    type(`note ${typed}`);
+    await on.execCmd();
+    expect(lines(), typed).toEqual([line]);
+  }
+  served.answers['/api/allcontacts'] = { contacts: [dana] };
+});
+
 test('a name alone is no note, and the whole of a long one is no part of it', async () => {
   served.answers['POST /api/entity/note'] = { ok: true, id: 'n1', record: {} };
   const before = served.answers['/api/opportunities'];

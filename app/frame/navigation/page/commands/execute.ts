@@ -133,6 +133,13 @@ async function addDeal(text: string): Promise<void> {
   else said(answer.error, true);
 }
 
+/** Whether the words that a text begins with name a record: "to" is no part of "Tobias", and "the" no deal of that beginning. */
+function isNamed(words: string, { type, name }: Found): boolean {
+  if (type === 'contact') return _dashWordIn(words, name);
+  const [typed, whole] = [comparableName(words), comparableName(name)];
+  return typed === whole || (typed.length > 3 && whole.startsWith(typed) && _dashWordIn(words, name));
+}
+
 /** Parts a name from the text after it, if any: the mention chosen last, else the longest beginning that names a record. */
 async function parted(text: string): Promise<{ about: Found; rest: string } | undefined> {
   const chosen = _cmdSelectedEntity?.value ?? '';
@@ -143,15 +150,16 @@ async function parted(text: string): Promise<{ about: Found; rest: string } | un
   const known = chosen && isFirst(chosen) ? chosen.split(/\s+/).length : 0;
   for (let count = known || Math.min(3, words.length); count > 0; count--) {
     const about = await findEntity(first(count));
-    if (about) return { about, rest: words.slice(isFirst(about.name) ? about.name.split(/\s+/).length : count).join(' ') };
+    if (about && (text.startsWith('@') || isNamed(first(count), about)))
+      return { about, rest: words.slice(isFirst(about.name) ? about.name.split(/\s+/).length : count).join(' ') };
   }
   return undefined;
 }
 
 /** Where two people have the name, nobody could tell afterwards on whom it was done. */
-function isUnclear({ name, isOneOfMany = false }: Found): boolean {
-  if (isOneOfMany) said(`More than one contact is called “${name}”. Choose one after an @.`, true);
-  return isOneOfMany;
+function isUnclear({ sharedName = '' }: Found): boolean {
+  if (sharedName) said(`More than one contact is called “${sharedName}”. Choose one after an @.`, true);
+  return sharedName !== '';
 }
 
 /** Empty for a company that is only a word on somebody's record: nothing can be filed there. */

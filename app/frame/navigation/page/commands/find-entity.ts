@@ -1,4 +1,5 @@
 import { comparableName } from '#book/records/shared/comparable.ts';
+import { _dashWordIn } from '#ai/chat/shared/requests.ts';
 import { ask } from '#core/page/ask.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -18,8 +19,8 @@ export interface Found {
   id?: string;
   contactId?: string;
   email?: string;
-  /** Somebody else is called the same: only a choice after an @ tells whom is meant. */
-  isOneOfMany?: boolean;
+  /** What was typed, where others are called so as well: only a choice after an @ tells whom is meant. */
+  sharedName?: string;
 }
 
 function fromMention({
@@ -41,6 +42,17 @@ async function contactsNamed(name: string): Promise<Contact[]> {
   return 'contacts' in answer ? answer.contacts : [];
 }
 
+/** Those whom a typed name fits best: by the whole of theirs, else by whole words of it, else by a part. */
+function bestNamed(contacts: Contact[], typed: string): Contact[] {
+  const name = comparableName(typed);
+  const fits: ((other: string) => boolean)[] = [
+    (other) => comparableName(other) === name,
+    (other) => _dashWordIn(typed, other),
+    (other) => name !== '' && comparableName(other).includes(name),
+  ];
+  return fits.map((fit) => contacts.filter((one) => fit(personName(one)))).find(({ length }) => length) ?? [];
+}
+
 /** A company where nobody is on file yet. */
 function companyNamed(typed: string, holds: (name: unknown) => boolean): Found | undefined {
   const known = finders.companies.best(typed, 1, 2).find(({ name }) => holds(name));
@@ -55,12 +67,11 @@ export async function findEntity(typed: string): Promise<Found | undefined> {
   if (chosen) return chosen;
 
   const contacts = await contactsNamed(typed);
-  const contact = contacts.find((one) => holds(personName(one)));
+  const [contact, another] = bestNamed(contacts, typed);
   if (contact) {
     const { id, email = '', companyId = '' } = contact;
-    const whole = personName(contact);
-    const isOneOfMany = contacts.some((other) => other.id !== id && comparableName(personName(other)) === comparableName(whole));
-    return { type: 'contact', key: email, name: whole, contactId: id, companyId, email, ...(isOneOfMany && { isOneOfMany }) };
+    const found: Found = { type: 'contact', key: email, name: personName(contact), contactId: id, companyId, email };
+    return another ? { ...found, sharedName: typed } : found;
   }
   const answer = await ask(dealList, { all: '1', mode: _zvUiMode() });
   const deal = 'opps' in answer ? answer.opps.find((one) => holds(one.name)) : undefined;
