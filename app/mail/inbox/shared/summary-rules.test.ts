@@ -23,12 +23,15 @@ test.each([
 test.each([
   ['About the freezer\n[ ] Pay 12500\n[ ] Ask by 25\n[ ] Book the flight (internal)', 'About the freezer\n[ ] Pay 12500\n[ ] Ask by 25'],
   ['About the freezer\n[ ] Book the flight', 'About the freezer'],
+  ['About it\n[ ] Confirm the pricing\n[ ] Settle its delivery', 'About it\n[ ] Confirm the pricing\n[ ] Settle its delivery'],
   ['All is well\n[ ] Book the flight', 'Nothing outstanding in this thread.'],
   ['[ ] Book the flight', ''],
   ['All is well', 'All is well'],
   ['[ ] 見積を送る', '[ ] 見積を送る'],
 ])('grounding: %s', (summary, grounded) => {
-  expect(_threadSumGround(summary, new Set(_sumWords('The freezer costs $12,500, internal. 見積書をください')))).toBe(grounded);
+  expect(_threadSumGround(summary, new Set(_sumWords('The freezer’s price is $12,500, internal. Can you deliver? 見積書をください')))).toBe(
+    grounded,
+  );
   expect(_threadSumGround(summary, new Set())).toBe(summary);
 });
 

@@ -51,7 +51,10 @@ const common: ReadonlySet<string> = new Set(
 /** Scripts that are written without blanks are compared by pairs of characters. */
 const unspaced = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u;
 
-/** The words of a text that carry its content, and its numbers without their separators. */
+/** Who asks when we can deliver is told of as waiting for the delivery date. */
+const ending = /(?<=\p{L}{3})(?:ations?|ments?|ings?|als?|ies|ed|es|[esy])$/u;
+
+/** The words of a text that carry its content, without their endings, and its numbers without their separators. */
 export function _sumWords(text: string): string[] {
   const words =
     text
@@ -60,7 +63,7 @@ export function _sumWords(text: string): string[] {
       .match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
   return words.flatMap((word) => {
     if (unspaced.test(word)) return Array.from({ length: Math.max(1, word.length - 1) }, (_, at) => word.slice(at, at + 2));
-    return /^\d/.test(word) || (word.length > 2 && !common.has(word)) ? word : [];
+    return /^\d/.test(word) || (word.length > 2 && !common.has(word)) ? word.replace(ending, '') : [];
   });
 }
 
