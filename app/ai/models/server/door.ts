@@ -87,8 +87,8 @@ export interface Failed extends NotGenerated {
   status: number;
   /** Nothing was sent. */
   refused?: boolean;
-  /** Larger than the account may send in a minute. */
-  tooLarge?: boolean;
+  /** Larger than the account may send in a minute: the share of it that it may. */
+  tooLarge?: number;
 }
 
 export interface ToolCall {

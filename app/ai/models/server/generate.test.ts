@@ -230,13 +230,14 @@ test('in the hybrid mode the cloud does the work of an Ollama that is not runnin
   expect(await logged(2)).toMatchObject([{ details: { local: false, ok: true } }, { details: { local: true, ok: false } }]);
 });
 
-test('a ceiling that the provider announced shortens the next request, and a long reader waits for room under it', async () => {
+test('what is more than the account may send in a minute is shortened at once and for the next request; a long reader waits for room under it', async () => {
   await use('openai', { aiGeminiKey: 'spare' });
   model.say(fails.tooLarge, 'Read.');
   const prompt = 'word '.repeat(12_000);
-  expect([await generate({ prompt }), await generate({ prompt })]).toMatchObject([{ ok: false }, { ok: true }]);
-  expect(model.asked.map(({ dialect, all }) => [dialect, all.length < 32_000])).toEqual([
+  expect([await generate({ prompt }), await generate({ prompt })]).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(model.asked.map(({ dialect, all }) => [dialect, all.length < 40_000])).toEqual([
     ['openai', false],
+    ['openai', true],
     ['openai', true],
   ]);
   await app.use(providers)._aiTpmGate('openai', 'gpt-4o-mini', 4000);

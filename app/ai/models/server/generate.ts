@@ -79,9 +79,20 @@ async function attempt(app: App, to: Destination, request: Request): Promise<Gen
   return { ...result, text: warning + (mask?.reveal(result.text) ?? result.text) };
 }
 
+/** From here on, a request that an account can't take as a whole may be cut to what it takes. */
+const longInput = 8000;
+
+/** A try that is made again with less where all of it was more than the account may send in a minute. */
+async function attemptThatFits(app: App, to: Destination, request: Request): Promise<Generated | Failed> {
+  const whole = await attempt(app, to, request);
+  const sent = Math.min(to.budget, inputChars(request.system, request.messages));
+  if (whole.ok || !whole.tooLarge || sent < longInput) return whole;
+  return attempt(app, { ...to, budget: Math.floor(sent * whole.tooLarge * 0.9) }, request);
+}
+
 async function _aiGenRaw(app: App, request: Request): Promise<Generation> {
   const to = app.use(providers).destination({ ...request, chars: inputChars(request.system, request.messages) });
-  const first = await attempt(app, to, request);
+  const first = await attemptThatFits(app, to, request);
   if (first.ok) return first;
   for (const next of first.tooLarge ? [] : app.use(providers).fallbacks(to, request.tier)) {
     const result = await attempt(app, next, request);

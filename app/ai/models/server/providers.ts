@@ -11,7 +11,7 @@ import { charsPerToken, makeCeilings } from './ceilings.ts';
 import { endpointOf, envelope, jsonIn, ollamaIsDown, type Endpoint } from './endpoints.ts';
 import { noteLacking } from './managed.ts';
 import { asCompletion, ollamaBody, ollamaList, type OllamaAnswer } from './ollama.ts';
-import { _aiRetryErr, _aiWorkspaceHint, _fetchAiWithRetry, type Answered, type Patience } from './retry.ts';
+import { _aiRetryErr, _aiWorkspaceHint, _fetchAiWithRetry, shareThatFits, type Answered, type Patience } from './retry.ts';
 
 /** The characters that a family of models reads well within its window. */
 const windows: [family: RegExp, chars: number][] = [
@@ -135,7 +135,12 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
       const { status, text, limitTokens, tooLarge } = last;
       ceilings._aiTpmNote(to.provider, to.model, limitTokens);
       if (status >= 300)
-        return { ok: false, status, error: _aiWorkspaceHint(_aiRetryErr(label, last)), ...(tooLarge && { tooLarge: true }) };
+        return {
+          ok: false,
+          status,
+          error: _aiWorkspaceHint(_aiRetryErr(label, last)),
+          ...(tooLarge && { tooLarge: shareThatFits(tooLarge) }),
+        };
       const data = jsonIn<Data>(text);
       return data ? { ok: true, status, data } : { ok: false, status, error: `${label}: bad JSON` };
     } catch (error) {

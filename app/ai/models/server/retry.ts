@@ -16,6 +16,7 @@ interface TooLarge {
   requested?: number;
   limit?: number;
 }
+export const shareThatFits = ({ requested, limit }: TooLarge): number => (requested && limit ? limit / requested : 0.5);
 export interface Patience {
   log(line: string): void;
   sleep(ms: number): Promise<unknown>;
