@@ -1,7 +1,7 @@
 import type { ImapFlow, MessageStructureObject } from 'imapflow';
 import { _decodeMimeWords, splitHead } from '../mime/headers.ts';
 import { assemble, isFile, type ParsedMessage } from '../mime/parse-message.ts';
-import { bareId, textForm, type MimePart } from '../mime/parts.ts';
+import { bareId, letterName, textForm, type MimePart } from '../mime/parts.ts';
 
 type ListedPart = MimePart & { part: string };
 
@@ -41,7 +41,7 @@ function checkUsable(client: ImapFlow): void {
 function listParts(node: MessageStructureObject): ListedPart[] {
   // An attached message has its own parts below it, but is one file.
   if (node.childNodes && node.type !== 'message/rfc822') return node.childNodes.flatMap(listParts);
-  const name = node.dispositionParameters?.['filename'] || node.parameters?.['name'] || '';
+  const name = node.dispositionParameters?.['filename'] || node.parameters?.['name'] || letterName(node.envelope?.subject);
   return [
     {
       part: node.part ?? '1',

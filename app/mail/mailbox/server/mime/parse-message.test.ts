@@ -193,6 +193,39 @@ test('in a mail of HTML alone, an answer between quoted lines is told from what 
   ]);
 });
 
+test('an invitation is one file, though Google sends it twice', () => {
+  const calendar = (uid: string): string => `BEGIN:VCALENDAR\r\nUID:${uid}\r\nEND:VCALENDAR\r\n`;
+  const file = (name: string, uid: string): string[] => [
+    '--b',
+    `Content-Type: application/ics; name="${name}"`,
+    'Content-Transfer-Encoding: base64',
+    '',
+    Buffer.from(calendar(uid)).toString('base64'),
+  ];
+  const { attachments } = _imapParseMessage(
+    message(
+      'Content-Type: multipart/mixed; boundary=b',
+      '',
+      '--b',
+      'Content-Type: text/calendar; charset="UTF-8"; method=REQUEST',
+      '',
+      calendar('a'),
+      ...file('invite.ics', 'a'),
+      ...file('second day.ics', 'b'),
+      '--b--',
+    ),
+  );
+  expect(attachments.map(({ name }) => name)).toEqual(['invite.ics', 'second day.ics']);
+});
+
+test('a mail that Outlook attached without a name has that of its subject', () => {
+  const letter = (subject: string): string[] => ['--b', 'Content-Type: message/rfc822', '', `Subject: ${subject}`, '', 'Hello', ''];
+  const { attachments } = _imapParseMessage(
+    message('Content-Type: multipart/mixed; boundary=b', '', ...letter('=?utf-8?Q?Rechnung_M=C3=A4rz?='), ...letter(''), '--b--'),
+  );
+  expect(attachments.map(({ name }) => name)).toEqual(['Rechnung März.eml', 'message.eml']);
+});
+
 test('a mail of HTML alone is read as text too', () => {
   const html =
     '<style>p{}</style><!--[if mso]>96<![endif]--><p>Fish &amp;amp; chips</p>a<br>b &uuml; &lt;c&gt;<script>x</script><iframe src="a"><p>No frames</p></iframe>';

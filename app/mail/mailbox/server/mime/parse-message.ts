@@ -66,7 +66,7 @@ export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage
     .map(_imapDecode)
     .join('\n')
     .trim();
-  const { attachments, large } = filesOf(parts.filter(isFile), html);
+  const { attachments, large } = filesOf(parts.filter(isFile).filter(isNoRepeat), html);
   return {
     headers,
     attachments,
@@ -122,6 +122,15 @@ export function textOfHtml(html: string): string {
   return readingText(text).slice(0, longestBody);
 }
 
+const isCalendar = (mime: string, name: string): boolean => mime === 'text/calendar' || /\.ics$/i.test(name);
+
+/** Google sends an invitation within its letter, and once more as a file. */
+function isNoRepeat(part: MimePart, at: number, files: MimePart[]): boolean {
+  const written = (file: MimePart): string => (isCalendar(file.type, file.name) ? _imapDecode(file).replace(/\s+/g, '') : '');
+  const text = written(part);
+  return !text || !files.slice(0, at).some((file) => written(file) === text);
+}
+
 function filesOf(parts: MimePart[], html: string): Pick<ParsedMessage, 'attachments' | 'large'> {
   const large: LargeFile[] = [];
   let length = 0;
@@ -146,7 +155,7 @@ function storedFile(part: MimePart, html: string, bytes?: Buffer): StoredFile {
     size: b64?.length ?? part.size,
     ...(cid && { cid }),
     ...(isDrawable(mime) && isShownIn(html, cid) && { inline: true }),
-    ...((mime === 'text/calendar' || /\.ics$/i.test(name)) && { calendar: true }),
+    ...(isCalendar(mime, name) && { calendar: true }),
     ...(b64 === undefined ? { cleared: true } : { b64 }),
   };
 }

@@ -43,12 +43,20 @@ export function _imapWalkParts(headers: MailHeaders, body: Buffer, parts: MimePa
 }
 
 function leaf(headers: MailHeaders, content: Buffer): MimePart {
+  const head = partHead(headers);
+  const isLetter = !head.name && head.type === 'message/rfc822';
   return {
-    ...partHead(headers),
+    ...head,
+    ...(isLetter && { name: letterName(splitHead(content).headers.get('subject')) }),
     content,
     encoding: (headers.get('content-transfer-encoding') ?? '').trim().toLowerCase(),
     size: content.length,
   };
+}
+
+/** Outlook attaches a mail without a name. */
+export function letterName(subject = ''): string {
+  return subject && `${subject}.eml`;
 }
 
 /** What a part's headers say of it. */
