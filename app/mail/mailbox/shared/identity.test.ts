@@ -47,7 +47,7 @@ test('the user’s own side is made of every address that the settings name', ()
 });
 
 test('free providers are told from the firms that share their name', () => {
-  expect(['hotmail.co.uk', 'GMX.de', 'icloud.com', 'austin.rr.com', 'telia.com'].filter(isFreeMail)).toHaveLength(5);
+  expect(['hotmail.co.uk', 'GMX.de', 'icloud.com', 'austin.rr.com', 'telia.com', 'ewetel.net'].filter(isFreeMail)).toHaveLength(6);
   expect(['orange.com', 'web.com', 'mail.yahoo.example.com', ''].filter(isFreeMail)).toEqual([]);
 });
 
