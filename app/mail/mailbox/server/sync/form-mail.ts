@@ -14,7 +14,8 @@ const ofForm = new RegExp(
     `${invites}\\b(?:contact|web(?:site)?|inquiry|enquiry|quote|request) form\\b|\\bform (?:submission|entry|response)`,
     rawLines`
       (?:message|inquiry|enquiry|submission|lead) (?:from|through|via) (?:your|the|our) (?:web ?)?site|
-      ^website (?:inquiry|enquiry|message)$
+      ^website (?:inquiry|enquiry|message)$|
+      ^(?:this is an enquiry e-?mail|dies ist eine (?:anfrage|e-mail)[-\w]*) (?:via|über|von) http
     `,
     'sent (?:you )?a message (?:using|through|via) (?:your|the|our) contact form',
     // Portals pass on what somebody asks about a home or an offer there.
@@ -30,8 +31,10 @@ const ofForm = new RegExp(
 /** What stands under a label of the form, beside it or on the next line. */
 const typedAs = (labels: string, value: string): RegExp =>
   new RegExp(String.raw`^[ \t*]*(?:your |full |ihre? |votre )?(?:${labels})[ \t\u00a0*]*(?:[:：]|$)\s*${value}`, 'imu');
-const nameLabels = 'name|from|von|nom|nombre|naam|nome|vor- und nachname|nom et pr[ée]nom|imię(?: i nazwisko)?|имя|фио|お?名前|氏名|姓名';
-const named = typedAs(nameLabels, String.raw`[^\p{L}\d\s<>@:]{0,4} ?(\p{L}[^<>@:\n]{1,60}?)[ \t]*(?:<|$)`);
+const nameLabels =
+  'name|from|von|de|nom|nombre|naam|nome|vor- und nachname|nom et pr[ée]nom|imię(?: i nazwisko)?|имя|фио|お?名前|氏名|姓名';
+/** Up to the end of the line, or to the address that WordPress puts behind the name. */
+const named = typedAs(nameLabels, String.raw`[^\p{L}\d\s<>@:]{0,4} ?(\p{L}[^<>@:\n]{1,60}?)[ \t]*(?:<|$|[ \t][^\s@]{1,64}@)`);
 const [givenName, surname] = ['first name|vorname|pr[ée]nom|voornaam', 'last name|surname|nachname|achternaam|apellidos?'].map((labels) =>
   typedAs(labels, String.raw`(\p{L}[^<>@:\n]{0,60}?)[ \t]*$`),
 ) as [RegExp, RegExp];
@@ -51,7 +54,7 @@ const ofSite = new RegExp(
   rawLines`
     ^(?:
       wordpress|web\w*|www|sites?|forms?(?:[-_.]\w+)*|formular|contact|kontakt|info|admin|office|mail|mailer|leads?|
-      (?:e|i)nquir(?:y|ies)
+      notifications?|(?:e|i)nquir(?:y|ies)
     )$
   `,
   'i',

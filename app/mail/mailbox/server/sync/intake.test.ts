@@ -185,6 +185,17 @@ test('what a visitor wrote into a website’s form is their mail, and no notice 
     'Имя: Анна Ли\nЭл. почта: ann@acme.com\nСообщение: Здравствуйте',
   ];
   expect(inOthers.map((text) => stored('wordpress@seller.com', 'Web', '', text)?.fromName)).toEqual(['山田 太郎', 'Анна Ли']);
+  // As WordPress and Joomla write by themselves.
+  const ofMakers = [
+    'From: Ann Lee ann@acme.com\nSubject: Offer\n\nMessage Body:\nTwo cold rooms, please.\n\n-- \nThis is a notification that a contact form was submitted',
+    'De : Ann Lee <ann@acme.com>\nObjet : Devis\n\n-- \nCet e-mail a été envoyé via le formulaire de contact de Seller',
+    'This is an enquiry email via https://seller.com/ from:\nAnn Lee <ann@acme.com>\n\nTwo cold rooms, please.',
+  ];
+  expect(ofMakers.map((text) => stored('info@seller.com', 'Offer', 'ann@acme.com', text)?.from)).toEqual([
+    '"Ann Lee" <ann@acme.com>',
+    '"Ann Lee" <ann@acme.com>',
+    'ann@acme.com',
+  ]);
   // Portals send what their visitors ask as notices, and with a way out of them.
   const ofPortal = [
     stored('noreply@homes.example', 'Ann Lee wants to tour 12 Fern Street', 'ann@acme.com', 'Saturday, 10 AM'),
