@@ -31,7 +31,7 @@ export interface GoogleRefusal {
 
 export const apiOffSentence =
   'The Gmail API is not switched on for the Google project that this sign-in belongs to. Its administrator can switch it on in the Google Cloud console; then try again.';
-const noAccessSentence =
+export const noAccessSentence =
   'Google does not let the app use this mailbox. Connect it again in the settings, and allow it to read and send mail.';
 /** Google says this with the status of a refusal, and means the moment only. */
 export const throttled: RegExp = /rate limit|quota/i;

@@ -3,15 +3,21 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { Accepted, NotSent, OutgoingMessage } from '../../shared/outgoing.ts';
+import { isLost } from '../../shared/google-lost.ts';
 import { tokens } from '../door.ts';
 import { messageIdForms } from '../mail-index/sources.ts';
 import { compose } from '../send/compose.ts';
 import { outcomeOf } from '../send/refusal.ts';
-import { gmailRefusal, sendWhole, throttled } from './api.ts';
+import { gmailRefusal, noAccessSentence, sendWhole, throttled } from './api.ts';
 
 /** Sends through the Gmail API of the company sign-in. A reply stays in its conversation. */
 export async function sendByGmail(app: App, message: OutgoingMessage, leaving?: () => unknown): Promise<Accepted | NotSent> {
-  const token = await app.use(tokens)._googleToken();
+  const token = await app
+    .use(tokens)
+    ._googleToken()
+    .catch((error: Error) => {
+      throw isLost(error) ? new Error(noAccessSentence, { cause: error }) : error;
+    });
   const mail = compose(message);
   const messageId = mail.messageId();
   const { source, error: why } = await sourceOf(mail);

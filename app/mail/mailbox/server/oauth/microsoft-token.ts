@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
-import { expiryOf, keepTokens, requestToken, usableToken, type TokenAnswer } from './sign-in-tokens.ts';
+import { expiryOf, keepTokens, requestToken, SignInOver, usableToken, type TokenAnswer } from './sign-in-tokens.ts';
 
 /** To read, file and send mail, to make online meetings, and to stay signed in. */
 export const OUTLOOK_SCOPES = 'openid profile email offline_access User.Read Mail.ReadWrite Mail.Send OnlineMeetings.ReadWrite';
@@ -29,9 +29,14 @@ export function _graphTokenRequest({ fetch, port }: App, config: Config, form: R
   return requestToken(fetch, microsoftUrl(config, 'token'), all, 'token');
 }
 
-function refresh(app: App, config: Config, refreshToken: string, clientId: string | undefined, scope: string): Promise<TokenAnswer> {
+async function refresh(app: App, config: Config, refreshToken: string, clientId: string | undefined, scope: string): Promise<TokenAnswer> {
   const client_id = _outlookClientId(config) || clientId || '';
-  return _graphTokenRequest(app, config, { client_id, grant_type: 'refresh_token', refresh_token: refreshToken, scope });
+  try {
+    return await _graphTokenRequest(app, config, { client_id, grant_type: 'refresh_token', refresh_token: refreshToken, scope });
+  } catch (error) {
+    if (!(error instanceof SignInOver)) throw error;
+    throw new Error(`Microsoft has ended this sign-in. Connect it again in the settings. (${error.message})`, { cause: error });
+  }
 }
 
 export async function _graphToken(app: App): Promise<string> {

@@ -24,8 +24,15 @@ export async function requestToken(fetch: App['fetch'], url: string, form: Recor
   });
   const answer = (await response.json().catch(() => ({}))) as TokenAnswer;
   if (response.ok) return answer;
-  throw new Error(answer.error_description || answer.error || `${what} HTTP ${response.status}`);
+  const { error = '', error_description = '' } = answer;
+  // Microsoft adds numbers for its support, which are new each time.
+  const said = error_description.replace(/\s*Trace ID:.*$/s, '') || error || `${what} HTTP ${response.status}`;
+  throw isOver.test(error) ? new SignInOver(said) : new Error(said);
 }
+
+/** What a service says of a sign-in that ended, such as by a new password: only the user can renew it. */
+const isOver = /^(?:invalid_grant|interaction_required|login_required|consent_required)$/;
+export class SignInOver extends Error {}
 
 const marginMs = 60_000;
 

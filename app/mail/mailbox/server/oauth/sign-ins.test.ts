@@ -66,6 +66,23 @@ test('an access token is used until a minute before it ends; what renews it is k
   expect(app.loadConfig().outlookOAuth!.expiresAt).toBeGreaterThan(Date.now() + 59 * minute);
 });
 
+test('who changed their Microsoft password is told to connect Outlook again, in the same words each time', async () => {
+  let trace = 0;
+  const refusing = await startStandIn([
+    [
+      /token$/,
+      () => {
+        const said = `AADSTS50173: The provided grant has expired.\r\nTrace ID: ${(trace += 1)}\r\nTimestamp: 2026-12-30 10:00:0${trace}Z`;
+        return { status: 400, json: { error: 'invalid_grant', error_description: said } };
+      },
+    ],
+  ]);
+  await app.saveConfig({ microsoftSignInUrl: refusing.url, outlookOAuth: { refreshToken: 'first', account: 'me@quill.example' } });
+  const sentence = 'Microsoft has ended this sign-in. Connect it again in the settings. (AADSTS50173: The provided grant has expired.)';
+  for (const _ of [1, 2]) await expect(app.use(tokens)._graphToken()).rejects.toThrow(new Error(sentence));
+  await refusing.close();
+});
+
 test('a refresh that was under way does not mix with the account that the user connected meanwhile', async () => {
   await app.saveConfig({ outlookOAuth: { refreshToken: 'first', account: 'first@quill.example' } });
   const token = app.use(tokens)._graphToken();

@@ -123,6 +123,12 @@ test('Gmail keeps a reply in its conversation, where the mailbox has it', async 
   expect(google.sent[0]).not.toHaveProperty('threadId');
 });
 
+test('whose Google sign-in has ended is told so as they send', async () => {
+  await app.saveConfig({ googleOAuth: { refreshToken: 'ended', clientId: 'a', clientSecret: 'b', email: 'me@quill.example', mail: true } });
+  google.refusal = 'invalid_grant';
+  expect(await app.api(sendEmail, letter)).toMatchObject({ ok: false, error: expect.stringContaining('Connect it again in the settings') });
+});
+
 test('Gmail takes as much as a mail may carry', async () => {
   await app.saveConfig({ googleOAuth: { ...signIn, email: 'me@quill.example', mail: true } });
   await app.store.put('email', { id: 'e1', messageId: '<question@x>', gmailThreadId: 'thread' });
