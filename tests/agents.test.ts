@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { fails, startAi } from '../services/stand-ins/ai.ts';
 import { startApp } from './kit/app.ts';
 import { button, openFromList } from './kit/go.ts';
+import { settled } from './kit/settled.ts';
 
 test('nothing is approved until the agents are on; then a change is, and a mail without a mailbox opens in the composer', async () => {
   await using app = await startApp({ companies: 6 });
@@ -91,6 +92,11 @@ test('what is picked in Needs doing stays what was ticked, whatever comes in mea
   await task('bo', '2020-03-04');
   const page = await app.open();
   await openFromList(page, 'Companies', 'Marsvik');
+  await page.evaluate(settled);
+  // A run that was started elsewhere and found nothing shows too.
+  await app.request('/api/qvl/run-account', { method: 'POST', body: JSON.stringify({ type: 'company', id: 'sea' }) });
+  await page.locator('#zvNeedsAgentLine', { hasText: 'looked here just now' }).waitFor();
+
   await page.locator('#zvnbToggle').click();
   await page.getByRole('checkbox', { name: 'Select: Ring ann' }).check();
   await task('first', '2020-01-01');

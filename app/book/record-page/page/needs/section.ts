@@ -97,7 +97,7 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 5, h: 2 },
   fits: [...needsPages],
-  tables: ['automation_pending', 'activity', 'opportunity', 'document', 'email', 'email_send', 'needs_dismiss'],
+  tables: ['automation_pending', 'activity', 'opportunity', 'document', 'email', 'email_send', 'needs_dismiss', 'qvl_run'],
 
   async loadEntity(context) {
     const [type, { id }] = [needsPages.find((page) => page === context.type), context];
