@@ -24,14 +24,18 @@ const entries = [
   },
 ];
 
+/** Writes this week's work into each card that shows it; the agents go on while the home page stands open. */
+export async function fillWorth(): Promise<void> {
+  const cards = [...document.querySelectorAll('.qvl-home')];
+  const worth = cards.length > 0 && (await ask(workDone, { days: 7 }));
+  if (worth) for (const place of cards) place.innerHTML = worthHtml(worth).text;
+}
+
 /** `clearButton` is HTML of the home page's own. */
-async function drawWorth(index: number, _widget: unknown, slot: HTMLElement, style: string, clearButton: string): Promise<void> {
-  const id = `dashQvlWorth${index}`;
-  const body = html`<button type="button" class="qvl-home" id="${id}" onclick="${call('goPanel', 'qvl')}">Loading…</button>`;
+async function drawWorth(_index: number, _widget: unknown, slot: HTMLElement, style: string, clearButton: string): Promise<void> {
+  const body = html`<button type="button" class="qvl-home" onclick="${call('goPanel', 'qvl')}">Loading…</button>`;
   slot.innerHTML = card({ title: 'Work done', actions: trusted(String(clearButton ?? '')), body, more: { style } }).text;
-  const worth = await ask(workDone, { days: 7 });
-  const shown = slot.querySelector(`#${id}`);
-  if (shown) shown.innerHTML = worthHtml(worth).text;
+  await fillWorth();
 }
 
 /** Whoever comes first begins these two lists. */

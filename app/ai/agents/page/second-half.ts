@@ -3,7 +3,7 @@ import { expose, wrap } from '#core/page/handlers.ts';
 import { touches } from '#core/page/panels.ts';
 import './agents.css';
 import * as handlers from './handlers.ts';
-import { joinHome } from './home-card.ts';
+import { fillWorth, joinHome } from './home-card.ts';
 import { joinFrame, refreshPill } from './presence.ts';
 import { isEmbedded, load } from './screen.ts';
 
@@ -18,4 +18,5 @@ queueMicrotask(joinFrame);
 wrap('_zvDataApply', 'agents', (before) => (changed) => {
   before(changed);
   if (touches(changed, ['automation_pending'])) void (isEmbedded() ? load() : refreshPill());
+  if (touches(changed, ['work_done'])) void fillWorth();
 });

@@ -30,5 +30,7 @@ export function worthHtml(worth: Rollup | { ok: false }): Html {
   if (!worth.ok) return html`Not available.`;
   if (!worth.count) return html`Nothing done yet this week. Approve what is waiting and it lands here.`;
   const parts = Object.values(worth.byKind).map(({ count, label }) => `${label} ${count}`);
-  return html`This week: ${parts.join(' · ')} — about <b>${worth.hours} ${worth.hours === 1 ? 'hour' : 'hours'}</b> saved.`;
+  // A minute or two would read as 0 hours.
+  const saved = worth.hours > 0 && html` — about <b>${worth.hours} ${worth.hours === 1 ? 'hour' : 'hours'}</b> saved`;
+  return html`This week: ${parts.join(' · ')}${saved}.`;
 }
