@@ -563,3 +563,11 @@ test('an account’s documents are led to in a folded combined card on another p
   on.switchCompanyTab('opps');
   expect(document.querySelector('.toast')?.textContent).toContain('switch on Opportunities');
 });
+
+test('a meeting is prepared under its whole name', async () => {
+  await openBoard([]);
+  const opened = vi.fn(() => Promise.resolve());
+  on._zvOpenMeetingPrep = opened;
+  on._zvNeedsOpenPrep('m1|Quill | Harlow|2026-02-03T09:00Z');
+  expect(opened).toHaveBeenCalledWith(expect.objectContaining({ meetingId: 'm1', title: 'Quill | Harlow', when: '2026-02-03T09:00Z' }));
+});

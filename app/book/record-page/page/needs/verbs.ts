@@ -71,7 +71,10 @@ export async function _zvNeedsTaskDone(activityId: string, button?: HTMLButtonEl
 }
 
 export function _zvNeedsOpenPrep(spec: string): void {
-  const [meetingId = '', title = '', when = ''] = spec.split('|');
+  // A title may hold the sign too, as in "Quill | Harlow".
+  const [meetingId = '', ...rest] = spec.split('|');
+  const when = rest.length > 1 ? rest.pop() : '';
+  const title = rest.join('|');
   const page = on._entityDetailState;
   const about = page && { type: page.type, id: page.id, name: displayName(page.type, page.record) };
   void on._zvOpenMeetingPrep({ meetingId, title, when, ...about });

@@ -85,6 +85,14 @@ test('what the chat asked for tells on the record’s page what it would do', as
   expect(await app.api(needsOf, { type: 'company', id: 'harlow' })).toMatchObject({ items: details.map((detail) => ({ detail })) });
 });
 
+test('a document of a person is offered where they have an account that its facts can go to', async () => {
+  const app = await startAgentApp();
+  await app.store.put('contact', { id: 'gil', firstName: 'Gil' });
+  const paper = { entityType: 'contact', filename: 'loan.pdf', extractedText: 'x'.repeat(400) };
+  for (const entityId of ['ann', 'gil']) await app.store.put('document', { id: `of-${entityId}`, entityId, ...paper });
+  expect([await keysOn(app, 'contact', 'ann'), await keysOn(app, 'contact', 'gil')]).toEqual([['doc|of-ann'], []]);
+});
+
 test('a meeting that a calendar holds too stands once, and so does a task that has a time', async () => {
   const app = await startAgentApp();
   const [meetingStart, startsAt] = [hoursAgo(-20), hoursAgo(-20)];

@@ -123,7 +123,7 @@ async function meetingRows(app: App, { type, id: recordId }: Scope, activities: 
     title: subject,
     detail: day ? weekday.format(new Date(`${day}T00:00`)) : clock.format(new Date(meetingStart)),
     tone: 'soon',
-    action: { arg: [id, subject.replaceAll('|', '/'), meetingStart].join('|') },
+    action: { arg: [id, subject, meetingStart].join('|') },
   }));
 }
 
@@ -141,7 +141,9 @@ function taskRows(activities: readonly Activity[], now: number): Row[] {
     }));
 }
 
-async function documentRows({ store, now }: App, { id }: Scope): Promise<Row[]> {
+async function documentRows({ store, now }: App, { type, id }: Scope): Promise<Row[]> {
+  // What a document says is kept on an account, and a private buyer has none.
+  if (type !== 'company' && !firstText(store.get(type, id) ?? {}, 'companyId', 'partnerId')) return [];
   return (await store.find('document', { entityId: id })).flatMap((document): Row | [] => {
     const filedAt = firstText(document, 'uploadedAt', 'createdAt');
     const isNew = !document.enrichedAt && !document.enrichSkipped && now() - Date.parse(filedAt) <= DOC_DAYS * DAY && offerable(document);
