@@ -97,6 +97,21 @@ test('the window’s own write is no newer data, and a form on a page that was l
   expect(applied).toEqual([['company']]);
 });
 
+test('text that is being copied stays selected, but not for ever', async () => {
+  const text = document.createElement('p');
+  text.textContent = '+49 30 5550134';
+  document.querySelector('#pages .panel')?.append(text);
+  getSelection()?.selectAllChildren(text);
+  await vi.waitFor(() => expect(on._zvDataBusy()).toBe(true));
+  on._zvDataChanged({ company: 1 });
+  vi.advanceTimersByTime(900);
+  expect([applied.length, noteShown()]).toEqual([0, true]);
+  now += 10_000;
+  vi.advanceTimersByTime(3000);
+  expect([applied, noteShown()]).toEqual([[['company']], false]);
+  getSelection()?.removeAllRanges();
+});
+
 test('a lost stream is opened again after 10, 20, 40, 80 and then 120 s, and what was missed is read', () => {
   vi.advanceTimersByTime(2000);
   for (const seconds of [10, 20, 40, 80, 120, 120]) {

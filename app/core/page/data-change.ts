@@ -73,7 +73,17 @@ export function _zvDataRefreshNow(): void {
   on._zvDataNote(false);
 }
 
-/** True while a redraw would take something out of the user's hands: typing, a choice in a dialog or menu, a drag. */
+/** Long enough to copy what was selected. A selection itself often stays where nobody needs it any more. */
+const copyingMs = 10_000;
+let selectedAt = -Infinity;
+document.addEventListener('selectionchange', () => (selectedAt = performance.now()));
+
+function isCopying(): boolean {
+  const { type, anchorNode } = getSelection() ?? {};
+  return type === 'Range' && performance.now() - selectedAt < copyingMs && Boolean(anchorNode?.parentElement?.closest('#pages'));
+}
+
+/** True while a redraw would take something out of the user's hands: typing, selected text, a choice in a dialog or menu, a drag. */
 export function _zvDataBusy(): boolean {
   const typing = document.activeElement?.closest<HTMLInputElement>(
     '#pages :is(input:not([type=checkbox], [type=radio]), textarea, select, [contenteditable])',
@@ -83,7 +93,7 @@ export function _zvDataBusy(): boolean {
   const isIdle = typing?.closest('[data-stays]') || (typing?.value === '' && typing.closest('.card[data-edkey]'));
   // A form on a page that was left holds nothing up either.
   const inHand = [...document.querySelectorAll('dialog:modal, [popover=auto]:popover-open, .editing, .dragging')];
-  return Boolean(typing && !isIdle) || inHand.some((one) => !one.closest('.panel:not(.active)'));
+  return Boolean(typing && !isIdle) || isCopying() || inHand.some((one) => !one.closest('.panel:not(.active)'));
 }
 
 export function _zvDataNote(shown: boolean): void {
