@@ -30,7 +30,10 @@ test('a file says who sent it, in words and to the pointer', () => {
     'Plan.pdf From Tomas WhitlockMar 4, 2020',
     'Plan.pdf · from Tomas Whitlock · Cold room',
   ]);
-  expect(drawn(_renderDocRow({ ...file, dir: 'out' }, 'company')).textContent).toContain('Sent by you');
+  const sent = ['you', 'Ann Lee <ann@quill.example>'].map(
+    (from) => drawn(_renderDocRow({ ...file, dir: 'out', from }, 'company')).textContent,
+  );
+  expect(sent).toEqual([expect.stringContaining('Sent by you'), expect.stringContaining('Sent by Ann Lee')]);
   expect(['a.b.DOCX', 'README', 'Offer No. 5', 'x.numbers'].map(badge)).toEqual(['DOC', 'FILE', 'FILE', 'NUMB']);
 });
 

@@ -37,7 +37,9 @@ export function _docIconSvg(mimeType: string, filename: string): Html {
 
 export function whoOf({ src, dir, from, borrowedFrom }: FileEntry): string {
   if (src === 'filed') return borrowedFrom ? `on ${borrowedFrom}` : '';
-  return dir === 'in' ? `from ${on._zvMailHeaderName(from) || from}` : 'sent by you';
+  // A colleague's mail went out, too.
+  const sender = from === 'you' ? from : on._zvMailHeaderName(from) || from;
+  return dir === 'in' ? `from ${sender}` : `sent by ${sender || 'you'}`;
 }
 
 /** How a file opens: a document in the card or over the page, what a mail brought over the page. */
