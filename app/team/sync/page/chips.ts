@@ -142,7 +142,7 @@ async function look(): Promise<void> {
   }
   if (offers && !toldOffers) {
     toldOffers = true;
-    const look = { actionLabel: 'Look', onclickJs: call('_saBackToList') };
+    const look = { actionLabel: 'Look', onclickJs: call('_rsOffersLook') };
     on.showToast({
       kind: 'info',
       title: `${counted(offers, 'account')} shared with you`,

@@ -12,7 +12,7 @@ export {
   _rsShareSave,
 } from './chips.ts';
 export { _rsFlagDo, _rsFlagSelected } from './flags.ts';
-export { _rsOfferAct, _rsOffersRender } from './offers.ts';
+export { _rsOfferAct, _rsOffersLook, _rsOffersRender } from './offers.ts';
 export { _rsFollowToggle, _tsAdoptContact, _tsCorpHubFill, _tsSubToggle, _tsTeamNotes } from './on-account.ts';
 export {
   _rsBackupPolicySave,

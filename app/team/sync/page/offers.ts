@@ -21,6 +21,14 @@ function offerRow({ root, label, from, count, at, status }: Offered): Html {
   return row({ mark: logoTile({ name: label }), title: label, detail: more, figure: nearDay(at), actions: answers });
 }
 
+/** The user came for them, and they stand below all zones. */
+let isLookedFor = false;
+
+export function _rsOffersLook(): Promise<void> {
+  isLookedFor = true;
+  return on._saBackToList();
+}
+
 /** Draws them into their place on the page, which takes no room while there are none. */
 export async function _rsOffersRender(): Promise<void> {
   if (!document.getElementById('rsOffersMount')) return;
@@ -34,6 +42,8 @@ export async function _rsOffersRender(): Promise<void> {
     html`${offers.length > 0 && html`${sectionHead({ title: 'Offered by your team', count: offers.length })}${offers.map(offerRow)}`}${parked}`,
   );
   unfoldAgain();
+  if (isLookedFor) document.getElementById('rsOffersMount')?.scrollIntoView({ block: 'center' });
+  isLookedFor = false;
 }
 
 export async function _rsOfferAct(root: string, action: string, follow: boolean, pressed: HTMLButtonElement): Promise<void> {

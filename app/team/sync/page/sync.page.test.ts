@@ -155,3 +155,22 @@ test('the list in which several things are ticked stays open after each', async 
   await vi.waitFor(() => expect(person.isConnected).toBe(false));
   expect([folds().map(({ open }) => open), document.activeElement?.matches('.rsCircleCb')]).toEqual([[true, false], true]);
 });
+
+test('whoever looks for what colleagues offer sees it, however much stands above', async () => {
+  const offer = {
+    root: 'company:c1',
+    label: 'Harbor',
+    status: 'offered',
+    from: { installId: 'inst_b', label: 'Ben' },
+    count: 3,
+    at: '2027-01-04',
+  };
+  served.answers['/api/teamsync/offers'] = { ok: true, offers: [offer], ignored: [] };
+  on._saBackToList = async () => {
+    document.body.innerHTML = '<div style="height: 5000px"></div><div id="rsOffersMount"></div>';
+    await on._rsOffersRender();
+  };
+  await on._rsOffersLook();
+  const { top, bottom } = document.getElementById('rsOffersMount')!.getBoundingClientRect();
+  expect([top >= 0, bottom <= innerHeight]).toEqual([true, true]);
+});
