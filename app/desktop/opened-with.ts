@@ -22,8 +22,8 @@ export function openingOf(given: string[]): string {
 /** The user started the app again, or opened a link or a spreadsheet with it. */
 export function openedWith(shell: Shell, what = ''): void {
   if (shell._quitting) return;
-  if (sheet.test(what)) return void _sheetPost(shell, { path: what, source: 'shell' });
   const window = _trayFront(shell);
+  if (sheet.test(what)) return void _sheetPost(shell, { path: what, source: 'shell' });
   const query = queryOf(what);
   // The page goes on with what it holds where it can read the link by itself.
   const code = `history.replaceState(null, '', ${JSON.stringify(`/${query}`)}), window._captureCheckUrl ? void _captureCheckUrl() : location.reload()`;

@@ -7,6 +7,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { freePort } from './free-port.ts';
 import { readJson } from './json-file.ts';
 import type { Platform, ShellWindow } from './platform.ts';
+import { becomeOnlyShell } from './running.ts';
 import { makeFolder, startTestShell, type TestShell } from './testing.ts';
 
 const whoami = `fetch('/api/whoami').then((answer) => answer.json())`;
@@ -215,12 +216,14 @@ describe('the desktop shell', () => {
     await until(() => expect(others(shell)).toEqual([]));
   });
 
-  test('a second launch brings the first forward', async () => {
+  test('a second launch brings the first forward, and so does a spreadsheet that is opened with the app', async () => {
     const { main } = await start();
-    main.close();
-    await until(() => expect(main.isVisible()).toBe(false));
     using other = makeFolder();
-    await expect(startTestShell(other.dataDir, port)).rejects.toThrow('the app is open already');
-    await until(() => expect(main.isVisible()).toBe(true));
+    for (const opened of ['', '/tmp/customers.csv']) {
+      main.close();
+      await until(() => expect(main.isVisible()).toBe(false));
+      expect(await becomeOnlyShell(port, other.dataDir, opened)).toBeUndefined();
+      await until(() => expect(main.isVisible()).toBe(true));
+    }
   });
 });

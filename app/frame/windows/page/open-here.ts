@@ -16,6 +16,8 @@ export function comeForward(): void {
 
 async function carryOut(msg: OpenRequest): Promise<void> {
   comeForward();
+  // The search may still stand here from before, and would cover the page.
+  if (document.getElementById('cmdkOverlay')) on._cmdkClose();
   if (msg.kind === 'entity' && msg.entityType && msg.id) await on._openEntityPage(msg.entityType, msg.id);
   else if (msg.kind === 'panel' && msg.panel) await on.goPanel(msg.panel);
   else if (msg.kind === 'company' && msg.id) await on.openCompanyById(msg.id);

@@ -60,6 +60,13 @@ test('a record page moves to a window of its own, or stays where the window is r
   expect(windowName('zvPanel_', 'custom:lead')).toBe('zvPanel_customlead');
 });
 
+test('a record that another window sends is not covered by a search that was left open', async () => {
+  await on._cmdkShow();
+  expect(document.getElementById('cmdkOverlay')).not.toBeNull();
+  await on._zvBusOpen({ kind: 'entity', entityType: 'company', id: 'c/1 x' });
+  expect([document.getElementById('cmdkOverlay'), on._navCur]).toEqual([null, { kind: 'entity', type: 'company', id: 'c/1 x' }]);
+});
+
 test('a person and an account can be saved as a card from their page, whatever they are to the user', async () => {
   const withCard = async (type: string): Promise<boolean> => {
     await on._openEntityPage(type, `${type}-1`);
