@@ -111,6 +111,20 @@ describe('the desktop shell', () => {
     expect(second.main.bounds()).toEqual(first.main.bounds());
   });
 
+  test('a mail that was just being written is found again from its window', async () => {
+    const first = await start();
+    await first.main.run('void _inboxComposeNew()');
+    const composer = await until(() => others(first)[0] ?? expect.fail('no window'));
+    const type = `document.querySelector('#inbCmpBody2').prepend('Half a sentence'), dispatchEvent(new InputEvent('input'))`;
+    await until(() => composer.run(type));
+    await quit(first);
+
+    const second = await start();
+    const again = await until(() => others(second)[0] ?? expect.fail('no window'));
+    expect(again.address()).toContain('?zvwin=inbox&');
+    await until(async () => expect(await again.run(`document.getElementById('toasts').textContent`)).toContain('is under Drafts'));
+  });
+
   test('quitting asks over something half-written first: who stays keeps all windows and the server, and who goes what was just typed', async () => {
     const asked: (string[] | undefined)[] = [];
     const stood: unknown[] = [];

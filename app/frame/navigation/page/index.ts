@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { expose } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { followPages, panel, panelOf, panels, shownPanel } from '#core/page/panels.ts';
 import { settingsCard } from '#core/page/settings-cards.ts';
 import { completePage } from '#core/page/whole-page.ts';
@@ -63,7 +63,7 @@ async function start(): Promise<void> {
   // A window beside the main one shows its page already.
   tellPage();
   requestIdleCallback(() => void loadRest());
-  // A record may be on its way already.
-  if (!shownPanel() && !_navCur) await goPanel(firstPage());
+  // A record may be on its way already, and nobody sees a page behind the composer of a window of its own.
+  if (!shownPanel() && !_navCur && !on._zvComposeFrame) await goPanel(firstPage());
 }
 void start();

@@ -1,7 +1,7 @@
 import './index.ts';
 import { addToContextMenu } from '#core/page/context-menu.ts';
 import { expose } from '#core/page/handlers.ts';
-import { hearOfLeft, leaveUnsaved, tellOfLeftDraft } from './compose/drafts.ts';
+import { hearOfLeft, leaveUnsaved, saveAtOnce, tellOfLeftDraft } from './compose/drafts.ts';
 import { closeIfDrawnOver } from './compose/open.ts';
 import { composeFromLink } from './compose/ways-in.ts';
 import './composer.css';
@@ -26,6 +26,7 @@ document.addEventListener('paste', cleanPaste);
 document.addEventListener('beforeinput', ({ inputType }) => inputType.startsWith('insert') && leaveSignature());
 document.addEventListener('inbox-opened', closeIfDrawnOver);
 
+addEventListener('blur', saveAtOnce);
 addEventListener('pagehide', leaveUnsaved);
 addEventListener('storage', hearOfLeft);
 void tellOfLeftDraft();

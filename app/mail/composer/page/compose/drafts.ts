@@ -80,6 +80,8 @@ export async function saveInTurn(writing: Writing): Promise<boolean> {
   while (composer.writing === writing && !on._mailJustSent) {
     const change = unsaved(writing);
     if (!change) break;
+    // The app may end before the answer comes.
+    noteInAddress(change.draft.id);
     const answer = await ask(saveDraft, change.draft);
     if (composer.writing !== writing) return answer.ok;
     if (!answer.ok) {
@@ -108,6 +110,12 @@ function save(writing: Writing): Promise<boolean> {
 export function saveAfterPause(writing: Writing, ms: number = pauseMs): void {
   clearTimeout(writing.pause);
   writing.pause = setTimeout(() => composer.writing === writing && holdsWork(writing) && void save(writing), ms);
+}
+
+/** The user turned to another window, or ends the app: nothing waits for a pause in typing any more. */
+export function saveAtOnce(): void {
+  const { writing } = composer;
+  if (writing && holdsWork(writing)) void save(writing);
 }
 
 /** Saves and says how it went. */
