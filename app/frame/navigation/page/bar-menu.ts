@@ -19,7 +19,8 @@ async function addApp(beside: NavItem): Promise<void> {
 /** The address as the browser reads it; one without a scheme is taken as a web site's. */
 function addressOf(text: string): URL | null {
   const address = URL.parse(/^[a-z][a-z0-9+.-]*:\/\//i.test(text) ? text : `https://${text}`);
-  return address && /^https?:$/.test(address.protocol) ? address : null;
+  // Chromium takes words for a host: "our intranet" is "our%20intranet".
+  return address && /^https?:$/.test(address.protocol) && !address.hostname.includes('%') ? address : null;
 }
 
 /** What is no address is asked for again, as it was typed. */

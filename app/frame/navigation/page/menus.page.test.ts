@@ -149,6 +149,19 @@ test('a shortcut that can not be opened says why', async () => {
   expect(labels('leftNav')).not.toContain('Ledger');
 });
 
+test('a web site on a bar has an address, and goes by it as it was typed', async () => {
+  document.querySelector('[data-nav-id=activities]')?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
+  await userEvent.keyboard('add a w{Enter}');
+  const question = (): Element | null => document.querySelector('dialog:modal');
+  await vi.waitFor(() => expect(question()).not.toBeNull());
+  await userEvent.keyboard('our intranet{Enter}');
+  await vi.waitFor(() => expect(question()?.textContent).toContain('This is no web address.'));
+  await userEvent.fill(question()!.querySelector('input')!, 'www.müller-kälte.example/angebote');
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() => expect(labels('leftNav')).toContain('müller-kälte.example'));
+  on._navShortcutRemove(on._navItems.find(({ kind }) => kind === 'link')?.id ?? '');
+});
+
 test('a place of the user’s own life stays out of the recent visits of work', () => {
   const visit = (id: string): void => on.trackRecentView({ type: 'company', id, label: id });
   const shown = (): string[] => on._rvShown().flatMap(({ type, id }) => (type === 'company' ? id : []));
