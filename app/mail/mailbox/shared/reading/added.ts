@@ -17,7 +17,7 @@ const fromOutside = new RegExp(
     `,
     rawLines`
       don.t often get e-?mail from|(?:mail|nachricht)[^.]{0,40} (?:von (?:außerhalb|extern)|externe[nr] (?:absender|quelle))|
-      nicht (?:häufig|oft) (?:eine )?e-?mails? von
+      (?:nicht (?:häufig|oft)(?: eine)?|(?:häufig|oft) keine) e-?mails? von|no suele recibir correo|niet vaak e-?mail van
     `,
     rawLines`
       (?:courriel|mail|message)[^.]{0,20} provient (?:de l.ext|d.un exp)|n.obtenez pas souvent|
@@ -32,24 +32,31 @@ const advice = new RegExp(
       links?\b.*attachments?|attachments?.*links?\b|click|unless you|know the content|report (?:it|this|suspicious)|
       learn why this is important
     `,
-    'klicken|keine links|anhänge|warum dies wichtig ist|cliquez|pièces jointes|pourquoi (?:c.est|est-ce) important|haga clic|cliccare|klik',
+    rawLines`
+      klicken|keine links|anhänge|warum dies wichtig ist|cliquez|pièces jointes|pourquoi (?:c.est|est-ce) important|haga clic|
+      esto es importante|cliccare|klik|dit belangrijk is
+    `,
   ].join('|'),
   'i',
 );
 /** A sentence may be wrapped: the next line then goes on in small letters. */
 const sentences = /\s*(?:[^.!\n]|[.!](?!\s|$)|\n(?=\p{Ll}))+[.!]*\s*/gu;
 const longestWarning = 1200;
+/** One of the gateways marks where its warning begins and ends. */
+const banner = /^\s*ZjQcmQRYFpfptBannerStart[^]*?ZjQcmQRYFpfptBannerEnd\s*/;
+const rule = /^\s*[_=-]{10,}[ \t]*\n/;
 
 /** Without the warning that a firm's gateway puts above each mail from outside. */
 export function withoutWarning(text: string): string {
-  const rest = text.replace(label, '');
+  const rest = text.replace(banner, '').replace(label, '');
   let end = 0;
   for (const { 0: sentence, index } of rest.slice(0, longestWarning).matchAll(sentences)) {
     const isWarning = fromOutside.test(sentence) || ((end > 0 || rest !== text) && advice.test(sentence));
     if (!isWarning) break;
     end = index + sentence.length;
   }
-  return rest.slice(end).trim() ? rest.slice(end) : text;
+  const letter = end ? rest.slice(end).replace(rule, '') : rest;
+  return letter.trim() ? letter : text;
 }
 
 const openings = [
@@ -75,7 +82,8 @@ const notice = new RegExp(`(?<=\\n)[ \\t*_]*(?:${openings.join('|')})(?=[^]{0,70
 const footer = new RegExp(
   rawLines`
     (?<=\n)[ \t*_]*(?:please )?(?:consider|think (?:of|about)) the environment|
-    (?<=\n)[ \t*_]*(?:bitte )?(?:denken sie an die umwelt|prüfen sie, ob diese (?:e-?)?mail)
+    (?<=\n)[ \t*_]*(?:bitte )?(?:denken sie an die umwelt|prüfen sie, ob diese (?:e-?)?mail)|
+    (?<=\n)[ \t]*(?:virus-free|virenfrei|sans virus|libre de virus)\.\s*www\.av(?:ast|g)\.com
   `,
   'i',
 );

@@ -141,7 +141,7 @@ const devices =
   'phone|ipad|android|galaxy|samsung|huawei|xiaomi|outlook|yahoo|mail|telefon|téléphone|mobil|móvil|handy|gesendet$|\\bapp\\b';
 export const foreignDevices: string = rawLines`
   diese (?:nachricht|e-?mail) wurde [^\n]{0,80}(?:${devices})[^\n]*gesendet\.?|(?:${ways}) (?=[^\n]{0,60}(?:${devices}))[^\n]*|
-  (?:\p{L}+ )?outlook (?:für|pour|para|per|voor|för) (?:ios|android|mac)[^\n]*
+  (?:\p{L}+ ){0,3}outlook (?:für|pour|para|per|voor|för) (?:ios|android|mac)[^\n]*
 `;
 
 const calendarWords = {

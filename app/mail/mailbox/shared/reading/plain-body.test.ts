@@ -29,6 +29,12 @@ test('a mail that has HTML reads without the stars of its bold words, and others
   expect([readable(text, true), readable(text, false)]).toEqual([text.replace('*Price:*', 'Price:'), text]);
 });
 
+test('a mail reads without what Outlook takes its pictures for, and its links without the gateway that wrapped them', () => {
+  const picture = '[Ein Bild, das Logo enthält. Automatisch generierte Beschreibung]';
+  const link = 'https://urldefense.com/v3/__https:/a.example/x__;!!abc!def$';
+  expect(readable(`${picture}\nSee ${link} [draft]`, false)).toBe('See https://a.example/x [draft]');
+});
+
 test('lines that a mail program broke for their length run on, and those of the writer stay', () => {
   const letter = [
     'The gateway covers all four docks and both trucks, and the plan is enough. We would start in February, once the hall is ready and the electrician was there.',

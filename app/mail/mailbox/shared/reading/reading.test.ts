@@ -287,6 +287,14 @@ test.each([
   ['Do not click the tiles together yet.', 'Do not click the tiles together yet.'],
   ['Please see the forwarded message below.\nFour doors, by May.', 'Please see the forwarded message below.\nFour doors, by May.'],
   ['ACHTUNG: Externe E-Mail. Bitte keine Links öffnen.\n\nMontag passt.', 'Montag passt.'],
+  ['EXTERNAL EMAIL: Do not click links.\n________________\n\nHi Bo,\nthanks.', 'Hi Bo,\nthanks.'],
+  ['ZjQcmQRYFpfptBannerStart\nThis Message Is From an Untrusted Sender\nZjQcmQRYFpfptBannerEnd\nMonday is fine.', 'Monday is fine.'],
+  [
+    'Einige Personen, die diese Nachricht erhalten haben, erhalten häufig keine E-Mails von a@b.example. Erfahren Sie, warum dies wichtig ist\nJa.',
+    'Ja.',
+  ],
+  ['Ja.\n\nHolen Sie sich Outlook für iOS<https://aka.ms/o0ukef>', 'Ja.'],
+  ['Ja.\n\nVirenfrei.www.avast.com<https://www.avast.com/sig-email>', 'Ja.'],
 ])('%j says %j', (body, own) => expect(_emailThreadSegments(body, 'Ann Lee <ann@harlow.example>')[0]?.text).toBe(own));
 
 test('a letter of thanks alone is no signature, and the list of people below it no letter', () => {
