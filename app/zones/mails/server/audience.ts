@@ -7,6 +7,7 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
+import type { Viewer } from '#zones/hub/shared/payload.ts';
 import type { Zone, ZoneRow } from '#zones/hub/shared/zone.ts';
 import { addressList, plainAddress, type Colleague, type Recipient } from '../shared/digest.ts';
 
@@ -37,7 +38,9 @@ export async function _zoneDigestPartnerPeople(store: Store, ids: string[]): Pro
 
 export function _zoneDigestAudience(zone: Zone, me: string, partnerPeople: PartnerPeople): Set<string> {
   const { viewers = {}, team = [], partners = [], partnerIds = [] } = zone.content ?? {};
-  const ownSide = Object.values(viewers).filter(({ kind = '', role = '' }) => /^(team|partner)$/i.test(kind) || /^internal$/i.test(role));
+  // A Work Zone is read by colleagues and partners: there they are whom the digest is about.
+  const isOwnSide = ({ kind = '', role = '' }: Viewer): boolean => /^(team|partner)$/i.test(kind) || /^internal$/i.test(role);
+  const ownSide = zone.variant === 'work' ? [] : Object.values(viewers).filter(isOwnSide);
   const addresses = [
     ...[...ownSide, ...team, ...partners].map(({ email }) => email),
     ...['ownerEmail', 'createdByEmail', 'owner', 'sellerEmail', 'assignedTo'].map((field) => firstText(zone, field)),

@@ -57,6 +57,8 @@ test('two sweeps at once send one digest a recipient, of their own zones, and no
   ];
   for (const { roomToken: room } of zones)
     await world.post('/transport', { op: 'roomDelta', room, ref: 'd', kind: 'question', name: dana.name, text: 'When?' });
+  // What Ben reads on a page that was made for him is told to its owner alone.
+  await publish(app, 'Our accounts', { viewers: { b: { ...team[0], kind: 'team' } } }, { entityType: 'work_zone', variant: 'work' });
   expect(await app.api(digestAudience, {})).toMatchObject({
     recipients: expect.arrayContaining([
       { email: dana.email, auto: false, zones: [] },
