@@ -201,8 +201,8 @@ function questionRow(dayId: string, question: Question, at: number, isAsked: boo
   const act = (words: string, icon: 'up' | 'down' | 'pencil' | 'close', press: ReturnType<typeof call>, disabled = false): Html =>
     iconButton({ label: `${words}: ${label}`, icon, small: true, press, disabled });
   return html`<div class="li">
-      ${checkbox({ label: '', checked: isAsked, change: call('_vqTick', dayId, key, checked), more: { 'aria-label': label } })}
-      <span class="two" title="${label}"><span class="cut">${label}</span><span class="cut">${describe(question)}</span></span>
+      ${checkbox({ label: '', checked: isAsked, change: call('_vqTick', dayId, key, checked), more: { id: `vq-${key}`, 'aria-label': label } })}
+      <label class="two" for="vq-${key}" title="${label}"><span class="cut">${label}</span><span class="cut">${describe(question)}</span></label>
       <span class="sd-acts-end">${act('Move up', 'up', call('_vqMove', dayId, key, -1), at === 0)}${act('Move down', 'down', call('_vqMove', dayId, key, 1), at === _vqBank.length - 1)}${act('Change', 'pencil', call('_vqForm', dayId, key))}${act('Remove', 'close', call('_vqRemove', dayId, key))}</span>
     </div>
     ${form?.key === key && formHtml(dayId, form)}`;

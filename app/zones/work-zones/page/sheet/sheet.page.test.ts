@@ -32,8 +32,9 @@ test('an account can be shared anew with somebody whose page was taken down, who
     [false, false],
     [true, false],
   ]);
-  boxes[1]!.click();
-  boxes[2]!.click();
+  const names = document.querySelectorAll<HTMLElement>('#tzRows b');
+  names[1]!.click();
+  names[2]!.click();
   await on._tzShare(document.querySelector<HTMLButtonElement>('#tzSheet footer .primary')!);
   const sent = asked.filter(({ path }) => path.endsWith('/share')).map(({ body }) => body);
   expect(sent).toMatchObject([{ accountId: 'Comp-1', person: person('Ola') }]);

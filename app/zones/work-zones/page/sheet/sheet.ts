@@ -79,8 +79,9 @@ function readBack(): void {
 function personRow({ name, email, title, org, lens, on: isOn, had, down }: Row): Html {
   const choices = Object.entries(roleNames).map(([key, label]) => ({ value: key, label }));
   const words = [title, org, email].filter(Boolean).join(' · ');
-  return html`<div${attributes({ class: 'wz-pick', 'data-email': email })}>${checkbox({ label: '', checked: isOn, disabled: had, more: { 'aria-label': `Share with ${name}` } })}
-    <span class="grow"><b>${name}</b> ${had ? pill('HAS IT', 'green') : down && pill('PAGE, UNPUBLISHED', 'muted')}<br /><span class="sm muted cut">${words}</span></span>${select({ label: `The role of ${name}`, bare: true, value: lens, choices, disabled: had })}</div>`;
+  const id = `tz-${email}`;
+  return html`<div${attributes({ class: 'wz-pick', 'data-email': email })}>${checkbox({ label: '', checked: isOn, disabled: had, more: { id, 'aria-label': `Share with ${name}` } })}
+    <label class="grow" for="${id}"><b>${name}</b> ${had ? pill('HAS IT', 'green') : down && pill('PAGE, UNPUBLISHED', 'muted')}<br /><span class="sm muted cut">${words}</span></label>${select({ label: `The role of ${name}`, bare: true, value: lens, choices, disabled: had })}</div>`;
 }
 
 function drawRows(): void {

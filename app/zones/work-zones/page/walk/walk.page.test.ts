@@ -32,7 +32,8 @@ test('an account that is left out goes off the page; whoever was picked last has
   await on._wzWizard();
   type('Name', 'Ola');
   type('Email', 'ola@quill.example');
-  document.querySelector<HTMLInputElement>('#wzwPeople input')!.click();
+  // A press on the name is meant for the person too.
+  document.querySelector<HTMLElement>('#wzwPeople b')!.click();
   expect(box('Email').value).toBe('');
   await on._wzwGo(1);
   on._wzwAccount('b');

@@ -84,8 +84,9 @@ function pick(state: Walk, person: Candidate): void {
 
 function personRow({ email, name, title, accounts, zoneId, live }: Candidate, isPicked: boolean): Html {
   const mark = zoneId && pill(live ? 'HAS A PAGE' : 'PAGE, UNPUBLISHED', live ? 'green' : 'muted');
-  return html`<div class="wz-pick">${radio({ name: 'wzwWho', value: email, label: '', checked: isPicked, change: call('_wzwPick', email), more: { 'aria-label': name || email } })}
-    <span class="grow"><b>${name || email}</b>${title && html` <span class="muted">${title}</span>`}<br /><span class="sm muted">${email} · on ${counted(accounts.length, 'account team')}</span></span>${mark}</div>`;
+  const id = `wzw-${email}`;
+  return html`<div class="wz-pick">${radio({ name: 'wzwWho', value: email, label: '', checked: isPicked, change: call('_wzwPick', email), more: { id, 'aria-label': name || email } })}
+    <label class="grow" for="${id}"><b>${name || email}</b>${title && html` <span class="muted">${title}</span>`}<br /><span class="sm muted">${email} · on ${counted(accounts.length, 'account team')}</span></label>${mark}</div>`;
 }
 
 function peopleList({ people = [], q, person }: Walk): Html {
