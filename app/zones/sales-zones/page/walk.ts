@@ -14,7 +14,7 @@ interface State extends WalkState {
     pick: string;
     other: { name: string; email: string; title: string };
     demo: boolean;
-    result?: { id: string; url: string; name: string };
+    result?: { id: string; link: string; name: string };
   };
   /** Why the colleagues could not be read. */
   unread?: string;
@@ -98,7 +98,7 @@ const flow = on._zvsWizFlow<State>({
     buttons: ({ o: { result } }) => {
       const { btn } = on._zvsWizKit;
       const at = on._zvsWizCtx();
-      return result ? [btn(at, 'Open it', call('_zvZfOpen'), true), btn(at, 'Copy the link', call('_roomCopyLink', result.url))] : [];
+      return result ? [btn(at, 'Open it', call('_zvZfOpen'), true), btn(at, 'Copy the link', call('_roomCopyLink', result.link))] : [];
     },
   },
 });
@@ -148,10 +148,10 @@ export async function _zvZfGo(): Promise<void> {
     }).catch(() => undefined);
     if (!answer?.ok) return on._zvsWizKit.err(answer, 'The Sales Zone could not be published.');
     const name = person.name || person.email;
-    state.o.result = { id: answer.id, url: answer.url, name };
+    state.o.result = { id: answer.id, link: answer.link, name };
     return [
       { ok: true, text: demo ? 'The demonstration page is up.' : `${name}’s page is up, with ${answer.accounts} of your accounts.` },
-      { ok: null, text: answer.url },
+      { ok: null, text: answer.link },
     ];
   });
 }

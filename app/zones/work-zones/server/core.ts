@@ -9,6 +9,7 @@ import { ownName } from '#core/shared/self.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { publishing, workZoneHelpers } from '#zones/hub/server/door.ts';
+import { personalLink } from '#zones/hub/shared/addresses.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import {
@@ -20,7 +21,7 @@ import {
   readersOf,
   type ResolvedAccount,
 } from '../shared/rules.ts';
-import type { Candidate, Published, ShownAccount, ZoneListRow } from '../shared/routes.ts';
+import type { Candidate, MadePage, Published, ShownAccount, ZoneListRow } from '../shared/routes.ts';
 import { accountTeams, pipelineIds, refuseOwnLife } from './accounts.ts';
 import { makeCompose } from './compose/compose.ts';
 import { makeTeamBlocks } from './compose/sections.ts';
@@ -134,13 +135,13 @@ export function makeWorkZone(app: App): WorkZones {
   const notify = makeNotify(app, { get, change });
   const { publish, refresh } = makePublish(app, { get, change, all, accountsOf, compose, titleFor, notify });
 
-  const answerOf = (zone: WorkZone, published: Published): Awaited<ReturnType<WorkZones['share']>> => ({
-    id: zone.id,
-    email: zone.email,
-    name: zone.name ?? '',
-    title: titleFor(zone),
-    ...published,
-  });
+  function answerOf(zone: WorkZone, published: Published): MadePage {
+    const { id, email, name = '' } = zone;
+    const { url, roomId } = published;
+    const readers = Object.entries(app.store.get('prospect_room', roomId)?.content?.viewers ?? {});
+    const [ref] = readers.find(([, reader]) => reader.email === email) ?? [];
+    return { id, email, name, title: titleFor(zone), link: ref ? personalLink(url, ref) : url, ...published };
+  }
 
   return {
     ...record,

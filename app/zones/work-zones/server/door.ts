@@ -12,7 +12,7 @@ import type { AccountCall, AccountMessage, ThreadDigest } from '#zones/hub/share
 import type { Notify, PlacedAccount, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { Work, WorkAccount } from '#zones/hub/shared/work.ts';
 import type { MeetingRow } from '../shared/meetings.ts';
-import type { NewPerson, Published, SetupRequest, ShareRequest, Swept, ZoneListRow } from '../shared/routes.ts';
+import type { MadePage, NewPerson, Published, SetupRequest, ShareRequest, Swept, ZoneListRow } from '../shared/routes.ts';
 import type { ResolvedAccount, Standing } from '../shared/rules.ts';
 import type { Deal } from '../shared/sections/live-dates.ts';
 
@@ -54,8 +54,8 @@ export interface WorkZones {
   list(): Promise<ZoneListRow[]>;
   titleFor(zone: WorkZone): string;
 
-  share(asked: ShareRequest): Promise<Published & { id: string; email: string; name: string; title: string }>;
-  setup(asked: SetupRequest): Promise<Published & { id: string; email: string; name: string; title: string }>;
+  share(asked: ShareRequest): Promise<MadePage>;
+  setup(asked: SetupRequest): Promise<MadePage>;
 
   compose(zone: WorkZone, pass?: Pass): Promise<Composed>;
   /** `force` builds the page from records that are read anew. A live page that would not differ is never sent. */

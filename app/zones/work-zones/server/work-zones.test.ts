@@ -35,7 +35,9 @@ async function share(app: Parameters<typeof openPage>[0]): Promise<void> {
     accountId: 'Comp-2',
     tell: 'Go easy',
   });
-  expect(answer).toMatchObject({ ok: true, unchanged: false, accounts: 2 });
+  // Whoever sends the link by hand sends the reader's own.
+  const link = expect.stringContaining(`p=${openPage(app, ben).ref}`);
+  expect(answer).toMatchObject({ ok: true, unchanged: false, accounts: 2, link });
 }
 
 test('an account that is shared once is on a page that follows the records, and is sent only when it would differ', async () => {

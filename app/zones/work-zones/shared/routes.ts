@@ -116,7 +116,15 @@ export const findAccounts: Route<{ q: string }, Done<{ companies: (Named & { dom
   '/api/work-zone/companies',
 );
 
-type Made = Done<Published & { id: string; email: string; name: string; title: string }>;
+export interface MadePage extends Published {
+  id: string;
+  email: string;
+  name: string;
+  title: string;
+  /** The reader's own: at `url` nobody knows who they are. */
+  link: string;
+}
+type Made = Done<MadePage>;
 export const shareWorkZone: Route<ShareRequest, Made> = route('POST', '/api/work-zone/share');
 export const setUpWorkZone: Route<SetupRequest, Made> = route('POST', '/api/work-zone/setup');
 /** With `building`, a big page goes up by itself after the answer. */

@@ -74,11 +74,11 @@ async function setUp(args: ToolInput, io: Io): Promise<string> {
   if (who === 'partner') return setUpForPartner(args, io);
   const person = { email: required(args, 'email'), name: cut(args['name']), title: cut(args['title']) };
   const accounts = textsOf(args['account_ids']).map((cid) => ({ cid, tell: cut(args['tell'], 600) }));
-  const { url } =
+  const { link } =
     who === 'manager'
       ? await io.api(setUpSales, { lens: 'manager', person: { ...person, role: 'manager' } })
       : await io.api(setUpWork, { person: { ...person, outside: false }, accounts, excluded: [], notify: notifyOf(args) ?? 'off' });
-  return `The zone is live at ${url}`;
+  return `The zone is live at ${link}`;
 }
 
 export const TOOLS: OutsideTool[] = [

@@ -40,7 +40,7 @@ interface Walk {
   notify: Notify;
   busy: boolean;
   err: string;
-  done?: { id: string; url: string; title: string; email: string; accounts: number; roomId: string };
+  done?: { id: string; link: string; title: string; email: string; accounts: number; roomId: string };
 }
 
 const titles = ['Who is the page for?', 'Which accounts are on it?', 'What do they do with it?', 'How do they hear of changes?'];
@@ -127,11 +127,11 @@ function choiceStep<Key extends string>(name: 'role' | 'notify', words: Record<K
   return html`${options.map(([key, label]) => html`<div>${radio({ name: `wzw-${name}`, value: key, label, checked: key === picked, change: call('_wzwSet', name, key) })}</div>`)}`;
 }
 
-function doneScreen({ url, email, accounts, title }: NonNullable<Walk['done']>): Html {
-  const copy = button({ label: 'Copy', icon: 'copy', small: true, press: call('_roomCopyLink', url) });
+function doneScreen({ link, email, accounts, title }: NonNullable<Walk['done']>): Html {
+  const copy = button({ label: 'Copy', icon: 'copy', small: true, press: call('_roomCopyLink', link) });
   return html`<p><b>${title}</b> is live, with ${counted(accounts, 'account')}. It keeps itself current from your records.</p>
-    ${field({ label: 'The link', value: url, end: copy, more: { readonly: true } })}
-    <p>${button({ label: `Send ${email} the invite`, icon: 'send', kind: 'primary', press: call('_wzwInvite', element) })}</p>`;
+    ${field({ label: 'The link', value: link, end: copy, more: { readonly: true } })}
+    <div class="wz-foot">${button({ label: `Send ${email} the invite`, icon: 'send', kind: 'primary', press: call('_wzwInvite', element) })}</div>`;
 }
 
 function body(state: Walk): Html {
@@ -308,8 +308,8 @@ async function publish(state: Walk): Promise<void> {
   state.busy = false;
   if (answer.ok) {
     progress.done('The page is live.');
-    const { id, url, title, email, accounts, roomId } = answer;
-    state.done = { id, url, title, email: email || person.email, accounts, roomId };
+    const { id, link, title, email, accounts, roomId } = answer;
+    state.done = { id, link, title, email: email || person.email, accounts, roomId };
   } else {
     progress.fail(`Could not publish: ${answer.error || 'failed'}`);
     state.err = answer.error || 'The page could not be published.';
