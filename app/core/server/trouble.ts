@@ -40,7 +40,7 @@ function unreachedBy(error: unknown): string | undefined {
   };
   if (syscall === 'getaddrinfo' && hostname) return `No connection to ${hostname}`;
   if (message === 'The operation was aborted due to timeout') return 'No answer in time';
-  if (message === 'terminated') return 'The connection broke off';
+  if (message === 'terminated' || message === 'aborted') return 'The connection broke off';
   if (message !== 'fetch failed') return undefined;
   if (cause?.hostname) return `No connection to ${cause.hostname}`;
   return /^ENET(UNREACH|DOWN)$/.test(cause?.code ?? '') ? 'No connection to the network' : 'No connection';

@@ -1,6 +1,6 @@
 import dns from 'node:dns';
 import { appendFileSync } from 'node:fs';
-import { createServer, type RequestListener } from 'node:http';
+import { createServer, type RequestListener, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
@@ -76,6 +76,29 @@ test('an address from outside reaches only where it may, at every redirect', asy
   for (const path of ['/inside', '/mapped', '/named']) await expect(fetched(path)).rejects.toThrow('is not a public web address');
   // The rest of an address may be secret, and an error ends up in the log.
   await expect(fetched('/round')).rejects.toThrow(`127.0.0.1:${port} redirects too often`);
+});
+
+test('a page that is empty or breaks off ends, and so does one with a status of its own or a redirect in letters of its own', async () => {
+  const answers: Record<string, (res: ServerResponse) => void> = {
+    '/empty': (res) => res.writeHead(200, { 'content-encoding': 'gzip' }).end(),
+    '/cut': (res) => res.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync('Cold rooms').subarray(0, -8)),
+    '/denied': (res) => res.writeHead(999).end('Denied'),
+    '/umlaut': (res) => res.writeHead(302, { location: Buffer.from('/über-uns').toString('latin1') }).end(),
+    '/%C3%BCber-uns': (res) => res.end('Über uns'),
+  };
+  const port = await listen(({ url = '' }, res) => answers[url]?.(res));
+  const app = await startTestApp([], { mayReach: () => true });
+  onTestFinished(() => app.close());
+  const read = async (path: string): Promise<unknown> => {
+    const answer = await app.fetch('', `http://127.0.0.1:${port}${path}`, { outside: true });
+    return [answer.status, answer.ok, await answer.text()];
+  };
+  expect(await Promise.all(['/empty', '/cut', '/denied', '/umlaut'].map(read))).toEqual([
+    [200, true, ''],
+    [200, true, 'Cold rooms'],
+    [999, false, 'Denied'],
+    [200, true, 'Über uns'],
+  ]);
 });
 
 test('a name is reached at the very address that was checked', async () => {

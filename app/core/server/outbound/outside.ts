@@ -2,17 +2,20 @@ import dns from 'node:dns';
 import * as http from 'node:http';
 import * as https from 'node:https';
 import type { LookupFunction } from 'node:net';
-import { Readable, type Duplex } from 'node:stream';
-import { createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
+import { pipeline, Readable, type Duplex } from 'node:stream';
+import { constants, createBrotliDecompress, createGunzip, createInflate } from 'node:zlib';
 import { _feedUrlOk, isPublicAddress } from './address.ts';
 
 const mostRedirects = 10;
 const silenceMs = 60_000;
+/** As browsers do, what came is given where the packed end is missing; an empty page has none. */
+const lenient = { flush: constants.Z_SYNC_FLUSH, finishFlush: constants.Z_SYNC_FLUSH };
+const gunzip = (): Duplex => createGunzip(lenient);
 const unpackers: Record<string, () => Duplex> = {
-  gzip: createGunzip,
-  'x-gzip': createGunzip,
-  deflate: createInflate,
-  br: createBrotliDecompress,
+  gzip: gunzip,
+  'x-gzip': gunzip,
+  deflate: () => createInflate(lenient),
+  br: () => createBrotliDecompress({ flush: constants.BROTLI_OPERATION_FLUSH, finishFlush: constants.BROTLI_OPERATION_FLUSH }),
 };
 
 /** Resolves a name to those of its addresses that may be reached. */
@@ -36,7 +39,7 @@ export function makeOutsideFetch(mayReach: (address: string) => boolean = isPubl
 
   function ask(request: Request, body: Buffer | undefined): Promise<http.IncomingMessage> {
     if (!_feedUrlOk(request.url, mayReach)) throw refusal(siteOf(request));
-    const headers: http.OutgoingHttpHeaders = { 'accept-encoding': 'gzip, deflate, br', ...Object.fromEntries(request.headers) };
+    const headers: http.OutgoingHttpHeaders = { 'accept-encoding': 'gzip, br', ...Object.fromEntries(request.headers) };
     if (body) headers['content-length'] = body.length;
     return new Promise((answered, failed) => {
       const { request: send } = request.url.startsWith('https:') ? https : http;
@@ -76,7 +79,8 @@ function siteOf({ url }: Request): string {
 
 function redirected(request: Request, { statusCode = 0, headers }: http.IncomingMessage): Request | undefined {
   if (![301, 302, 303, 307, 308].includes(statusCode) || !headers.location) return undefined;
-  const url = new URL(headers.location, request.url);
+  // Node reads each byte of a header as a letter.
+  const url = new URL(Buffer.from(headers.location, 'latin1').toString(), request.url);
   const kept = new Headers(request.headers);
   if (url.origin !== new URL(request.url).origin) for (const name of ['authorization', 'cookie']) kept.delete(name);
   const method = statusCode < 307 && request.method !== 'HEAD' ? 'GET' : request.method;
@@ -90,9 +94,11 @@ function responseOf(answer: http.IncomingMessage, { url, method }: Request, wasR
   for (let index = 0; index < answer.rawHeaders.length; index += 2)
     headers.append(answer.rawHeaders[index]!, answer.rawHeaders[index + 1]!);
   const unpack = unpackers[headers.get('content-encoding')?.toLowerCase() ?? ''];
-  const body = unpack ? answer.compose(unpack()) : answer;
+  // Whoever reads the body hears of an error.
+  const body = unpack ? pipeline(answer, unpack(), () => {}) : answer;
   const empty = status === 204 || status === 205 || status === 304 || method === 'HEAD';
   if (empty) answer.resume();
-  const response = new Response(empty ? null : (Readable.toWeb(body) as ReadableStream), { status, headers });
-  return Object.defineProperties(response, { url: { value: url }, redirected: { value: wasRedirected } });
+  // LinkedIn answers programs with 999, which no `Response` can be made with.
+  const response = new Response(empty ? null : (Readable.toWeb(body) as ReadableStream), { status: Math.min(status, 599), headers });
+  return Object.defineProperties(response, { url: { value: url }, redirected: { value: wasRedirected }, status: { value: status } });
 }
