@@ -571,3 +571,16 @@ test('a meeting is prepared under its whole name', async () => {
   on._zvNeedsOpenPrep('m1|Quill | Harlow|2026-02-03T09:00Z');
   expect(opened).toHaveBeenCalledWith(expect.objectContaining({ meetingId: 'm1', title: 'Quill | Harlow', when: '2026-02-03T09:00Z' }));
 });
+
+test('what the agents found names its account, once the user has gone on to another', async () => {
+  const { answers } = await openBoard([]);
+  answers['/api/qvl/run-account'] = { ok: true, qvl: { proposals: 2, jobs: {} } };
+  on._navCur = { kind: 'entity', type: 'boat', id: 'b-1' };
+  await on._zvNeedsRunAgents('boat', 'b-1');
+  const told = (): string => [...document.querySelectorAll('.toast')].map(({ textContent }) => textContent).join();
+  expect(told()).toContain('2 new for this account');
+  const running = on._zvNeedsRunAgents('boat', 'b-1');
+  on._navCur = { kind: 'entity', type: 'boat', id: 'b-2' };
+  await running;
+  expect(told()).toContain('2 new for Nautilus');
+});

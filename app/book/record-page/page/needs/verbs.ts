@@ -156,6 +156,7 @@ export function followReviews(): void {
 
 export async function _zvNeedsRunAgents(type: string, id: string, button?: HTMLButtonElement): Promise<void> {
   const done = atWork(button, 'Agents looking…');
+  const name = displayName(type, on._entityDetailState?.record ?? {});
   document.getElementById('zvNeedsAgentLine')?.replaceChildren('Agents are reading this account’s mail, meetings and deals…');
   const answer = await ask(runOnAccount, { type, id });
   done();
@@ -164,7 +165,16 @@ export async function _zvNeedsRunAgents(type: string, id: string, button?: HTMLB
     const found = proposals ? 'Review them on the card.' : 'The agents found nothing to do on this account right now.';
     const msg =
       halted || qvlTrouble(answer.qvl) || (dry ? 'Agents are in dry run — what they would do is shown; turn them on to send.' : found);
-    showToast({ kind: proposals ? 'success' : 'info', title: proposals ? `${proposals} new for this account` : 'Nothing new here', msg });
+    // That takes a minute, in which the user may have gone on to another account.
+    const shownNow = on._navCur;
+    const hasLeft = shownNow?.kind !== 'entity' || shownNow.id !== id;
+    const [news, nothing] = hasLeft ? [`new for ${name}`, `Nothing new for ${name}`] : ['new for this account', 'Nothing new here'];
+    showToast({
+      kind: proposals ? 'success' : 'info',
+      title: proposals ? `${proposals} ${news}` : nothing,
+      msg,
+      ...(hasLeft && proposals > 0 && { actionLabel: 'Open', onclickJs: call('_openEntityPage', type, id) }),
+    });
   } else showToast({ kind: 'warning', title: 'Agents', msg: answer.error || 'Could not run' });
   await _zvNeedsRefresh();
 }
