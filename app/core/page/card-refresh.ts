@@ -1,6 +1,7 @@
 import { rememberFocus } from './focus-again.ts';
 import { drawRowsInView, fillRows } from './late-rows.ts';
 import { on } from './handlers.ts';
+import { rememberFolds } from './open-folds.ts';
 import { type CardContext, SECTION_REGISTRY } from './sections.ts';
 
 type RecordPage = NonNullable<typeof on._entityDetailState>;
@@ -34,8 +35,9 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   if (!card || !body) return !content.trim();
   if (!content.trim()) return false;
   const { scrollTop } = body;
-  const focusAgain = rememberFocus();
+  const [focusAgain, unfoldAgain] = [rememberFocus(), rememberFolds(body)];
   body.innerHTML = content;
+  unfoldAgain();
   on._edCardHead?.(card, context);
   on._edTabBadges?.(root);
   if (scrollTop) fillRows(body);

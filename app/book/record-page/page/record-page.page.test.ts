@@ -366,6 +366,21 @@ test('a change of what one card alone shows redraws that card, any other the who
   await write({ knots: 7, name: 'Ran' }, ['hull', 'sail']);
 });
 
+test('what the reader unfolded in a card stays open when it is drawn anew, by itself or with its page', async () => {
+  let touches = 1;
+  const fold = (name: string, count: number): Html => html`<details><summary>${name} ${count}</summary>${count}</details>`;
+  section('log', { renderEntity: () => html`${fold('Notes', 1)}${fold('Every touch', touches)}` });
+  await openBoard([at('log', 1, 1, 6)]);
+  const open = (): string[] => [...card('log').querySelectorAll('details[open]')].map(({ textContent }) => textContent);
+  card('log').querySelectorAll('details')[1]!.open = true;
+  touches = 2;
+  await on._zvCardRefresh(['log']);
+  expect(open()).toEqual(['Every touch 22']);
+  touches = 3;
+  await on._entityDetailRefresh();
+  expect(open()).toEqual(['Every touch 33']);
+});
+
 test('the head follows what is logged and won while the page is open', async () => {
   const { answers } = await openBoard([at('hull', 1, 1, 6)]);
   answers['/api/entity-signals'] = { ok: true, lastContactedAt: '2026-12-29T11:14:00Z' };

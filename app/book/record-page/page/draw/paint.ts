@@ -2,6 +2,7 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { fillRows } from '#core/page/late-rows.ts';
+import { rememberFolds } from '#core/page/open-folds.ts';
 import { withoutNumbers } from '#core/page/rewrite.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 
@@ -109,6 +110,7 @@ export function paintCard(old: HTMLElement, content: Html, dress: (page: HTMLEle
   const card = withoutNumbers(fresh.outerHTML);
   if (written.get(old)?.card === card || isTypedIn(old, fresh)) return false;
   remember(fresh, card);
+  rememberFolds(old)(fresh);
   const focusAgain = rememberFocus();
   old.replaceWith(fresh);
   if (fresh.parentElement) focusAgain(fresh.parentElement);
@@ -145,6 +147,7 @@ export function paint(
     }
     drawn.add(fresh.dataset['edkey'] ?? '');
     remember(fresh, card);
+    if (old) rememberFolds(old)(fresh);
   }
   finish?.(holder);
   mount.replaceChildren(...holder.childNodes);
