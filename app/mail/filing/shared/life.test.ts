@@ -99,6 +99,8 @@ test('the user’s kinds of places change and follow the built-in ones', () => {
 test.each([
   [{ url: 'BayDental.example' }, { bills: 1 }, 'provider high name and mail agree'],
   [{ name: 'Bay Dental' }, { orders: 5 }, 'provider medium name looks like it'],
+  [{ name: 'Zahnarztpraxis Dr. Orlick' }, { appts: 1 }, 'provider high name and mail agree'],
+  [{ name: 'Stadtwerke Lindau' }, {}, 'utility medium name looks like it'],
   [{ name: 'Orlick' }, { orders: 3 }, 'shop high 3 orders'],
   [{ name: 'Orlick' }, { orders: 1, appts: 1, bills: 1 }, 'provider medium appointments and bills'],
   [{ name: 'Orlick' }, { bills: 1 }, 'other low not enough signal yet'],

@@ -73,16 +73,16 @@ export interface PlaceGuess {
 const hints: [kind: string, words: RegExp, agreeing: (keyof MailCounts)[]][] = [
   [
     'provider',
-    /clinic|dental|dentist|medical|health|hospital(?!ity)|pharmacy|pediatric|veterinar|therapy|salon|barber/i,
+    /clinic|dental|dentist|medical|health|hospital(?!ity)|pharmac|pediatric|veterinar|therap|salon|barber|klinik|arzt|praxis|apotheke|friseur/i,
     ['appts', 'bills'],
   ],
-  ['utility', /electric|energy|utilit|broadband|wireless|telecom|\b(?:water|gas|power)\b/i, ['bills']],
-  ['finance', /bank|credit|insur|mortgage|financ|invest|\bloans?\b/i, ['bills']],
-  ['travel', /airline|airways|hotel|resort|travel|cruise|railway/i, ['appts']],
-  ['school', /school|academy|college|universit|daycare|\.edu\b/i, ['appts']],
-  ['dining', /restaurant|bistro|pizza|grill|bakery|coffee|sushi|\b(?:caf[eé]|diner)(?![a-z])/i, ['appts']],
+  ['utility', /electric|energ(?:y|ie)|utilit|broadband|wireless|tele[ck]om|stadtwerke|\b(?:water|gas|power)\b/i, ['bills']],
+  ['finance', /bank|banque|credit|insur|mortgage|financ|invest|sparkasse|versicherung|assurance|\bloans?\b/i, ['bills']],
+  ['travel', /airline|airways|h[oô]tel|resort|travel|cruise|railway|reise|voyage|\bbahn\b/i, ['appts']],
+  ['school', /school|schule|gymnasium|kindergarten|[ée]cole|academy|college|universit|daycare|\.edu\b/i, ['appts']],
+  ['dining', /restaurant|bistro|pizza|grill|bakery|bäckerei|boulangerie|gasthaus|coffee|sushi|\b(?:caf[eé]|diner)(?![a-z])/i, ['appts']],
   ['venue', /theat(?:er|re)|cinema|museum|stadium|ticket|fitness|\b(?:gym|arena|club)\b/i, ['appts']],
-  ['shop', /shop|store|outlet|boutique|market(?!ing)|\bmart\b/i, ['orders']],
+  ['shop', /shop|store|outlet|boutique|market(?!ing)|markt|magasin|\bmart\b/i, ['orders']],
 ];
 
 export function _inferPlaceKind(company: object, counts: MailCounts = {}): PlaceGuess {
