@@ -16,8 +16,11 @@ const fromOutside = new RegExp(
       this (?:e-?mail|message) (?:(?:came|was sent|is) from (?:an? )?(?:outside|external)|is external)
     `,
     rawLines`
-      don.t often get e-?mail from|(?:mail|nachricht)[^.]{0,40} (?:von (?:außerhalb|extern)|externe[nr] (?:absender|quelle))|
-      (?:nicht (?:häufig|oft)(?: eine)?|(?:häufig|oft) keine) e-?mails? von|no suele recibir correo|niet vaak e-?mail van
+      (?:mail|nachricht)[^.]{0,40} (?:von (?:außerhalb|extern)|externe[nr] (?:absender|quelle))|
+      (?:
+        don.t often get e-?mail from|(?:nicht (?:häufig|oft)(?: eine)?|(?:häufig|oft) keine) e-?mails? von|
+        no suele recibir correo(?: electrónico)? de|niet vaak e-?mail van
+      ) \S+@
     `,
     rawLines`
       (?:courriel|mail|message)[^.]{0,20} provient (?:de l.ext|d.un exp)|n.obtenez pas souvent|

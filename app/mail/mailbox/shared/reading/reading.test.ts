@@ -293,6 +293,7 @@ test.each([
     'Einige Personen, die diese Nachricht erhalten haben, erhalten häufig keine E-Mails von a@b.example. Erfahren Sie, warum dies wichtig ist\nJa.',
     'Ja.',
   ],
+  ['Wir erhalten oft keine E-Mails von Ihnen.\nWoran liegt das?', 'Wir erhalten oft keine E-Mails von Ihnen.\nWoran liegt das?'],
   ['Ja.\n\nHolen Sie sich Outlook für iOS<https://aka.ms/o0ukef>', 'Ja.'],
   ['Ja.\n\nVirenfrei.www.avast.com<https://www.avast.com/sig-email>', 'Ja.'],
 ])('%j says %j', (body, own) => expect(_emailThreadSegments(body, 'Ann Lee <ann@harlow.example>')[0]?.text).toBe(own));
