@@ -55,9 +55,19 @@ export function isCredentialBehind(name: string, behind: string): boolean {
 /** What directories and mailing lists put behind a name: "(Berlin)", "[External]", "- Berlin", "| Acme", "/DE", "via Sales". */
 const whereabouts = /^(.*?\S)(\s*[([].*|\s+(?:via\s|[-–—|/]).*)$/s;
 
+/** The address tells that "Ann Lee, Tarn Ice" works there, and is no Ms Ann Lee whose first name is Tarn Ice. */
+function isFirmBehind(name: string, address: string): boolean {
+  const behind = name
+    .slice(name.lastIndexOf(',') + 1)
+    .toLowerCase()
+    .replace(/[^\p{L}\d]/gu, '');
+  const labels = address.slice(address.lastIndexOf('@') + 1).split('.');
+  return labels.some((label) => label.length > 3 && behind.startsWith(label.replaceAll('-', '')));
+}
+
 /** "Last, First" as it is said, with what stands behind it: "Lee, Ann (Berlin)" is "Ann Lee (Berlin)". "Ann Lee, PhD" stays. */
-export function inOrder(name: string): string {
-  if (!name.includes(',')) return name;
+export function inOrder(name: string, address: string = ''): string {
+  if (!name.includes(',') || isFirmBehind(name, address)) return name;
   const [, whole = name, place = ''] = whereabouts.exec(name) ?? [];
   const [last = '', first = '', ...more] = whole.split(',').map((part) => part.trim());
   const isTwo = !more.length && [last, first].every((part) => part && part.length <= 40 && !part.includes('@'));
@@ -87,18 +97,8 @@ function nameIn(piece: string): string {
       // As scanners and older programs write it: "ann@… (Ann Lee)".
       .replace(/^\s*\(([^()]*)\)\s*$/, '$1'),
   );
-  const name = isFirmBehind(written, addressIn(piece)) ? written : inOrder(written);
+  const name = inOrder(written, addressIn(piece));
   return name.length > 60 ? '' : name;
-}
-
-/** The address tells that "Ann Lee, Tarn Ice" works there, and is no Ms Ann Lee whose first name is Tarn Ice. */
-function isFirmBehind(name: string, address = ''): boolean {
-  const behind = name
-    .slice(name.lastIndexOf(',') + 1)
-    .toLowerCase()
-    .replace(/[^\p{L}\d]/gu, '');
-  const labels = address.slice(address.lastIndexOf('@') + 1).split('.');
-  return labels.some((label) => label.length > 3 && behind.startsWith(label.replaceAll('-', '')));
 }
 
 /** The one in angle brackets: a display name may hold an address too, of its writer's choosing. */

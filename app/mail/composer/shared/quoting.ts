@@ -26,7 +26,7 @@ export function holdsPhoto(content: string): boolean {
 /** Who is quoted, by their name as it is said, else by what their address tells. */
 export function _zvQuoteNameOf(given = ''): string {
   const [before = '', bracketed] = given.trim().split(/[<>]/);
-  const name = bracketed === undefined ? '' : _zvNameFlip(writtenName(before));
+  const name = bracketed === undefined ? '' : _zvNameFlip(writtenName(before), bracketed);
   if (name) return name;
   const address = bracketed ?? before;
   return address.indexOf('@') > 0 ? address.slice(0, address.indexOf('@')).replace(/[._]/g, ' ') : address;

@@ -109,7 +109,7 @@ function summaryOf({ store }: App, contact: Contact): { id: string; name: string
 async function nameInMail({ store }: App, email: string): Promise<string> {
   const mails = await store.find('email', { addr: email, dir: 'in' });
   const latest = mails.toSorted((a, b) => (b.date ?? '').localeCompare(a.date ?? ''));
-  return latest.map(({ from }) => (_inboxAddrsIn(from)[0] === email ? _zvNameFlip(writtenName(from)) : '')).find(Boolean) ?? '';
+  return latest.map(({ from }) => (_inboxAddrsIn(from)[0] === email ? _zvNameFlip(writtenName(from), email) : '')).find(Boolean) ?? '';
 }
 
 /** Whether a mail reports that one to this address could not be delivered. */

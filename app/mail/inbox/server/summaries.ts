@@ -103,7 +103,7 @@ async function factsOf(app: App, msgs: InboxMessage[]): Promise<string> {
 
 /** A name beside its address is known for one, and hidden from the vendor. */
 function writerOf({ dir, who, email }: Turn): string {
-  const names = [_zvNameFlip(writtenName(who)), email && `<${email}>`].filter(Boolean);
+  const names = [_zvNameFlip(writtenName(who), email), email && `<${email}>`].filter(Boolean);
   return dir === 'out' ? 'YOU' : names.join(' ') || 'THEM';
 }
 

@@ -131,7 +131,7 @@ export function _zvPrettyLocal(address: string): string {
 export function _msgDisplayName(token: unknown): string {
   const address = _zvBareAddr(token);
   const known = address && (inbox._zvPeopleInfo[address]?.name || nameFromLocal(address));
-  return _zvNameFlip(writtenName(token)) || known || _zvCutMailto(token);
+  return _zvNameFlip(writtenName(token), address) || known || _zvCutMailto(token);
 }
 
 /** Who a row is from or to. A whole name on record wins over the header's. */

@@ -107,7 +107,7 @@ export function personOf(message: Partial<InboxMessage> | undefined): Person {
     (message.from || message.addr || '').replace(/<[^>]*>/g, '').replace(email && new RegExp(RegExp.escape(email), 'gi'), ''),
   );
   return {
-    name: name || `${firstName} ${lastName}`.trim() || _zvNameFlip(written) || on._zvPrettyLocal(email),
+    name: name || `${firstName} ${lastName}`.trim() || _zvNameFlip(written, email) || on._zvPrettyLocal(email),
     email,
     dom: domainOf(email),
   };

@@ -20,7 +20,12 @@ test.each([
 test('what is no address stays as it reads, without a mailto copy', () => {
   expect(['@Quill.example', ' QUILL.example '].map(_cleanEmailAddr)).toEqual(['@quill.example', 'quill.example']);
   expect(['a@b.example<mailto:a@b.example>', 'Ann  Lee [MAILTO:a@b.example'].map(_zvCutMailto)).toEqual(['a@b.example', 'Ann Lee']);
-  expect(['Lee, Ann', 'Ann Lee, Jr.', 'Lee, Ann, Sales'].map(_zvNameFlip)).toEqual(['Ann Lee', 'Ann Lee, Jr.', 'Lee, Ann, Sales']);
+  expect(['Lee, Ann', 'Ann Lee, Jr.', 'Lee, Ann, Sales'].map((name) => _zvNameFlip(name))).toEqual([
+    'Ann Lee',
+    'Ann Lee, Jr.',
+    'Lee, Ann, Sales',
+  ]);
+  expect(_zvNameFlip('Ann Lee, Tarn Ice', 'ann@tarnice.example')).toBe('Ann Lee, Tarn Ice');
 });
 
 test.each([

@@ -42,8 +42,8 @@ export function domainOf(address: string): string {
   return at > 0 ? address.slice(at + 1).toLowerCase() : '';
 }
 
-/** "Last, First" as it is said; "Ann Lee, PhD" stays. */
-export const _zvNameFlip = (name: string): string => inOrder(name.trim().replace(/^,\s*|\s*,$/g, ''));
+/** "Last, First" as it is said; "Ann Lee, PhD" stays, and the name of a firm that the address bears out. */
+export const _zvNameFlip = (name: string, address?: string): string => inOrder(name.trim().replace(/^,\s*|\s*,$/g, ''), address);
 
 /** The name that a header token gives its first person, as it is written there; empty for an address alone. */
 export function writtenName(token: unknown): string {
