@@ -23,6 +23,8 @@ export interface MailAssets {
 export const zoneMails: Service<{ _zoneMailAssets(): MailAssets }> = service('the logos of zone mails');
 
 export interface WorkFacts {
+  /** `off` where its readers are to get no emails. */
+  notify?: string;
   updates?: { account?: string; text?: string; gone?: unknown }[];
 }
 /** What a reminder says of a Work Zone; without a feature that provides it, what the published page holds. */

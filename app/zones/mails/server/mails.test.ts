@@ -6,6 +6,7 @@ import { zoneUsage } from '#zones/desk/shared/routes.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
+import { setUpWorkZone, shareWorkZone } from '#zones/work-zones/shared/routes.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
 import { colleagues, digestAudience } from '../shared/digest.ts';
 import {
@@ -119,6 +120,19 @@ test('a reminder goes once, with the reader’s own link, not to one who opened 
   // Where the owner looks for reminders, it stands why she gets none.
   const usage = await app.api(zoneUsage, { id: zone.id });
   expect(usage.ok && usage.readers.map(({ name, noMail }) => [name, noMail])).toContainEqual(['Eva', 'opted out of email']);
+});
+
+test('who is to get no emails about their Work Zone is not reminded of it, and nobody is of the demonstration page', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  const setUp = (email: string, notify: string) => app.api(setUpWorkZone, { person: { email }, accounts: [{ cid: 'Comp-1' }], notify });
+  await setUp('ben@quill.example', 'daily');
+  await setUp('cy@quill.example', 'off');
+  await app.api(shareWorkZone, { person: { email: 'ida@quill.example' }, lens: 'manager', demo: 'sales' });
+  app.now = () => Date.now() + 4 * 86_400_000;
+  await sendReminders(app);
+  expect(mailsOf(world).map(([to]) => to)).toEqual(['ben@quill.example']);
 });
 
 test('a reminder that was due when a backup was put back went out before, and the next one comes a week later', async () => {

@@ -9,27 +9,29 @@ import type { Zone } from '#zones/hub/shared/zone.ts';
 import { sectionsFor, _zoneInviteTileRows } from '../shared/invite.ts';
 import type { Letter } from '../shared/markup.ts';
 import { liveZones } from './audience.ts';
-import { workZoneFacts } from './door.ts';
+import { workZoneFacts, type WorkFacts } from './door.ts';
 import { due, itemsFor, mailFor, type DueReader } from './open-reminder.ts';
+
+async function factsOf(app: App, zone: Zone): Promise<{ record?: WorkFacts; accounts?: string[] }> {
+  if (zone.entityType !== 'work_zone') return {};
+  return app
+    .use(workZoneFacts)(zone)
+    .catch(() => ({}));
+}
 
 async function build(app: App, zone: Zone, reader: DueReader): Promise<Letter & { to: string }> {
   const { userName = '', orgName, userCompany } = app.loadConfig();
-  const isWork = zone.entityType === 'work_zone';
-  const work = isWork
-    ? await app
-        .use(workZoneFacts)(zone)
-        .catch(() => undefined)
-    : undefined;
+  const { record, accounts } = await factsOf(app, zone);
   const shown = sectionsFor(zone.content?.blocks, viewerOf(zone, reader.ref)?.id);
   const letter = mailFor({
     ...reader,
     title: zone.title || zone.entityName || 'your zone',
     senderName: userName,
     senderCompany: orgName || userCompany || '',
-    isWork,
+    isWork: zone.entityType === 'work_zone',
     url: `${personalLink(zone.url ?? '', reader.ref)}&utm_source=zone_reminder&utm_medium=email`,
     hasPassword: zone.passwordSet === true,
-    items: itemsFor(zone, _zoneInviteTileRows(shown), work?.record, work?.accounts),
+    items: itemsFor(zone, _zoneInviteTileRows(shown), record, accounts),
   });
   return { ...letter, to: reader.email };
 }
@@ -76,6 +78,7 @@ export async function sendReminders(app: App): Promise<void> {
     if (before) await noteUntold(app, before, ownEmail);
     const zone = before && app.store.get('prospect_room', id);
     const readers = zone ? due(zone, app.now(), { ownEmail }) : [];
+    if (zone && readers.length && (await factsOf(app, zone)).record?.notify === 'off') continue;
     // They may have opened it since the last pull.
     if (!readers.length || !(await app.use(zoneActivity)._roomPullMerge(config, { id })).ok) continue;
     const { viewers = {} } = (zone && zone.content) || {};
