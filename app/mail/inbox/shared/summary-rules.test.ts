@@ -4,6 +4,7 @@ import { _shareStripInternal, _sumWords, _threadGroundingText, _threadSumClean, 
 test.each([
   ['Lead\r\n\n[ ] Send the quote\n[x] send the QUOTE.\n[ ]\nLead', 'Lead\n[ ] Send the quote\nLead'],
   ['Here is the summary:\nLead\n- [ ] **Send** the quote\n* [x] Call Bo\n[] Ask', 'Lead\n[ ] Send the quote\n[x] Call Bo\n[ ] Ask'],
+  ['## Where it stands\nLead: next\n**Open items:**\n[ ] Ask\nDone:\n[x] Call Bo', 'Lead: next\n[ ] Ask\n[x] Call Bo'],
   ['[x] Call Bo (internal).\n[ ] Call Bo', '[x] Call Bo (internal).'],
   ['[x] NDA received — on file in Documents (12 Aug)', ''],
   ['[ ] Отправить счёт\n[ ] 見積を送る\n[x] отправить счёт', '[ ] Отправить счёт\n[ ] 見積を送る'],

@@ -8,9 +8,11 @@ const internalMark = /\(internal\)[.\s]*$/i;
 /** The worked example of the instructions, which a model may echo as a fact. */
 const echoedExample = 'nda received on file in documents 12 aug';
 
-/** Models make a list of the items, and say that a summary follows. */
+/** Models make a list of the items, say that a summary follows, and head the open and the done ones. */
 const listMark = /^(?:[-*•]|\d+[.)])\s+(?=\[[ xX]?\])/;
 const announced = /^(?:(?:sure|certainly|okay)\b.*|(?:here(?:['’]s| is)|summary|\**summary\**)\b[^.]*):$/i;
+
+const heading = /^(?:#+\s.*|(?:still |what(?: is|['’]s) )?(?:open|done|completed|pending|outstanding|actions?|next|to-?do)(?: \w+)?:)$/i;
 
 const linesOf = (summary: string | undefined): string[] =>
   (summary ?? '')
@@ -22,7 +24,7 @@ const linesOf = (summary: string | undefined): string[] =>
         .replace(/^\[\]\s*/, '[ ] ')
         .replace(/\*\*(.+?)\*\*/g, '$1'),
     )
-    .filter((line) => line && !announced.test(line));
+    .filter((line) => line && !announced.test(line) && !heading.test(line));
 const bare = (line: string): string => line.replace(itemMark, '').replace(internalMark, '');
 const keyOf = (line: string): string =>
   bare(line)
