@@ -30,6 +30,9 @@ test('a summary is written on request, read without an AI call, and stale once a
   // Nobody has rung her yet.
   const task = { activityType: 'task', subject: 'Ring Dana', status: 'open', meetingStart: '2026-03-02T09:00:00Z' };
   await app.store.put('activity', { id: 'a1', companyId: 'sea', ...task });
+  const demo = { activityType: 'meeting', subject: 'Demo', status: 'open', meetingStart: '2026-03-02T09:00:00Z' };
+  await app.store.put('activity', { id: 'a2', companyId: 'sea', ...demo });
+  await app.store.put('activity', { id: 'a3', companyId: 'sea', ...demo, subject: 'Visit', outcome: 'rescheduled' });
   // Sent from the phone: only its copy from the Sent folder is here.
   const copy = { dir: 'out', from: 'me@own.example', to: 'Dana <dana@marsvik.example>', date: '2026-03-03T10:00:00Z' } as const;
   await app.store.put('email', { id: 'm3', subject: 'Quote Q-7', companyId: 'sea', addr: 'dana@marsvik.example', ...copy });
@@ -38,6 +41,7 @@ test('a summary is written on request, read without an AI call, and stale once a
   const prompt = model.asked.at(-1)?.prompt ?? '';
   expect([prompt.match(/two trucks/g)?.length, /\(internal\).*ten percent/.test(prompt)]).toEqual([1, true]);
   expect(prompt).toMatch(/SAME PEOPLE: 2026-03-03 "Quote Q-7" to Dana/);
+  expect(prompt).toMatch(/TOOK PLACE\): (?=.*Demo — 2026-03-02 \(held\))(?=.*Visit — 2026-03-02(?! \(held\)))/);
   expect(prompt).toMatch(/Logged activity: Ring Dana \[task\] \(2026-03-02\)\n/);
   expect(await app.store.find('thread_summary', {})).toMatchObject([{ threadKey: 'th|m2,m1' }]);
   await app.close();

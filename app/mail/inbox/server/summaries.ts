@@ -5,6 +5,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { tableName } from '#core/shared/records.ts';
 import { recordFiles } from '#book/documents/shared/files.ts';
+import { isDone, wasMoved } from '#book/notes/shared/activity.ts';
 import { type Note, textOf } from '#book/notes/shared/note.ts';
 import { _noteTs } from '#book/notes/shared/row.ts';
 import { _meetingScope } from '#book/notes/shared/scope.ts';
@@ -13,7 +14,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
-import { isMeeting } from '#day/meetings/shared/log.ts';
+import { dayOfMeeting, isMeeting, windowOf } from '#day/meetings/shared/log.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import type { InboxMessage } from '../shared/message.ts';
@@ -92,8 +93,11 @@ async function factsOf(app: App, msgs: InboxMessage[]): Promise<string> {
     docs: (files.ok ? files.files : []).flatMap(({ docId, name, at }) => (docId ? { name, at: dayOf(at) } : [])).slice(0, mostFacts),
     acts: logged
       .filter((one) => !isMeeting(one))
-      .map(({ name, when, activityType: type, status }) => ({ name, type, at: localDayOf(when), done: status === 'done' })),
-    meetings: logged.filter(isMeeting).map(({ name, when }) => ({ name, at: dayOf(when), held: timeOf(when) < app.now() })),
+      .map(({ name, when, activityType: type, status }) => ({ name, type, at: localDayOf(when), done: isDone({ status }) })),
+    meetings: logged.filter(isMeeting).map((one) => {
+      const hasEnded = (windowOf(one)?.end ?? Infinity) < app.now();
+      return { name: one.name, at: dayOfMeeting(one), held: hasEnded && !wasMoved(one) };
+    }),
     opps: (deals.ok ? deals.links : []).slice(0, mostFacts).map(({ name, record }) => ({ name, stage: firstText(record, 'stage') })),
     sentSince: since,
     notesExt: notesThat(true),
