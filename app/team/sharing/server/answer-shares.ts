@@ -5,14 +5,14 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Config } from '#core/shared/config.ts';
 import { isTableName } from '#core/shared/records.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { plainName } from '../shared/plain-name.ts';
 import { _roomOwnedByMe, isConversation, isStopped } from '../shared/room-rules.ts';
 import { ownedRecord, readRoom, type SharedRoom, sharedRooms, stoppedRooms, zoneShares } from '../shared/share-routes.ts';
 import { liveRoom } from './rooms/delivery.ts';
 import { copyOf } from './rooms/room-notes.ts';
 
-const nameFields = ['companyName', 'name'] as const;
+const nameFields = ['companyName', 'name', 'title', 'firstName', 'lastName'] as const;
 
 /** The addresses of the people of a record. */
 async function addressesOf({ store, use }: App, id: string): Promise<ReadonlySet<string>> {
@@ -34,10 +34,10 @@ async function ownRecordOf(app: App, room: SharedRoom): Promise<{ id: string; na
   const names = new Set([room.title, room.rootLabel].map((name) => plainName(name ?? '')).filter(Boolean));
   let own: { id: string } | null = store.get(type, room.rootOriginId ?? '') ?? (await copyOf(app, { ...room, rootType: type }));
   await eachInSteps(own ? [] : await store.findLiteSoon(type, nameFields), (row) => {
-    if (names.has(plainName(firstText(row, ...nameFields)))) own = row;
+    if (names.has(plainName(displayName(type, row)))) own = row;
     return !own;
   });
-  return own && { id: own.id, name: firstText(own, ...nameFields), type };
+  return own && { id: own.id, name: displayName(type, own), type };
 }
 
 /** Without their items, which stay on disk. */

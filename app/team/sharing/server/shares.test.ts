@@ -24,18 +24,21 @@ test('a view finds the user’s own record: where it came from, the copy made of
   onTestFinished(() => app.close());
   const { store } = app;
   await store.put('company', { id: 'named', companyName: 'Marsvik, AS' });
+  await store.put('lead', { id: 'lead', firstName: 'Zoë', lastName: 'Berg' });
   await store.put('company', { id: 'copy', companyName: 'Other', sharedFromRoom: 'r2' } as never);
   for (const room of [
     { id: 'r1', rootOriginId: 'copy' },
     { id: 'r2', title: 'marsvik as' },
     { id: 'r3', rootLabel: 'marsvik as' },
     { id: 'r4', title: '-' },
+    { id: 'r5', title: 'Zoë Berg', rootType: 'lead' },
   ])
     await store.put('shared_room', room);
   const found = async (roomId: string): Promise<string | undefined> => {
     const answer = await app.api(ownedRecord, { roomId });
     return answer.ok ? answer.owned?.id : answer.error;
   };
+  expect(await app.api(ownedRecord, { roomId: 'r5' })).toMatchObject({ owned: { id: 'lead', name: 'Zoë Berg' } });
   expect([await found('r1'), await found('r2'), await found('r3'), await found('r4'), await found('none')]).toEqual([
     'copy',
     'copy',

@@ -8,6 +8,7 @@ import { auditSite } from '#book/companies/shared/analysis.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
+import { phoneFields } from '#outreach/texts/shared/phone.ts';
 import { rootNodeOf } from '../../shared/room-rules.ts';
 import { accountSummary, editableFields } from '../../shared/room-words.ts';
 import { updateRoot } from '../../shared/share-routes.ts';
@@ -101,10 +102,14 @@ export async function _roomRunLighthouse(roomId: string, url: string, pressed: H
 export function _roomOpenSharedContact(roomId: string, email: string): void {
   const contact = { email, ...on._entityContactObjs[email] };
   const name = firstText(contact, 'name') || personName(contact) || email || 'Contact';
-  const told = { Title: ['jobTitle', 'title'], Company: ['company'], Email: ['email'], Phone: ['phone', 'mobile'] };
-  const lines = Object.entries(told)
-    .map(([label, keys]): [string, string] => [label, firstText(contact, ...keys)])
-    .filter(([, text]) => text);
+  const numbers = new Set(phoneFields.flatMap((key) => firstText(contact, key) || []));
+  const told = {
+    Title: firstText(contact, 'jobTitle', 'title'),
+    Company: firstText(contact, 'company'),
+    Email: email,
+    Phone: [...numbers].join(', '),
+  };
+  const lines = Object.entries(told).filter(([, text]) => text);
   const write = call('_roomComposeTo', roomId, firstText(contact, 'id'), email, name);
   const compose = email && html`<div>${button({ label: '✉ Compose email', kind: 'line', press: write })}</div>`;
   _roomMiniModal(name, html`${lines.length ? facts(lines) : html`<p class="muted">No additional details shared.</p>`}${compose}`);

@@ -237,3 +237,10 @@ test('matching the account page takes two presses', async () => {
   await expect.poll(() => input('#zvRoomFollow').textContent).toBe('Laid out like your account page');
   expect(sentTo('/api/entity-layout/follow')).toEqual([{ type: 'company' }]);
 });
+
+test('the card of a shared person has each of their numbers', () => {
+  Object.assign(on._entityContactObjs, { 'ida@marsvik.no': { phone: '+47 55', mobile: '+47 900', directPhone: '+47 55' } });
+  on._roomOpenSharedContact('r1', 'ida@marsvik.no');
+  expect(document.querySelector('#roomMiniModal')?.textContent).toContain('+47 900, +47 55');
+  on._roomCloseMini();
+});

@@ -10,6 +10,7 @@ import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { isCompanion } from '#book/records/shared/ref-routes.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
+import { phoneFields } from '#outreach/texts/shared/phone.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import { isNamedTwice } from '../../shared/room-words.ts';
 import { _roomEntityCtx, cardContext, type RoomContext } from './context.ts';
@@ -27,7 +28,7 @@ function person(roomId: string, { payload = {}, label = '' }: SharedNode): Html 
   return row({
     title: name,
     // Whoever has no address has no card of their own to open.
-    detail: [firstText(payload, 'jobTitle', 'title'), email === name ? '' : email || firstText(payload, 'phone', 'mobile')]
+    detail: [firstText(payload, 'jobTitle', 'title'), email === name ? '' : email || firstText(payload, ...phoneFields)]
       .filter(Boolean)
       .join(' · '),
     mark: avatar({ name }),
