@@ -9,7 +9,7 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { installIdentity } from '#frame/security/server/door.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { mailButton, mailPage, makersSite } from '#zones/mails/shared/markup.ts';
-import { _roomOwnedByMe, hasDeclined, isAccountShare, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
+import { _roomOwnedByMe, hasAccepted, hasDeclined, isAccountShare, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
 import { removeRoomItem, type SharedNode } from '../../shared/room-view.ts';
 import {
   acceptRoom,
@@ -125,7 +125,12 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
   if (existing && !draft) await sendFiles(app, room, added);
 
   const marked = new Set(request.recipientMeta.filter((meta) => meta.invite).map(({ email }) => plainAddress(email)));
-  const invited = recipients.flatMap(({ email = '' }) => (!draft && marked.delete(email) && !takesPart(room, email) ? [email] : []));
+  // Whoever has not answered yet may have got no mail the first time.
+  const isAwaited = (email: string): boolean => {
+    const known = room.collaborators?.find((one) => plainAddress(one.email) === email);
+    return known ? !hasAccepted(known) && !hasDeclined(known) : !takesPart(room, email);
+  };
+  const invited = recipients.flatMap(({ email = '' }) => (!draft && marked.delete(email) && isAwaited(email) ? [email] : []));
   const mailErrors = (await Promise.all(invited.map((to) => invite(app, to, room, message)))).flat();
   const whoDeclined = new Set(existing?.collaborators?.filter(hasDeclined).map(({ email }) => plainAddress(email)));
   const declined = recipients
@@ -166,11 +171,12 @@ async function restore(app: App, roomId: string): Promise<Partial<Delivery>> {
     message: '',
   });
   const collaborators = room.collaborators?.map((one) => ({ ...one, status: 'pending' }));
+  const named = room.title === room.rootLabel && { title: nodes[0].label, rootLabel: nodes[0].label };
   // Nothing of it was left with them, so all get its files again.
   return changeAndSend(
     app,
     { ...room, collaborators: [], receiverTeam: [] },
-    { ...allowed, allowedAt: nowText(app), nodes, sharedFields: undefined, collaborators },
+    { ...allowed, ...named, allowedAt: nowText(app), nodes, sharedFields: undefined, collaborators },
   );
 }
 

@@ -271,6 +271,21 @@ test('who joins a shared account gets its words to them, and nobody else does', 
   expect(JSON.stringify(ben.store.get('shared_room', roomId))).not.toContain('slow');
 });
 
+test('whoever is invited again before they answered gets another mail, for the first may not have gone', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  const recipientMeta = [{ id: `invite:${benAt}`, label: 'Ben', email: benAt, name: 'Ben', invite: true }];
+  const again = { rootType: 'company', rootId: 'mars', includeContactIds: [], recipientContactIds: [], recipientMeta, message: '' };
+  const invitations = (): number => world.smtp.deliveries.filter(({ to }) => to.includes(benAt)).length;
+  await askSelf(ann, routes.createRoom, { ...again, draft: false });
+  expect(invitations()).toBe(2);
+  await ben.api(routes.acceptRoom, { roomId });
+  await takeIn(ann);
+  await askSelf(ann, routes.createRoom, { ...again, draft: false });
+  expect(invitations()).toBe(2);
+});
+
 test('what waits for somebody’s key goes to nobody once it is taken back, and an end reaches who had stopped it', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben] = world.installs;
@@ -447,9 +462,13 @@ test('a note that was on its way while its owner stopped the share stands with a
   await pushNote(ben, roomId, 'On the road');
   await ann.api(routes.stopRoom, { roomId });
   await takeIn(ben);
+  await ann.store.patch('company', 'mars', { companyName: 'Marsvik Group' });
   await ann.api(routes.restoreRoom, { roomId });
   await takeIn(ann, ben);
-  for (const app of [ann, ben]) expect(labelsIn(app, roomId)).toEqual(['Marsvik', 'On the road']);
+  for (const app of [ann, ben]) {
+    expect(labelsIn(app, roomId)).toEqual(['Marsvik Group', 'On the road']);
+    expect(app.store.get('shared_room', roomId)).toMatchObject({ title: 'Marsvik Group' });
+  }
 });
 
 test('the files of a portal travel one by one, however many they are, and a later change leaves them there', async () => {
