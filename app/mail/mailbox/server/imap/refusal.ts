@@ -29,9 +29,20 @@ const IMAP_WHY: readonly (readonly [RegExp, string])[] = [
   [/invalid credentials|authentication ?failed|invalid login|incorrect|bad (?:user|password)|AUTHENTICATIONFAILED/i, alias],
 ];
 
+/** Providers that refuse a right password, too, until the user has let mail programs in. */
+const closedAtFirst: readonly (readonly [RegExp, string])[] = [
+  [
+    /(?:^|\.)(?:gmx\.[a-z]+|web\.de)$/i,
+    'on the provider’s website, switch on POP3 and IMAP in the settings of the mailbox; it is off at first.',
+  ],
+  [/(?:^|\.)t-online\.de$/i, 'it has to be the password for mail programs, which is made in the settings of T-Online’s E-Mail Center.'],
+];
+export const howToLetIn = (host: string): string => closedAtFirst.find(([hosts]) => hosts.test(host.trim()))?.[1] ?? '';
+
 export function _imapWhy(raw = '', host = ''): Refusal {
   const said = raw.replace(/[\r\n]+/g, ' ').trim();
-  const advice = IMAP_WHY.find(([words]) => words.test(said))?.[1] ?? '';
+  const known = IMAP_WHY.find(([words]) => words.test(said))?.[1] ?? '';
+  const advice = (known === alias && howToLetIn(host)) || known;
   return { said, who: isHostOf('google', host) ? 'Gmail' : host.trim() || 'The mail server', advice, known: advice !== '' };
 }
 

@@ -1,5 +1,6 @@
 import type { NotSent } from '../../shared/outgoing.ts';
 import { isHostOf } from '../../shared/providers.ts';
+import { howToLetIn } from '../imap/refusal.ts';
 
 /** What the status of a mail service's failure says of the message. */
 export function outcomeOf(status: number): Pick<NotSent, 'outcome' | 'isOffline' | 'isShut'> {
@@ -35,5 +36,5 @@ function badSignIn(said: string, host: string): string {
   if (isHostOf('microsoft', host)) {
     return `Microsoft refused the sign-in${said} — work and school accounts have basic authentication switched off, so an app password cannot work here; connect Outlook with the Microsoft sign-in button instead.`;
   }
-  return `The mail server refused the sign-in${said} — check the username and password it was given.`;
+  return `The mail server refused the sign-in${said} — ${howToLetIn(host) || 'check the username and password it was given.'}`;
 }
