@@ -61,6 +61,7 @@ test.each([
   ['Mr. Lind', 'Mr. Lind'],
   ['Herr Karl Weber', 'Karl'],
   ['Dr. Huber, Anna', 'Anna'],
+  ['Huber, Dr. Anna', 'Anna'],
   ['DUPONT Claire', 'Claire'],
   ['Whitlock, MBA', 'Whitlock'],
   ['Harlow, Inc.', 'Harlow'],

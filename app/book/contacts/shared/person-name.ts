@@ -210,7 +210,8 @@ function givenName(written: string): string {
   if (both) return both;
   const [family = ''] = name.split(',');
   const person = _coNameCanon(name) === _coNameCanon(family) ? family : beforeCredentials(name);
-  const [, given = person] = oneFamily.exec(person.trim()) ?? [];
+  // Directories write "Müller, Dr. Jürgen": what follows the comma is no last name.
+  const given = withoutTitle(oneFamily.exec(person.trim())?.[1] ?? '') || person;
   const [, titles, first = given.trim().split(/\s+/)[0] ?? '', last] = titled.exec(given.trim()) ?? [];
   return titles && !last ? given.trim() : first.replace(/,$/, '');
 }
