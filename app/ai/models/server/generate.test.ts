@@ -4,7 +4,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Config } from '#core/shared/config.ts';
 import { outboundLog } from '#core/shared/outbound.ts';
 import { features } from '#features.server.ts';
-import { fails, scriptAi, type AiSetup, type AiStandIn } from '../../../../services/stand-ins/ai.ts';
+import { fails, scriptAi, type AiSetup, type AiStandIn, type Scripted } from '../../../../services/stand-ins/ai.ts';
 import { aiAuditLog, type AiAuditLine } from '../shared/audit-log.ts';
 import type { AiCall } from '../shared/call.ts';
 import { ai, aiAudit, providers } from './door.ts';
@@ -196,8 +196,18 @@ test.each([
 ])('%s is told in one sentence', async (_, answer, waits, sentence) => {
   await use('openai');
   model.say(answer);
-  expect(await generate()).toEqual({ ok: false, error: expect.stringMatching(sentence) });
+  expect(await generate()).toMatchObject({ ok: false, error: expect.stringMatching(sentence) });
   expect(slept).toEqual(waits);
+});
+
+test.each<[AiSetup, Scripted]>([
+  ['openai', fails.outOfCredit],
+  ['anthropic', { fail: { status: 400, json: { error: { message: 'Your credit balance is too low to access the API.' } } } }],
+  ['gemini', { fail: { status: 400, json: { error: { message: 'API key not valid. Please pass a valid API key.' } } } }],
+])('%s lets nothing through, which no screen repeats that was not asked', async (setup, answer) => {
+  await use(setup);
+  model.say(answer);
+  expect(await generate()).toMatchObject({ ok: false, shutOut: true });
 });
 
 test('a silent provider, a missing Ollama and a missing key each have their sentence', async () => {

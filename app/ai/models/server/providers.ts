@@ -11,7 +11,7 @@ import { charsPerToken, makeCeilings } from './ceilings.ts';
 import { endpointOf, envelope, jsonIn, ollamaIsDown, type Endpoint } from './endpoints.ts';
 import { noteLacking } from './managed.ts';
 import { asCompletion, ollamaBody, ollamaList, type OllamaAnswer } from './ollama.ts';
-import { _aiRetryErr, _aiWorkspaceHint, _fetchAiWithRetry, shareThatFits, type Answered, type Patience } from './retry.ts';
+import { _aiRetryErr, _aiWorkspaceHint, _fetchAiWithRetry, meantBy, shareThatFits, type Answered, type Patience } from './retry.ts';
 
 /** The characters that a family of models reads well within its window. */
 const windows: [family: RegExp, chars: number][] = [
@@ -137,7 +137,7 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
       if (status >= 300)
         return {
           ok: false,
-          status,
+          status: meantBy(last),
           error: _aiWorkspaceHint(_aiRetryErr(label, last)),
           ...(tooLarge && { tooLarge: shareThatFits(tooLarge) }),
         };

@@ -27,6 +27,12 @@ const attempts = 3;
 const retried: ReadonlySet<number> = new Set([429, 503, 529]);
 const noCredit = /insufficient_quota|credit balance is too low|no credits? (left|remaining)/i;
 
+/** What a refusal means: some providers tell of an empty account and of a wrong key as they do of a bad request. */
+export function meantBy({ status, text }: Answered): number {
+  if (noCredit.test(text)) return 402;
+  return /api key not valid/i.test(text) ? 401 : status;
+}
+
 function _aiLimitTokens(headers: Headers): number | undefined {
   const names = ['x-ratelimit-limit-tokens', 'anthropic-ratelimit-input-tokens-limit', 'anthropic-ratelimit-tokens-limit'];
   return names.map((name) => Number(headers.get(name))).find((limit) => limit > 0);
