@@ -187,6 +187,7 @@ test.each([
     [],
     /^OpenAI API 502: 502 Bad Gateway$/,
   ],
+  ['another address', { fail: { status: 301, headers: { location: 'https://ai.example/' } } }, [], /^OpenAI: \S+ leads to another address/],
   ['a bare sentence', { fail: { status: 404, json: { error: 'model "x" not found' } } }, [], /^OpenAI API 404: model "x" not found$/],
   ['no word of a wait', { fail: { status: 503 } }, [2400, 4400], /^OpenAI API 503 after 3 tries: /],
   ['no credit', fails.outOfCredit, [], /^OpenAI: your account has no credit left/],

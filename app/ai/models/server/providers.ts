@@ -147,6 +147,12 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
       if (error instanceof ProxyRefusal) return { ok: false, status: error.status, error: error.message };
       if ((error as Error).name === 'TimeoutError')
         return { ok: false, status: 0, error: `${label}: no answer after ${seconds} s. Try again in a moment.` };
+      if (causeOf(error).includes('redirect'))
+        return {
+          ok: false,
+          status: 0,
+          error: `${label}: ${new URL(url).origin} leads to another address. Enter that one, often the same with https://.`,
+        };
       const isDown = isOllama(to.provider) && causeOf(error).includes('ECONNREFUSED');
       return { ok: false, status: 0, error: isDown ? ollamaIsDown(address(config, 'ollamaUrl')) : `${label}: ${reasonOf(error)}` };
     }
