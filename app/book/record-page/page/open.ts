@@ -10,6 +10,7 @@ import { noRecord, oneRecord } from '#book/records/shared/record-routes.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { writeHead } from './draw/head.ts';
 import { readPage } from './draw/load-board.ts';
+import { beginOnFirstPage } from './draw/pages.ts';
 import { leaveRecord, prepare } from './draw/render.ts';
 import { endEditing } from './editing.ts';
 import { closePreview } from './preview.ts';
@@ -82,6 +83,7 @@ async function standsAt(type: string, id: string, answer: object): Promise<[type
  * once; without any, what was on screen stays for a blink, so that no empty page flashes by.
  */
 export async function _openEntityPage(type: string, id: string, record?: Partial<AnyRecord>): Promise<void> {
+  if (!on._navSuppress) beginOnFirstPage(type, id);
   on._navTrack({ kind: 'entity', type, id });
   const own = ++turn;
   const from = shownPanel();

@@ -152,7 +152,7 @@ test('a card that this record has no use for has its cell all the same, and keep
   expect(document.getElementById('edEditState')?.textContent).toBe('');
 });
 
-test('each page has its tab, which counts what waits on it; a redraw stays on the page that shows', async () => {
+test('each page has its tab, which counts what waits on it; a redraw and the way back stay on the page that showed', async () => {
   let waiting = 2;
   const badges = (): Html => html`<i data-tab-badge="${waiting}"></i><i data-tab-badge="x"></i><i data-tab-badge="1"></i>`;
   section('log', { renderEntity: badges });
@@ -176,8 +176,19 @@ test('each page has its tab, which counts what waits on it; a redraw stays on th
   expect(tabs.map(({ textContent }) => textContent)).toEqual(['Deck', 'Below1']);
   expect(cards()).toEqual(['hull', 'sail', '']);
   tabs[1]?.click();
+  const shown = (): string | undefined => document.querySelector<HTMLElement>('.ed-page:not([hidden])')?.dataset['page'];
   await on._entityDetailRefresh();
-  expect(document.querySelector<HTMLElement>('.ed-page:not([hidden])')?.dataset['page']).toBe('b');
+  expect(shown()).toBe('b');
+
+  const [boat, other] = ['b-1', 'b-2'].map((id) => ({ id, name: id }));
+  await on._openEntityPage('boat', 'b-2', other);
+  expect(shown()).toBe('a');
+  on._navSuppress = true;
+  await on._openEntityPage('boat', 'b-1', boat);
+  on._navSuppress = false;
+  expect(shown(), 'the way back leads to the page that was left').toBe('b');
+  await on._openEntityPage('boat', 'b-1', boat);
+  expect(shown(), 'and a new way to the first').toBe('a');
 });
 
 test('what is typed in a card outlives a redraw that another card asked for', async () => {

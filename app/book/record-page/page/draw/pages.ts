@@ -4,7 +4,7 @@ import { steady } from '#core/page/kit/marks.ts';
 import { drawRowsInView } from '#core/page/late-rows.ts';
 import { isPages, type LayoutEntry, type LayoutPage } from '../../shared/layout.ts';
 import { lookAt } from '../around/look-at.ts';
-import { openRecord } from '../page-state.ts';
+import { openRecord, type PageState } from '../page-state.ts';
 
 /** The cards of each page; null when the record has a single one. A card shows on its own page alone. */
 export function _edSplitPages(
@@ -54,12 +54,24 @@ export function measure(root: ParentNode): void {
   markClipped(root);
 }
 
+/** The page on which each record was left, for the way back to it. */
+const leftOn = new Map<string, string>();
+const keyOf = ({ type, id }: { type: string; id: string }): string => `${type} ${id}`;
+
+/** A record that is opened anew begins on its first page. */
+export function beginOnFirstPage(type: string, id: string): void {
+  leftOn.delete(keyOf({ type, id }));
+}
+
 /** Shows one page of the open record. */
 export function _edShowPage(pageId: string): void {
-  const root = openRecord()?.mountEl ?? document;
+  const record = openRecord();
+  const root = record?.mountEl ?? document;
   for (const page of root.querySelectorAll<HTMLElement>('.ed-page')) page.hidden = page.dataset['page'] !== pageId;
   for (const one of root.querySelectorAll<HTMLElement>('.ed-page-tab')) {
     const active = one.dataset['page'] === pageId;
+    // What lives around the record is read only when somebody looks at it.
+    if (active && record && !one.classList.contains('around')) leftOn.set(keyOf(record), pageId);
     one.classList.toggle('ed-tab-on', active);
     one.ariaSelected = String(active);
     one.tabIndex = active ? 0 : -1;
@@ -77,6 +89,11 @@ export function toOwnPages(): void {
 /** The page of the record that shows, while the record is drawn in `root`. */
 export function activePage(root: ParentNode): string | undefined {
   return root.querySelector<HTMLElement>('.ed-page-tab.ed-tab-on')?.dataset['page'];
+}
+
+/** The page on which a record is to be drawn; none for its first. */
+export function pageToShow(root: ParentNode, record: PageState): string | undefined {
+  return activePage(root) ?? leftOn.get(keyOf(record));
 }
 
 /** Writes on each page's tab how much on that page waits for an answer. */

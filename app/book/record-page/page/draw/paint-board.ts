@@ -9,7 +9,7 @@ import { type Board, isWaiting, type PlacedCard, type Sheet, writeBoard, writeCa
 import { keyOnPage } from './group-card.ts';
 import { writeHead } from './head.ts';
 import type { LoadingBoard } from './load-board.ts';
-import { _edTabBadges, activePage } from './pages.ts';
+import { _edTabBadges, pageToShow } from './pages.ts';
 import { paint, paintCard } from './paint.ts';
 import { sectionsOf } from './which-cards.ts';
 
@@ -27,7 +27,7 @@ function boardOf({ place, loading: { state, layout, cards, loads, around }, plac
     context: loads.context(),
     pending: loads.pending,
     around: state.mountEl ? around : [],
-    active: activePage(place),
+    active: pageToShow(place, state),
     placed: (card) => placed.set(card.entry, card),
   };
 }
