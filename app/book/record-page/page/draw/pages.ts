@@ -70,8 +70,8 @@ export function _edShowPage(pageId: string): void {
   for (const page of root.querySelectorAll<HTMLElement>('.ed-page')) page.hidden = page.dataset['page'] !== pageId;
   for (const one of root.querySelectorAll<HTMLElement>('.ed-page-tab')) {
     const active = one.dataset['page'] === pageId;
-    // What lives around the record is read only when somebody looks at it.
-    if (active && record && !one.classList.contains('around')) leftOn.set(keyOf(record), pageId);
+    // What lives around the record is read only when somebody looks at it: from there the way back leads to the first page.
+    if (active && record) leftOn.set(keyOf(record), one.classList.contains('around') ? '' : pageId);
     one.classList.toggle('ed-tab-on', active);
     one.ariaSelected = String(active);
     one.tabIndex = active ? 0 : -1;
