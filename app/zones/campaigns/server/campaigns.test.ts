@@ -176,6 +176,8 @@ test('the cloud sends what it was handed, gives back what is stopped, and a lost
   await sendQueued(world.cloud);
   await app.api(campaignPass, {});
   expect([statuses(app, id, ref)[0], smtp.deliveries.length]).toEqual(['sent', 1]);
+  // A manager counts it among the seller's mails.
+  await expect.poll(() => app.store.getAll('journal')).toMatchObject([{ kind: 'email_out', entityRef: { email: elin.email } }]);
 
   // The server is killed just after the cloud took a mail, before it could note the answer.
   const stored = seriesOf(app, id);

@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { retries, type Retried } from '#core/server/retries.ts';
 import { ownName } from '#core/shared/self.ts';
-import { _seqCloud } from '#outreach/tracking/server/door.ts';
+import { _seqCloud, teamMail } from '#outreach/tracking/server/door.ts';
 import type { QueueFate } from '#outreach/tracking/shared/hosted.ts';
 import type { Campaign, Step } from '../shared/campaign.ts';
 import { recall } from './write.ts';
@@ -52,7 +52,16 @@ export async function handStep(app: App, place: Place, sendAt: number): Promise<
 }
 
 async function sentByCloud(app: App, place: Place, at: string, unconfirmed = false): Promise<void> {
-  const before = await changeStep(app, place, (step) => went(step, at, { via: 'relay', ...(unconfirmed && { cloudUnconfirmed: true }) }));
+  let to = '';
+  const before = await changeStep(app, place, (step, _, track) => {
+    to = track.email;
+    went(step, at, { via: 'relay', ...(unconfirmed && { cloudUnconfirmed: true }) });
+  });
+  // When it was handed over, it could still be taken back.
+  if (before && before.status !== 'sent') {
+    const sent = { ...aboutOf(app, place.roomId), to, subject: before.subject, via: 'relay' };
+    app.after('the team’s journal', 0, () => app.use(teamMail)._tsJournalEmailOut(sent));
+  }
   if (before?.trackToken) await app.store.patch('email_track', before.trackToken, { sentAt: at }, { actor: 'system' });
 }
 
