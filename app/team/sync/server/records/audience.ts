@@ -88,8 +88,11 @@ export function hadBy(app: App, type: string, record: AnyRecord, view: RecSyncVi
   return known === 'org' ? known : [...new Set([...aud, ...known])];
 }
 
-/** Whether a write filed a record under another account. */
+const isAtPartner = ({ partnerId, entityType }: AnyRecord): boolean => Boolean(partnerId) || entityType === 'partner';
+
+/** Whether a write filed a record under another account. One that became a partner keeps its id, and whoever made it that looks after it. */
 export function isRefiled(app: App, type: string, before: AnyRecord, now: AnyRecord): boolean {
+  if (isAtPartner(before) !== isAtPartner(now)) return true;
   if (subjects.every((field) => before[field] === now[field])) return false;
   const [from, to] = [before, now].map((record) => _rsRootOf(app, type, record).rec.id);
   return from !== to;

@@ -661,6 +661,15 @@ test('who is added to an account while a colleague turns that into a partner is 
       ['meanwhile', '', 'Comp-1'],
     ]);
   }
+  // Whoever turned a colleague's account into a partner has the whole of what a third one adds there.
+  await a.store.put('company', { id: 'Comp-2', companyName: 'Quay' });
+  await everyone();
+  await team.installs[2].api(convertRecord, { fromType: 'company', id: 'Comp-2', toType: 'partner' });
+  await exchange(team.installs[2]);
+  await b.store.put('opportunity', { id: 'Opp-1', name: 'Cold room', stage: 'Proposal', amount: 5000, companyId: 'Comp-2' });
+  await everyone();
+  const deal = { name: 'Cold room', stage: 'Proposal', amount: 5000, partnerId: 'Comp-2' };
+  expect(team.installs.map(({ store }) => store.get('opportunity', 'Opp-1'))).toMatchObject([deal, deal, deal]);
 });
 
 test('a colleague whom one does not follow offers an account, which comes whole once it is accepted', async () => {
