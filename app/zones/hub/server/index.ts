@@ -10,7 +10,7 @@ import { makePreviewMaterial, previewMaterial } from './build/preview-material.t
 import { components, publishing, rooms, workZoneHelpers, zoneActivity, zoneDesk, zoneMaterial } from './door.ts';
 import { fileSubmissions, makeZoneMaterial } from './material/account.ts';
 import { answerComponents } from './material/answer-components.ts';
-import { briefComponentId, makeAccountValues, makeComponents } from './material/components.ts';
+import { briefNames, makeAccountValues, makeComponents } from './material/components.ts';
 import { answerOpenDeals } from './open-deals.ts';
 import { makePublishing, takeDown } from './publishing.ts';
 import { _zmSweepTick } from './service/media.ts';
@@ -51,7 +51,7 @@ export const hub: ServerFeature = {
     heavy: { prospect_room: ['content', 'rawBlocks'] },
   },
   config: { secrets: ['agentConsoleUrl'] },
-  otherNames: (type, id) => (type === 'company' ? [briefComponentId(id)] : []),
+  otherNames: briefNames,
   retried: [takeDown, forgetting, leaving],
   afterErase: forgetReader,
   handOver: [handOver],

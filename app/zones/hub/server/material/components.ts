@@ -22,8 +22,13 @@ export function componentId(provider: string, sourceKey: string, entityType: str
   return `cmp_${createHash('sha1').update([provider, sourceKey, entityType, entityId].join('|')).digest('hex').slice(0, 20)}`;
 }
 
-/** The component that mirrors an account's brief. A merge has zones that show it name that of the account that stays. */
-export const briefComponentId = (companyId: string): string => componentId(briefProvider, briefSource, 'company', companyId);
+const briefComponentId = (companyId: string): string => componentId(briefProvider, briefSource, 'company', companyId);
+
+/** What zones call an account's mirrored brief. A merge looks for the name in all records, so one that nobody can hold is left out. */
+export function briefNames(type: string, id: string, { store }: App): string[] {
+  const name = briefComponentId(id);
+  return type === 'company' ? [store.get('component', name) ? name : ''] : [];
+}
 
 export function briefOf({ store }: App, companyId: string): AccountBrief | null {
   return store.get('account_brief', briefIdOf(companyId));
@@ -139,9 +144,10 @@ export function makeComponents(app: App): Components {
     const stored = store.get('component', id);
     // The user wrote their own words over it.
     if (stored && stored.sourceKey !== briefSource) return stored;
-    const source = { id, provider: briefProvider, sourceKey: briefSource, kind: 'summary', title: 'Account brief', raw: null };
+    const source = { provider: briefProvider, sourceKey: briefSource, kind: 'summary', title: 'Account brief', raw: null };
     try {
-      for (const one of await fromSource('company', entityId, briefProvider, briefSource))
+      // Zones that showed the brief of an account that was merged show this one.
+      for (const one of stored ? await fromSource('company', entityId, briefProvider, briefSource) : [])
         if (one.id !== id) await store.remove('component', one.id);
       return await upsertComponent({
         ...source,

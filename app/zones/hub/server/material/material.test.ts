@@ -75,7 +75,7 @@ test('data that readers would see nothing of is refused, and says what it lacks'
   expect(app.store.getAll('component')).toHaveLength(1);
 });
 
-test('what a zone shows of an account that was merged goes on with the account that stays', async () => {
+test.each([true, false])('what a zone shows of an account that was merged goes on with the one that stays (%o)', async (hasOwnBrief) => {
   const app = await withAccount();
   const { store } = app;
   await store.put('company', { id: 'c2', companyName: 'Marsvik' });
@@ -85,7 +85,7 @@ test('what a zone shows of an account that was merged goes on with the account t
   const push = (entityId: string, text: string) =>
     all.upsertComponent({ entityId, provider: 'Scan', kind: 'summary', summary: text, data: { text } });
   await push('c2', 'Up');
-  await idsOf('c1');
+  if (hasOwnBrief) await idsOf('c1');
   const componentIds = await idsOf('c2');
   await store.put('prospect_room', { id: 'z', entityId: 'c2', content: { blocks: [{ kind: 'component', componentIds }] } });
 
