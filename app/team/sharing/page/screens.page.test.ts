@@ -167,6 +167,18 @@ test('the window shares an account with its ticked people, invites an address on
   expect(box('smMsg').textContent).toBe('Not now.');
 });
 
+test('an account that was picked is not shared once another name is typed over it', async () => {
+  Object.assign(served.answers, { '/api/entity-search': { ok: true, results: [] }, '/api/allcontacts': { contacts: [] } });
+  await on.openShareAccountModal();
+  await on._shareModalPickCompany('c1', 'Marsvik');
+  await on._shareModalSearchCompanies();
+  expect(on._shareModalBody()).toMatchObject({ rootId: 'c1' });
+  box('smCompanySearch').value = 'Corvane';
+  await on._shareModalSearchCompanies();
+  expect(on._shareModalBody()).toMatchObject({ rootId: '', includeContactIds: [] });
+  expect(document.getElementById('smTitle')?.textContent).toBe('Share an account');
+});
+
 test('who has not answered a share stands with when they last looked', async () => {
   const collaborators = [
     { name: 'Bo', email: 'bo@x.io', status: 'pending' },

@@ -187,6 +187,8 @@ export async function searchInto(fieldId: string, resultsId: string, find: (q: s
 }
 
 export function _shareModalSearchCompanies(): Promise<void> {
+  // Whoever types another name no longer means the account that they picked.
+  if (typedIn('smCompanySearch') !== on._shareModalState.rootName) pick('', '');
   return searchInto('smCompanySearch', 'smCompanyResults', async (q) => {
     const answer = await ask(recordSearch, { q, type: 'company' });
     if (!answer.ok) return undefined;
@@ -198,11 +200,18 @@ export function _shareModalSearchCompanies(): Promise<void> {
   });
 }
 
-export function _shareModalPickCompany(rootId: string, rootName: string): Promise<void> {
+function pick(rootId: string, rootName: string): void {
+  if (on._shareModalState.rootId === rootId) return;
   Object.assign(on._shareModalState, { rootId, rootName, companyContacts: [], includeIds: [] });
+  tellIn('smMsg', '');
+  drawInto('smAlready', '');
+  _shareModalRender();
+}
+
+export function _shareModalPickCompany(rootId: string, rootName: string): Promise<void> {
+  pick(rootId, rootName);
   Object.assign(box('smCompanySearch') ?? {}, { value: rootName });
   drawInto('smCompanyResults', '');
-  _shareModalRender();
   return _shareModalLoadContacts();
 }
 
