@@ -61,7 +61,8 @@ export function namesIn({ collaborators = [] }: SharedRoom): string {
 export function _zvE2eWaitingToast(waiting?: unknown, ids: string[] = []): void {
   const who = Array.isArray(waiting) ? waiting.join(', ') : waiting && 'The recipient';
   if (!who) return;
-  const msg = `${String(who)} has not set up sharing yet. It goes out, sealed, as soon as they have.`;
+  const have = Array.isArray(waiting) && waiting.length > 1 ? 'have' : 'has';
+  const msg = `${String(who)} ${have} not set up sharing yet. It goes out, sealed, as soon as they have.`;
   const back = ids.length > 0 && { actionLabel: 'Take it back', onclickJs: call('_shareTakeBack', ids) };
   on.showToast({ kind: 'info', title: 'Waiting for their key', msg, ...back });
 }

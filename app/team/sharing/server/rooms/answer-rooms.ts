@@ -130,7 +130,10 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
     const known = room.collaborators?.find((one) => plainAddress(one.email) === email);
     return known ? !hasAccepted(known) && !hasDeclined(known) : !takesPart(room, email);
   };
-  const invited = recipients.flatMap(({ email = '' }) => (!draft && marked.delete(email) && isAwaited(email) ? [email] : []));
+  // Nor does anybody on file hear of it who has no zovira yet.
+  const needsMail = (email: string): boolean => marked.has(email) || delivery.waiting.includes(email);
+  const addresses = new Set(draft ? [] : recipients.map(({ email = '' }) => email));
+  const invited = [...addresses].filter((email) => needsMail(email) && isAwaited(email));
   const mailErrors = (await Promise.all(invited.map((to) => invite(app, to, room, message)))).flat();
   const whoDeclined = new Set(existing?.collaborators?.filter(hasDeclined).map(({ email }) => plainAddress(email)));
   const declined = recipients

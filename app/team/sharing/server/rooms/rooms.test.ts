@@ -271,7 +271,7 @@ test('who joins a shared account gets its words to them, and nobody else does', 
   expect(JSON.stringify(ben.store.get('shared_room', roomId))).not.toContain('slow');
 });
 
-test('whoever is invited again before they answered gets another mail, for the first may not have gone', async () => {
+test('whoever has no zovira yet is told of a share by mail, and again when they are invited again', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben] = world.installs;
   const roomId = await shared(world.installs);
@@ -284,6 +284,10 @@ test('whoever is invited again before they answered gets another mail, for the f
   await takeIn(ann);
   await askSelf(ann, routes.createRoom, { ...again, draft: false });
   expect(invitations()).toBe(2);
+
+  // Ida is on file, and has no zovira.
+  await askSelf(ann, routes.createRoom, { ...again, recipientMeta: [], recipientContactIds: ['ida'], draft: false });
+  expect(world.smtp.deliveries.map(({ to }) => to.join())).toEqual([benAt, benAt, 'ida@marsvik.no']);
 });
 
 test('what waits for somebody’s key goes to nobody once it is taken back, and an end reaches who had stopped it', async () => {
