@@ -5,8 +5,10 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { keptFromOutside } from '#ai/mcp/server/door.ts';
 import { withBreaks, withoutMarks } from '#ai/models/shared/own-words.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { anyRecords } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { CLAUDE_DRAFT } from '../shared/kinds.ts';
 import { draftFromOutside, type Drafted, type OutsideDraft } from '../shared/queue-routes.ts';
@@ -30,6 +32,14 @@ function faultOf(subject: string, body: string, to: readonly string[]): string {
   return wrong.length ? `not an email address: ${wrong.join(', ')}` : '';
 }
 
+/** Why somebody who is named by id can't be written to: a mail to the others alone is not what was asked for. */
+function unreachable(contacts: ReadonlyMap<string, Contact | null>): string {
+  const unknown = [...contacts].flatMap(([id, contact]) => (contact ? [] : id));
+  if (unknown.length) return `no contact has the id ${unknown.join(', ')}: find it with search_records, or give the address`;
+  const silent = [...contacts.values()].flatMap((contact) => (contact?.email?.trim() ? [] : displayName('contact', contact ?? {})));
+  return silent.length ? `no email address is on file for ${silent.join(', ')}: give one, or leave them out` : '';
+}
+
 async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
   const subject = oneLine(input.subject ?? '').slice(0, most.subject);
   const written = firstText(input, 'body');
@@ -38,10 +48,9 @@ async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
     .filter(Boolean)
     .slice(0, most.recipients);
   const isKept = await keptFromOutside(app);
-  const unknown = items.filter((item) => !item.includes('@') && (!app.store.get('contact', item) || isKept({ id: item })));
-  const fault =
-    faultOf(subject, written, items) ||
-    (unknown.length && `no contact has the id ${unknown.join(', ')}: find it with search_records, or give the address`);
+  const ids = items.filter((item) => !item.includes('@'));
+  const contacts = new Map(ids.map((id) => [id, isKept({ id }) ? null : app.store.get('contact', id)]));
+  const fault = faultOf(subject, written, items) || unreachable(contacts);
   if (fault) return refuse(400, fault);
 
   const { ok: recipients, optedOut } = people(app, items);

@@ -197,6 +197,8 @@ test('an outside assistant drafts and declines; only the user sends, with the ag
   });
   expect(await draft({ to: 'bo' })).toMatchObject({ error: 'every recipient is opted out or do-not-contact; nothing drafted' });
   expect(await draft({ to: 'ann@harlow' })).toMatchObject({ error: 'not an email address: ann@harlow' });
+  await app.store.put('contact', { id: 'cy', firstName: 'Cy', lastName: 'Ek' });
+  expect(await draft({ to: ['ann', 'cy'] })).toMatchObject({ error: expect.stringContaining('no email address is on file for Cy Ek') });
   await app.store.put('opportunity', { id: 'rooms', name: 'Rooms' });
   expect(await draft({ entity_type: 'deal', entity_id: 'rooms' })).toMatchObject({
     proposal: { entityType: 'opportunity', entityId: 'rooms' },
