@@ -7,13 +7,15 @@ import { settled } from './kit/settled.ts';
 test('nothing is approved until the agents are on; then a change is, and a mail without a mailbox opens in the composer', async () => {
   await using app = await startApp({ companies: 6 });
   await app.request('/api/config', { method: 'POST', body: JSON.stringify({ signature: '<p>Elin Hale, Quill</p>' }) });
-  const page = await app.open();
-  await page.locator('#qvlPill', { hasText: 'agents · dry · 3' }).click();
+  const [page, other] = [await app.open(), await app.open()];
+  for (const window of [other, page]) await window.locator('#qvlPill', { hasText: 'agents · dry · 3' }).waitFor();
+  await page.locator('#qvlPill').click();
   await page.getByText('The agents are off').waitFor();
   expect(await button(page, 'Update').isDisabled()).toBe(true);
 
   await button(page, 'Turn agents on').click();
   await button(page, 'Send all 2').waitFor();
+  await other.locator('#qvlPill', { hasText: 'agents · on · 3' }).waitFor();
   await button(page, 'Update').click();
   await page.locator('#qvlPill', { hasText: 'agents · on · 2' }).waitFor();
 

@@ -17,6 +17,6 @@ joinHome();
 queueMicrotask(joinFrame);
 wrap('_zvDataApply', 'agents', (before) => (changed) => {
   before(changed);
-  if (touches(changed, ['automation_pending'])) void (isEmbedded() ? load() : refreshPill());
+  if (touches(changed, ['automation_pending', 'qvl_run'])) void (isEmbedded() ? load() : refreshPill());
   if (touches(changed, ['work_done'])) void fillWorth();
 });

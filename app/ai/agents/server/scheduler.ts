@@ -28,6 +28,8 @@ export async function saveSettings(app: App, patch: SettingsPatch): Promise<Agen
     app.log(`[qvl] settings: ${reasonOf(failure)}`);
     throw new Refusal('the Quorvel settings were not saved');
   });
+  // Whatever shows the agents follows their runs, in every window.
+  app.broadcast({ type: 'data', tables: { qvl_run: 1 } });
   return settings(app);
 }
 
