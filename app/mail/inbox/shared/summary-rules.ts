@@ -4,7 +4,8 @@ import { phrase } from '#core/shared/phrase.ts';
 // from the user's internal notes ends with "(internal)". These are the rules that every summary passes before it is shown.
 
 const itemMark = /^\[[ xX]\]\s*/;
-const internalMark = /\(internal\)[.\s]*$/i;
+/** At the end of the line, or wherever a model put it. */
+export const internalMark: RegExp = /\s*\(internal(?: notes?| calls?)?\)(?:[.\s]*$)?/i;
 /** The worked example of the instructions, which a model may echo as a fact. */
 const echoedExample = 'nda received on file in documents 12 aug';
 
@@ -32,9 +33,9 @@ const keyOf = (line: string): string =>
     .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim();
 
-/** A summary as others may read it: without the lines that were drawn from the user's internal notes, wherever a model marked them. */
+/** A summary as others may read it: without the lines that were drawn from the user's internal notes. */
 export function _shareStripInternal(summary: string): string {
-  const lines = summary.split('\n').filter((line) => !/\(internal(?: notes?| calls?)?\)/i.test(line));
+  const lines = summary.split('\n').filter((line) => !internalMark.test(line));
   return lines.join('\n').trim();
 }
 

@@ -5,16 +5,16 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, icon, iconButton, pill } from '#core/page/kit.ts';
 import { messageSummary, threadSummary } from '../../shared/summaries.ts';
+import { internalMark } from '../../shared/summary-rules.ts';
 import { _inboxThreadData, threadIds } from './context.ts';
 
 const box = /^\[([ x])\]\s*/i;
-const internalTag = /\s*\(internal\)[.\s]*$/i;
 
 function itemHtml(line: string): Html {
   const isDone = box.exec(line)?.[1] !== ' ';
   const words = line.replace(box, '');
   const tag = html`<span title="From an internal note — removed if you share this summary">${pill('internal', 'amber')}</span>`;
-  return html`<div class="${isDone ? 'sum-item done' : 'sum-item'}"><span role="img" aria-label="${isDone ? 'Done' : 'Open'}">${isDone ? '✓' : '○'}</span><span>${words.replace(internalTag, '')}</span>${internalTag.test(words) && tag}</div>`;
+  return html`<div class="${isDone ? 'sum-item done' : 'sum-item'}"><span role="img" aria-label="${isDone ? 'Done' : 'Open'}">${isDone ? '✓' : '○'}</span><span>${words.replace(internalMark, '')}</span>${internalMark.test(words) && tag}</div>`;
 }
 
 /** A summary's lead as one paragraph, then its open and done items. */
