@@ -69,7 +69,11 @@ test('windows beside the main one hand one another their records, and all show w
   await news.click();
   await list.getByText('Marsvik & Daughters').first().waitFor();
 
-  await popUp(main, () => main.evaluate('_zvInboxWinOpen()'));
+  const inbox = await popUp(main, () => main.evaluate('_zvInboxWinOpen()'));
+  await button(inbox, 'Settings').click();
+  await inbox.getByRole('heading', { name: 'Settings' }).waitFor();
+  await main.evaluate('_zvInboxWinOpen()');
+  await expect.poll(() => inbox.evaluate('_activePanel')).toBe('inbox');
   await main.reload();
   await heading(main).getByText('Marsvik & Daughters').waitFor();
   const windows = main.context().pages().length;

@@ -89,10 +89,14 @@ function openInbox(): void {
 /** Opens the inbox in its own window, or brings that one to the front; `button` is the one that was pressed. */
 export function _zvInboxWinOpen(button?: HTMLButtonElement): void {
   if (_zvInboxFrame) return;
-  if (inboxWindow && !inboxWindow.closed) return inboxWindow.focus();
-  if (!presentRole(['inbox'])) return openAnew(button);
-  // Another page opened it, or the shell brought it back.
-  void _zvBusSend(['inbox'], { kind: 'panel', panel: 'inbox' }).then((isThere) => isThere || openAnew(button));
+  if (!presentRole(['inbox'])) return openOrFocus(button);
+  // It may show another page by now, or have been opened by another window, or by the shell.
+  void _zvBusSend(['inbox'], { kind: 'panel', panel: 'inbox' }).then((isThere) => isThere || openOrFocus(button));
+}
+
+function openOrFocus(button?: HTMLButtonElement): void {
+  if (inboxWindow && !inboxWindow.closed) inboxWindow.focus();
+  else openAnew(button);
 }
 
 function openAnew(button?: HTMLButtonElement): void {
