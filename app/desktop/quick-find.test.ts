@@ -34,7 +34,7 @@ async function find(config: string, taken: string[] = [], dataDir = ''): Promise
 const spare = 'CommandOrControl+Shift+Y';
 test.each<[config: string, taken: string[], tried: string[], said: string]>([
   ['{}', [], ['Alt+Space'], '[quickfind] hotkey Alt+Space'],
-  ['{"quickFindHotkey":"  Control+K "}', [], ['Control+K'], '[quickfind] hotkey Control+K'],
+  ['{"quickFindHotkey":"  Control + K "}', [], ['Control+K'], '[quickfind] hotkey Control+K'],
   ['{"quickFindHotkey":false}', [], [], '[quickfind] off (cfg.quickFindHotkey=false)'],
   ['not JSON', ['Alt+Space'], ['Alt+Space', spare], `[quickfind] hotkey ${spare}`],
   [`{"quickFindHotkey":"${spare}"}`, [spare], [spare], `[quickfind] no hotkey: ${spare} and Cmd-Shift-Y are taken`],

@@ -13,7 +13,8 @@ export async function startQuickFind(shell: Shell): Promise<void> {
   // With a passphrase the app is locked as it starts, and tells no settings.
   const { quickFindHotkey } = told && !told.locked ? told : settingsIn(shell.platform.dataDir);
   if (quickFindHotkey === false) return console.log('[quickfind] off (cfg.quickFindHotkey=false)');
-  const wanted = (typeof quickFindHotkey === 'string' && quickFindHotkey.trim()) || usual;
+  // People write spaces around the plus, and the system knows no keys by such a name.
+  const wanted = (typeof quickFindHotkey === 'string' && quickFindHotkey.replace(/\s/g, '')) || usual;
   const got = [...new Set([wanted, spare])].find((keys) => register(shell, keys));
   console.log(got ? `[quickfind] hotkey ${got}` : `[quickfind] no hotkey: ${wanted} and Cmd-Shift-Y are taken`);
 }
