@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { _keyFor } from './launch-key.ts';
-import { whatOpens } from './page-rules.ts';
-import type { PageRequest } from './platform.ts';
+import { pageRules, whatOpens } from './page-rules.ts';
+import type { PageRequest, ShellWindow } from './platform.ts';
+import type { Shell } from './shell.ts';
 
 const shell = { port: 3131 };
 const own = 'http://127.0.0.1:3131';
@@ -33,4 +34,13 @@ test.each([
   [`${own}0/?zvwin=inbox`, '', 'outside'],
 ])('%s for a window named "%s" opens: %s', (address, name, opens) => {
   expect(whatOpens(shell, address, name)).toBe(opens);
+});
+
+test('a file is downloaded by the window in which it was pressed: the main one may be hidden', () => {
+  const [mainWindow, from] = [{ download: vi.fn() }, { download: vi.fn() }] as unknown as [ShellWindow, ShellWindow];
+  const rules = pageRules({ ...shell, mainWindow, platform: { onWindow() {} } } as unknown as Shell);
+  const address = `${own}/api/documents/7/download`;
+  expect(rules.open({ address, frameName: '', from })).toBeUndefined();
+  expect(from.download).toHaveBeenCalledWith(address);
+  expect(mainWindow.download).not.toHaveBeenCalled();
 });

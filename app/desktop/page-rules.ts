@@ -41,7 +41,8 @@ export function pageRules(shell: Shell): SessionRules {
   return {
     open({ address, frameName, from }) {
       const opens = whatOpens(shell, address, frameName);
-      if (opens === 'download') (shell.mainWindow ?? from).download(address);
+      // The system asks where to save it over the window that downloads, and the main one may be hidden.
+      if (opens === 'download') from.download(address);
       if (opens === 'outside') openOutside(address);
       return opens === 'download' || opens === 'outside' ? undefined : { bridge: opens === 'app' };
     },
