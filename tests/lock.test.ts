@@ -5,9 +5,10 @@ test('a locked app shows nothing but its lock, in the theme that was worn, and o
   await using app = await startApp({ companies: 5 });
   const page = await app.open();
   const second = await page.context().newPage();
-  await second.goto(new URL('/?zvwin=companies', page.url()).href);
+  await second.goto(new URL('/?zvwin=companies&zvrole=records&zvopen=company:company-1', page.url()).href);
   const record = second.getByText('Marsvik Seafood');
   await record.first().waitFor();
+  await expect.poll(() => second.title()).toBe('Marsvik Seafood — zovira');
   const theme = page.getByRole('combobox', { name: 'Theme and backdrop' });
   await theme.selectOption('Ocean');
   const send = (path: string, body: object): Promise<Response> =>
@@ -19,6 +20,8 @@ test('a locked app shows nothing but its lock, in the theme that was worn, and o
   await second.getByRole('dialog', { name: 'zovira is locked' }).waitFor();
   // A read that was refused may bring the lock up a moment before the page is loaded anew.
   await expect.poll(() => record.count()).toBe(0);
+  await second.waitForTimeout(1500);
+  expect(await second.title()).toBe('zovira');
   await second.close();
   expect(await page.evaluate(() => getComputedStyle(document.body).getPropertyValue('--bg'))).toBe('#07151c');
   // The shortcut that opens the search from any program.

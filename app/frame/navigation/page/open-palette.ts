@@ -1,4 +1,5 @@
 import type { openPalette } from './palette/index.ts';
+import { isCovered } from './travel.ts';
 
 /** The palette's code comes with its first opening, or before in an idle moment. */
 export function loadPalette(): Promise<{ openPalette: typeof openPalette }> {
@@ -40,5 +41,5 @@ async function show(): Promise<void> {
 /** Opens the palette on a text that comes from outside the page. Nothing opens over what must be answered first, as the App Lock must. */
 export async function _zvExternalSearch(text: string): Promise<void> {
   const palette = await loadPalette();
-  if (!document.querySelector('dialog:modal[closedby=none]')) palette.openPalette(text);
+  if (!isCovered()) palette.openPalette(text);
 }

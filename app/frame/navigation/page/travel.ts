@@ -40,6 +40,11 @@ export function markPage(): void {
   }
 }
 
+/** Whether something lies over the app until the user has dealt with it, as the App Lock does. */
+export function isCovered(): boolean {
+  return document.querySelector('dialog:modal[closedby=none]') !== null;
+}
+
 /** A record's name is known once its page has been read. */
 const nameWait = 400;
 let telling: ReturnType<typeof setTimeout> | undefined;
@@ -48,6 +53,7 @@ let telling: ReturnType<typeof setTimeout> | undefined;
 export function tellPage(): void {
   clearTimeout(telling);
   telling = setTimeout(() => {
+    if (isCovered()) return;
     const [line, name] = [document.getElementById('pageShown'), on._navLocLabel(on._navCur)];
     if (line && line.textContent !== name) line.textContent = name;
     on._zvWinTitle?.(name);
