@@ -48,6 +48,15 @@ test('windows beside the main one hand one another their records, and all show w
 
   await list.getByText('Marsvik Seafood').first().click();
   await heading(record).getByText('Marsvik Seafood').waitFor();
+  for (const [mode, shown] of [
+    ['life', 'home'],
+    ['work', 'record'],
+  ]) {
+    await main.evaluate(`_zvModeSet('${mode}')`);
+    await expect.poll(() => record.evaluate('_activePanel')).toBe(shown);
+  }
+  await expect.poll(() => list.evaluate('_activePanel')).toBe('companies');
+  await heading(record).getByText('Marsvik Seafood').waitFor();
   await rename(main, 'Marsvik Fish');
   await heading(record).getByText('Marsvik Fish').waitFor();
   await list.getByText('Marsvik Fish').first().waitFor();

@@ -100,7 +100,8 @@ export function _zvModeApply(next: Mode): void {
   // A record belongs to the list of its kind.
   const isOn = (pages: ReadonlySet<string>): boolean => pages.has(shown) || pages.has(panelOf(shown)?.within?.() ?? '');
   if (next === 'life' && shown !== 'home' && isOn(_ZV_LIFE_HIDE)) attempt(() => on.goPanel('home'));
-  if (next === 'work' && isOn(_ZV_WORK_HIDE)) attempt(() => on.goPanel('summary'));
+  // A window beside the main one was opened for its page, and has no menu that leads back there.
+  if (next === 'work' && isOn(_ZV_WORK_HIDE)) attempt(() => (on._zvWinFrame && on._navGoBack()) || on.goPanel('summary'));
   // A page of both modes shows the other side's records now, once nobody is typing in it.
   if (shown === shownPanel() && shown !== 'inbox') attempt(() => on._zvDataChanged({ '*': 1 }));
 }
