@@ -175,6 +175,11 @@ export function onPressBeside(dialog: HTMLDialogElement, leave: () => unknown): 
   dialog.addEventListener('click', (press) => !beganInside && isBeside(press) && leave());
 }
 
+/** Whether something lies over the app until the user has dealt with it, as the App Lock does. */
+export function isCovered(): boolean {
+  return document.querySelector('dialog:modal[closedby=none]') !== null;
+}
+
 /** Closes the dialog that an element stands in. */
 export function _dialogClose(inside: Element): void {
   inside.closest('dialog')?.close();

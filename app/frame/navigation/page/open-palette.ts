@@ -1,5 +1,5 @@
+import { isCovered } from '#core/page/kit/dialog.ts';
 import type { openPalette } from './palette/index.ts';
-import { isCovered } from './travel.ts';
 
 /** The palette's code comes with its first opening, or before in an idle moment. */
 export function loadPalette(): Promise<{ openPalette: typeof openPalette }> {

@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { isCovered } from '#core/page/kit/dialog.ts';
 import { panelOf, panels, showPanel, shownPanel } from '#core/page/panels.ts';
 import { _navIconKey } from '#core/page/icons/stored.ts';
 import { _navResolvePanelId, defaultItems } from '../shared/default-items.ts';
@@ -38,11 +39,6 @@ export function markPage(): void {
     button.classList.toggle('on', here);
     button.ariaCurrent = here ? 'page' : null;
   }
-}
-
-/** Whether something lies over the app until the user has dealt with it, as the App Lock does. */
-export function isCovered(): boolean {
-  return document.querySelector('dialog:modal[closedby=none]') !== null;
 }
 
 /** A record's name is known once its page has been read. */

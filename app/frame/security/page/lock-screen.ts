@@ -101,6 +101,8 @@ export function drawLock(): void {
   lock.addEventListener('cancel', (cancel) => cancel.preventDefault());
   keepKeys(lock);
   lock.showModal();
+  // The system shows it also where the window is covered.
+  document.title = 'zovira';
   if (!offer) return;
   offer.addEventListener('click', () => void on._lockTouchId(offer));
   void offerTouchId(offer);

@@ -2,6 +2,7 @@ import { bridge } from '#core/page/shell-bridge.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button } from '#core/page/kit/button.ts';
+import { isCovered } from '#core/page/kit/dialog.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { followPages, panelAdded, panelOf, shownPanel } from '#core/page/panels.ts';
 import { completePage } from '#core/page/whole-page.ts';
@@ -59,7 +60,9 @@ async function openComposer(given: { to: string; reply: string }): Promise<void>
   document.title = 'New email — zovira';
   try {
     await Promise.all([completePage(), on._zvCfgEnsure()]);
-    await on._mailCompose(composerOptions(given));
+    const options = composerOptions(given);
+    await on._mailCompose(options);
+    if (options.title && !isCovered()) document.title = `${options.title} — zovira`;
   } catch (error) {
     console.error('[composer]', error);
     const close = button({ label: 'Close this window', small: true, press: call('_zvWinClose') });
