@@ -49,10 +49,10 @@ export function _shareableTypes(app: App): string[] {
   return [...new Set([...builtIn.keys(), ...app.use(customTypes).withGrid()])];
 }
 
-/** Ids, files, stamps and audiences mean something in the sender's book only; here they could point at the user's own. */
+/** Ids, files, stamps, audiences and what is put away mean something in the sender's book only; here they could point at the user's own. */
 const sendersOwn = new RegExp(rawLines`
   ^(?:
-    id|_.*|.*Ids?|(?:created|updated)By.*|updatedAt|synced.*|shared[A-Z].*|shareWith|teamSyncOff|acceptedAt|entityType|
+    id|_.*|.*Ids?|(?:created|updated)By.*|updatedAt|synced.*|shared(?:[A-Z].*)?|archived.*|shareWith|teamSyncOff|acceptedAt|entityType|
     attachments|fromAccount|system
   )$
 `);

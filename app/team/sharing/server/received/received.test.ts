@@ -67,9 +67,14 @@ test('a shared record lights the signal, is added once, and what was dismissed s
     { stepNum: 1, followupId: 'f1' },
     { stepNum: 2, followupId: 'f1' },
   ];
-  const payload = { sequence: { id: 's', name: 'Thaw', fromAccount: annAt, steps }, templates: [{ id: 'f1', name: 'First' }] };
+  const payload = {
+    sequence: { id: 's', name: 'Thaw', fromAccount: annAt, steps, archived: true },
+    templates: [{ id: 'f1', name: 'First', archived: true }],
+  };
   const { entityId } = await askSelf(ben, acceptItem, { id: await send(ann, ben, 'sequence', payload) });
   const sequence = ben.store.get('sequence', entityId);
+  // Its lists would hide it.
+  expect([sequence, ...ben.store.getAll('followup')].some((one) => one?.archived)).toBe(false);
   expect([sequence?.fromAccount, sequence?.steps?.map(({ followupId = '' }) => ben.store.get('followup', followupId)?.name)]).toEqual([
     undefined,
     ['First', 'First'],
