@@ -114,20 +114,25 @@ test('the clock runs once at the hour, and when idle at most every six hours', a
     }
     return String(app.store.getAll('qvl_run').map(({ trigger }) => trigger));
   }
-  expect([await runsAt(-41), await runsAt(-40)]).toEqual(['', 'idle']);
+  // To the clock, the years until here were a sleep.
+  expect([await runsAt(-56), await runsAt(-55)]).toEqual(['', 'idle']);
   expect([await runsAt(3, true), await runsAt(4), await runsAt(362)]).toEqual(Array(3).fill('idle,hour'));
   await app.api(heartbeat, {});
   expect([await runsAt(381), await runsAt(382)]).toEqual(['idle,hour', 'idle,hour,idle']);
 
+  // What a night's sleep held back comes once the mail is in, though somebody is at work again.
   const [opened, three, four] = [24 * 60 + 5, 'idle,hour,idle', 'idle,hour,idle,idle'];
-  expect([await runsAt(opened, true), await runsAt(opened + 19)]).toEqual([three, three]);
+  expect(await runsAt(opened, true)).toBe(three);
+  await app.api(heartbeat, {});
+  expect([await runsAt(opened + 4), await runsAt(opened + 5)]).toEqual([three, four]);
+
   await app.config.setPassphrase('a long walk home');
   app.config.lock();
-  expect(await runsAt(opened + 30)).toBe(three);
+  expect(await runsAt(opened + 400)).toBe(four);
   await app.config.unlock('a long walk home');
-  expect(await runsAt(opened + 31)).toBe(four);
+  expect(await runsAt(opened + 401)).toBe(`${four},idle`);
   await app.api(saveAgentSettings, { enabled: false });
-  expect(await runsAt(48 * 60)).toBe(four);
+  expect(await runsAt(48 * 60)).toBe(`${four},idle`);
 });
 
 test('the agents run also in the night on which the clocks leave their hour out', async () => {

@@ -16,8 +16,8 @@ import { nowOf } from './rows.ts';
 
 const betweenIdleRuns = 6 * HOUR;
 const runsKept = 20;
-/** The clock ticks every minute, so after a longer gap the computer had slept. */
-const longestGap = 3 * 60_000;
+/** What a computer that wakes needs to find its network and to fetch the mail of the night. */
+const afterWaking = 5 * 60_000;
 
 export const settings = (app: App): AgentSettings => ({ ...defaultSettings, ...app.loadConfig().qvl });
 
@@ -80,7 +80,8 @@ export function makeScheduler(app: App): Scheduler {
   let running: Running | null = null;
   let lastHeartbeat = app.now();
   let lastTick = app.now();
-  const beat = (): void => void (lastHeartbeat = app.now());
+  /** When the run comes that was due while the computer slept; 0 for none. */
+  let lateRunAt = 0;
   const idleMs = (): number => app.now() - lastHeartbeat;
 
   async function run(trigger: Trigger, scope?: AccountScope, why?: string): Promise<RunSummary> {
@@ -112,18 +113,23 @@ export function makeScheduler(app: App): Scheduler {
     if (past >= 0 && past < 5 * 60_000 && !ranAtTheHour) return 'hour';
     // A clock that has been set back since may have dated some ahead.
     const lastRunAt = runs.map(({ endedAt }) => Date.parse(endedAt)).find((at) => at <= +now) ?? 0;
-    return idleMs() >= idleMin * 60_000 && +now - lastRunAt >= betweenIdleRuns ? 'idle' : undefined;
+    if (lateRunAt > +now) return undefined;
+    const isDue = lateRunAt > 0 || idleMs() >= idleMin * 60_000;
+    lateRunAt = 0;
+    return isDue && +now - lastRunAt >= betweenIdleRuns ? 'idle' : undefined;
   }
 
   return {
     running: () => running,
-    beat,
+    beat: () => void (lastHeartbeat = app.now()),
     idleMs,
     run,
     async tick() {
-      // Whoever opens a laptop sits before it, and the mail of the night is not in yet.
-      if (app.now() - lastTick > longestGap) beat();
+      // The clock ticks every minute while the computer is awake. Many a laptop sleeps before it was idle for long enough, so
+      // its run comes late, whoever is at work by then.
+      const slept = app.now() - lastTick;
       lastTick = app.now();
+      if (slept >= settings(app).idleMin * 60_000) lateRunAt = lastTick + afterWaking;
       // Behind the App Lock no AI can be asked, and a run in vain would put off the next.
       if (app.config.isLocked()) return;
       try {
