@@ -211,6 +211,11 @@ test.each<[AiSetup, Scripted]>([
   expect(await generate()).toMatchObject({ ok: false, shutOut: true });
 });
 
+test.each(['localhost:1234', '192.168.1.5:8000/v1'])('the address %s of an own server is told to be incomplete', async (aiCustomUrl) => {
+  await use('custom', { aiCustomUrl });
+  expect(await generate()).toMatchObject({ error: expect.stringContaining(`${aiCustomUrl}, must begin with http`) });
+});
+
 test('a silent provider, a missing Ollama and a missing key each have their sentence', async () => {
   await use('anthropic', { aiTimeoutSeconds: 0.05 });
   model.say({ silent: true });
