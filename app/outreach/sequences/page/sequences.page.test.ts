@@ -48,6 +48,9 @@ test('a refused save posts nothing; a new wait re-plans the queue, and a new nam
   await on.saveSequence();
   expect([control('seqError').textContent, sentTo('/api/sequence').length]).toEqual(['Every text step needs a message', 1]);
   on._seqStepSet(0, 'textBody', 'Hi');
+  // "14" is taken out of the box from its end.
+  for (const typed of ['14', '1', '']) on._zvSwWait(1, typed);
+  expect(control('seqWaitWords_1').textContent).toBe('days after step 1 (the sequence’s default)');
   for (const typed of ['150', 'x']) on._zvSwWait(1, typed);
   await on.saveSequence();
   expect(sentTo('/api/sequence')[1]).toEqual({

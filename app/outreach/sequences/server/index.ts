@@ -24,6 +24,7 @@ import { makeHearAnswers } from './hear-answers.ts';
 import { keepDistance } from './keep-distance.ts';
 import { queueRoutes } from './queue-routes.ts';
 import { makeQueueWatch, makeSendQueue, queueWatch } from './queue.ts';
+import { followSchedule } from './reflow.ts';
 import { sequenceRoutes } from './sequence-routes.ts';
 import { makeStatusEffects, type StatusWatch } from './status-effects.ts';
 import { startScheduledEmailWorker } from './timers.ts';
@@ -77,5 +78,6 @@ export const sequences: ServerFeature = {
   start(app) {
     startScheduledEmailWorker(app);
     watchSignature(app);
+    followSchedule(app);
   },
 };

@@ -132,3 +132,16 @@ export async function reflow(app: App, sequence: Sequence): Promise<Reflowed> {
   }
   return counts;
 }
+
+/** Who waits already follows a new send schedule too, or mails would go on a weekend that the user has ruled out since. What is said of an event keeps its day. */
+export function followSchedule(app: App): void {
+  const scheduleNow = (): string => JSON.stringify(app.loadConfig().sendSchedule ?? {});
+  let followed = scheduleNow();
+  app.config.onSave(() => {
+    if (scheduleNow() === followed) return;
+    followed = scheduleNow();
+    app.after('the steps that follow the new send schedule', 0, async () => {
+      for (const sequence of await app.store.find('sequence')) if (!sequence.eventId) await reflow(app, sequence);
+    });
+  });
+}

@@ -175,8 +175,10 @@ export function _seqStepNewTemplate(at: number): void {
 
 export function _zvSwWait(at: number, written: string): void {
   const [step, days] = [draft.steps[at], Number(written)];
-  if (!step || !Number.isInteger(days) || days < 1) return;
-  step.waitDays = Math.min(longestWait, days);
+  if (!step || (written && !(Number.isInteger(days) && days >= 1))) return;
+  // An emptied box is no wait of its own: of "14" the "1" was left, and is not meant.
+  if (written) step.waitDays = Math.min(longestWait, days);
+  else delete step.waitDays;
   drawInto(`seqWaitWords_${at}`, waitWords(step, at));
   planAgain();
 }

@@ -10,7 +10,7 @@ import { startMailbox, startSmtp } from '../../../../../services/stand-ins/mail.
 import { rowsOf, startSequence, statusesOf } from '../../../../../tests/kit/outreach.ts';
 import { scheduleEmail } from '../../shared/enrolment.ts';
 import { bulkScheduled, queueCounts } from '../../shared/queue-routes.ts';
-import { dayMs } from '../../shared/schedule.ts';
+import { _anchorSpreadMs, dayMs } from '../../shared/schedule.ts';
 import { enrolment, hearAnswers, queueWorker } from '../door.ts';
 
 async function start(): Promise<TestApp> {
@@ -91,6 +91,18 @@ test('a step that waited for the computer spares the weekend, where the user sen
   expect(second!.dueAt! > '2030-03-12').toBe(true);
   await app.api(bulkScheduled, { ids: [first!.id], action: 'send-now' });
   await expect.poll(() => statusesOf(app, 'ann')).toEqual(['sent', 'pending', 'pending']);
+});
+
+test('a new send schedule holds for those who wait already', async () => {
+  const app = await start();
+  // A Wednesday evening: the second step would go on Saturday at that hour.
+  app.now = () => Date.UTC(2030, 2, 6, 21);
+  await startSequence(app, ['ann']);
+  app.now = () => Date.UTC(2030, 2, 6, 22);
+  await pass(app);
+  await app.saveConfig({ sendSchedule: { tz: 'UTC', sendHour: 9, skipWeekends: true } });
+  const due = (day: number): string => new Date(Date.UTC(2030, 2, day, 9) + _anchorSpreadMs('ann')).toISOString();
+  await expect.poll(async () => (await rowsOf(app, 'ann')).slice(1).map(({ dueAt }) => dueAt)).toEqual([due(11), due(14)]);
 });
 
 test('a step that is put off past the next takes that along', async () => {
