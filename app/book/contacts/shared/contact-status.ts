@@ -47,9 +47,9 @@ export function isOutOfReachAt(person: object, address: unknown): boolean {
   return !other || other === own || (isInactive(person) && other.split('@')[1] === own.split('@')[1]);
 }
 
-/** Whether a status says that the person asked not to be written to, in any of the ways it was ever stored. */
-export function isOptedOut(status: string | undefined): boolean {
-  return /^(opt(ed)?[^a-z]?out|remove|unsubscribed?|do[^a-z]?not[^a-z]?(contact|e?-?mail))$/i.test(status?.trim() ?? '');
+/** Whether a status says that the person asked not to be written to, in any of the ways it was ever stored, or as lists say it. */
+export function isOptedOut(status: string | undefined = ''): boolean {
+  return status.trim().toLowerCase() === 'remove' || isOptOutName(status);
 }
 
 /** Fields of people and leads that say the same as the status does: colleagues, imports and a reply's "Unsubscribe" set them. */
