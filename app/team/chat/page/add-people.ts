@@ -52,6 +52,8 @@ export async function _chatDoAddPeople(
     return void on.showToast({ kind: 'error', title: why || 'Could not add' });
   }
   on.showToast({ kind: 'success', title: 'Added to the conversation' });
+  const unsent = answer.mailErrors?.join(' · ');
+  if (unsent) on.showToast({ kind: 'warning', title: 'An invitation did not go', msg: unsent });
   document.querySelector<HTMLDialogElement>(`dialog#${overlay}`)?.close();
   await Promise.all([on._teamChatLoad(roomId), _chatReloadLeft()]);
 }

@@ -68,8 +68,9 @@ export function _zvE2eWaitingToast(waiting?: unknown, ids: string[] = []): void 
 }
 
 /** Says what of a sending has not arrived yet. */
-export function tellUndelivered({ waiting, failed = [] }: Partial<Delivery>): void {
+export function tellUndelivered({ waiting, failed = [], mailErrors = [] }: Partial<Delivery> & { mailErrors?: string[] }): void {
   _zvE2eWaitingToast(waiting);
+  if (mailErrors.length) say('warning', 'An invitation did not go', mailErrors.join(' · '));
   if (failed.length)
     say('warning', 'Not delivered yet', `The sharing service did not take it for ${failed.join(', ')}. It is tried again.`);
 }

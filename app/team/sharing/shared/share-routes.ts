@@ -177,13 +177,13 @@ export const pushRoomItem: Route<NewItem, Sent> = route('POST', '/api/shared/roo
 export const updateRoot: Route<OfRoom & { fields: Record<string, string> }, Done> = route('POST', '/api/shared/room/update-root');
 
 /** Who has no contact is removed by their address. */
-export const changeCollaborator: Route<OfRoom & { action: 'add' | 'remove'; contactId?: string; email?: string }, Sent> = route(
-  'POST',
-  '/api/shared/room/collaborator',
-);
+export const changeCollaborator: Route<
+  OfRoom & { action: 'add' | 'remove'; contactId?: string; email?: string },
+  Sent & { mailErrors?: string[] }
+> = route('POST', '/api/shared/room/collaborator');
 export const addPeople: Route<
   OfRoom & { people: Collaborator[] },
-  Done & { added: Collaborator[]; skipped: (Collaborator & { reason: string })[] }
+  Done & { added: Collaborator[]; skipped: (Collaborator & { reason: string })[]; mailErrors?: string[] }
 > = route('POST', '/api/room/add-people');
 export interface TeamChange extends OfRoom {
   side: 'sender' | 'receiver';

@@ -349,7 +349,6 @@ export async function _shareModalCreate(pressed: HTMLButtonElement): Promise<voi
   if (state === on._shareModalState) _shareModalClose();
   if (answer.sentTo) say('success', 'Shared', `${state.rootName} went to ${counted(answer.sentTo, 'person', 'people')}.`);
   tellUndelivered(answer);
-  if (answer.mailErrors.length) say('warning', 'An invitation did not go', answer.mailErrors.join(' · '));
   if (answer.unreachable.length) say('warning', 'Not everybody gets it', answer.unreachable.join(' '));
   await on._saOpenRoom(answer.roomId);
 }

@@ -69,9 +69,8 @@ export async function _roomPortalSend(roomId: string, pressed?: HTMLButtonElemen
   const answer = await ask(sendRoom, { roomId });
   Object.assign(pressed ?? {}, { disabled: false, innerHTML: label });
   if (!answer.ok) return say('error', answer.error || 'Send failed');
-  const { sentTo, waiting, mailErrors } = answer;
-  tellUndelivered({ failed: answer.failed });
-  if (mailErrors.length) say('warning', 'An invitation did not go', mailErrors.join(' · '));
+  const { sentTo, waiting, failed, mailErrors } = answer;
+  tellUndelivered({ failed, mailErrors });
   const invited = waiting.length > 0 && `${waiting.join(', ')} gets an invitation, and the portal once zovira is set up there.`;
   const delivered = sentTo === undefined ? 'The prospect can now access the portal.' : `Delivered to ${counted(sentTo, 'recipient')}.`;
   await changed(roomId, 'Sent', invited || delivered);

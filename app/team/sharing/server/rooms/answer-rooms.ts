@@ -5,10 +5,7 @@ import { inUsualMode } from '#core/server/caller-mark.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
-import { xmlText } from '#core/shared/xml-text.ts';
 import { installIdentity } from '#frame/security/server/door.ts';
-import { systemMail } from '#outreach/tracking/server/door.ts';
-import { mailButton, mailPage, makersSite } from '#zones/mails/shared/markup.ts';
 import { _roomOwnedByMe, hasAccepted, hasDeclined, isAccountShare, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
 import { removeRoomItem, type SharedNode } from '../../shared/room-view.ts';
 import {
@@ -31,33 +28,11 @@ import { shareStamps } from '../door.ts';
 import { _clearShareAlert } from '../received/feed.ts';
 import { liveRoom, myAddress, needTransport, nowText, othersIn, ownRoom, sendFiles, tellEnded, tellOwner } from './delivery.ts';
 import { _senderIdentity, buildShareGraph } from './graph.ts';
+import { invite } from './invitation.ts';
 import { changeRoot, joinDocument, pushItem, removeItem, shareFields } from './items.ts';
 import { copyToOwn, nothingCopied } from './own-copy.ts';
 import { changeAndSend, withRecipients } from './people.ts';
 import { makeRoomNotes } from './room-notes.ts';
-
-/** Gives the reason when the mail did not go. */
-async function invite(app: App, to: string, { title }: SharedRoom, message: string): Promise<string[]> {
-  const config = app.loadConfig();
-  const { name, email } = _senderIdentity(config);
-  const subject = `${name || email} shared ${title} with you`;
-  const how = `Open zovira and verify ${to} as your sharing address. The account then waits for you under Shares.`;
-  const paragraphs = [`${subject}.`, message, how].filter(Boolean);
-  const body = paragraphs.map((text) => `<p>${xmlText(text).replace(/\r?\n/g, '<br>')}</p>`).join('');
-  const html = mailPage(body + mailButton('Get zovira', makersSite), 'share_invite');
-  const mail = {
-    purpose: 'personal' as const,
-    to,
-    subject,
-    text: paragraphs.join('\n\n'),
-    html,
-    fromName: name,
-    replyTo: email,
-    kind: 'invite',
-  };
-  const sent = await app.use(systemMail)._sendSystemEmail(config, mail);
-  return sent.ok ? [] : [`${to}: ${sent.error}`];
-}
 
 /**
  * The room that the user has of an account already. A draft is private, and a partner's room that partner's alone: neither is
@@ -134,7 +109,7 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
   const needsMail = (email: string): boolean => marked.has(email) || delivery.waiting.includes(email);
   const addresses = new Set(draft ? [] : recipients.map(({ email = '' }) => email));
   const invited = [...addresses].filter((email) => needsMail(email) && isAwaited(email));
-  const mailErrors = (await Promise.all(invited.map((to) => invite(app, to, room, message)))).flat();
+  const mailErrors = await invite(app, invited, room, message);
   const whoDeclined = new Set(existing?.collaborators?.filter(hasDeclined).map(({ email }) => plainAddress(email)));
   const declined = recipients
     .filter(({ email = '' }) => whoDeclined.has(email))
@@ -225,7 +200,7 @@ export const answerRooms: Answered[] = [
     const delivery = await changeAndSend(app, room, change);
     // Who has no zovira yet would not hear of it otherwise.
     const invited = room.draft ? delivery.waiting : [];
-    const mailErrors = (await Promise.all(invited.map((to) => invite(app, to, room, room.message ?? '')))).flat();
+    const mailErrors = await invite(app, invited, room, room.message);
     return { ok: true, ...delivery, mailErrors };
   }),
   answer(acceptRoom, { roomId, copyToOwn: flag, merge: flag }, async (sent, app) => {

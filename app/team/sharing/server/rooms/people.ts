@@ -28,6 +28,7 @@ import { shareKeys } from '../door.ts';
 import { liveRoom, othersIn, ownRoom, sendWhole, tellEnded, tellOwner } from './delivery.ts';
 import { asCollaborator, whyUnreachable } from './graph.ts';
 import { member } from './inbound.ts';
+import { invite } from './invitation.ts';
 
 const isSame = (a: Collaborator, b: Collaborator): boolean => Boolean(a.email) && plainAddress(a.email) === plainAddress(b.email);
 
@@ -58,10 +59,17 @@ export async function changeAndSend(app: App, before: SharedRoom, fields: Partia
   );
 }
 
-function letIn(app: App, room: SharedRoom, person: Collaborator | undefined): Promise<Delivery> {
+/** Who has no zovira yet hears of it by mail, unless it is still a draft. */
+async function letAllIn(app: App, room: SharedRoom, people: Collaborator[]): Promise<Delivery & { mailErrors: string[] }> {
+  const delivery = await changeAndSend(app, room, withRecipients(room, people));
+  const invited = delivery.waiting.filter((email) => !room.draft && people.some((person) => isSame(person, { email })));
+  return { ...delivery, mailErrors: await invite(app, invited, room, room.message) };
+}
+
+function letIn(app: App, room: SharedRoom, person: Collaborator | undefined): ReturnType<typeof letAllIn> {
   const why = person ? whyUnreachable(app, person) : 'That person is not on file any more.';
   if (why || !person) throw new Refusal(why);
-  return changeAndSend(app, room, withRecipients(room, [person]));
+  return letAllIn(app, room, [person]);
 }
 
 function teamAfter(team: TeamMember[], { op, member: given = {}, memberId }: TeamChange, pending: boolean): TeamMember[] {
@@ -122,8 +130,8 @@ export const answerPeople: Answered[] = [
       };
     });
     const added = judged.flatMap(({ person, reason }) => (reason ? [] : [person]));
-    if (added.length) await changeAndSend(app, room, withRecipients(room, added));
-    return { ok: true, added, skipped: judged.flatMap(({ person, reason }) => (reason ? [{ ...person, reason }] : [])) };
+    const { mailErrors = [] } = added.length ? await letAllIn(app, room, added) : {};
+    return { ok: true, mailErrors, added, skipped: judged.flatMap(({ person, reason }) => (reason ? [{ ...person, reason }] : [])) };
   }),
   answer(
     changeTeam,

@@ -287,7 +287,10 @@ test('whoever has no zovira yet is told of a share by mail, and again when they 
 
   // Ida is on file, and has no zovira.
   await askSelf(ann, routes.createRoom, { ...again, recipientMeta: [], recipientContactIds: ['ida'], draft: false });
-  expect(world.smtp.deliveries.map(({ to }) => to.join())).toEqual([benAt, benAt, 'ida@marsvik.no']);
+  // So is Leo, who is added later.
+  await ann.store.put('contact', { id: 'leo', email: 'leo@marsvik.no' });
+  await askSelf(ann, routes.changeCollaborator, { roomId, action: 'add', contactId: 'leo' });
+  expect(world.smtp.deliveries.map(({ to }) => to.join())).toEqual([benAt, benAt, 'ida@marsvik.no', 'leo@marsvik.no']);
 });
 
 test('what waits for somebody’s key goes to nobody once it is taken back, and an end reaches who had stopped it', async () => {
