@@ -122,6 +122,21 @@ test('who is ticked and has no address is told of, and nobody else gets their ma
   expect(written.mock.calls).toEqual([['email', ['p4@x.example'], undefined]]);
 });
 
+test('a redraw ticks nobody who shares an address, and deleting takes those further down the card as well', async () => {
+  const people = Array.from({ length: 30 }, (_, at) => member(`p${at}`, `Ann Lee${at}`, 'family@x.example'));
+  const card = await drawCard(...people);
+  on._entityContactsTickAll(false);
+  for (const id of ['p1', 'p29']) document.querySelector<HTMLInputElement>(`[data-cid=${id}]`)!.click();
+  card.remove();
+  await drawCard(...people);
+  served.answers['POST /api/entity/contact'] = { ok: true };
+  served.asked.length = 0;
+  const deleting = on._entityContactsDeleteSelected();
+  await answerQuestion();
+  await deleting;
+  expect(served.asked.map(({ body }) => (body as { id: string }).id)).toEqual(['p1', 'p29']);
+});
+
 test('a card whose people can’t be read says so', async () => {
   const card = await drawCard();
   expect(card.textContent).toContain('Nobody here yet.');

@@ -4,6 +4,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { linkRecords, removeRecord } from '#book/records/shared/record-routes.ts';
+import { _entityContactsOnCheck, tickedIds } from './ticks.ts';
 
 /** Takes a contact off the open record; the contact itself stays. */
 export async function _entityUnlinkContact(contactId: string): Promise<void> {
@@ -29,8 +30,7 @@ export async function _entityDeleteContact(contactId: string, name: string): Pro
 
 /** Deletes the ticked contacts one after another; one that can't be deleted stops none of the others. */
 export async function _entityContactsDeleteSelected(): Promise<void> {
-  const ticked = document.querySelectorAll<HTMLInputElement>('.entity-contact-chk:checked');
-  const ids = [...ticked].flatMap(({ dataset }) => dataset['cid'] || []);
+  const ids = tickedIds();
   if (!ids.length) return void on.showToast('Select contacts to delete first');
   const many = ids.length === 1 ? '' : 's';
   const lines = [`This permanently removes the contact record${many}.`, on._rsDeletionNote?.(ids.length)];
@@ -46,4 +46,5 @@ export async function _entityContactsDeleteSelected(): Promise<void> {
   on.showToast({ kind: why ? 'warning' : 'success', title: `Deleted ${counted(deleted.length, 'contact')}`, msg });
   on._pruneRecentlyViewed('contact', deleted);
   await on._entityReloadRecord();
+  _entityContactsOnCheck();
 }

@@ -2,10 +2,13 @@ import { fillRows } from '#core/page/late-rows.ts';
 import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import { openDirectory } from './directory.ts';
-import { idOf, type Person, reachable } from './same-people.ts';
+import { idOf, type Person } from './same-people.ts';
 
-/** Who is ticked on the open record's card. A page that is drawn anew ticks them again; another record begins with nobody. */
-const _zvCsel = { rec: '', on: new Set<string>() };
+/**
+ * Who is ticked on the open record's card: their ids, with the address of each, which two may share. A page that is drawn
+ * anew ticks them again; another record begins with nobody.
+ */
+const _zvCsel = { rec: '', on: new Map<string, string>() };
 
 function _zvCselRec(): string {
   const page = on._entityDetailState;
@@ -17,26 +20,20 @@ function boxes(): HTMLInputElement[] {
   return [...document.querySelectorAll<HTMLInputElement>('.entity-contact-chk')];
 }
 
-/** People without an address are known by their id. */
-function keyOf({ dataset }: HTMLInputElement): string {
-  return (dataset['email'] || dataset['cid'] || '').toLowerCase();
-}
-
 export function _zvCselSync(): void {
   _zvCsel.rec = _zvCselRec();
-  _zvCsel.on = new Set(
-    boxes()
-      .filter(({ checked }) => checked)
-      .map(keyOf)
-      .filter(Boolean),
+  _zvCsel.on = new Map(
+    boxes().flatMap(({ checked, dataset }) =>
+      checked && dataset['cid'] ? [[dataset['cid'], (dataset['email'] ?? '').toLowerCase()] as const] : [],
+    ),
   );
 }
 
 export function _zvCselHas(email: string): boolean {
-  return _zvCsel.rec === _zvCselRec() && _zvCsel.on.has(email.toLowerCase());
+  return _zvCsel.rec === _zvCselRec() && [..._zvCsel.on.values()].includes(email.toLowerCase());
 }
 
-export const isTicked = (person: Person): boolean => _zvCselHas(reachable(person).record.email || idOf(person.member));
+export const isTicked = ({ member }: Person): boolean => _zvCsel.rec === _zvCselRec() && _zvCsel.on.has(idOf(member));
 
 export function _zvCselCount(): number {
   return _zvCsel.rec === _zvCselRec() ? _zvCsel.on.size : 0;
@@ -72,6 +69,9 @@ export function _zvCselNoAddress(): boolean {
   if (isSo) on.showToast({ kind: 'warning', title: 'Who is ticked has no email address', msg: 'Open their page to add one.' });
   return isSo;
 }
+
+/** The records that stand for those who are ticked. */
+export const tickedIds = (): string[] => boxes().flatMap(({ checked, dataset }) => (checked && dataset['cid']) || []);
 
 export function tickedPeople(): { id: string; email: string }[] {
   return boxes().flatMap(({ checked, dataset }) =>
