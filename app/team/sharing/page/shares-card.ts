@@ -80,9 +80,11 @@ registerSection({
   },
   renderEntity({ type, sharedRooms: theirs, myShares = [], zoneShares: zones = [] }) {
     if (!theirs) return unread('Shares', 'shared_with');
+    // An account's own people may see it, too.
+    const others = theirs.filter((room) => !myShares.includes(room));
     const parts = [
       part('This record', myShares.map(roomRow)),
-      part('Shared with its people', theirs.map(roomRow)),
+      part('Shared with its people', others.map(roomRow)),
       part('Zones', zones.map(zoneRow)),
     ];
     if (parts.some(Boolean)) return html`${parts}`;

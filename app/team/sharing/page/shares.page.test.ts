@@ -26,6 +26,15 @@ test('a record knows the views that reached its people, by their company or by t
   expect(ids((await load({ id: 'c1' }))?.sharedRooms)).toEqual(['by-person']);
 });
 
+test('a view of the record that its own people see is listed once', async () => {
+  const room = { id: 'own', title: 'Marsvik', rootOriginId: 'c1', collaborators: [{ name: 'Bo', company: 'Marsvik' }] };
+  served.answers['/api/shared/rooms'] = { ok: true, rooms: [room] };
+  const context = { id: 'c1', record: { id: 'c1', companyName: 'Marsvik' } } as unknown as CardContext;
+  const holder = document.createElement('div');
+  holder.innerHTML = String(section.renderEntity?.({ ...context, ...(await section.loadEntity!(context)) }));
+  expect(holder.querySelectorAll('.li')).toHaveLength(1);
+});
+
 test('the recipients of a view stand by their company; who has none, and no name, is still shown', () => {
   const holder = document.createElement('div');
   const room = {

@@ -12,7 +12,7 @@ import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
 import { likelyScore, preCheck } from '#book/records/shared/review-routes.ts';
-import type { Contact } from '../../shared/contact.ts';
+import { employerAt } from '../../shared/employer.ts';
 import { companyContacts } from '../../shared/people-routes.ts';
 import { namedBy } from './pasted.ts';
 import { _ecPickHave, _ecPickSearch, putOnRecord } from './pick.ts';
@@ -23,17 +23,6 @@ async function noteWhoIsHere(type: string, id: string, record: AnyRecord): Promi
   if (type !== 'company') _ecPickHave.add(firstText(record, 'contactId'));
   const answer = type === 'company' ? await ask(companyContacts, { companyId: id }) : await ask(recordLinks, { id });
   if (answer.ok) for (const { entityId } of answer.links) _ecPickHave.add(entityId);
-}
-
-/** The account that a new person of the record works for. */
-function accountOf(type: string, id: string, record: AnyRecord): Partial<Contact> {
-  const name = firstText(record, 'companyName', 'name');
-  if (type === 'company') return { companyId: id, company: name };
-  if (type === 'partner') return { partnerId: id, partnerName: name, company: name };
-  const [companyId, partnerId] = [firstText(record, 'companyId'), firstText(record, 'partnerId')];
-  if (companyId) return { companyId, company: firstText(record, 'company') };
-  const partnerName = firstText(record, 'partnerName', 'company');
-  return partnerId ? { partnerId, partnerName, company: partnerName } : {};
 }
 
 function typed(dialog: ParentNode, id: string): string {
@@ -66,7 +55,7 @@ async function add(dialog: HTMLDialogElement, type: string, id: string, record: 
   }
   const answer = await ask(saveRecord, {
     type: 'contact',
-    record: { firstName, lastName, email, jobTitle, ...accountOf(type, id, record) },
+    record: { firstName, lastName, email, jobTitle, ...employerAt(type, { ...record, id }) },
   });
   if (!answer.ok && 'dupe' in answer) {
     _ecPickSearch(type, id, answer.dupe.name);

@@ -10,10 +10,11 @@ import { shownPanel } from '#core/page/panels.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { employerAt } from '#book/contacts/shared/employer.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
-import { saveRecord } from '#book/records/shared/record-routes.ts';
-import { _refTypesOf, type RefChange, type RefHit, refSearch, setRef } from '#book/records/shared/ref-routes.ts';
+import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
+import { _refTypesOf, ownIdOf, type RefChange, type RefHit, refSearch, setRef } from '#book/records/shared/ref-routes.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { fieldLabel } from '../core/core-types.ts';
 
@@ -157,10 +158,18 @@ function named(type: string, text: string): Partial<AnyRecord> {
   return { name: text, firstName: first, lastName: last };
 }
 
+/** Whoever is made as the contact of a deal works for its account. */
+async function belonging(type: string, { entityType, entityId, key }: RefContext): Promise<Partial<AnyRecord>> {
+  if (type !== 'contact' || ownIdOf(entityType, key)?.type !== type) return {};
+  const answer = await ask(oneRecord, { type: entityType as TableName, id: entityId });
+  return answer.ok ? employerAt(entityType, answer.record) : {};
+}
+
 /** Makes a record named by the search text and points the field at it; one that is on file already is taken instead. */
 export async function _refCreate(type: string): Promise<void> {
   if (!_REF_CTX || !typedText) return;
-  const answer = await ask(saveRecord, { type: type as TableName, record: { ...named(type, typedText), ...madeIn(on._zvUiMode(), type) } });
+  const record = { ...named(type, typedText), ...(await belonging(type, _REF_CTX)) };
+  const answer = await ask(saveRecord, { type: type as TableName, record: { ...record, ...madeIn(on._zvUiMode(), type, record) } });
   const id = answer.ok ? answer.id : 'dupe' in answer ? answer.dupe.id : '';
   if (!id) return void on.showToast({ kind: 'error', title: 'Could not link that', msg: answer.ok ? 'no id came back' : answer.error });
   await _refPost({ refType: type, refId: id });

@@ -99,4 +99,10 @@ test('a record that isn’t there yet is made; one that is on file already is ta
   on._refPick('boat', 'b-1', 'skipper', 'ref', 'Cy@Berg.example');
   await on._refCreate('contact');
   expect(sent('/api/entity/contact').at(-1)).toMatchObject({ record: { email: 'Cy@Berg.example' } });
+
+  // A deal's new contact works for its account.
+  served.answers['/api/entity/opportunity/o1'] = { ok: true, record: { id: 'o1', companyId: 'c1', company: 'Berg & Sons' } };
+  on._refPick('opportunity', 'o1', 'contactName', 'ref:contact', 'Eva Berg');
+  await on._refCreate('contact');
+  expect(sent('/api/entity/contact').at(-1)).toMatchObject({ record: { firstName: 'Eva', companyId: 'c1', company: 'Berg & Sons' } });
 });
