@@ -8,6 +8,7 @@ import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { noteWhen } from '#book/notes/shared/note-when.ts';
 import type { Note } from '#book/notes/shared/note.ts';
+import { loggedActivityId } from '#book/notes/shared/promise.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
 import { autoReplySubject } from '#outreach/tracking/shared/replies.ts';
@@ -84,10 +85,15 @@ export async function touchesWith(app: App, contact: Contact): Promise<{ touches
     activitiesWith(store, [contactId]),
     store.findAny('note', { contactId: [contactId], entityId: [contactId] }),
   ]);
+  const had = activities.map((activity) => ({ id: activity.id, touches: activityTouch(activity) }));
+  const logged = new Set(had.flatMap(({ id, touches }) => (touches.length ? id : [])));
+  // A note that tells of a call is that call.
   const noted = notes
-    .filter(({ system, promptName }) => !system && !promptName)
+    .filter((note) => !note.system && !note.promptName && !logged.has(loggedActivityId(note)))
     .map((note): Touch => ({ type: 'note', channel: 'note', date: noteWhen(note, app.now()) }));
-  const all = [...written, ...read, ...activities.flatMap(activityTouch), ...noted].filter(({ date }) => !Number.isNaN(Date.parse(date)));
+  const all = [...written, ...read, ...had.flatMap(({ touches }) => touches), ...noted].filter(
+    ({ date }) => !Number.isNaN(Date.parse(date)),
+  );
   return { touches: all.toSorted((a, b) => Date.parse(a.date) - Date.parse(b.date)), notes };
 }
 
