@@ -10,7 +10,7 @@ export interface Typed {
 }
 export type Mark = 'bold' | 'italic' | 'code' | 'link' | 'hr' | 'h' | 'ul' | 'ol' | 'quote';
 
-const around: Partial<Record<Mark, readonly [mark: string, placeholder: string]>> = {
+const signs: Partial<Record<Mark, readonly [sign: keyof typeof within, placeholder: string]>> = {
   bold: ['**', 'bold text'],
   italic: ['*', 'italic text'],
   code: ['`', 'code'],
@@ -34,6 +34,52 @@ function wholeLines({ value, start, end }: Typed): Typed {
   return { value, start: start && value.lastIndexOf('\n', start - 1) + 1, end: after < 0 ? value.length : after };
 }
 
+/** The same signs within the words that get them: one run can't hold another. */
+const within = { '**': /\*\*/g, '*': /(?<![*\p{L}\d])\*(?=[^\s*])|(?<=[^\s*])\*(?![*\p{L}\d])/gu, '`': /`/g };
+
+/** Of each selected line its words. What makes the line an item or a heading stands before every sign, and blanks stand outside. */
+function wordsIn({ value, start, end }: Typed): [from: number, to: number][] {
+  let next = start;
+  return value
+    .slice(start, end)
+    .split('\n')
+    .flatMap((line) => {
+      const isWhole = next === 0 || value[next - 1] === '\n';
+      const [lead = ''] = (isWhole && anyPrefix.exec(line)) || /^\s*/.exec(line)!;
+      // The selection may reach over the signs that are there.
+      const [, signs = ''] = /^([*`]+)[^*`]+\1$/.exec(line.slice(lead.length).trimEnd()) ?? [];
+      const [from, to] = [next + lead.length + signs.length, next + line.trimEnd().length - signs.length];
+      next += line.length + 1;
+      return from < to ? [[from, to]] : [];
+    });
+}
+
+/** Puts the sign around the selected words, or takes it off where all have it; nothing when there are none. */
+function signed(typed: Typed, sign: keyof typeof within): Typed | undefined {
+  const { value } = typed;
+  const words = wordsIn(typed);
+  const has = ([from, to]: [number, number]): boolean => {
+    let around = 0;
+    while (value[from - around - 1] === sign[0] && value[to + around] === sign[0]) around += 1;
+    // Three asterisks are bold and italic.
+    return sign.length > 1 ? around > 1 : around % 2 === 1;
+  };
+  const isOff = words.every(has);
+  let [text, read] = ['', 0];
+  const written = words.map(([from, to]) => {
+    const [old, added] = [isOff ? sign.length : 0, isOff || has([from, to]) ? '' : sign];
+    text += value.slice(read, from - old) + added;
+    const start = text.length;
+    text += value.slice(from, to).replace(within[sign], '');
+    const end = text.length;
+    text += added;
+    read = to + old;
+    return words.length > 1 ? { start: start - added.length, end: text.length } : { start, end };
+  });
+  const [first, last] = [written[0], written.at(-1)];
+  return first && last && { value: text + value.slice(read), start: first.start, end: last.end };
+}
+
 export function marked(typed: Typed, mark: Mark): Typed {
   const { value } = typed;
   const [start, end] = [Math.min(typed.start, typed.end), Math.max(typed.start, typed.end)];
@@ -47,11 +93,9 @@ export function marked(typed: Typed, mark: Mark): Typed {
     const lead = `[${selected || 'link text'}](`;
     return put(selection, `${lead}${placeholder})`, lead.length, lead.length + placeholder.length);
   }
-  const [sign, sample] = around[mark] ?? [];
-  if (sign) {
-    const words = selected || (sample ?? '');
-    return put(selection, sign + words + sign, sign.length, sign.length + words.length);
-  }
+  const [sign, sample] = signs[mark] ?? [];
+  if (sign)
+    return signed(selection, sign) ?? put({ value, start: end, end }, sign + sample + sign, sign.length, sign.length + sample!.length);
   const lines = wholeLines(selection);
   const written = value
     .slice(lines.start, lines.end)

@@ -14,6 +14,16 @@ function typed(text: string): Typed {
 test.each<[Mark, string, string]>([
   ['bold', 'a <b> c', 'a **<b>** c'],
   ['italic', '<>', '*<italic text>*'],
+  // A double click may select the blank after a word, too.
+  ['italic', 'one <two >three', 'one *<two>* three'],
+  ['bold', 'a **<b>** c', 'a <b> c'],
+  ['bold', 'a <**b**> c', 'a <b> c'],
+  ['italic', '**<a>**', '***<a>***'],
+  ['italic', '***<a>***', '**<a>**'],
+  ['bold', '<- one\n\n2. **two**\nthree>', '- <**one**\n\n2. **two**\n**three**>'],
+  ['bold', '- <**one**\n**two**>', '- <one\ntwo>'],
+  ['bold', '<**one** and **two**>', '**<one and two>**'],
+  ['italic', '<3 * 4, *net* and **sure**>', '*<3 * 4, net and **sure**>*'],
   ['link', 'see <this>', 'see [this](<https://>)'],
   ['hr', 'one<>two', 'one\n---\n<>two'],
   ['h', 'x\n- on<e>\ny', 'x\n<## one>\ny'],

@@ -1,5 +1,6 @@
 // The light formatting of a zone's texts, as HTML. Everything that was written is escaped.
 import { xmlText as _mdEsc } from '#core/shared/xml-text.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 
 const month = 'januar|jänner|februar|märz|marts|mars|april|mai|maj|juni|juli|august|september|oktober|november|dezember|desember|december';
 /** The number of a list's item. "24. Dezember" and "12. 5. 2027" are days, and "3. Quartal" a part of the year: none may lose its number. */
@@ -13,9 +14,9 @@ const listItem = new RegExp(String.raw`^(\s*)(?:([-*])\s+|${itemNumber.source})(
 const marks = new RegExp(
   [
     /`(?<code>[^`\n]+)`/,
-    /\*\*(?<bold>[^*\n]+)\*\*/,
-    /(?<=^|[\s(])\*(?<italic>(?!\s)[^*\n]+(?<!\s))\*(?=[\s).,;:!?]|$)/,
-    /\[(?<label>[^\]\n]{1,300})\]\((?:#(?<jump>[^)\n]{0,200})|(?<address>(?:https?:\/\/|mailto:)(?:(?!&quot;)[^\s)]){1,2000}))\)/,
+    /\*\*(?<bold>(?:[^*\n]|\*[^*\n]+\*)+)\*\*/,
+    /(?<=^|[\s(])\*(?<italic>(?!\s)(?:[^*\n]|\*\*[^*\n]+\*\*)+(?<!\s))\*(?=[\s).,;:!?]|$)/,
+    /\[(?<label>[^\]\n]{1,300})\]\((?:#(?<jump>[^)\n]{0,200})|(?<address>(?:https?:\/\/|mailto:|(?=[^\s/:)]+\.[^\s/:.)]{2}))(?:\((?:(?!&quot;)[^\s()])*\)|(?!&quot;)[^\s)]){1,2000}))\)/,
     /(?<=^|\s)(?<bare>https?:\/\/(?:(?!&lt;|&quot;)\S)+)/,
   ]
     .map(({ source }) => source)
@@ -45,7 +46,7 @@ export function _mdInlineApp(text: string, goesOn: boolean = false): string {
     if (bare) return goesOn && at === 0 ? whole : bareLink(bare);
     // A link within a link would end the outer one.
     const words = /https?:/.test(label) ? label : _mdInlineApp(label);
-    if (address) return webLink(address, words);
+    if (address) return webLink(wholeAddress(address), words);
     const target = jump?.replace(/&quot;|&#39;|['"]/g, '').trim();
     return target ? `<a class="zjump" href="#" data-zjump="${target}" onclick="return zGo(this)">${words}</a>` : whole;
   });

@@ -48,6 +48,14 @@ test.each([
   ['24. Dezember: Montage\n2. Maintenance', '<p>24. Dezember: Montage</p><ol start="2"><li>Maintenance</li></ol>'],
   ['12. 5. 2027 Start\n19. 5. Ende\n1. 10. Mai: Test', '<p>12. 5. 2027 Start<br>19. 5. Ende</p><ol><li>10. Mai: Test</li></ol>'],
   ['Rooms of 3 * 4 m and 5 * 6 m (*net*)', '<p>Rooms of 3 * 4 m and 5 * 6 m (<em>net</em>)</p>'],
+  [
+    '***a*** **b *c* d** *e **f** g* **h** *i* **j**',
+    '<p><strong><em>a</em></strong> <strong>b <em>c</em> d</strong> <em>e <strong>f</strong> g</em> <strong>h</strong> <em>i</em> <strong>j</strong></p>',
+  ],
+  [
+    '[a](www.a.example/b_(c).pdf) [d](d@e.example) [f](see.) (g)',
+    '<p><a href="https://www.a.example/b_(c).pdf" target="_blank" rel="noopener noreferrer">a</a> <a href="mailto:d@e.example" target="_blank" rel="noopener noreferrer">d</a> [f](see.) (g)</p>',
+  ],
   ['1. a\n\n2. b\n- c\n3. d', '<ol><li>a</li></ol><ol start="2"><li>b</li></ol><ul><li>c</li></ul><ol start="3"><li>d</li></ol>'],
   ['#### a\n2*3*4', '<p>#### a<br>2*3*4</p>'],
   [

@@ -209,7 +209,8 @@ async function apply(mine: Walk): Promise<void> {
     on._rbPeopleCounts();
     on._rbRender();
   }
-  if (from === 'ai') await on._roomAiSuggest({ disabled: false, textContent: '' });
+  // Without a draft it is the page as it was, and that is what the launch says of it.
+  if (from === 'ai' && !(await on._roomAiSuggest({ disabled: false, textContent: '' }))) mine.from = 'keep';
   if (from !== 'tpl' || !tplId) return;
   await on._roomTplLoad();
   if (walk !== mine) return;

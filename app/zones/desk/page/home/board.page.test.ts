@@ -68,3 +68,23 @@ test('the assistant is told the numbers of the Shares page, and no names', async
   expect(on._zvChatSnapshot('shared-accounts')).toBe('3 zones, 2 live, 1 reader, 0 things waiting for the user');
   expect(on._zvChatSnapshot('companies')).toBe('');
 });
+
+test('beside the archived zones stand the numbers of the archived ones', async () => {
+  const place = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'zvZonesHome' }));
+  const archived = { ...partners, id: 'Room-3', kind: 'customer', archived: true };
+  const rows = [partners, { ...partners, id: 'Room-2' }].map((row) => ({ ...row, archived: false, lastActivityAt: '' }));
+  served.answers['/api/zones-home'] = {
+    ...home,
+    rows: [...rows, archived],
+    summary: { ...home.summary, kinds: { partner: 2 }, archived: 1 },
+  };
+  await readHome();
+  on._zvZhShow('all', true);
+  expect([...place.querySelectorAll('.zone-bar .chip')].map((chip) => chip.textContent?.replace(/\s+/g, ' ').trim())).toEqual([
+    'All 1',
+    'Customer 1',
+    'Archived 1',
+  ]);
+  on._zvZhShow('all', false);
+  served.answers['/api/zones-home'] = home;
+});

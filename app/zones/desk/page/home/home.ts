@@ -88,13 +88,16 @@ function needCard(need: Need, at: number): Html {
   </article>`;
 }
 
+const rowsOf = (kind: string): HomeRow[] =>
+  (home.answer?.rows ?? []).filter((row) => row.archived === view.archived && (kind === 'all' || row.kind === kind));
+
 function shownRows(): HomeRow[] {
-  const { kind, archived, sort, direction } = view;
+  const { kind, sort, direction } = view;
   const order = (a: HomeRow, b: HomeRow): number =>
     sort === 'needs'
       ? (a.needs - b.needs) * direction || b.lastActivityAt.localeCompare(a.lastActivityAt)
       : String(a[sort]).localeCompare(String(b[sort])) * direction;
-  return (home.answer?.rows ?? []).filter((row) => row.archived === archived && (kind === 'all' || row.kind === kind)).sort(order);
+  return rowsOf(kind).sort(order);
 }
 
 function tick(label: string, id: string, isOn: boolean): Html {
@@ -117,10 +120,10 @@ function toolbar({ summary, looks }: ZonesHome): Html {
       ${view.archived ? bulk('Bring back', 'unarchive') : bulk('Archive', 'archive')}<span class="vr"></span>
       ${select({ label: 'Look', bare: true, value: view.look, choices, change: call('_zvZhLook', value), more: { id: 'zhLook' } })}${bulk('Give this look', 'look')}`;
   }
-  const filter = (kind: string, label: string, count = 0): Html =>
-    chip({ label, figure: count, on: view.kind === kind, press: call('_zvZhShow', kind, view.archived) });
-  const kinds = (Object.keys(KINDS) as Kind[]).filter((kind) => summary.kinds[kind] || view.kind === kind);
-  return html`${filter('all', 'All', summary.total)}${kinds.map((kind) => filter(kind, KINDS[kind], summary.kinds[kind]))}<span class="grow"></span>
+  const filter = (kind: string, label: string): Html =>
+    chip({ label, figure: rowsOf(kind).length, on: view.kind === kind, press: call('_zvZhShow', kind, view.archived) });
+  const kinds = (Object.keys(KINDS) as Kind[]).filter((kind) => rowsOf(kind).length || view.kind === kind);
+  return html`${filter('all', 'All')}${kinds.map((kind) => filter(kind, KINDS[kind]))}<span class="grow"></span>
     ${chip({ label: 'Archived', figure: summary.archived, on: view.archived, press: call('_zvZhShow', view.kind, !view.archived) })}`;
 }
 
