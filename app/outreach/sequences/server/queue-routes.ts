@@ -100,6 +100,12 @@ function actionsOf(app: App, addDays: number, ids: readonly string[]): Record<Bu
     await queue.change(row.id, from, changes);
     return { ok: true, ...(changes.dueAt && { newDueAt: changes.dueAt }) };
   }
+  /** What waits behind a row that goes later than it was to keeps its distance. */
+  async function putOffTo(row: ScheduledEmail, changed: Promise<ItemResult>): Promise<ItemResult> {
+    const result = await changed;
+    if (result.newDueAt) await keepDistance(app, row, Date.parse(result.newDueAt), ids);
+    return result;
+  }
 
   return {
     'send-now': (row) => change(row, ['pending'], () => ({ dueAt: nextInRun() })),
@@ -111,9 +117,10 @@ function actionsOf(app: App, addDays: number, ids: readonly string[]): Record<Bu
     async reschedule(row) {
       const dueAt = iso(pastWeekend(app, row, daysOn(Date.parse(row.dueAt ?? '') || app.now(), addDays)));
       if (isTooLate(app, row, Date.parse(dueAt))) return { ok: false, error: 'This email would come too late for its event.' };
-      const result = await change(row, activeStatuses, () => ({ dueAt, ...putOff(row, dueAt) }));
-      if (result.newDueAt) await keepDistance(app, row, Date.parse(result.newDueAt), ids);
-      return result;
+      return putOffTo(
+        row,
+        change(row, activeStatuses, () => ({ dueAt, ...putOff(row, dueAt) })),
+      );
     },
     async resume(row) {
       const fields = hasStatus(row, ['paused']) ? await resumed(row) : {};
@@ -124,7 +131,10 @@ function actionsOf(app: App, addDays: number, ids: readonly string[]): Record<Bu
       if (!check.ok) return { ok: false, error: check.why };
       const unsent = { sendId: undefined, emlPath: undefined, sentAt: undefined, processedAt: undefined };
       const [result] = await Promise.all([
-        change(row, ['sent'], () => ({ status: 'pending', dueAt: nextInRun(), ...unsent })),
+        putOffTo(
+          row,
+          change(row, ['sent'], () => ({ status: 'pending', dueAt: nextInRun(), ...unsent })),
+        ),
         supersede(app, row),
       ]);
       return result;

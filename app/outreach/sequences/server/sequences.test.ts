@@ -434,12 +434,16 @@ test('whoever holds the queue gets it again only once a mail or a name in it has
   expect((await read(next))[0]).toBe(200);
 });
 
-test('without a mailbox a due mail becomes a draft, which can be put back', async () => {
+test('without a mailbox a due mail becomes a draft, which can be put back; the next step waits its days from there', async () => {
   await startSequence(app, ['ann']);
   await sendStep(app, 1);
   const [{ id, emlPath = '', sendId = '' } = { id: '' }] = await rowsOf(app, 'ann');
   expect([existsSync(join(app.dataDir, emlPath)), app.store.get('email_send', sendId)?.status]).toEqual([true, 'generated']);
+  const later = app.now() + 3 * dayMs;
+  app.now = () => later;
   expect(await app.api(bulkScheduled, { ids: [id], action: 'requeue' })).toMatchObject({ succeeded: 1 });
+  const [, second] = await rowsOf(app, 'ann');
+  expect(Math.round((Date.parse(second!.dueAt!) - later) / dayMs)).toBe(3);
   expect([existsSync(join(app.dataDir, emlPath.replace('out/', 'out/superseded/'))), app.store.get('email_send', sendId)?.status]).toEqual([
     true,
     'superseded',

@@ -9,6 +9,7 @@ import { showToast } from '#core/page/toast.ts';
 import { asHtml } from '#mail/mailbox/shared/signature.ts';
 import { editScheduled, previewScheduled } from '../../shared/queue-routes.ts';
 import { byId, closeForm, errorLine, failed, mailFrame, openForm, sayError } from '../parts.ts';
+import { wordsOf } from './cells.ts';
 import { loadScheduledQueue, readQueue } from './queue.ts';
 
 export let _scheduleEditId: string | null = null;
@@ -32,9 +33,10 @@ export async function openScheduleEditModal(id: string): Promise<void> {
   const rows = await readQueue({ id }).catch((error: Error) => error);
   if (rows instanceof Error || !rows[0]) return failed('Failed to load', rows instanceof Error ? rows.message : 'Not found');
   const { followupName, followupId, who, dueAt, subjectOverride, inlineSubject, inlineBody, channel } = rows[0];
+  const what = channel ? wordsOf(rows[0]) : followupName || followupId || '(no template)';
   const hasOwnText = Boolean(inlineSubject || inlineBody);
   const subject = { id: 'scheduleEditSubject', placeholder: !hasOwnText && 'The template’s own' };
-  const body = html`<p id="scheduleEditSubtitle" class="muted">${followupName || followupId || '(no template)'} for ${who}</p>
+  const body = html`<p id="scheduleEditSubtitle" class="muted">${what} for ${who}</p>
     ${field({ label: 'Due', type: 'datetime-local', value: localTime(dueAt), more: { id: 'scheduleEditDueAt' } })}
     <div ${channel && 'hidden'}>${field({ label: 'Subject', value: subjectOverride || inlineSubject, more: subject })}</div>
     <div id="scheduleEditBodyWrap" ${!hasOwnText && 'hidden'}>${on._rteEditorHtml({ id: 'scheduleEditRte', label: 'Body', source: 'button' })}</div>
