@@ -229,6 +229,7 @@ test('a recording keeps its words and gets its note, whatever the AI does', asyn
     ['note', 'fold', 'team', 'note'],
   ]);
   expect([await run('t2'), told]).toMatchObject([{ status: 'done', text: 'Hello', aiError: expect.stringMatching(/./) }, ['note']]);
+  expect(app.use(transcriptJobs).job()).toMatchObject({ phase: 'done', unread: expect.stringMatching(/./) });
   expect(await run('t3', () => Promise.reject(new Error('No model.')))).toMatchObject({ status: 'failed', aiError: 'No model.' });
 });
 

@@ -90,6 +90,7 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
         return;
       }
       _txJob = { ..._txJob, phase: 'extracting' };
+      let unread = '';
       // Behind the App Lock no AI can be asked: it reads the call after the unlocking.
       if (app.config.isLocked()) void new Promise<void>((open) => app.config.whenOpen(open)).then(() => extract(id));
       else if (await readQuietly(id)) {
@@ -97,10 +98,10 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
         await fileNote(id);
         await fold(id);
         await journal(id);
-      }
+      } else unread = store.get('transcript', id)?.aiError || 'The AI gave no answer that could be read.';
       await fileNote(id);
       app.use(memory).invalidateCache();
-      _txJob = { running: false, phase: 'done', pct: 100, error: '' };
+      _txJob = { running: false, phase: 'done', pct: 100, error: '', ...(unread && { unread }) };
     },
     extract,
   };

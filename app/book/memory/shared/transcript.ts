@@ -46,4 +46,6 @@ export interface TranscriptJob {
   phase: '' | 'converting' | 'transcribing' | 'extracting' | 'done' | 'error';
   pct: number;
   error: string;
+  /** Why the AI made no summary of a call whose words are in. */
+  unread?: string;
 }

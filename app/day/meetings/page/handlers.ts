@@ -1,4 +1,4 @@
-export { _txCap, _txRec, _txReattachSysAudio, _txT0, _txTick, _txToggleRecord, _zvMeetCtx } from './calls/recording.ts';
+export { _txCap, _txRec, _txReattachMic, _txReattachSysAudio, _txT0, _txTick, _txToggleRecord, _zvMeetCtx } from './calls/recording.ts';
 export { _callsOpen, _txChooseDevice, _txLoad, _txMore, _txShowRecording, _txStatus, _zvMeetRecentLoad } from './calls/panel.ts';
 export { _txPoll, _txRetry, _txSaveUnsent, _txSend, _txSendAgain, _txSendLeft, _txUpload } from './calls/sending.ts';
 export { _txCopy, _txDelete, _txFile, _txOpen } from './calls/transcript.ts';

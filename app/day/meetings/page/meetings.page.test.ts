@@ -7,7 +7,8 @@ const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok:
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
-const { _txFindVirtualInput, chosenInput } = await import('./calls/recording.ts');
+const recording = await import('./calls/recording.ts');
+const { _txFindVirtualInput, chosenInput } = recording;
 const { guessOf } = await import('./calls/transcript.ts');
 
 const offer = {
@@ -105,6 +106,35 @@ test('the other side comes from the chosen device, else from one that carries th
   expect([await found('d2'), await found('gone'), await found('')]).toEqual(['USB mic', 'BlackHole 2ch', 'BlackHole 2ch']);
   listed.mockRejectedValue(new Error('no'));
   expect(await found('d2')).toBeUndefined();
+});
+
+test('a microphone that drops out is replaced in the same recording; one that was recorded alone ends it, which is said', async () => {
+  answers['/api/transcribe/start'] = { ok: true, id: 'c', pending: true };
+  const microphones: MediaStream[] = [];
+  const sound = async (): Promise<MediaStream> => new AudioContext().createMediaStreamDestination().stream;
+  vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockImplementation(async () => {
+    microphones.push(await sound());
+    return microphones.at(-1)!;
+  });
+  const shared = vi.spyOn(navigator.mediaDevices, 'getDisplayMedia').mockImplementation(sound);
+  const drop = (): void => {
+    const [track] = microphones.at(-1)!.getTracks();
+    track?.stop();
+    track?.dispatchEvent(new Event('ended'));
+  };
+  await on._txToggleRecord();
+  drop();
+  await expect.poll(() => microphones.length).toBe(2);
+  await expect.poll(() => recording._txCap?.mic).toBe(microphones[1]);
+  expect([recording._txRec?.state, toast('txMicDrop')]).toEqual(['recording', null]);
+  recording._txRec?.stop();
+  await expect.poll(() => recording._txRec).toBeUndefined();
+
+  shared.mockRejectedValue(new Error('refused'));
+  await new Promise((done) => setTimeout(done, 900));
+  await on._txToggleRecord();
+  drop();
+  await expect.poll(() => toast('txMicDrop')?.textContent).toContain('The recording ended');
 });
 
 test.each([

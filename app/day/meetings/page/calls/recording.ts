@@ -161,6 +161,45 @@ export async function _txReattachSysAudio(): Promise<void> {
   }
 }
 
+/** Headphones that run out take the microphone along. The one that is there now goes on in the same recording. */
+export async function _txReattachMic(): Promise<void> {
+  const cap = _txCap;
+  if (!cap?.ctx || !cap.dest || !isRecording()) return on.dismissToast('txMicDrop');
+  const mic = await navigator.mediaDevices.getUserMedia({ audio: true }).catch(() => undefined);
+  if (cap !== _txCap) return mic && stopAll([mic]);
+  if (!mic)
+    return void on.showToast({
+      id: 'txMicDrop',
+      kind: 'warning',
+      persistent: true,
+      title: 'Your microphone dropped out',
+      msg: 'Still recording, but only the other side until a microphone is connected.',
+      actionLabel: 'Use it again',
+      onclickJs: call('_txReattachMic'),
+    });
+  cap.ctx.createMediaStreamSource(mic).connect(cap.dest);
+  cap.tracks = [mic, ...cap.tracks.filter((stream) => stream !== cap.mic)];
+  cap.mic = mic;
+  watchMicrophone(mic);
+  on.dismissToast('txMicDrop');
+}
+function watchMicrophone(mic: MediaStream): void {
+  mic.getTracks()[0]?.addEventListener('ended', () => void _txReattachMic(), { once: true });
+}
+
+/** A recording of the microphone alone ends with it, while the user still talks. */
+function tellCutOff(meeting: MeetingContext | undefined): void {
+  on.showToast({
+    id: 'txMicDrop',
+    kind: 'warning',
+    persistent: true,
+    title: 'The recording ended: your microphone dropped out',
+    msg: 'What was said until then is kept. If the call still goes on, record the rest of it.',
+    actionLabel: 'Record the rest',
+    onclickJs: call(meeting ? '_zvMeetRecordStart' : '_txToggleRecord'),
+  });
+}
+
 const two = (figure: number): string => String(figure).padStart(2, '0');
 
 /** The running clock of the recording, wherever it is on screen. */
@@ -198,6 +237,8 @@ async function record(cap: Capture): Promise<void> {
   recorder.addEventListener('stop', () => ended(recorder, cap, { id, pieces }));
   recorder.start(pieceMs);
   [_txRec, _txCap, _txT0] = [recorder, cap, Date.now()];
+  on.dismissToast('txMicDrop');
+  if (cap.mic) watchMicrophone(cap.mic);
   if (cap.bothSides) cap.tracks.filter((stream) => stream !== cap.mic).forEach((stream) => _txWatchDrop(stream, Boolean(cap.via)));
   else
     on.showToast({
@@ -216,10 +257,13 @@ function callOf({ mimeType }: MediaRecorder): Pick<KeptCall, 'ext' | 'title' | '
 }
 
 function ended(recorder: MediaRecorder, cap: Capture, { id, pieces }: { id: string; pieces: Blob[] }): void {
+  const isCutOff = cap.stream.getTracks().every(({ readyState }) => readyState === 'ended');
   stopAll(cap.tracks);
   void cap.ctx?.close();
   on.dismissToast('txAudioDrop');
+  on.dismissToast('txMicDrop');
   on.dismissToast('zvMeetRec');
+  if (isCutOff) tellCutOff(_zvMeetCtx);
   const { ext, title, context } = callOf(recorder);
   _txRec = _txCap = _zvMeetCtx = undefined;
   on._txShowRecording();

@@ -130,13 +130,15 @@ export async function _txPoll(): Promise<void> {
     for (await wait(800); ; await wait(900)) {
       const answer = await ask(transcribeStatus, {});
       if (!answer.ok) return say('');
-      const { running, phase, pct, error } = answer.job;
+      const { running, phase, pct, error, unread } = answer.job;
       if (running) {
         say(phase === 'converting' ? 'Converting the audio…' : phase === 'extracting' ? 'Reading the call…' : `Transcribing… ${pct || 0}%`);
         continue;
       }
       say('');
       if (error) on.showToast({ kind: 'error', title: 'Transcription failed', msg: error });
+      else if (unread)
+        on.showToast({ kind: 'warning', title: 'Call transcribed', msg: `It was not summarised: ${unread}`, duration: 9000 });
       else if (phase === 'done')
         on.showToast({ kind: 'success', title: 'Call transcribed', msg: 'Filed, summarised and indexed — without leaving this Mac.' });
       return void on._txLoad();

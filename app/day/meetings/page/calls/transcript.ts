@@ -22,7 +22,7 @@ function spokenIn({ segments = [], text = '' }: Transcript): string {
 
 /** The inside of a transcript's window: its facts, what the AI read in it, and the words. */
 export function _txModalBody(transcript: Transcript, body: string): Html {
-  const { createdAt = '', durationMs, status, participants = [], summary } = transcript;
+  const { createdAt = '', durationMs, status, participants = [], summary, aiError } = transcript;
   const facts = [
     createdAt && new Date(createdAt).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' }),
     durationMs ? `${Math.round(durationMs / 60_000)} min` : '',
@@ -33,7 +33,7 @@ export function _txModalBody(transcript: Transcript, body: string): Html {
     items.length > 0 &&
     html`<h3 class="tx-heading ${tone}">${heading}</h3><ul>${items.map((item) => html`<li>${wordsOf(item)}</li>`)}</ul>`;
   return html`<p class="muted">${facts.filter(Boolean).join(' · ')}</p>
-    ${summary && html`<p>${summary}</p>`}
+    ${summary ? html`<p>${summary}</p>` : status === 'done' && aiError && html`<p class="muted">It was not summarised: ${aiError}</p>`}
     ${list('Commitments', transcript.commitments)}${list('Objections', transcript.objections, 'late')}
     ${list('Next steps', transcript.next_steps, 'accent')}${list('Signals', transcript.signals, 'soon')}${list('Risks', transcript.risks)}
     <div class="tx-words"><h3 class="tx-heading">Transcript</h3>${button({ label: 'Copy', icon: 'copy', small: true, press: call('_txCopy', element) })}</div>

@@ -128,6 +128,9 @@ test('what can’t be transcribed says why, and a program that hangs is ended', 
   expect(await run('prints')).toEqual({ text: 'Good morning, Dana. We can deliver in May.', segments: [] });
   await expect(run('hears nothing')).rejects.toThrow('whisper produced no text. Is the audio silent, or not speech?');
   await expect(run('fails')).rejects.toThrow(/exited 3: error: failed to read the audio$/);
+  writeFileSync(join(app.dataDir, 'broken.m4a'), 'no sound');
+  const broken = transcribe(detectTools(standInWhisper(join(app.dataDir, 'tools')) as never, app.dataDir), join(app.dataDir, 'broken.m4a'));
+  await expect(broken).rejects.toThrow(/^No sound could be read from this recording\.(?!.*libsw)/s);
   const { whisperBin } = standInWhisper(join(app.dataDir, 'tools'), 'never ends');
   await expect(_run(whisperBin, [], undefined, { whole: 60_000, silent: 300 })).rejects.toThrow('did not end in time');
   const gone = detectTools({ whisperBin: '/nowhere/whisper', whisperModel: '/nowhere/model' } as never, app.dataDir);

@@ -84,7 +84,10 @@ export async function toWav(ffmpeg: string, input: string, outDir: string): Prom
     throw new Error('This recording needs converting to 16 kHz WAV and ffmpeg is not installed. Run:  brew install ffmpeg');
   }
   const converted = join(outDir, `audio-${Date.now()}.wav`);
-  await _run(ffmpeg, ['-y', '-i', input, '-ar', '16000', '-ac', '1', '-c:a', 'pcm_s16le', converted]);
+  const args = ['-v', 'error', '-y', '-i', input, '-ar', '16000', '-ac', '1', '-c:a', 'pcm_s16le', converted];
+  await _run(ffmpeg, args).catch((error: unknown) => {
+    throw new Error(`No sound could be read from this recording. ${reasonOf(error)}`);
+  });
   return converted;
 }
 
@@ -130,7 +133,9 @@ export async function transcribe(
     const audio = await toWav(ffmpeg, audioPath, folder);
     onProgress({ phase: 'transcribing', pct: 0 });
     const out = join(folder, 'out');
-    const args = ['-m', model, '-f', audio, '-oj', '-of', out, '-pp', '-nt', ...(threads ? ['-t', String(threads)] : [])];
+    // It would write down every other language as if that were English.
+    const language = ['-l', 'auto'];
+    const args = ['-m', model, '-f', audio, ...language, '-oj', '-of', out, '-pp', '-nt', ...(threads ? ['-t', String(threads)] : [])];
     const hear = (piece: string): void => {
       const pct = [...piece.matchAll(/progress\s*=\s*(\d+)%/g)].at(-1)?.[1];
       if (pct) onProgress({ phase: 'transcribing', pct: Number(pct) });

@@ -23,7 +23,8 @@ function program(way: Ways): void {
   if (way === 'never ends') return void setInterval(() => {}, 1000);
   const wav = readFileSync(given('-f'));
   const isReadable = wav.readUInt16LE(22) === 1 && wav.readUInt32LE(24) === 16_000 && wav.readUInt16LE(34) === 16;
-  if (way === 'fails' || !isReadable || !readFileSync(given('-m'), 'utf8')) {
+  // Told no language, the real one takes every call for an English one.
+  if (way === 'fails' || !isReadable || !readFileSync(given('-m'), 'utf8') || given('-l') !== 'auto') {
     console.error('error: failed to read the audio');
     process.exit(3);
   }
