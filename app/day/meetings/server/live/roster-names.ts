@@ -11,21 +11,25 @@ const words = (text: string): Set<string> => new Set(text.trim().split(/\s+/));
 
 /** What meeting apps write beside the people. */
 const labels = words(`
-  activity add admit all apps attendee attendees audio away background backgrounds blur breakout calendar call calls camera captions channel
-  chat close co-host control copilot copy details device devices effects end everyone facetime file files filters focus gallery general
-  google guest guests hand hands help hide host huddle in info invite join joined large layout leave link live lobby lock lower manage
-  me meet meeting meetings message messages mic microphone microsoft minimize mode more mute muted my notes now off on open options organizer
-  other others panel participant participants people pin planner poll polls present presenter presenters presenting raise raised react
-  reactions record recording remove screen rename request room rooms search security send settings share shared sharing show slack speaker speakers
-  spotlight start stop status switch take teams together transcript transcription turn unmute unpin video videos view viewer viewers
-  volume waiting webex webinar whiteboard window you your zoom`);
+  activity add admit all apps attendee attendees audio away background backgrounds bar blur bookmarks breakout calendar call calls
+  camera caption captions channel chat chrome cisco close closed co-host companion connection control controls copilot copy details
+  device devices direct docs drive effects emoji end everyone exit facetime file files filters focus full gallery general google guest
+  guests hand hands help hide host huddle image immersive in info invite join joined large layout leave link live lobby lock lower
+  manage maps me meet meeting meetings menu message messages mic microphone microsoft minimize mode more mute muted my new non-video
+  notes now off on open options organizer other others panel participant participants pause people personal pin planner play poll polls
+  present presenter presenters presenting progress raise raised react reactions record recording remove rename request room rooms screen
+  search security self send sessions settings share shared sharing sheets show slack smart space spaces speaker speakers spotlight start
+  status stop switch tab tabs take teams together tools transcript transcription translate turn unmute unpin video videos view viewer
+  viewers volume waiting webex webinar whiteboard window workplace you your zoom`);
 /** Words of headings and sentences, which no person is called; "Can" and "An" are first names. */
 const common = words(`
-  a about after agenda and annual are as at budget business by company conference confidential corp daily demo department discussion
-  document every follow for from group gmbh has have inc is it its kickoff llc ltd meeting monthly next no not of office
-  on onboarding or our overview participants plan planning please presentation product project proposal quarterly question questions
-  reminder report review roadmap sales schedule session slide slides standup sync team teams that the their this to today tomorrow training
-  update updates was we webinar weekly welcome what when where who why with workshop yesterday you your`);
+  a about after agenda and annual are as assistant at budget business by company conference confidential corp daily demo department
+  discussion document every follow for from gmbh group has have inc ipad iphone is it its kickoff llc ltd macbook meeting monthly next
+  no not notetaker of office on onboarding or our overview participants plan planning please presentation product project proposal
+  quarterly question questions reminder report review roadmap sales schedule session slide slides standup sync team teams that the their
+  this to today tomorrow training update updates was we webinar weekly welcome what when where who why with workshop yesterday you your`);
+/** "Dana's MacBook Pro" and "Zoom AI" are in a meeting without being somebody. */
+const thing = /['’]s$|^AI$/;
 const particles = words('de del der van von da di la le du bin al el mac mc st st.');
 /** "(Guest)", "(Host, me)", or the company of a guest. */
 const tags = /\([^()]*\)/g;
@@ -52,7 +56,8 @@ function isName(text: string): boolean {
     parts.some((part) => part.length > 2) &&
     text !== text.toUpperCase() &&
     !lower.every((part) => labels.has(part)) &&
-    !lower.some((part) => common.has(part.replace(/\.$/, '')))
+    !lower.some((part) => common.has(part.replace(/\.$/, ''))) &&
+    !parts.some((part) => thing.test(part))
   );
 }
 

@@ -32,12 +32,14 @@ const isMeetingNote = (note: Note): boolean => _zvNoteIsTx(note) || _notesLooksL
 export function pairs(notes: readonly Partial<Note>[], meetings: readonly Activity[]): [noteId: string, meetingId: string][] {
   const found: { ids: [string, string]; apart: number }[] = [];
   const ofAccount = Map.groupBy(meetings, accountOf);
-  const ofPerson = Map.groupBy(meetings, ({ contactId = '' }) => contactId);
+  // Whoever is of no account, such as a lead, has notes and meetings of their own.
+  const ofPerson = Map.groupBy(meetings, ({ contactId, entityId = '' }) => contactId || entityId);
   for (const note of notes) {
     if (note.system || note.activityId || !note.id) continue;
     const [at, account] = [timeOfNote(note), accountOfNote(note)];
-    const theirs = account ? ofAccount.get(account) : note.contactId ? ofPerson.get(note.contactId) : undefined;
-    for (const meeting of theirs ?? []) {
+    const person = note.contactId || note.entityId;
+    const theirs = account ? ofAccount.get(account) : person && ofPerson.get(person);
+    for (const meeting of theirs || []) {
       const start = timeOfMeeting(meeting);
       // Nobody writes down what is yet to be said.
       if (instantOf(note.createdAt ?? '') < start) continue;

@@ -274,6 +274,12 @@ test('a transcript that came as a note is tied to its meeting until it is delete
   expect(await linkRecent(app.store)).toEqual({ linked: 0, cleared: 1 });
   expect(get('a')).not.toHaveProperty('transcriptId');
 
+  const withLead = { entityType: 'lead', entityId: 'Lead-1' };
+  await app.store.put('activity', { id: 'lead', activityType: 'meeting', meetingStart: ago(5), ...withLead });
+  await app.store.put('note', { id: 'ofLead', ...withLead, date: ago(3), text: 'Ida: hello', isTranscript: true });
+  await linkRecent(app.store);
+  expect(get('lead')?.transcriptId).toBe('ofLead');
+
   // What was written down is not of the next meeting, however near that is.
   await meet('next', -0.2);
   await app.store.put('note', { id: 'before', ...note, date: ago(0), createdAt: ago(0), text: 'Dana: hello', isTranscript: true });

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
@@ -116,6 +116,24 @@ test('a call filed on another account leaves the meeting it was taken for, and t
   expect(await store.find('note', { transcriptId: id })).toMatchObject([{ companyId: 'Orlick', activityId: '' }]);
   await app.api(deleteCall, { id });
   expect(await store.find('note', { transcriptId: id })).toEqual([]);
+  await app.close();
+});
+
+test('a recording that was downloaded is of the day on which it was made, and of no meeting of today', async () => {
+  const app = await startTestApp(features);
+  await app.saveConfig(standInWhisper(join(app.dataDir, 'tools')));
+  const now = Date.now();
+  const [meetingStart, meetingEnd] = [now - 1_800_000, now].map((at) => new Date(at).toISOString());
+  await app.store.put('activity', { id: 'today', activityType: 'meeting', companyId: 'Harlow', meetingStart, meetingEnd });
+  const file = join(app.dataDir, 'zoom.m4a');
+  const made = ['-metadata', 'creation_time=2026-03-02T10:00:00Z'];
+  execFileSync('ffmpeg', ['-loglevel', 'error', '-f', 'lavfi', '-i', 'sine=duration=2', ...made, file]);
+  const body = JSON.stringify({ ext: 'm4a', audio: readFileSync(file, 'base64'), endedAt: meetingEnd });
+  const sent = await app.request('/api/transcribe/start', { method: 'POST', headers: { 'content-type': 'application/json' }, body });
+  const { id } = (await sent.json()) as { id: string };
+  await ended(app);
+  expect(app.store.get('transcript', id)).toMatchObject({ status: 'done', endedAt: '2026-03-02T10:00:02.000Z', activityId: '' });
+  expect(app.store.get('activity', 'today')).not.toHaveProperty('transcriptId');
   await app.close();
 });
 

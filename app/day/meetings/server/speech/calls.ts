@@ -30,7 +30,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { showsIn } from '#mail/filing/shared/wall.ts';
 import { liveWatch } from '../live/detected.ts';
 import { accountOf } from '../log/log.ts';
-import { transcribe } from './speech-to-text.ts';
+import { endWithin, transcribe } from './speech-to-text.ts';
 import { toolsOf } from './tools.ts';
 
 /** A recording in base64 has to fit into one text, which the engine ends at 512 MB. As it is, it may be of any size. */
@@ -83,12 +83,16 @@ type Sent = Omit<NewCall, 'participants'> & { participants?: unknown };
 
 const idOf = (recordingId: string): string => `Call-${recordingId}`;
 
+/** What the page recorded has just ended. Of a file, the earlier of its own times counts; some phones write none, as the year 1904. */
+async function endOf(app: App, { endedAt, recordingId }: Sent, audioPath: string): Promise<string> {
+  const told = endedAt || new Date(app.now()).toISOString();
+  const within = recordingId ? NaN : await endWithin(toolsOf(app).ffmpeg, audioPath);
+  return within > Date.UTC(2000) && within < Date.parse(told) ? new Date(within).toISOString() : told;
+}
+
 /** Keeps the recording and its record, whatever comes after. */
-async function keep(
-  app: App,
-  { ext, meetingSessionId = '', recordingId, ...sent }: Sent,
-  audio: AsyncIterable<Uint8Array> | Uint8Array[],
-): Promise<Call> {
+async function keep(app: App, call: Sent, audio: AsyncIterable<Uint8Array> | Uint8Array[]): Promise<Call> {
+  const { ext, meetingSessionId = '', recordingId, ...sent } = call;
   const id = recordingId ? idOf(recordingId) : newId('Call-');
   const folder = recordingsOf(app);
   const audioPath = join(folder, `${id}.${ext}`);
@@ -113,7 +117,7 @@ async function keep(
     activityId: sent.activityId || meeting?.activityId || '',
     meetingSessionId,
     audioPath,
-    endedAt: sent.endedAt || new Date(app.now()).toISOString(),
+    endedAt: await endOf(app, call, audioPath),
     ...(sent.durationMs && { durationMs: sent.durationMs }),
     status: 'saved',
   });

@@ -91,6 +91,16 @@ export async function toWav(ffmpeg: string, input: string, outDir: string): Prom
   return converted;
 }
 
+/** When a recording ended, as it says itself: the date of a file that was downloaded is the day of the download. */
+export async function endWithin(ffmpeg: string, audioPath: string): Promise<number> {
+  let said = '';
+  // Given nothing to write it only tells what it was given, and calls that an error.
+  if (ffmpeg) await _run(ffmpeg, ['-hide_banner', '-i', audioPath], (piece) => void (said += piece)).catch(() => {});
+  const [, began = ''] = /creation_time\s*:\s*(\S+)/.exec(said) ?? [];
+  const [, hours, minutes, seconds] = /Duration: (\d+):(\d+):(\d+)/.exec(said) ?? [];
+  return Date.parse(began) + ((Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds)) * 1000;
+}
+
 const single = (text: string): string => text.replace(/\s+/g, ' ').trim();
 /** What it writes for a stretch in which nobody speaks. */
 const blank = /\[\s*(?:BLANK_AUDIO|SILENCE)\s*\]/gi;
