@@ -53,6 +53,14 @@ async function handIn(app: App): Promise<void> {
     for (let tries = 0; tries < 20 && (await push()).busy; tries += 1) await sleep(250);
 }
 
+/** They hold before the first record arrives. This computer has joined all the same where they can't be read yet. */
+function readRules(app: App): Promise<void> {
+  return app
+    .use(orgRules)
+    .refresh()
+    .catch((error: unknown) => app.log(`[teamsync] the organization’s rules could not be read yet: ${reasonOf(error)}`));
+}
+
 /** Takes the key in, and turns the sync on. */
 async function pair(app: App, { orgId, keyB64 }: Pairing, isMember: boolean): Promise<void> {
   const { orgSyncOrgId: last, recSync } = app.loadConfig();
@@ -69,11 +77,7 @@ async function pair(app: App, { orgId, keyB64 }: Pairing, isMember: boolean): Pr
     tsPendingJoin: undefined,
     ...(isMember && { claimedOrgId: orgId }),
   }));
-  // They hold before the first record arrives. This computer has joined all the same where they can't be read yet.
-  await app
-    .use(orgRules)
-    .refresh()
-    .catch((error: unknown) => app.log(`[teamsync] the organization’s rules could not be read yet: ${reasonOf(error)}`));
+  await readRules(app);
 }
 
 /** The one-paste join: a team invite makes this install a member and brings the key; a pairing string brings the key alone. */
@@ -112,6 +116,7 @@ export async function joinByCode(app: App, code: string, asked?: PendingJoin): P
     return { ok: true, pending: true, orgName, orgId };
   }
   await app.saveConfig({ claimedOrgId: orgId, tsPendingJoin: undefined });
+  await readRules(app);
   return { ok: true, ...(answer.claimed && { claimed: answer.claimed }), orgName, orgId };
 }
 
@@ -183,4 +188,5 @@ export async function leaveTheOrganization(app: App): Promise<void> {
   await app.use(orgRecords)._rsPurgeOrgData();
   const gone = { orgSyncKey: undefined, orgSyncOrgId: undefined, orgSyncKeyAt: undefined, orgSyncEnabled: false, orgSyncHub: false };
   await app.saveConfig({ ...gone, claimedOrgId: undefined, orgId: undefined, tsPendingJoin: undefined });
+  await readRules(app);
 }

@@ -5,6 +5,7 @@ import type { App } from '#core/server/app.ts';
 import { decodeText } from '#core/server/csv.ts';
 import { systemPrograms } from '#core/server/platform/system-programs.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { _tsInviteParse } from '#team/organization/server/door.ts';
 import { claimCode, joinTeam } from '#team/organization/shared/routes.ts';
 import type { Applied, ManagedFile, ManagedStatus } from '../shared/managed.ts';
 import { machineFile } from './machine-dir.ts';
@@ -158,6 +159,9 @@ export function makeManaged(app: App): ManagedConfig {
           note: `This computer belongs to ${orgName}. Join with the invite that your administrator sends you.`,
           ...(used && { used }),
         };
+      const { orgId: invitedTo = orgId } = _tsInviteParse(invite) ?? {};
+      if (invitedTo !== orgId)
+        throw new Error(`The invite in ${tokenPath} is for another organization (${invitedTo}) than its orgId (${orgId}).`);
       const answer = invite ? await app.api(joinTeam, { invite }) : await app.api(claimCode, { code: joinCode });
       if (!answer.ok) throw new Error(answer.error);
       if (answer.pending) return { state: 'waiting', note: `${orgName} has been asked to let this computer in.`, used: fingerprint(token) };

@@ -142,6 +142,15 @@ test('the administrator’s file decides the organization, a person’s own may 
   expect(readdirSync(folder).some((name) => name.includes('.tmp-'))).toBe(false);
 });
 
+test('an invite that IT took from another organization is not used', async () => {
+  const invite = `zvteam1:org-harlow:AB12-CD34:${Buffer.alloc(32).toString('base64url')}`;
+  const path = leave('managed.json', { orgId: 'org-quill', invite });
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const error = `The invite in ${path} is for another organization (org-harlow) than its orgId (org-quill).`;
+  expect(await app.api(applyManaged, {})).toMatchObject({ state: 'failed', error });
+});
+
 test('whoever has left the organization of an invite that is still in IT’s file is told to ask for another', async () => {
   const invite = 'zvteam1:x';
   leave('managed.json', { orgId: 'quill', orgName: 'Quill', invite });

@@ -1,8 +1,8 @@
-import '../shared/config.ts';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { isGone, keeperNow, type Organization } from '#team/organization/shared/organization.ts';
+import { ownOrganization } from '../shared/config.ts';
 import type { RecSync } from '../shared/record-sync.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { orgRecords, type Kept, type Teammates } from './door.ts';
@@ -25,10 +25,7 @@ export function makeTeammates(app: App): Teammates {
   let readOf = '';
   let reading: Promise<void> | undefined;
 
-  function organization(): string {
-    const { orgSyncOrgId, claimedOrgId, orgId } = app.loadConfig();
-    return String(orgSyncOrgId || claimedOrgId || orgId || '').trim();
-  }
+  const organization = (): string => ownOrganization(app.loadConfig());
 
   /** What the organization rules for every install, as the settings keep it. */
   async function keepRules({ name: orgName, hub, teams, policy, members: all }: Organization): Promise<void> {

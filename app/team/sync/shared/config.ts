@@ -1,3 +1,4 @@
+import type { Config } from '#core/shared/config.ts';
 import type { RecSync } from './record-sync.ts';
 
 declare module '#core/shared/config.ts' {
@@ -20,3 +21,7 @@ declare module '#core/shared/config.ts' {
     recSync: Partial<RecSync>;
   }
 }
+
+/** The organization that this install is in, or empty. Whoever joined by a short code holds no key of it. */
+export const ownOrganization = ({ orgSyncOrgId, claimedOrgId, orgId }: Config): string =>
+  (orgSyncOrgId || claimedOrgId || orgId || '').trim();

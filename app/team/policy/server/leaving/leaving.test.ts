@@ -168,6 +168,7 @@ test('the rules of an organization end with the membership, whether somebody lea
   await Promise.all([ben, cy].map((app) => app.use(sso).refresh()));
   expect(await codes()).toEqual([423, 423]);
 
+  await world.ask(ben, 'leave');
   await ben.use(orgRecords)._rsPurgeOrgData();
   await world.ask(ann, 'setMemberStatus', { memberInstallId: cy.loadConfig().installId, status: 'inactive' });
   await cy.use(recordSync).pullCycle();

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { _tsCallOrgOp, orgRecords } from '#team/sync/server/door.ts';
+import { ownOrganization } from '#team/sync/shared/config.ts';
 import {
   LEVELS,
   reasonFor,
@@ -165,8 +166,7 @@ export function makeOffboard(app: App): OffboardKeeper {
       }
     },
     async release(member) {
-      const { orgSyncOrgId, claimedOrgId, orgId } = app.loadConfig();
-      const org = (orgSyncOrgId || claimedOrgId || orgId || '').slice(0, 80).toLowerCase();
+      const org = ownOrganization(app.loadConfig()).slice(0, 80).toLowerCase();
       if (!org) return { ok: false, error: 'This computer is not in an organization.' };
       try {
         return await _tsCallOrgOp<{ ok: true; erased?: boolean }>(app, 'Open the app of a deactivated seat again', {

@@ -6,6 +6,7 @@ import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { _orgFnCall, _tsCallOrgOp, recordSync } from '#team/sync/server/door.ts';
+import { ownOrganization } from '#team/sync/shared/config.ts';
 import * as routes from '../../shared/lost.ts';
 import { installErase, offboard } from '../door.ts';
 import { makeHandOver } from './hand-over.ts';
@@ -70,11 +71,10 @@ function createLostDevice(app: App): LostDevice {
     handOverNow,
     restoreNow: restoring.restoreNow,
     async markLost(lost, handTo, cancel) {
-      const { orgSyncOrgId, claimedOrgId, orgId: own } = app.loadConfig();
-      const orgId = orgSyncOrgId || claimedOrgId || own;
+      const orgId = ownOrganization(app.loadConfig());
       if (!orgId) return { ok: false, error: 'This computer is not in an organization.' };
       if (!cancel) {
-        const seat = { orgId: claimedOrgId || orgId, memberInstallId: lost, status: 'inactive' };
+        const seat = { orgId: app.loadConfig().claimedOrgId || orgId, memberInstallId: lost, status: 'inactive' };
         // The mark frees the seat too, so a failure here holds up nothing.
         const freed = await _orgFnCall(app, 'Free the seat of a lost computer', 'setMemberStatus', seat).catch((error: unknown) => {
           return { ok: false, error: reasonOf(error) };
@@ -93,8 +93,7 @@ function createLostDevice(app: App): LostDevice {
       return { ok: true, ...(said.handTo && { handTo: said.handTo }), ...(said.kept && { kept: true }) };
     },
     async lostList() {
-      const { orgSyncOrgId, claimedOrgId, orgId } = app.loadConfig();
-      const asked = { op: 'orgLostList', orgId: orgSyncOrgId || claimedOrgId || orgId };
+      const asked = { op: 'orgLostList', orgId: ownOrganization(app.loadConfig()) };
       return (await _tsCallOrgOp<{ lost: routes.LostComputer[] }>(app, 'Read which computers were marked lost', asked)).lost;
     },
     state() {

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { joinTeam, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
+import { claimCode, joinTeam, mintKey, rotateCode, setMemberStatus, setPolicy, teamInvite } from '#team/organization/shared/routes.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { startIdentity } from '../../../../../services/stand-ins/identity.ts';
 import { exportsState } from '../../shared/exports.ts';
@@ -142,11 +142,31 @@ test('a connection that Google has ended is none, and the next sign-in makes a n
 });
 
 test('the rules hold on a new colleague’s computer as soon as it has joined', async () => {
-  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
-  const [ann, ben] = world.installs;
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example', 'cy@quill.example']);
+  const [ann, ben, cy] = world.installs;
   await ann.api(mintKey, {});
   await ann.api(setSsoPolicy, { security: { blockExports: true } });
   const invite = await ann.api(teamInvite, { email: 'ben@quill.example' });
   expect(await ben.api(joinTeam, { invite: invite.ok ? invite.invite : '' })).toMatchObject({ ok: true });
-  expect(await ben.api(exportsState, {})).toMatchObject({ off: expect.stringContaining('turned off exports') });
+  const off = { off: expect.stringContaining('turned off exports') };
+  expect(await ben.api(exportsState, {})).toMatchObject(off);
+
+  // A colleague who came by the company's short code holds no key of the organization, and its rules all the same.
+  await ann.api(setPolicy, { joinOpen: true });
+  const shared = await ann.api(rotateCode, {});
+  expect(await cy.api(claimCode, { code: shared.ok ? shared.joinCode : '' })).toMatchObject({ ok: true });
+  expect(await cy.api(exportsState, {})).toMatchObject(off);
+  const callbacks = [ann, cy].map(({ port }) => `http://localhost:${port}/oauth/sso/callback`);
+  const identity = await startIdentity(clientId, callbacks);
+  onTestFinished(() => identity.close());
+  await ann.api(setSsoPolicy, { sso: { issuer: identity.issuer, clientId, required: true } });
+  await cy.use(sso).refresh();
+  expect(await cy.api(policyStatus, {})).toMatchObject({ reasons: [{ code: 'sso' }] });
+  expect((await signInAt(cy, identity, 'cy@quill.example'))[1]).toContain('As cy@quill.example');
+  expect(await cy.api(policyStatus, {})).toMatchObject({ blocked: false });
+  await signInAt(ann, identity, 'ann@quill.example');
+  // They end with the membership.
+  expect(await ann.api(setMemberStatus, { installId: cy.loadConfig().installId ?? '', status: 'inactive' })).toEqual({ ok: true });
+  await cy.use(sso).refresh();
+  expect(await cy.api(exportsState, {})).toMatchObject({ off: '' });
 });

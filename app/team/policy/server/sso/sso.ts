@@ -5,6 +5,7 @@ import { within } from '#core/server/jobs.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { _orgFnCall } from '#team/sync/server/door.ts';
+import { ownOrganization } from '#team/sync/shared/config.ts';
 import { orgVault, policy } from '../door.ts';
 import { ssoOf, standing, type OrgSec, type SsoStatus } from '../../shared/sso.ts';
 
@@ -126,7 +127,7 @@ export function makeSso(app: App): Sso {
       const why = (given.error_description || given.error || '').slice(0, 240);
       return { ok: false, error: `The provider refused the sign-in${why ? `: ${why}` : ` (HTTP ${response.status})`}` };
     }
-    const { orgSyncOrgId: orgId = '' } = app.loadConfig();
+    const orgId = ownOrganization(app.loadConfig());
     type Accepted = { email: string; name?: string; at?: number; validUntil?: number };
     const accepted = await _orgFnCall<Accepted>(app, 'Tell your organization who signed in', 'orgSsoSignin', {
       orgId,
@@ -172,14 +173,18 @@ export function makeSso(app: App): Sso {
   }
 
   async function refresh(): Promise<void> {
-    const { orgSyncOrgId: orgId, orgSec } = app.loadConfig();
+    const { orgSec } = app.loadConfig();
+    const orgId = ownOrganization(app.loadConfig());
     // Rules end with the membership. Nobody could lift them afterwards.
     if (!orgId) return orgSec && keepAll({});
     readAt = app.now();
     const { disk, appLock } = await app.use(policy).status();
     const device = { disk: disk.state, appLock: appLock.set };
     const answer = await _orgFnCall<OrgSec>(app, 'Read the rules of your organization', 'orgSecGet', { orgId, device });
-    if (answer.ok && app.loadConfig().orgSyncOrgId === orgId) await keepAll(answer);
+    if (ownOrganization(app.loadConfig()) !== orgId) return;
+    if (answer.ok) await keepAll(answer);
+    // With the organization's key, what is shared goes first, and may be held.
+    else if (answer.notMember && !app.loadConfig().orgSyncOrgId) await keepAll({});
   }
   async function keepAll(rules: OrgSec): Promise<void> {
     await keep(rules);

@@ -108,7 +108,11 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
   const purged = { purgedAt: new Date(app.now()).toISOString(), purgedFrom: org, purgedReason: reason, purgedRecords: records };
   await app.saveConfig({ recSync: { enabled: false, send: {}, recv: {}, ...purged } });
   app.use(teammates).forget();
-  await app.use(orgRules).refresh();
+  // Where the service can't be reached now, the rules are lifted by the next look at them.
+  await app
+    .use(orgRules)
+    .refresh()
+    .catch(() => {});
   const text = `${reason || 'Left the org'} — ${records} synced record(s) and the team feed erased; this install is unpaired.`;
   await _syncLog(app, 'error', text, { err: true, n: records });
   app.broadcast({ type: 'data', tables: { sync_log: 1 } });
