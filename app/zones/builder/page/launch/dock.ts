@@ -3,9 +3,11 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, icon, iconButton } from '#core/page/kit.ts';
+import { shownPanel } from '#core/page/panels.ts';
 import { counted } from '#core/shared/counted.ts';
+import { changeZones } from '#zones/desk/shared/routes.ts';
 import { launchExtras, plan, zoneStatus, type ExtrasDone, type LaunchStart } from '../../shared/launch.ts';
-import { _roomState, byId } from '../state.ts';
+import { _roomState, byId, tell } from '../state.ts';
 
 /** What the seller chose on the way. */
 export interface Walk {
@@ -114,6 +116,8 @@ function begin(own: Dock, t: string): (s: 'ok' | 'bad', d?: string) => void {
   };
 }
 
+const isShown = (): boolean => shownPanel() === 'roombuilder';
+
 /** The builder may have gone on to another zone meanwhile, and that one is not to be published. */
 function holdsAccount({ data }: Dock): boolean {
   const { companyId, entityType, variant } = _roomState;
@@ -122,11 +126,13 @@ function holdsAccount({ data }: Dock): boolean {
   );
 }
 
-async function publish(own: Dock, title: string): Promise<void> {
-  const end = begin(own, title);
+async function publish(own: Dock, isFirst: boolean): Promise<void> {
+  const end = begin(own, isFirst ? 'Publish the page' : 'Publish again, with those on the page');
   const { id: companyId } = own.data.company;
   const before = await ask(zoneStatus, { companyId });
   if (holdsAccount(own)) await on._roomPublish(undefined, { quiet: true });
+  // Whoever has gone on to other work still gets all that was asked for.
+  else if (!isFirst) await ask(changeZones, { op: 'update', ids: [own.id] });
   const now = await ask(zoneStatus, { companyId });
   const last = before.ok && before.published ? before.publishedAt : '';
   if (!before.ok || !now.ok || !now.published || !now.publishedAt || now.publishedAt === last) {
@@ -176,7 +182,7 @@ async function run(own: Dock): Promise<void> {
   for (const step of steps) {
     if (step === 'extras') needsPublish = await extras(own);
     if (step !== 'publish' || (published > 0 && !needsPublish)) continue;
-    await publish(own, published ? 'Publish again, with those on the page' : 'Publish the page');
+    await publish(own, !published);
     published += 1;
   }
 }
@@ -198,10 +204,12 @@ export async function _zvZLRun(): Promise<void> {
     own.state = 'done';
     own.log.push({ t: 'The page is live.', s: 'ok', d: '' });
     on._zvZLAcctSeen(own.data.company.id);
-    if (holdsAccount(own)) await on._roomOpen(own.data.company.id, 'company');
+    if (isShown() && holdsAccount(own)) await on._roomOpen(own.data.company.id, 'company');
   } catch (error) {
     if (own.state === 'running') own.state = 'stopped';
     if (!(error instanceof Stopped)) own.log.push({ t: (error as Error).message || 'Something went wrong.', s: 'bad', d: '' });
   }
   draw();
+  const { t, d, s: ended } = own.log.at(-1)!;
+  if (!isShown()) tell(ended === 'ok' ? 'success' : 'error', own.data.company.name, [t, d].filter(Boolean).join(': '));
 }

@@ -5,7 +5,7 @@ import { openFrame, serve } from '#core/page/testing.ts';
 openFrame();
 const ann = { id: 'ann', name: 'Ann', jobTitle: 'Owner', email: 'ann@sea.example' };
 const none = { partnerRoster: [], roster: [], orgRoster: [], components: [], calls: [], threads: [], autoSteps: [], start: [] };
-serve({
+const served = serve({
   '/api/room/launch/start': {
     ok: true,
     company: { id: 'sea', name: 'Marsvik' },
@@ -37,4 +37,29 @@ test('a launch doesn’t speak of a first draft that could not be written', asyn
   on._zvZLFrom('ai');
   await on._zvZLBegin();
   expect(document.getElementById('zvZLDock')?.textContent).toContain('It starts from the standard page.');
+});
+
+test('what was asked for beside a new page gets there also when the user has gone on to other work', async () => {
+  await on._zvZoneLaunch('sea');
+  await on._zvZLBegin();
+  let builds = 0;
+  const publish = (): void => void (builds += 1);
+  Object.assign(served.answers, {
+    '/api/room/status': () => ({ ok: true, published: builds > 0, publishedAt: `build ${builds}`, id: 'Room-1', url: '' }),
+    '/api/room/launch/extras': { ok: true, ask: { on: true, resources: 1 }, needsPublish: true },
+    '/api/zones-home/bulk': () => {
+      publish();
+      return { ok: true, done: 1, skipped: 0, failed: 0, results: [] };
+    },
+  });
+  // The form is taken away when the page is published behind another screen.
+  Object.assign(window, {
+    _roomPublish: async () => {
+      publish();
+      document.getElementById('roomBuilderMount')?.replaceChildren();
+    },
+  });
+  await on._zvZLRun();
+  expect(document.getElementById('zvZLDock')?.textContent).toContain('The page is live.');
+  expect(builds).toBe(2);
 });
