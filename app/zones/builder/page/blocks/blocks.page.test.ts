@@ -285,3 +285,19 @@ test('of two sections with one title, a press in the preview opens the one that 
   on._rbEditByTitle('links ');
   expect(canvas.querySelector('.rb-body')?.closest('[data-id]')?.getAttribute('data-id')).toBe('first');
 });
+
+test('the buttons over a long text leave it where it was read, and an undo selects no more than they wrote', () => {
+  const lines = Array.from({ length: 99 }, (_, at) => `Line ${at}`);
+  edit({ id: 'text', kind: 'section', body: lines.join('\n') });
+  const box = canvas.querySelector('textarea')!;
+  Object.assign(box.style, { height: '60px', overflow: 'auto' });
+  const at = box.value.indexOf('Line 50');
+  box.focus();
+  box.setSelectionRange(at, at + 4);
+  box.scrollTop = 500;
+  const before = box.scrollTop;
+  on._rbFmtWrap(box, 'bold');
+  expect([before > 0, box.scrollTop, held('text').body]).toEqual([true, before, lines.join('\n').replace('Line 50', '**Line** 50')]);
+  document.execCommand('undo');
+  expect(box.value.slice(box.selectionStart, box.selectionEnd).length).toBeLessThan(9);
+});

@@ -52,19 +52,28 @@ export function _rbFmtTa(inside: Element): HTMLTextAreaElement | null {
   return inside.closest('.rbfmtwrap')?.querySelector('textarea') ?? null;
 }
 
-/** Writes as if it were typed, so that it can be undone and the block hears of it. */
+/**
+ * Writes as if it were typed, so that it can be undone and the block hears of it. Only what differs is written: an undo
+ * selects that again, and the next key must not replace the whole text.
+ */
 export function _rbFmtApply(box: HTMLTextAreaElement, text: string, start: number, end: number): void {
-  if (text !== box.value) {
-    box.focus();
-    box.select();
-    document.execCommand(text ? 'insertText' : 'delete', false, text);
+  const { value: old, scrollTop } = box;
+  box.focus();
+  if (text !== old) {
+    const most = Math.min(old.length, text.length);
+    let [from, after] = [0, 0];
+    while (from < most && old[from] === text[from]) from += 1;
+    while (after < most - from && old.at(-after - 1) === text.at(-after - 1)) after += 1;
+    box.setSelectionRange(from, old.length - after);
+    const written = text.slice(from, text.length - after);
+    document.execCommand(written ? 'insertText' : 'delete', false, written);
     if (box.value !== text) {
       box.value = text;
       box.dispatchEvent(new Event('input', { bubbles: true }));
     }
   }
   box.setSelectionRange(start, end);
-  box.focus();
+  box.scrollTop = scrollTop;
 }
 
 export function _rbFmtWrap(pressed: Element, mark: Mark): void {
