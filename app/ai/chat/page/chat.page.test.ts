@@ -18,7 +18,7 @@ const served = serve({
   '/api/chat/thread': {
     ok: true,
     title: 'Ben Orlick',
-    messages: [{ id: 'm1', roomId: 'r1', text: '<b>Hi</b>', authorName: 'Ben' }],
+    messages: [{ id: 'm1', roomId: 'r1', text: '<b>Hi</b> https://harlow.example/price.', authorName: 'Ben' }],
     me: { email: '', installId: 'i' },
   },
   '/api/chat/read': { ok: true },
@@ -128,9 +128,10 @@ test('what was said to the assistant outlives a look at the other views, also an
   expect([messages(), text('zvPillMsgN')]).toEqual([['New message', expect.stringContaining('Ben')], '9+']);
   await on._zvChatOpenThread('r1');
   expect([messages(), document.querySelector<HTMLTextAreaElement>('#dashInput')?.placeholder]).toEqual([
-    ['Ben <b>Hi</b>'],
+    ['Ben <b>Hi</b> https://harlow.example/price.'],
     'Message Ben Orlick…',
   ]);
+  expect(document.querySelector('#dashMessages a')?.getAttribute('href')).toBe('https://harlow.example/price');
   answer({ ok: true, text: 'Two' });
   await asked;
   on._zvChatBackToAI();

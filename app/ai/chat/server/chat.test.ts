@@ -57,6 +57,10 @@ test('conversations are what people wrote, unread until opened, closed until the
   expect((await inbox()).threads.map(({ roomId }) => roomId)).toEqual(['r2']);
   await say('six', 'r1', 6, ben);
   expect((await inbox()).threads[0]).toMatchObject({ roomId: 'r1', unread: 1 });
+  await app.store.put('shared_room', { id: 'r1', isDm: true, deleted: true });
+  expect((await inbox()).threads.map(({ roomId }) => roomId)).toEqual(['r2']);
+  await app.store.patch('shared_room', 'r1', { deleted: undefined });
+  expect((await inbox()).threads).toHaveLength(2);
 });
 
 test('a direct conversation goes by the other person, and the user is reminded of it once, as soon as a mail can leave', async () => {
@@ -78,8 +82,13 @@ test('texts go to the number that was set last, also when an older form switches
   });
 });
 
-test('only people with an address can be written to', async () => {
+test('only other people with an address can be written to, however many of that name have none', async () => {
   expect(await app.api(chatPeople, { q: ' DAN' })).toMatchObject({ people: [{ name: 'Dana Lee', email: 'dana@harlow.example' }] });
+  const called = (id: string, email?: string) => app.store.put('contact', { id, firstName: id, lastName: 'Schmidt', email });
+  for (const id of Array.from({ length: 30 }, (_, at) => `Ada ${at}`)) await called(id);
+  await called('Elin', 'ELIN@example.com');
+  await called('Zoe', 'zoe@schmidt.example');
+  expect(await app.api(chatPeople, { q: 'schmidt' })).toMatchObject({ people: [{ name: 'Zoe Schmidt' }] });
 });
 
 test('teammates are the active members but the user and IT; those without an accepted room are still to connect', () => {

@@ -7,6 +7,7 @@ import { refuse } from '#core/server/reply.ts';
 import type { Write } from '#core/server/store.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { _dmRoomTitle } from '#team/sharing/shared/dm-title.ts';
+import { isStopped } from '#team/sharing/shared/room-rules.ts';
 import {
   cameAt,
   chatInbox,
@@ -46,13 +47,14 @@ function titleFor({ store, loadConfig }: App, roomId: string, messages: readonly
   return _dmRoomTitle(room, _ownMailIdentity(loadConfig()).emails) || room?.title?.trim() || [...new Set(writers)].join(', ') || 'Chat';
 }
 
-/** Nothing for a room without messages, or one that was closed after the other side last wrote. */
+/** Nothing for a room without messages, one that takes none any more, or one that was closed after the other side last wrote. */
 async function conversationIn(app: App, roomId: string, me: Me): Promise<Conversation | undefined> {
   const messages = await messagesIn(app, roomId);
   const { readAt = '', closedAt = '' } = app.store.get('chat_mark', roomId) ?? {};
   const theirsAfter = (at: string): number => messages.filter((message) => !isMine(message, me) && cameAt(message) > at).length;
   const last = messages.at(-1);
-  if (!last || (closedAt && !theirsAfter(closedAt))) return undefined;
+  const room = app.store.get('shared_room', roomId);
+  if (!last || (room && isStopped(room)) || (closedAt && !theirsAfter(closedAt))) return undefined;
   const title = titleFor(app, roomId, messages, me);
   return { roomId, title, lastText: last.text, lastAt: cameAt(last), unread: theirsAfter(readAt) };
 }

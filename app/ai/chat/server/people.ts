@@ -4,7 +4,9 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
-import { recordSearch } from '#book/search/shared/record-search.ts';
+import { holds } from '#core/shared/searched.ts';
+import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { chatPeople, startDirect, type Addressee } from '../shared/conversations.ts';
 import { chatConnections, type Teammate } from './door.ts';
 import { plan, roomWith, teammates } from './org-connect.ts';
@@ -19,11 +21,13 @@ function matesOf(app: App): Teammate[] {
 async function peopleFor(app: App, query: string): Promise<Addressee[]> {
   const mates = matesOf(app).map(({ name, email }) => ({ name, email, company: '' }));
   if (query.length < 2) return mates;
-  const { results } = await askSelf(app, recordSearch, { q: query, type: 'contact' });
-  const contacts = results.flatMap(({ name, email, company = '' }) =>
-    email && !mates.some((mate) => mate.email === email.toLowerCase()) ? { name, email, company } : [],
-  );
-  return [...mates.filter(({ name, email }) => name.toLowerCase().includes(query) || email.includes(query)), ...contacts];
+  const found = await askSelf(app, contactSearch, { q: query, includePartner: 1, withEmail: 1, pageSize: 2 * mostOffered });
+  const known = new Set([app.loadConfig().userEmail?.toLowerCase(), ...mates.map(({ email }) => email)]);
+  const contacts = found.contacts.flatMap((contact) => {
+    const { email = '', company = '' } = contact;
+    return known.has(email.toLowerCase()) ? [] : { name: displayName('contact', contact), email, company };
+  });
+  return [...mates.filter(({ name, email }) => holds(`${name} ${email}`, query)), ...contacts];
 }
 
 /** Teammates need no invitation. Whoever can't be connected now is tried again the next time. */

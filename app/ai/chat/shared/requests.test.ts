@@ -70,6 +70,12 @@ test('an answer can bring no markup, picture or script; a mail link shows its ad
   expect(page).toMatch(/ <a href="mailto:d_a_l@harlow.example"[^>]*>d_a_l@harlow.example<\/a><\/p>/);
 });
 
+test('the sources that an answer names can be followed', () => {
+  expect(mdToHtml('Q3.pdf, from https://harlow.example/a_b_c.')).toMatch(
+    /^<p>Q3.pdf, from <a href="https:\/\/harlow.example\/a_b_c"[^>]*>[^<]*<\/a>\.<\/p>$/,
+  );
+});
+
 test('an answer that a model marked as Markdown shows as that, and code as code', () => {
   expect(mdToHtml('```markdown\n**Yes**\n```')).toBe('<p><strong>Yes</strong></p>');
   expect(mdToHtml('```sql\nselect 1\n```')).toContain('<code');

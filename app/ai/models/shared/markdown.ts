@@ -4,7 +4,9 @@ import { unfenced } from './own-words.ts';
 /** Inline styles by tag, for HTML that is read where no style sheet goes along. */
 export type TagStyles = { readonly [tag: string]: string };
 
-const parser = new MarkdownIt({ html: false, breaks: true }).disable('image');
+const parser = new MarkdownIt({ html: false, breaks: true, linkify: true }).disable('image');
+// "node.js" and "Q3.pdf" are no addresses.
+parser.linkify.set({ fuzzyLink: false, fuzzyEmail: false });
 parser.validateLink = (address) => /^(https?:\/\/|mailto:)/i.test(address);
 
 /** Models write a mail link under a name, at times in a second pair of brackets; the reader needs the address. */

@@ -14,6 +14,7 @@ test('finds people by name, address or company, those named so first', async () 
   expect(await ids('page=1&q=MARS&state=&sort=name')).toEqual(['p2', 'p1']);
   expect(await ids('page=1&q=mars&includePartner=1')).toEqual(['p3', 'p2', 'p1']);
   expect(await ids('page=2&pageSize=1&q=')).toEqual(['p1']);
+  expect(await ids('pageSize=1&q=mars&includePartner=1&withEmail=1')).toEqual(['p2']);
   await app.store.put('contact', { id: 'p4', firstName: 'José', lastName: 'Ñúñez' });
   expect([await ids('q=jose+nunez'), await ids(`q=${encodeURIComponent('ÑÚÑ')}`)]).toEqual([['p4'], ['p4']]);
   await app.store.patch('contact', 'p1', { mobile: '+49 (0)30 555 0148' });

@@ -42,7 +42,7 @@ interface Match {
   rank: number;
 }
 
-async function matches({ store, use }: App, { q = '', state, includePartner, mode }: ContactSearch): Promise<Match[]> {
+async function matches({ store, use }: App, { q = '', state, includePartner, withEmail, mode }: ContactSearch): Promise<Match[]> {
   const { term, without } = lookedFor(q.trim().toLowerCase());
   const wanted = term.trim();
   const words = wordsTyped(withoutTitle(wanted));
@@ -50,7 +50,7 @@ async function matches({ store, use }: App, { q = '', state, includePartner, mod
   const sideOf = await use(wall)._wallSideMap();
   const found: Match[] = [];
   await eachInSteps(await store.findLiteSoon('contact', fields), (row) => {
-    if ((row.partnerId && !includePartner) || (state && row.personState !== state)) return;
+    if ((row.partnerId && !includePartner) || (state && row.personState !== state) || (withEmail && !row.email)) return;
     if (!showsIn(sideOf(String(row.companyId ?? '')), mode)) return;
     const name = nameOf(row);
     const text = words.length ? findable(`${name}\n${row.email ?? ''}\n${row.company ?? ''}\n${nameInOne(row)}`) : '';
@@ -70,6 +70,7 @@ export const answerContactSearch: Answered = answer(
     state: z.string().optional(),
     sort: z.string().optional(),
     includePartner: z.coerce.number().optional(),
+    withEmail: z.coerce.number().optional(),
     mode: z.string().optional(),
   },
   async (sent, app, asked) => {

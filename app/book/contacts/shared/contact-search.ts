@@ -11,6 +11,8 @@ export interface ContactSearch {
   sort?: string;
   /** 1 adds the people of partners. */
   includePartner?: number;
+  /** 1 leaves out whoever has no email address. */
+  withEmail?: number;
   /** Leaves out the people of the other side's accounts. */
   mode?: string;
 }

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, chip, empty, figure, iconButton } from '#core/page/kit.ts';
+import { linked } from '#core/page/linked.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -38,10 +39,10 @@ export function _smsBubble(line: LocalLine, dayBefore: string, contactId = ''): 
   const { id, at, fromMe, text, attachment, files, pending } = line;
   const day = _smsDay(at);
   const body = files?.length
-    ? html`${on._smsFilesHtml(line, contactId)}${text}`
+    ? html`${on._smsFilesHtml(line, contactId)}${linked(text)}`
     : attachment
       ? html`<span class="sms-faint">an attachment</span>`
-      : text;
+      : linked(text);
   const tip = 'Log this text to the notes, with its date and time';
   // A line of the card's own has no id in Messages yet, and would be logged again under that.
   const mayLog = contactId && !pending && !id.startsWith('local_');

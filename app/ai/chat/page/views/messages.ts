@@ -6,6 +6,7 @@ import { badge } from '#core/page/kit/marks.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { empty, tryAgain } from '#core/page/kit/waiting.ts';
+import { linked } from '#core/page/linked.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import {
@@ -72,7 +73,7 @@ function threadHead(title: string, roomId: string): Html {
 function messageHtml(message: ChatMessage, me: Me): Html {
   const mine = isMine(message, me);
   const when = html`<span class="num">${_zvAutoAgo(message.createdAt ?? '')}</span>`;
-  return html`<div class="${mine ? 'dash-msg-user' : 'dash-msg-ai person'}">${!mine && html`<b>${message.authorName || message.authorEmail}</b> `}${when}<div>${message.text}</div></div>`;
+  return html`<div class="${mine ? 'dash-msg-user' : 'dash-msg-ai person'}">${!mine && html`<b>${message.authorName || message.authorEmail}</b> `}${when}<div>${linked(message.text)}</div></div>`;
 }
 
 /** The last message that each open conversation was drawn with. */

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
+import { linked } from '#core/page/linked.ts';
 import { mailTexts, type MailThread } from '#mail/mailbox/shared/record-mail.ts';
 import { textOf, type Note } from '../../shared/note.ts';
 import { _noteIsMeeting, type HistoryRow } from '../../shared/row.ts';
@@ -42,7 +43,7 @@ function ofActivity({
   details,
 }: NonNullable<HistoryRow['_act']> & { description?: string; details?: string }): Html {
   const open = button({ label: 'Open', icon: 'pencil', small: true, press: call('_activityDetailModal', id) });
-  return html`<div class="note-text">${notes || description || details || 'Nothing was noted.'}</div><div class="note-ways"><span class="grow"></span>${open}</div>`;
+  return html`<div class="note-text">${linked(notes || description || details || 'Nothing was noted.')}</div><div class="note-ways"><span class="grow"></span>${open}</div>`;
 }
 
 function ofMail(id: string, thread: NonNullable<HistoryRow['_mail']>): Html {

@@ -1,4 +1,5 @@
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { linked } from '#core/page/linked.ts';
 import { _noteHasTable, _noteTableHtml } from './table.ts';
 
 const previewLength = 110;
@@ -17,7 +18,7 @@ function collapsible(noteId: string | undefined, short: Html, whole: Html): Html
 /** The text of a note: its beginning, with the rest a press away, or all of it. A table is never cut. */
 export function _noteBodyHtml(text: string, noteId?: string, full = false): Html {
   const hasTable = _noteHasTable(text);
-  const whole = hasTable ? _noteTableHtml(text) : html`<div class="note-text">${text}</div>`;
+  const whole = hasTable ? _noteTableHtml(text) : html`<div class="note-text">${linked(text)}</div>`;
   if (full || (!hasTable && text.length <= previewLength)) return whole;
   const short = hasTable ? html`${text.split('\n')[0]}<span class="muted"> — table…</span>` : html`${preview(text)}`;
   return collapsible(noteId, short, whole);

@@ -1,4 +1,5 @@
 import { html, type Html } from '#core/page/html.ts';
+import { linked } from '#core/page/linked.ts';
 
 function isRow(line: string): boolean {
   return /^\|.*\|$/.test(line.trim());
@@ -34,5 +35,5 @@ export function _noteTableHtml(text: string): Html {
     if (blocks.at(-1)?.table !== table) blocks.push({ table, lines: [] });
     blocks.at(-1)?.lines.push(line);
   }
-  return html`${blocks.map(({ table, lines }) => (table ? tableOf(lines) : html`<div class="note-text">${lines.join('\n')}</div>`))}`;
+  return html`${blocks.map(({ table, lines }) => (table ? tableOf(lines) : html`<div class="note-text">${linked(lines.join('\n'))}</div>`))}`;
 }

@@ -60,7 +60,7 @@ export let _inbACActive = 0;
 /** Contacts first, then leads, then the user's team. */
 async function findPeople(q: string): Promise<Offered[]> {
   const [known, leads, team] = await Promise.all([
-    ask(contactSearch, { q, page: 1, pageSize: 12, includePartner: 1, sort: 'name' }),
+    ask(contactSearch, { q, page: 1, pageSize: 12, includePartner: 1, withEmail: 1, sort: 'name' }),
     ask(recordSearch, { q, type: 'lead' }),
     _zvOrgPeople(),
   ]);

@@ -2,6 +2,7 @@
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html, trusted } from '#core/page/html.ts';
 import { avatar } from '#core/page/kit.ts';
+import { linked } from '#core/page/linked.ts';
 import { _clock } from '#book/records/shared/time-of-day.ts';
 import { holdsPhoto } from '#mail/composer/shared/quoting.ts';
 import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
@@ -16,7 +17,6 @@ import {
   _zvStripEmbeddedHistoryHtml,
   holdsRows,
   lacksWords,
-  linked,
   linkWords,
   namesRemote,
 } from './mail-html.ts';

@@ -1,6 +1,5 @@
 /** A mail's HTML on its way into a bubble or a quote. It is read in a document of its own, where nothing loads or runs. */
 import { cleanHtml } from '#core/page/clean-html.ts';
-import { html, type Html } from '#core/page/html.ts';
 import { unwrap } from '#mail/filing/shared/links.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { lettersOf } from '../../shared/turns/names.ts';
@@ -184,12 +183,6 @@ export function tidyQuoted(markup: string): string {
 /** Whether HTML would fetch something from the web. */
 export function namesRemote(markup: string): boolean {
   return /(?:\b(?:src|background)=["']?|url\((?:["']|&quot;)?)\s*(?:https?:)?\/\//i.test(markup);
-}
-
-/** Plain text with its web addresses as links. */
-export function linked(text: string): Html {
-  const pieces = text.split(/(https?:\/\/[^\s"'<>]*[^\s"'<>.,;:!?)\]])/i);
-  return html`${pieces.map((piece, at) => (at % 2 ? html`<a href="${piece}" target="_blank" rel="noopener noreferrer">${piece}</a>` : piece))}`;
 }
 
 /** A box that keeps white space holds some line breaks as characters, which mail programs would fold away. */

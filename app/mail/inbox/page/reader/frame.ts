@@ -2,9 +2,10 @@
 import { pressedAt } from '#core/page/context-menu.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { linked } from '#core/page/linked.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _zvBareAddr } from '../../shared/turns/names.ts';
-import { linked, namesRemote } from '../conversation/mail-html.ts';
+import { namesRemote } from '../conversation/mail-html.ts';
 import { _emailImgBar, showsPictures } from '../conversation/trust.ts';
 import { inbox } from '../state.ts';
 import { _zvLinkGuardFrame } from './link-guard.ts';

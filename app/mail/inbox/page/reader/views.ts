@@ -2,6 +2,7 @@
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
+import { linked } from '#core/page/linked.ts';
 import { capital } from '#core/shared/capital.ts';
 import { beforeCredentials } from '#book/contacts/shared/person-name.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -21,7 +22,7 @@ import { _zvTurnsPrimeDom } from '../conversation/colours.ts';
 import { _inboxMsgThreadHash, messagesOf } from '../conversation/context.ts';
 import { _msgDisplayName, _zvMsgPersonOf, partyLabel } from '../conversation/identity.ts';
 import { readerView } from '../conversation/looks.ts';
-import { _zvMailBodyText, linked } from '../conversation/mail-html.ts';
+import { _zvMailBodyText } from '../conversation/mail-html.ts';
 import { _inboxPeopleFromMsgs } from '../conversation/people.ts';
 import { _inboxArrow } from '../conversation/row-marks.ts';
 import { _mailThreadTurns } from '../conversation/turns.ts';

@@ -3,10 +3,10 @@ import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, pill, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { linked } from '#core/page/linked.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { ReplyWaiting } from '#day/briefs/shared/reply-triage.ts';
 import { readable } from '#mail/mailbox/shared/reading/plain-body.ts';
-import { linked } from '../conversation/mail-html.ts';
 import { byId } from '../lists/frame.ts';
 import { state, current } from './state.ts';
 

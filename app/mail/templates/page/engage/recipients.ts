@@ -118,7 +118,7 @@ export function _engRecipLocal(query: string): Hit[] {
 }
 
 async function findOthers(q: string): Promise<Contact[]> {
-  const answer = await ask(contactSearch, { page: 1, pageSize: 30, includePartner: 1, state: '', sort: 'name', q });
+  const answer = await ask(contactSearch, { page: 1, pageSize: 30, includePartner: 1, withEmail: 1, state: '', sort: 'name', q });
   return 'contacts' in answer ? answer.contacts : [];
 }
 

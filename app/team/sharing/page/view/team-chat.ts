@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
+import { linked } from '#core/page/linked.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -80,7 +81,7 @@ export function _teamChatRender(roomId: string, messages: ChatMessage[], me: Me,
   if (drawn === messages.length) return;
   const bubbles = messages.map(
     (message) =>
-      html`<div class="room-bubble ${isMine(message, me) && 'own'}"><small class="muted">${authorOf(message, me)} · ${_teamChatTime(message.createdAt)}</small>${wordsOf(message)}${(message.shared ?? []).map(sharedRecord)}</div>`,
+      html`<div class="room-bubble ${isMine(message, me) && 'own'}"><small class="muted">${authorOf(message, me)} · ${_teamChatTime(message.createdAt)}</small>${linked(wordsOf(message))}${(message.shared ?? []).map(sharedRecord)}</div>`,
   );
   const isUser = ({ email }: Participant): boolean => plainAddress(email) === plainAddress(me.email);
   const people = participants.map((person) => (isUser(person) ? 'You' : person.name)).join(', ');

@@ -33,6 +33,8 @@ export function needTransport(app: App): void {
 
 export function liveRoom({ store }: App, roomId: string): SharedRoom {
   const room = store.get('shared_room', roomId);
+  if (room && isStopped(room) && isConversation(room))
+    throw new Refusal('This chat was removed. Write them a new message to connect again.');
   if (!room || isStopped(room)) throw new Refusal('That shared account is not here any more.');
   return room;
 }
