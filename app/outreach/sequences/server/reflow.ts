@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { inOrder, plan, type Reflowed, type Timing } from '../shared/plan.ts';
-import { _anchorSpreadMs, hourMs } from '../shared/schedule.ts';
+import { _anchorSpreadMs, hourMs, nextSendMs } from '../shared/schedule.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence, Step } from '../shared/sequence.ts';
 import { sendQueue } from './door.ts';
@@ -68,9 +68,13 @@ function place(sequence: Sequence, timing: Timing, contactId: string, rows: read
   let dated = first
     ? [{ step: ahead[0]!, dueAt: first }, ...plan(ahead.slice(1), { ...options, prevDueMs: Math.max(nowMs, Date.parse(first)) })]
     : plan(ahead, { ...options, prevDueMs });
-  // Shorter waits must not make several steps overdue at once.
-  if (!first && dated[1] && Date.parse(dated[0]!.dueAt) < nowMs)
-    dated = [dated[0]!, ...plan(ahead.slice(1), { ...options, prevDueMs: nowMs })];
+  // Shorter waits must not make several steps overdue at once, nor have one go at whatever hour the sequence is edited.
+  if (!first && dated[0] && Date.parse(dated[0].dueAt) < nowMs) {
+    const isDue = Date.parse(active[0]?.dueAt ?? '') <= nowMs;
+    const nextMs = nextSendMs(nowMs, timing.sched);
+    const dueAt = isDue ? dated[0].dueAt : new Date(nextMs + options.spreadMs).toISOString();
+    dated = [{ ...dated[0], dueAt }, ...plan(ahead.slice(1), { ...options, prevDueMs: isDue ? nowMs : nextMs })];
+  }
   // What follows a step that stays put off waits from there.
   for (const [at, row] of active.slice(0, dated.length).entries()) {
     const { step, dueAt } = dated[at]!;

@@ -96,6 +96,12 @@ export function applySendSchedule(baseMs: number, offsetMs: number, sched: SendS
   return new Date(target).toISOString();
 }
 
+/** When what should have gone already may go: at the next hour that the user likes, and on no weekend that they keep free. */
+export function nextSendMs(nowMs: number, sched: SendSchedule = {}): number {
+  const today = Date.parse(applySendSchedule(nowMs, 0, sched));
+  return today < nowMs ? Date.parse(applySendSchedule(nowMs, dayMs, { ...sched, countWeekends: true })) : today;
+}
+
 /** FNV-1a with the finaliser of MurmurHash3; never negative. */
 export function _zvHash32(text: string | null | undefined): number {
   let hash = 2166136261;

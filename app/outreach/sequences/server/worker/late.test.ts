@@ -9,8 +9,10 @@ import { mailSync } from '#mail/mailbox/server/door.ts';
 import { startMailbox, startSmtp } from '../../../../../services/stand-ins/mail.ts';
 import { rowsOf, startSequence, statusesOf } from '../../../../../tests/kit/outreach.ts';
 import { scheduleEmail } from '../../shared/enrolment.ts';
+import { reflowSequence } from '../../shared/plan.ts';
 import { bulkScheduled, queueCounts } from '../../shared/queue-routes.ts';
 import { _anchorSpreadMs, dayMs } from '../../shared/schedule.ts';
+import { storeSequence } from '../../shared/sequence.ts';
 import { enrolment, hearAnswers, queueWorker } from '../door.ts';
 
 async function start(): Promise<TestApp> {
@@ -103,6 +105,21 @@ test('a new send schedule holds for those who wait already', async () => {
   await app.saveConfig({ sendSchedule: { tz: 'UTC', sendHour: 9, skipWeekends: true } });
   const due = (day: number): string => new Date(Date.UTC(2030, 2, day, 9) + _anchorSpreadMs('ann')).toISOString();
   await expect.poll(async () => (await rowsOf(app, 'ann')).slice(1).map(({ dueAt }) => dueAt)).toEqual([due(11), due(14)]);
+});
+
+test('a step that shorter waits make overdue goes at the user’s hour, not at that of the edit', async () => {
+  const app = await start();
+  await app.saveConfig({ sendSchedule: { tz: 'UTC', sendHour: 9, skipWeekends: true } });
+  app.now = () => Date.UTC(2030, 2, 4, 12);
+  const id = await startSequence(app, ['ann'], { delayDays: 10 });
+  app.now = () => Date.UTC(2030, 2, 4, 13);
+  await pass(app);
+  // A Friday evening.
+  app.now = () => Date.UTC(2030, 2, 8, 22);
+  await app.api(storeSequence, { id, name: 'Cold rooms', delayDays: 2 });
+  await app.api(reflowSequence, { id });
+  const due = (day: number): string => new Date(Date.UTC(2030, 2, day, 9) + _anchorSpreadMs('ann')).toISOString();
+  expect((await rowsOf(app, 'ann')).slice(1).map(({ dueAt }) => dueAt)).toEqual([due(11), due(13)]);
 });
 
 test('a step that is put off past the next takes that along', async () => {
