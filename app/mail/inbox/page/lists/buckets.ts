@@ -147,19 +147,22 @@ function headHtml(buckets: readonly InboxBucket[]): Html {
     ${chosenBucket() && iconButton(shrink)}`;
 }
 
-/** An inbox without a mailbox leads to where one is connected, and one whose mail stands on the other side says so. */
-export function noMail(text: string): Html {
-  if (inbox._inboxBuckets.some(({ total }) => total)) return empty({ text });
+/** Says where the mail of the connected mailbox shows, while this side has none of it. Beside a few imported mails it would seem that nothing new comes. */
+export function drawElsewhere(): void {
   const hidden = hiddenMailbox();
-  if (hidden) {
-    const [kind, mode] = on._zvUiMode() === 'life' ? ['work', 'Work'] : ['personal', 'Life'];
-    const press = call('_modeAcctSet', hidden, 'both');
-    return empty({
+  const [kind, mode] = on._zvUiMode() === 'life' ? ['work', 'Work'] : ['personal', 'Life'];
+  const notice =
+    hidden &&
+    empty({
       text: `The mail of ${hidden} counts as ${kind} and shows under ${mode}.`,
-      action: button({ label: 'Show it here too', kind: 'primary', small: true, press }),
+      action: button({ label: 'Show it here too', kind: 'primary', small: true, press: call('_modeAcctSet', hidden, 'both') }),
     });
-  }
-  if (_inboxHasAccount()) return empty({ text });
+  rewriteInto('inbElsewhere', html`${notice}`);
+}
+
+/** An inbox without a mailbox leads to where one is connected. */
+export function noMail(text: string): Html {
+  if (_inboxHasAccount() || inbox._inboxBuckets.some(({ total }) => total)) return empty({ text });
   const press = call('_handleCmdNavigation', { page: 'config', tab: 'integrations' });
   return empty({ text: 'No mailbox is connected yet.', action: button({ label: 'Connect one', kind: 'primary', small: true, press }) });
 }

@@ -533,6 +533,35 @@ test.each([
   expect(on._modeAcctCsv()).toBe(filter);
 });
 
+test('whose one mailbox counts as personal is told where its mail shows, also beside imported mail', async () => {
+  localStorage.setItem('zovira_mode', 'work');
+  on._zvCfgCache = { gmailEmail: 'ann.agent@gmail.com' };
+  on._extraInboxes = null;
+  await show('business');
+  expect(document.querySelectorAll('[data-bucket]')).toHaveLength(1);
+  expect(find('#inbElsewhere').textContent).toContain('The mail of ann.agent@gmail.com counts as personal and shows under Life.');
+  on._zvCfgCache = { gmailEmail: 'ann.agent@gmail.com', modeAccounts: { 'ann.agent@gmail.com': 'both' } };
+  await on.loadInboxPage();
+  expect(find('#inbElsewhere').textContent).toBe('');
+});
+
+test('what a sync brought stands for a moment, and why no mail comes until it is mended', async () => {
+  await show('inbox');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const said = (): string => find('#inboxSyncMsg').textContent;
+  answers['/api/inbox/sync'] = { ok: true, added: 3, skipped: 2 };
+  for (const [mailTrouble, left] of [
+    [{}, ''],
+    [{ 'me@quill.example': 'The password was refused.' }, 'me@quill.example: The password was refused.'],
+  ] as const) {
+    on._zvCfgCache = { gmailEmail: 'me@quill.example', mailTrouble };
+    await on._inboxSync();
+    expect(said()).toBe('+3 new, 2 skipped (not a contact)');
+    vi.advanceTimersByTime(60_000);
+    expect(said()).toBe(left);
+  }
+});
+
 test('the test of the feeds tells what comes next and which feed failed; a linked address is not linked again', async () => {
   const place = document.body.appendChild(document.createElement('div'));
   await on._calSettingsOpen(place);

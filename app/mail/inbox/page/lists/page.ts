@@ -15,7 +15,7 @@ import { paintSide } from '../look/sidebar.ts';
 import { ensureStrip } from '../look/strip.ts';
 import { inbox } from '../state.ts';
 import { drawToFile, loadToFile, setToFile, toFileShows } from '../to-file/page.ts';
-import { chosenBucket, drawBuckets, revealBucket } from './buckets.ts';
+import { chosenBucket, drawBuckets, drawElsewhere, revealBucket } from './buckets.ts';
 import { closeBucket } from './bucket-mail.ts';
 import { drawFlatHead, flatList } from './flat.ts';
 import { _inboxFitHeight, byId, layoutOfView, showLayout } from './frame.ts';
@@ -113,6 +113,7 @@ export function _inboxRender(): void {
   document.documentElement.classList.toggle('zvRL-on', layout === 'replies');
   on._zvRL.state.on = layout === 'replies';
   drawTopBar();
+  drawElsewhere();
   paintSide();
   drawWayBack();
   ensureStrip();

@@ -79,7 +79,12 @@ export async function _inboxNewMailClick(): Promise<void> {
     showToast({ kind: 'info', title: `${count} new emails`, msg: 'The newest is open; the others are at the top of your inbox.' });
 }
 
+/** What a sync brought is no news for long. */
+const reportMs = 15_000;
+let fading: ReturnType<typeof setTimeout> | undefined;
+
 function sayOfSync(text: string, tone = ''): void {
+  clearTimeout(fading);
   const line = document.getElementById('inboxSyncMsg');
   if (line) Object.assign(line, { textContent: text, title: text, className: `cut sm ${tone || 'muted'}` });
 }
@@ -104,7 +109,11 @@ function syncReport({ added, filled, skipped, error }: Partial<SyncAnswer>): str
 export async function _inboxSync(): Promise<void> {
   sayOfSync('Syncing…');
   const answer = await ask(syncRoute, {});
-  if (!answer.ok) return sayOfSync(answer.error || 'Sync failed.', 'late');
-  sayOfSync(syncReport(answer), answer.error && 'late');
-  await on.loadInboxPage();
+  if (answer.ok) sayOfSync(syncReport(answer), answer.error && 'late');
+  else sayOfSync(answer.error || 'Sync failed.', 'late');
+  fading = setTimeout(() => {
+    sayOfSync('');
+    sayTrouble(inbox._zvCfgCache ?? {});
+  }, reportMs);
+  if (answer.ok) await on.loadInboxPage();
 }
