@@ -117,6 +117,10 @@ function loadLive(frame: HTMLIFrameElement): void {
 /** Gives what went wrong, or an empty text. */
 async function build(): Promise<string> {
   const of = _roomState;
+  if (_rbPopWin?.closed) {
+    _rbPopWin = null;
+    _rbPopNote('');
+  }
   const answer = await ask(previewZone, _roomCollectBody());
   if (!answer.ok) return answer.error;
   if (of !== _roomState) return 'Another zone was opened meanwhile.';

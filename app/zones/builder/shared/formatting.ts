@@ -97,10 +97,12 @@ export function marked(typed: Typed, mark: Mark): Typed {
   if (sign)
     return signed(selection, sign) ?? put({ value, start: end, end }, sign + sample + sign, sign.length, sign.length + sample!.length);
   const lines = wholeLines(selection);
-  const written = value
-    .slice(lines.start, lines.end)
-    .split('\n')
-    .map((line, at) => (before[mark]?.(at) ?? '') + line.replace(anyPrefix, ''))
+  const old = value.slice(lines.start, lines.end).split('\n');
+  const isEmpty = old.every((line) => !line.trim());
+  let count = 0;
+  // The blank lines between paragraphs are no items.
+  const written = old
+    .map((line) => (line.trim() || isEmpty ? (before[mark]?.(count++) ?? '') + line.replace(anyPrefix, '') : line))
     .join('\n');
   return put(lines, written, 0, written.length);
 }

@@ -28,6 +28,7 @@ test.each<[Mark, string, string]>([
   ['hr', 'one<>two', 'one\n---\n<>two'],
   ['h', 'x\n- on<e>\ny', 'x\n<## one>\ny'],
   ['ol', '5. o<ne\ntw>o', '<1. one\n2. two>'],
+  ['ol', '<one\n\ntwo>', '<1. one\n\n2. two>'],
   ['ul', '<24. März>', '<- 24. März>'],
   ['quote', '## <a>', '<> a>'],
   ['h', '<>\nx', '<## >\nx'],
