@@ -22,6 +22,8 @@ export interface Walk {
   tplId: string;
   ask: boolean;
   hl: boolean;
+  /** The builder held a draft, and goes on from it. */
+  isRestored: boolean;
   busy: boolean;
 }
 interface Line {
@@ -81,7 +83,7 @@ function draw(): void {
   const [shown, said] = place.children as unknown as [Element, Element];
   const hadFocus = place.contains(document.activeElement);
   const { c, data, log, state } = dock;
-  const ready = html`<p>It starts from ${startOf(c)}. Change what you like here first.</p><p class="sm muted">${wishes(c)}</p>`;
+  const ready = html`<p>It starts from ${c.isRestored && c.from === 'keep' ? 'your unsaved work' : startOf(c)}. Change what you like here first.</p><p class="sm muted">${wishes(c)}</p>`;
   shown.innerHTML =
     html`<header><b class="grow cut">Launch ${data.company.name}</b>${state !== 'running' && iconButton({ label: 'Close', icon: 'close', small: true, press: call('_zvZLClose') })}</header>
     ${log.length ? html`<ul>${log.map(line)}</ul>` : ready}<footer>${actions(dock)}</footer>`.text;

@@ -39,6 +39,16 @@ test('a launch doesn’t speak of a first draft that could not be written', asyn
   expect(document.getElementById('zvZLDock')?.textContent).toContain('It starts from the standard page.');
 });
 
+test('a launch goes on from what was written and not published yet', async () => {
+  const snapshot = { v: 1, blocks: [{ id: 'b', kind: 'section', title: 'Loggers', body: 'An hour of work' }], fields: [] };
+  served.answers['/api/room/draft'] = { ok: true, draft: { bytes: 99, snapshot } };
+  await on._zvZoneLaunch('sea');
+  await on._zvZLBegin();
+  served.answers['/api/room/draft'] = { ok: true };
+  expect(document.getElementById('rbCanvas')?.textContent).toContain('Loggers');
+  expect(document.getElementById('zvZLDock')?.textContent).toContain('It starts from your unsaved work.');
+});
+
 test('what was asked for beside a new page gets there also when the user has gone on to other work', async () => {
   await on._zvZoneLaunch('sea');
   await on._zvZLBegin();

@@ -22,6 +22,7 @@ import { companyLogo } from '#book/companies/shared/logo.ts';
 import { noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { launchStart, type LaunchStart } from '../../shared/launch.ts';
 import { findAccounts } from '#zones/work-zones/shared/routes.ts';
+import { _rbDraftPending, _rbDraftRestore } from '../drafts.ts';
 import { boxes, byId } from '../state.ts';
 import { openDock, startOf, type Walk } from './dock.ts';
 
@@ -41,6 +42,7 @@ const fresh = (): Walk => ({
   tplId: '',
   ask: true,
   hl: false,
+  isRestored: false,
   busy: false,
 });
 const picked = (list: { id: string; on: boolean }[]): Set<string> => new Set(list.filter((one) => one.on).map(({ id }) => id));
@@ -203,6 +205,11 @@ async function apply(mine: Walk): Promise<void> {
   const { people, from, tplId, data } = mine;
   const contacts = boxes('.roomCon');
   if (!contacts.length && data?.people.length) throw new Error('The builder did not open.');
+  // Work that was never published would be overwritten by the draft of what is chosen here.
+  if (from !== 'tpl' && _rbDraftPending) {
+    _rbDraftRestore();
+    mine.isRestored = true;
+  }
   const changed = contacts.filter((box) => box.checked !== people.has(box.value));
   for (const box of changed) box.checked = !box.checked;
   if (changed.length) {
