@@ -123,6 +123,7 @@ test('a microphone that drops out is replaced in the same recording; one that wa
     track?.dispatchEvent(new Event('ended'));
   };
   await on._txToggleRecord();
+  expect(words('zvMeetRec')).toBe('It goes on until you stop it.');
   drop();
   await expect.poll(() => microphones.length).toBe(2);
   await expect.poll(() => recording._txCap?.mic).toBe(microphones[1]);

@@ -221,6 +221,19 @@ async function start(): Promise<void> {
   });
 }
 
+/** Nobody forgets a recording that they began by hand, whichever screen they went on to. */
+function showRunning(): void {
+  on.showToast({
+    id: 'zvMeetRec',
+    kind: 'success',
+    persistent: true,
+    title: '● Recording a call',
+    msg: 'It goes on until you stop it.',
+    actionLabel: 'Stop now',
+    onclickJs: call('_txToggleRecord'),
+  });
+}
+
 async function record(cap: Capture): Promise<void> {
   const recorder = new MediaRecorder(cap.stream, {
     ...(MediaRecorder.isTypeSupported(format) && { mimeType: format }),
@@ -239,6 +252,7 @@ async function record(cap: Capture): Promise<void> {
   [_txRec, _txCap, _txT0] = [recorder, cap, Date.now()];
   on.dismissToast('txMicDrop');
   if (cap.mic) watchMicrophone(cap.mic);
+  if (!_zvMeetCtx) showRunning();
   if (cap.bothSides) cap.tracks.filter((stream) => stream !== cap.mic).forEach((stream) => _txWatchDrop(stream, Boolean(cap.via)));
   else
     on.showToast({

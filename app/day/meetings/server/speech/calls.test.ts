@@ -61,7 +61,9 @@ test('a call is kept without the speech-to-text, transcribed once that is there,
     heldVia: 'recording',
     transcriptId: sent.id,
   });
-  expect(await app.store.find('note', { transcriptId: sent.id })).toMatchObject([{ companyId: 'Comp-1', activityId: 'Act-1' }]);
+  expect(await app.store.find('note', { transcriptId: sent.id })).toMatchObject([
+    { companyId: 'Comp-1', activityId: 'Act-1', text: 'Prices\nGood morning, Dana.\nWe can deliver in May.' },
+  ]);
   await app.close();
 });
 
