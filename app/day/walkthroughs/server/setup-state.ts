@@ -39,7 +39,7 @@ function stepsOf(app: App, talks: boolean): Step[] {
   const { store } = app;
   const config = app.loadConfig();
   const set = app.use(setupWork)();
-  const inUse = app.use(packs)._packsInstalledIds();
+  const inUse = app.use(packs).inUse();
   const [companies, products] = [store.count('company'), store.count('product')];
   return [
     {

@@ -174,7 +174,8 @@ test('a practice that is moved to another day is named after that day, unless it
   await app.store.patch('practice_series', 'p', { name: 'Devo skills' });
   await expect.poll(() => app.store.getAll('practice').map(({ name }) => name)).toContain('Devo skills · Tue, Jan 8');
   await member(app, 'Mara');
-  const { payment } = await ask(app, club.markPaid, { memberId: 'Mara', amount: '50' });
+  const { payment } = await ask(app, club.markPaid, { memberId: 'Mara', amount: '12,50' });
+  expect(payment.amount).toBe(12.5);
   expect(await app.store.patch('dues_payment', payment.id, { amount: '60' })).toMatchObject({ name: 'Mara · $60.00' });
 });
 

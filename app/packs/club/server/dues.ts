@@ -5,6 +5,7 @@ import type { Incoming, Store, Write } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { amountMeant } from '#book/records/shared/field-format.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
 import { dayKey, normal } from '#packs/registry/shared/fields.ts';
@@ -183,9 +184,10 @@ export async function recordPayment(
   const member = club.members.find(({ id }) => id === memberId);
   if (!member) return noMember();
   const season = seasonOf(member, club);
+  const given = amountMeant(str(typed));
   // What can't be read must not count as the whole balance.
-  if (Number.isNaN(Number(str(typed).replaceAll(/[$,\s]/g, '')))) return refuse(200, 'Type the amount as a number, such as 50 or 49.50.');
-  const amount = num(typed) || duesOf(member, season, club).balance;
+  if (str(typed) && given === undefined) return refuse(200, 'Type the amount as a number, such as 50 or 49.50.');
+  const amount = given || duesOf(member, season, club).balance;
   if (!(amount > 0)) return refuse(200, 'Nothing owed. Type an amount to record one anyway.');
   const [contact] = contactsOf(member, await contactIndex(app, [member]));
   const from = str(payer) || (contact && displayName('contact', contact)) || str(member.name);

@@ -26,5 +26,5 @@ const agents: OwnTrade = {
 
 /** Other agents and their offices, once the user sells homes. */
 export function ownTrade(app: App): OwnTrade | null {
-  return app.use(packs)._packsInstalledIds().includes('real_estate') ? agents : null;
+  return app.use(packs).inUse().includes('real_estate') ? agents : null;
 }

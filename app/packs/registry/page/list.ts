@@ -19,13 +19,19 @@ function toAdd({ plan: { add, extend } }: PackRow): string {
   return news.filter(Boolean).join(', ');
 }
 
+/** Of a pack that is not here as a whole, what there is of it, or else what it is for. */
+function introduced({ tagline, types, plan: { add } }: PackRow): string {
+  const here = types.length - add.length;
+  return here > 0 ? `${here} of ${counted(types.length, 'type')} on this install` : tagline;
+}
+
 function packRow(pack: PackRow): Html {
-  const { id, label, icon, tagline, installed } = pack;
+  const { id, label, icon, installed } = pack;
   const more = installed ? toAdd(pack) : '';
   return row({
     mark: _entityIconHtml(icon, 18),
     title: label,
-    detail: html`<span class="cut">${installed ? ['On', more].filter(Boolean).join(' · ') : tagline}</span>`,
+    detail: html`<span class="cut">${installed ? ['On', more].filter(Boolean).join(' · ') : introduced(pack)}</span>`,
     actions: button({ label: installed ? (more ? 'Update' : 'Details') : 'Install', small: true, press: call('_vpOpen', id) }),
   });
 }

@@ -23,3 +23,8 @@ wrap('onEvent', 'industry packs', (before) => (event) => {
     });
   }
 });
+// Another window may have installed a pack, or taken out what one brought.
+wrap('_zvDataApply', 'industry packs', (before) => (changed) => {
+  before(changed);
+  if (changed.has('entity_def') || changed.has('*')) void readPackWords();
+});

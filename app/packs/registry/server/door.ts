@@ -48,7 +48,7 @@ export interface Packs {
   setPackOverride(id: unknown, pack: unknown): void;
   /** Those whose types are all here. */
   _packsInstalledIds(): string[];
-  /** The lines of work that count here: the one chosen at the first start, and those that are set up. */
+  /** The lines of work that count here: the one chosen at the first start, and those of which types were installed. */
   inUse(): string[];
   /** The packs from the website that stand in now. */
   loaded: ReadonlyMap<string, LoadedPack>;

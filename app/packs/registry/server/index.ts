@@ -10,7 +10,7 @@ import { _packLoadLocal, _packSync } from './downloads.ts';
 import { _evHomeSweep, followNewEvents, makeEventTypes } from './event-types.ts';
 import { bringType, noSuchTypes } from './install.ts';
 import { _packSafeObj, _packTypeFromDef } from './pack-type.ts';
-import { _vertPlan } from './plan.ts';
+import { _vertPlan, withoutEmptyCards } from './plan.ts';
 import { _packPromptsTopUp, followRemoved } from './prompts.ts';
 import { makePackReads } from './reads.ts';
 import { makePacks, packSummary } from './registry.ts';
@@ -99,7 +99,10 @@ export const packs: ServerFeature = {
       const { id, label, types } = _packSafeObj(pack);
       if (typeof id !== 'string' || !/^[a-z][a-z0-9_]*$/.test(id) || !Array.isArray(types)) return refuse(400, 'This file holds no pack.');
       const shipped: Pack = { id, label: typeof label === 'string' ? label : '', types: types.map(_packTypeFromDef) };
-      return app.use(packsService).install(shipped);
+      const { prunedLinks = [], ...whole } = withoutEmptyCards(app, shipped);
+      const installed = await app.use(packsService).install(whole);
+      const cards = prunedLinks.map((card) => ({ type: card.type, why: `its card “${card.label}” lists a type that is not here` }));
+      return { ...installed, dropped: [...installed.dropped, ...cards] };
     }),
     ...answerWidgets,
   ],

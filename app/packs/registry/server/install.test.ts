@@ -136,6 +136,33 @@ test('what the user has stays; cards whose type was not chosen come with that ty
   expect(types['berth']?.relatedCards?.map(({ targetType }) => targetType)).toEqual(['contact', 'visit']);
 });
 
+test('a field that the user took off, or calls something else, doesn’t come back with what is installed later', async () => {
+  const app = await start();
+  await app.api(installPack, { id: 'property_management', types: ['lease'] });
+  const own = { fields: ['name', 'unit', 'Kaltmiete'], renamed: { rent: 'Kaltmiete' } };
+  await app.api(saveType, { type: 'lease', label: 'Mietverträge', edit: true, ...own });
+  expect(await app.api(installPack, { id: 'property_management' })).toMatchObject({ extended: [] });
+  expect((await typesOf(app))['lease']).toMatchObject({ fields: own.fields });
+  // What lists or names a deleted type does so again once that is back.
+  await app.api(removeType, { type: 'unit' });
+  expect(await app.api(installPack, { id: 'property_management' })).toMatchObject({
+    created: ['unit'],
+    extended: expect.arrayContaining(['property', 'lease']),
+  });
+});
+
+test('whoever does without some of a pack’s types works in it all the same, with what the others need', async () => {
+  const app = await start();
+  await app.api(installPack, { id: 'property_management', types: ['property', 'lease'] });
+  expect(await app.api(packWords, {})).toMatchObject({
+    packs: ['property_management'],
+    roles: expect.arrayContaining(['Leasing agent']),
+    clips: [{ key: 'pm-lease' }],
+    // Units were left out.
+    places: [expect.not.objectContaining({ engage: expect.anything() })],
+  });
+});
+
 test('a pack that the maker renewed stays in use, and offers what is new', async () => {
   const app = await start();
   await app.api(installPack, { id: 'harbour' });

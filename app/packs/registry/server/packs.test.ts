@@ -40,6 +40,16 @@ test('types go to another install as a file that adds only what is missing there
   });
 });
 
+test('a type that comes alone has no cards for the types that stayed behind', async () => {
+  const app = await startApp();
+  const relatedCards = ['berth', 'contact'].map((targetType) => ({ label: targetType, targetType }));
+  const pack = { id: 'harbour', types: [{ type: 'boat', label: 'Boats', relatedCards }] };
+  expect(await app.api(installPackFile, { pack })).toMatchObject({ created: ['boat'], dropped: [{ type: 'boat' }] });
+  expect((await typesOf(app))['boat']?.relatedCards).toMatchObject([{ targetType: 'contact' }]);
+  pack.types.push({ type: 'berth', label: 'Berths', relatedCards: [] });
+  expect(await app.api(installPackFile, { pack })).toMatchObject({ created: ['berth'], extended: ['boat'], dropped: [] });
+});
+
 test('nothing in a pack file is trusted', async () => {
   const app = await startApp();
   const fieldTypes = JSON.parse('{"__proto__":"x","depth":"number"}') as object;

@@ -1,21 +1,32 @@
 import type { App } from '#core/server/app.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { isRefType } from '#book/records/shared/ref-routes.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { listTypeAmong } from '#book/lists/shared/list-type.ts';
 import type { Bundled, Extension, Pack, PackInstalled, PackPlan, PackType } from '../shared/pack.ts';
 
-/** What a pack's type would add to the one that is here; nothing that is there changes or goes. */
+/**
+ * What a pack's type would add to the one that is here; nothing that is there changes or goes. A field that the user took
+ * off or calls something else by now doesn't come back.
+ */
 export function extension(shipped: PackType, known: TypeDefinition): Extension {
   const { type, fields = [], relatedCards = [], fieldTypes = {}, capabilities = [], cardLayout } = shipped;
+  const { renames = [], removedFields = [], plainFields = [] } = known;
   const has = new Set(known.fields?.map((field) => field.toLowerCase()));
+  const gone = new Set([...removedFields, ...renames.map(({ from }) => from)].map((field) => field.toLowerCase()));
+  const isGone = (field: string): boolean => gone.has(field.toLowerCase());
+  // A field also becomes plain text when the type that it names is deleted, and names it again once that is back.
+  const isPlain = (field: string): boolean => plainFields.includes(field) && !isRefType(fieldTypes[field]);
   return {
     type,
-    fields: fields.filter((field) => !has.has(field.toLowerCase())),
+    fields: fields.filter((field) => !has.has(field.toLowerCase()) && !isGone(field)),
     cards: relatedCards
       .map(({ targetType }) => targetType)
       .filter((target) => !known.relatedCards?.some((card) => card.targetType === target)),
-    fieldTypes: Object.keys(fieldTypes).filter((field) => fieldTypes[field] && !known.fieldTypes?.[field]),
+    fieldTypes: Object.keys(fieldTypes).filter(
+      (field) => fieldTypes[field] && !known.fieldTypes?.[field] && !isGone(field) && !isPlain(field),
+    ),
     layout: Boolean(cardLayout && !known.cardLayout),
     caps: capabilities.filter((word) => !(known.capabilities as readonly string[] | undefined)?.includes(word)),
   };
@@ -62,14 +73,22 @@ export interface Narrowed extends Pack {
 export function _vertSubset(app: App, pack: Pack, want: unknown): Narrowed | undefined {
   const chosen = new Set(Array.isArray(want) ? want.filter((type) => typeof type === 'string' && type) : []);
   if (!chosen.size) return pack;
-  const kept = (pack.types ?? []).filter(({ type }) => chosen.has(type));
-  if (!kept.length) return undefined;
+  const types = (pack.types ?? []).filter(({ type }) => chosen.has(type));
+  return types.length ? withoutEmptyCards(app, { ...pack, types }) : undefined;
+}
+
+/** The pack without the related cards that would list a type which neither it nor this install has. */
+export function withoutEmptyCards(app: App, pack: Pack): Narrowed {
+  const { types = [], bundled = [] } = pack;
   const registry = app.use(customTypes).all();
-  const bundled = new Set(pack.bundled?.map(({ type }) => type));
-  const isThere = (type: string): boolean => chosen.has(type) || registry.has(type) || bundled.has(type) || isBuiltIn(type);
-  const waiting = kept.flatMap(({ type, relatedCards = [] }) =>
+  const brought = new Set([...types, ...bundled].map(({ type }) => type));
+  const isThere = (type: string): boolean => brought.has(type) || registry.has(type) || isBuiltIn(type);
+  const prunedLinks = types.flatMap(({ type, relatedCards = [] }) =>
     relatedCards.filter(({ targetType }) => !isThere(targetType)).map((card) => ({ type, ...card })),
   );
-  const types = kept.map((type) => ({ ...type, relatedCards: type.relatedCards?.filter(({ targetType }) => isThere(targetType)) ?? [] }));
-  return { ...pack, types, prunedLinks: waiting };
+  const narrowed = types.map((type) => ({
+    ...type,
+    relatedCards: type.relatedCards?.filter(({ targetType }) => isThere(targetType)) ?? [],
+  }));
+  return { ...pack, types: narrowed, prunedLinks };
 }

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { coreLayouts } from '#book/record-page/server/door.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import type { Bundled, Pack, PackSummary } from '../shared/pack.ts';
 import type { LoadedPack, Packs } from './door.ts';
 import { install } from './install.ts';
@@ -85,6 +86,14 @@ export function makePacks(app: App): Packs & { loaded: Map<string, LoadedPack> }
   const isInstalled = (id: string): boolean =>
     [getPack(id), VERTICAL_PACKS.get(id)].some((pack) => pack !== undefined && isSetUp(_vertPlan(app, pack)));
   const installed = (): string[] => [...VERTICAL_PACKS.keys()].filter(isInstalled);
+  /** Whoever did without one of a pack's types works in it all the same; a colleague's type came by itself. */
+  const inUse = (): string[] => {
+    const chosen = app.loadConfig().setupPackChosen;
+    const brought = [...app.use(customTypes).all().values()].filter(({ syncedType }) => !syncedType);
+    const giving = new Set(brought.map(({ vertical }) => vertical));
+    const others = [...VERTICAL_PACKS.keys()].filter((id) => id !== chosen && (giving.has(id) || isInstalled(id)));
+    return [...(chosen ? [chosen] : []), ...others];
+  };
   return {
     VERTICAL_PACKS,
     listPacks: () => [...VERTICAL_PACKS.values()].map(packSummary),
@@ -94,7 +103,7 @@ export function makePacks(app: App): Packs & { loaded: Map<string, LoadedPack> }
       else overrides.delete(String(id ?? ''));
     },
     _packsInstalledIds: installed,
-    inUse: () => [...new Set([app.loadConfig().setupPackChosen, ...installed()])].filter((id): id is string => Boolean(id)),
+    inUse,
     loaded: new Map(),
     install: (pack, choice) => install(app, pack, choice),
   };

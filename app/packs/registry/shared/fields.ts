@@ -1,13 +1,12 @@
 import { dayWithin } from '#book/records/shared/read-day.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { amountMeant } from '#book/records/shared/field-format.ts';
 import { amountInWords } from '#book/records/shared/typed-number.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
 
 // How the fields of packs' records are read: numbers and yes or no may stand there as text.
 export const str = (value: unknown): string => String(value ?? '').trim();
-/** Also of "5k" and "$1,200 a video". */
-export const num = (value: unknown): number =>
-  Number(str(value).replaceAll(/[$,\s]/g, '')) || (readAmount(str(value)) ?? amountInWords(str(value)) ?? 0);
+/** Also of "5k", "12,50" and "$1,200 a video". */
+export const num = (value: unknown): number => amountMeant(str(value)) ?? amountInWords(str(value)) ?? 0;
 export const yes = (value: unknown): boolean => value === true || /^(?:yes|y|true|1|on)$/i.test(str(value));
 
 /** Two names are the same when these are. */
