@@ -8,9 +8,12 @@ import { makeTouchId } from './touch-id.ts';
 test('a finger opens the lock with the passphrase that was sealed for it, and a changed one ends that', async () => {
   const app = await startTestApp([security], { key: 'key' });
   onTestFinished(() => app.close());
-  let isTouched = false;
+  let [isTouched, prompts] = [false, 0];
   const fingers = {
-    prompt: async () => isTouched,
+    prompt: async () => {
+      prompts += 1;
+      return isTouched;
+    },
     seal: (text: string) => Buffer.from(text).reverse(),
     open: (sealed: Buffer) => sealed.reverse().toString(),
   };
@@ -26,7 +29,10 @@ test('a finger opens the lock with the passphrase that was sealed for it, and a 
   app.config.lock();
   expect([await touchId.unlock(), app.config.isLocked()]).toEqual([{ ok: false, cancelled: true }, true]);
   isTouched = true;
-  expect([(await touchId.unlock()).ok, app.config.isLocked()]).toEqual([true, false]);
+  prompts = 0;
+  // Two windows show the lock.
+  const opened = await Promise.all([touchId.unlock(), touchId.unlock()]);
+  expect([opened.map(({ ok }) => ok), prompts, app.config.isLocked()]).toEqual([[true, true], 1, false]);
   await app.config.setPassphrase('another one', 'open sesame');
   app.config.lock();
   expect([(await touchId.unlock()).ok, touchId.status().enrolled]).toEqual([false, false]);

@@ -31,6 +31,16 @@ export function makeTouchId(fingers: Fingerprints, dataDir: string, { port, key 
     }
   }
 
+  async function open(): Promise<Outcome> {
+    if (!existsSync(file)) return { ok: false, error: 'Touch ID is not set up for zovira.' };
+    if (!(await fingers.prompt('unlock zovira'))) return { ok: false, cancelled: true };
+    const { ok, error, isWrong } = await tryOn(fingers.open(readFileSync(file)));
+    if (ok || !isWrong) return { ok, error };
+    rmSync(file);
+    return { ok, error: 'The passphrase has changed. Type it, then set up Touch ID again.' };
+  }
+  let opening: Promise<Outcome> | undefined;
+
   return {
     status: () => ({ enrolled: existsSync(file) }),
     async enroll(passphrase) {
@@ -38,13 +48,7 @@ export function makeTouchId(fingers: Fingerprints, dataDir: string, { port, key 
       if (ok) writeFileSync(file, fingers.seal(passphrase), { mode: 0o600 });
       return { ok, error };
     },
-    async unlock() {
-      if (!existsSync(file)) return { ok: false, error: 'Touch ID is not set up for zovira.' };
-      if (!(await fingers.prompt('unlock zovira'))) return { ok: false, cancelled: true };
-      const { ok, error, isWrong } = await tryOn(fingers.open(readFileSync(file)));
-      if (ok || !isWrong) return { ok, error };
-      rmSync(file);
-      return { ok, error: 'The passphrase has changed. Type it, then set up Touch ID again.' };
-    },
+    // Every open window asks at once, and the user has one finger to give.
+    unlock: () => (opening ??= open().finally(() => (opening = undefined))),
   };
 }

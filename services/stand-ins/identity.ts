@@ -12,16 +12,24 @@ export interface Identity {
   close(): Promise<void>;
 }
 
-/** A company's identity provider over TLS. Whoever signs in is believed. `ending` stands after its address where it names itself. */
-export async function startIdentity(clientId: string, redirectUris: string[], ending: '' | '/' = ''): Promise<Identity> {
+/**
+ * A company's identity provider over TLS. Whoever signs in is believed. `ending` stands after its address where it names itself,
+ * and `claim` is where it names that of who signed in.
+ */
+export async function startIdentity(
+  clientId: string,
+  redirectUris: string[],
+  ending: '' | '/' = '',
+  claim: 'email' | 'preferred_username' = 'email',
+): Promise<Identity> {
   const server = createServer({ ...trustedCertificate(), keepAliveTimeout });
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   const issuer = `https://localhost:${(server.address() as AddressInfo).port}`;
   const provider = new Provider(issuer + ending, {
     clients: [{ client_id: clientId, redirect_uris: redirectUris, token_endpoint_auth_method: 'none', application_type: 'native' }],
-    findAccount: (_, id) => ({ accountId: id, claims: () => ({ sub: id, email: id, email_verified: true, name: id.split('@')[0] }) }),
-    claims: { openid: ['sub'], email: ['email', 'email_verified'], profile: ['name'] },
+    findAccount: (_, id) => ({ accountId: id, claims: () => ({ sub: id, [claim]: id, email_verified: true, name: id.split('@')[0] }) }),
+    claims: { openid: ['sub'], email: ['email', 'email_verified'], profile: ['name', 'preferred_username'] },
     conformIdTokenClaims: false,
     cookies: { keys: ['of the test'] },
   });

@@ -3,6 +3,7 @@ import { createRemoteJWKSet, jwtVerify, type JWTVerifyGetKey } from 'jose';
 import { z } from 'zod';
 import { reasonOf } from '#core/server/trouble.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { Attempt, OrgSec, Seat, SsoSettings } from '#team/policy/shared/sso.ts';
 import type { SentVault } from '#team/policy/shared/vault.ts';
 import type { Caller } from '../callers.ts';
@@ -127,7 +128,10 @@ async function signIn(sent: { orgId: string; idToken: string; nonce: string }, c
   const { payload } = await keysOf(issuer)
     .then((key) => jwtVerify(sent.idToken, key, { issuer: names, audience: clientId, currentDate: new Date(cloud.now()) }))
     .catch((error: unknown) => refuse('', `The sign-in could not be verified: ${reasonOf(error)}`));
-  const email = String(payload['email'] ?? '').toLowerCase();
+  // A directory whose company has its mail elsewhere knows people by their account's name alone, which is an address too.
+  const [email = ''] = [payload['email'], payload['preferred_username']]
+    .map((one) => String(one ?? '').toLowerCase())
+    .filter(isFullAddress);
   if (payload['nonce'] !== sent.nonce) refuse(email, 'This sign-in belongs to another request. Start it again.');
   if (!email || payload['email_verified'] === false) refuse(email, 'The provider did not vouch for an email address.');
   const at = cloud.now();

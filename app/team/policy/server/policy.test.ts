@@ -59,11 +59,13 @@ test('data is refused with its reasons until the computer is as it must be', asy
 
 test('right after the start an encrypted disk is not taken for one that can’t be checked', async () => {
   // As Windows' own tools save it.
-  leave('policy.json', `\ufeff${JSON.stringify({ requireDiskEncryption: true, strictDiskCheck: true })}`);
+  leave('policy.json', `\ufeff${JSON.stringify({ requireDiskEncryption: 'True', strictDiskCheck: 1, requireAppLock: 'false' })}`);
   const app = await startTestApp([...features, imitatePrograms({ fdesetup: () => 'FileVault is On.' }).feature]);
   onTestFinished(() => app.close());
   expect((await read(app))[0]).toBe(200);
-  expect(await app.api(policyStatus, {})).toMatchObject({ policy: { requireDiskEncryption: true } });
+  expect(await app.api(policyStatus, {})).toMatchObject({
+    policy: { requireDiskEncryption: true, strictDiskCheck: true, requireAppLock: false },
+  });
 });
 
 test.each([

@@ -31,9 +31,11 @@ interface Managed extends PolicySwitches {
 }
 
 const off: PolicySwitches = { requireDiskEncryption: false, requireAppLock: false, strictDiskCheck: false };
+/** Deployment tools also write 1, or the word as text. */
+const isOn = (value: unknown): boolean => /^(?:true|1)$/i.test(String(value));
 const switchesOf = (given: readonly object[]): PolicySwitches =>
   Object.fromEntries(
-    switchKeys.map((key) => [key, given.some((one) => (one as Partial<PolicySwitches>)[key] === true)]),
+    switchKeys.map((key) => [key, given.some((one) => isOn((one as Partial<PolicySwitches>)[key]))]),
   ) as unknown as PolicySwitches;
 
 /** One file of IT: nothing where there is none, and `broken` where it asks nothing that can be read. */

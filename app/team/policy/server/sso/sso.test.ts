@@ -78,7 +78,7 @@ test('a required company sign-in shuts the gate until the member has signed in, 
   expect(await ben.api(ssoStatus, {})).toMatchObject({ signedIn: false, expired: false, email: '' });
   expect((await ben.request('/api/config')).status).toBe(423);
 
-  const slashed = await startIdentity(clientId, callbacks, '/');
+  const slashed = await startIdentity(clientId, callbacks, '/', 'preferred_username');
   onTestFinished(() => slashed.close());
   await ann.api(setSsoPolicy, { sso: { ...settings, issuer: `${slashed.issuer}/.well-known/openid-configuration` } });
   await ben.use(sso).refresh();
