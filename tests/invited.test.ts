@@ -1,19 +1,33 @@
 // A new colleague in the browser, on the real cloud.
-import { test } from 'vitest';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { onTestFinished, test } from 'vitest';
 import { features } from '#features.server.ts';
 import { mintKey, teamInvite } from '#team/organization/shared/routes.ts';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startApp } from './kit/app.ts';
 
-test('whoever was invited by their company verifies their address and joins it with the first code that is asked for', async () => {
+test.each([
+  ['with the first code that is asked for', false],
+  ['without a code where IT has set the computer up', true],
+])('whoever was invited by their company verifies their address and joins it %s', async (_, isByIt) => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [ann] = world.installs;
   await ann.api(mintKey, {});
   const made = await ann.api(teamInvite, { email: 'ben@quill.example' });
-  await using app = await startApp({ greets: true, environment: { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address } });
+  const invite = made.ok ? made.invite : '';
+  const folder = mkdtempSync(join(tmpdir(), 'zovira-it-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  if (isByIt)
+    writeFileSync(join(folder, 'managed.json'), JSON.stringify({ orgId: ann.loadConfig().claimedOrgId, orgName: 'Quill', invite }));
+  const environment = { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address, ZOVIRA_MACHINE_DIR: folder };
+  await using app = await startApp({ greets: true, environment });
   const page = await app.open();
   const organization = page.getByRole('dialog', { name: 'Your company' });
-  await organization.getByLabel('Code').fill(made.ok ? made.invite : '');
+  if (isByIt) await organization.getByText('This computer was set up for Quill.').waitFor();
+  else await organization.getByLabel('Code').fill(invite);
+  if (process.env['ZOVIRA_SHOT']) await page.screenshot({ path: process.env['ZOVIRA_SHOT'] });
   await organization.getByRole('button', { name: 'Join' }).click();
 
   const identity = page.getByRole('dialog', { name: 'Sharing identity' });

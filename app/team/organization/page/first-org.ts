@@ -7,6 +7,7 @@ import { address } from '#core/shared/addresses.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { identity } from '#frame/settings/shared/identity.ts';
+import { applyManaged } from '#team/policy/shared/managed.ts';
 import '../shared/config.ts';
 import * as routes from '../shared/routes.ts';
 
@@ -24,15 +25,19 @@ export async function _zvFirstOrg(): Promise<boolean> {
   const settled = ['firstOrgAsked', 'claimedOrgId', 'orgId', 'orgSyncOrgId', 'setupPackChosen', 'setupPackSkipped'];
   // Where no organization can be reached, a code would lead nowhere.
   if (config['ok'] === false || settled.some((key) => config[key]) || !address(config, 'organizationUrl')) return false;
+  const byIt = await ask(applyManaged, {});
+  if (byIt.ok && (byIt.state === 'joined' || byIt.state === 'waiting')) return false;
   [next, isAsking] = ['setup', false];
   const body = html`<div id="firstOrgBody" aria-live="polite"></div>`;
   const dialog = openDialog({ id: dialogId, title: 'Your company', width: 520, body, closed: () => void goOn() });
   dialog.querySelector('form')!.onsubmit = (submit) => {
     submit.preventDefault();
     if (document.getElementById('firstOrgCode')) void join();
+    else if (document.getElementById('firstOrgByIt')) void joinByIt();
     else dialog.close();
   };
-  question('', '');
+  if (byIt.ok && byIt.state === 'unverified') questionOfIt(byIt.orgName);
+  else question(byIt.ok ? byIt.note : '', '');
   return true;
 }
 
@@ -46,6 +51,28 @@ function question(said: string, code: string): void {
         ${button({ label: 'Go on without a code', press: call('_dialogClose', element) })}</div>`,
   );
   document.getElementById('firstOrgCode')?.focus();
+}
+
+/** The invite is on this computer already; what it lacks is its user's address. */
+function questionOfIt(orgName: string): void {
+  drawInto(
+    'firstOrgBody',
+    html`<h3>This computer was set up for ${orgName}.</h3>
+      <p>Show that your work address is yours, and you’re in.</p>
+      <div class="acts">${button({ label: 'Join', kind: 'primary', more: { id: 'firstOrgByIt', type: 'submit' } })}
+        ${button({ label: 'Not now', press: call('_dialogClose', element) })}</div>`,
+  );
+  document.getElementById('firstOrgByIt')?.focus();
+}
+
+async function joinByIt(): Promise<void> {
+  if (isAsking) return;
+  isAsking = true;
+  const answer = (await verify()) ? await ask(applyManaged, {}) : undefined;
+  isAsking = false;
+  if (!answer || !isUp()) return;
+  if (answer.ok && answer.state === 'joined') await joined(answer.orgName);
+  else question(answer.ok ? answer.note : answer.error, '');
 }
 
 /** A whole invite keeps the case of what follows its prefix, but no break that a mail put into it; a short code is written in capitals. */
@@ -84,8 +111,7 @@ async function join(): Promise<void> {
         'Your administrator has to approve you first. You can carry on by yourself for now; zovira connects you once they do.',
         code,
       );
-    const view = await ask(routes.orgAdmin, {});
-    await joined(answer.orgName, view.ok ? view : undefined);
+    await joined(answer.orgName);
   } catch {
     question('Could not reach zovira. Check your connection and try again.', code);
   } finally {
@@ -93,7 +119,9 @@ async function join(): Promise<void> {
   }
 }
 
-async function joined(orgName: string, standing?: routes.OrgAdmin): Promise<void> {
+async function joined(orgName: string): Promise<void> {
+  const view = await ask(routes.orgAdmin, {});
+  const standing = view.ok ? view : undefined;
   await ask(writeConfig, { firstOrgAsked: true });
   const name = orgName || standing?.org?.name || 'your organization';
   const role = standing?.isIt ? 'an IT administrator' : standing?.isAdmin ? 'an administrator' : '';

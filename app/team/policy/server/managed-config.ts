@@ -162,6 +162,8 @@ export function makeManaged(app: App): ManagedConfig {
       const { orgId: invitedTo = orgId } = _tsInviteParse(invite) ?? {};
       if (invitedTo !== orgId)
         throw new Error(`The invite in ${tokenPath} is for another organization (${invitedTo}) than its orgId (${orgId}).`);
+      if (!app.loadConfig().appToken)
+        return { state: 'unverified', note: `It joins ${orgName} once you have verified your email address, under My Info.` };
       const answer = invite ? await app.api(joinTeam, { invite }) : await app.api(claimCode, { code: joinCode });
       if (!answer.ok) throw new Error(answer.error);
       if (answer.pending) return { state: 'waiting', note: `${orgName} has been asked to let this computer in.`, used: fingerprint(token) };

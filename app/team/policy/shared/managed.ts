@@ -17,7 +17,8 @@ export interface Binding extends Pick<ManagedFile, 'orgId' | 'orgName' | 'emailD
   path: string;
 }
 export interface Applied {
-  state: 'joined' | 'waiting' | 'other' | 'bound' | 'failed';
+  /** `unverified` where only the user's address is missing. */
+  state: 'joined' | 'waiting' | 'other' | 'bound' | 'unverified' | 'failed';
   /** A sentence for the screen. */
   note: string;
   at: string;
