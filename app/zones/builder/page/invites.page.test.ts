@@ -145,3 +145,12 @@ test('what another window published meanwhile is replaced only when the user say
   expect(sent('/api/room/publish').at(-1)?.body).toMatchObject({ title: 'Ours' });
   await expect.poll(() => served.asked.at(-1)?.query.get('id')).toBe('Room-2');
 });
+
+test('what was typed last is kept when a press on another record takes the form away', async () => {
+  await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
+  const title = document.querySelector<HTMLInputElement>('#roomTitle')!;
+  title.value = 'Cold rooms';
+  for (const event of ['input', 'change']) title.dispatchEvent(new Event(event, { bubbles: true }));
+  document.getElementById('here')!.replaceChildren();
+  await expect.poll(() => JSON.stringify(sent('/api/room/draft').at(-1)?.body)).toContain('Cold rooms');
+});

@@ -69,7 +69,10 @@ async function readDeals(state: RoomState): Promise<void> {
 function edited({ type, target }: Event): void {
   on._rbLiveKick();
   on._rbDraftTouch();
-  if (type !== 'change' || !(target instanceof Element) || !target.matches('.rbP')) return;
+  if (type !== 'change') return;
+  // A press on another record leaves the field, and takes the form away with it.
+  void on._rbDraftSaveNow();
+  if (!(target instanceof Element) || !target.matches('.rbP')) return;
   on._rbPeopleCounts();
   on._rbRender();
 }
