@@ -132,16 +132,30 @@ test('a product that a won deal names, and the book does not have, is owned by a
   expect(served.asked.at(-1)).toMatchObject({ path: '/api/ownership', body: { add: [{ productId: 'p1', name: 'Alarm' }] } });
 });
 
-test('who has left is offered for a new deal as such, and the deal bears their name alone', async () => {
-  const person = (id: string, name: string, status = ''): object => ({ entityId: id, entityType: 'contact', name, record: { id, status } });
+test('who has left is offered for a new deal as such, and two of one name can be told apart', async () => {
+  const person = (id: string, name: string, more: object = {}): object => ({
+    entityId: id,
+    entityType: 'contact',
+    name,
+    record: { id, ...more },
+  });
+  const boss = person('p3', 'Sara Moe', { jobTitle: 'Owner' });
   Object.assign(served.answers, {
-    '/api/company-contacts': { ok: true, links: [person('p1', 'Sara Moe'), person('p2', 'Ingrid Moe', 'inactive')] },
+    '/api/company-contacts': {
+      ok: true,
+      links: [person('p1', 'Sara Moe', { email: 's@moe.example' }), person('p2', 'Ingrid Moe', { status: 'inactive' }), boss],
+    },
     'GET /api/entity/product': { records: [] },
     'POST /api/opportunities': { ok: true, id: 'o9', opp: { id: 'o9', name: 'Renewal' } },
   });
   await on._entityAddOpp('company', 'c1');
   const choose = document.querySelector<HTMLSelectElement>('[name=contactId]')!;
-  expect([...choose.options].map(({ text }) => text)).toEqual(['Nobody yet', 'Sara Moe', 'Ingrid Moe · No longer there']);
+  expect([...choose.options].map(({ text }) => text)).toEqual([
+    'Nobody yet',
+    'Sara Moe · s@moe.example',
+    'Ingrid Moe · No longer there',
+    'Sara Moe · Owner',
+  ]);
   choose.value = 'p2';
   document.querySelector<HTMLInputElement>('#newOppName')!.value = 'Renewal';
   const submit = document.querySelector<HTMLButtonElement>('dialog [type=submit]')!;
@@ -149,7 +163,7 @@ test('who has left is offered for a new deal as such, and the deal bears their n
   submit.click();
   submit.click();
   const sent = (): unknown => served.asked.find(({ path }) => path === '/api/opportunities')?.body;
-  await expect.poll(sent).toMatchObject({ opp: { contactId: 'p2', contactName: 'Ingrid Moe' } });
+  await expect.poll(sent).toMatchObject({ opp: { contactId: 'p2' } });
   await expect.poll(() => document.querySelector('dialog [type=submit]')).toBeNull();
   expect(toasts().match(/Renewal was added/g)).toHaveLength(1);
 });

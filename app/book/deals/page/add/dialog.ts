@@ -5,10 +5,11 @@ import { button, type Choice, field, openDialog, select, textArea } from '#core/
 import { keepsTyped } from '#core/page/questions.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
 import { isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
-import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { companyContacts, type Member } from '#book/contacts/shared/people-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { namesakes } from '#book/records/shared/namesakes.ts';
 import { linkRecords, recordList } from '#book/records/shared/record-routes.ts';
 import { whyUnread } from '#book/records/shared/typed-field.ts';
 import { belongsTo, type Home } from '../../shared/belongs-to.ts';
@@ -18,7 +19,15 @@ import type { Opportunity } from '../../shared/opportunity.ts';
 import { OPP_STAGES } from '../../shared/stages.ts';
 import { beginFromPage, picked, pickers } from './pickers.ts';
 
-const hasLeft = ` · ${noLongerThere}`;
+/** Two people of one name are told by their address or role. */
+function choicesOf(people: readonly Member[]): Choice[] {
+  const sameName = namesakes(people, ({ name }) => name);
+  return people.map((person) => {
+    const { entityId: value, name, record } = person;
+    const who = sameName.has(person) && firstText({ ...record }, 'email', 'jobTitle');
+    return { value, label: [name, who, isInactive(record) && noLongerThere].filter(Boolean).join(' · ') };
+  });
+}
 
 async function readChoices(companyId: string): Promise<{ people: Choice[]; products: string[] }> {
   const [people, products] = await Promise.all([
@@ -26,20 +35,17 @@ async function readChoices(companyId: string): Promise<{ people: Choice[]; produ
     ask(recordList, { type: tableName('product') }),
   ]);
   return {
-    people: people?.ok
-      ? people.links.map(({ entityId, name, record }) => ({ value: entityId, label: name + (isInactive(record) ? hasLeft : '') }))
-      : [],
+    people: people?.ok ? choicesOf(people.links) : [],
     products: 'records' in products ? products.records.flatMap((product) => firstText(product, 'name') || []) : [],
   };
 }
 
 function typed(dialog: ParentNode): Partial<Opportunity> | string {
-  const value = (name: string): string => dialog.querySelector<HTMLInputElement>(`[name=${name}]`)?.value.trim() ?? '';
+  const value = (name: string): string => dialog.querySelector<HTMLInputElement | HTMLSelectElement>(`[name=${name}]`)?.value.trim() ?? '';
   const amount = readAmount(value('amount'));
   const termMonths = Number(value('termMonths'));
   if (!value('name')) return 'The opportunity needs a name.';
   if (value('amount') && amount === undefined) return whyUnread('currency', value('amount'));
-  const contact = dialog.querySelector<HTMLSelectElement>('[name=contactId]')?.selectedOptions[0];
   return {
     name: value('name'),
     stage: value('stage'),
@@ -48,7 +54,7 @@ function typed(dialog: ParentNode): Partial<Opportunity> | string {
     notes: value('notes'),
     ...(amount !== undefined && { amount }),
     ...(termMonths > 0 && { termMonths }),
-    ...(contact?.value && { contactId: contact.value, contactName: contact.text.replace(hasLeft, '') }),
+    ...(value('contactId') && { contactId: value('contactId') }),
   };
 }
 

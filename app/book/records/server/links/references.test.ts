@@ -54,6 +54,10 @@ test('what a field shows, what it points at and the link change together', async
   await store.put('contact', { id: 'p2', firstName: 'Cy', lastName: 'Dahl', companyId: 'c1', company: 'Berg & Sons' });
   const firm = await app.api(refSearch, { types: 'contact,company', q: 'berg & sons' });
   expect(firm).toMatchObject({ results: [{ id: 'c1' }, { id: 'p2' }] });
+  const father = { id: 'p3', firstName: 'Cy', lastName: 'Dahl', companyId: 'c1', company: 'Berg & Sons', email: 'senior@berg.example' };
+  await store.put('contact', father);
+  const dahls = await app.api(refSearch, { types: 'contact', q: 'dahl' });
+  expect(dahls.ok && dahls.results.map(({ sub }) => sub).toSorted()).toEqual(['Berg & Sons', 'Berg & Sons · senior@berg.example']);
 });
 
 test('a record of the user’s own type belongs to the account that it names, itself or by another record', async () => {

@@ -6,6 +6,7 @@ import type { Incoming, Store } from '#core/server/store.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
 import { holds } from '#core/shared/searched.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
+import { namesakes } from '../../shared/namesakes.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { isCompanion, ownIdOf, readRef, refBeside, refSearch, setRef, type RefHit } from '../../shared/ref-routes.ts';
 import { recordType } from '../record-type.ts';
@@ -39,7 +40,13 @@ function besides(type: string, key: string, named: AnyRecord | null): Partial<An
 
 async function search({ api }: App, type: string, q: string): Promise<RefHit[]> {
   const found = await api(recordSearch, { q, type });
-  return found.ok ? found.results.map(({ id, name, sub }) => ({ type, id, name, ...(sub && { sub }) })) : [];
+  if (!found.ok) return [];
+  // Two of one name may work at one account.
+  const alike = namesakes(found.results, ({ name, sub }) => `${name}\n${sub}`);
+  return found.results.map((hit) => {
+    const sub = [hit.sub, alike.has(hit) && hit.sub !== hit.email && hit.email].filter(Boolean).join(' · ');
+    return { type, id: hit.id, name: hit.name, ...(sub && { sub }) };
+  });
 }
 
 const text = z.string().optional();
