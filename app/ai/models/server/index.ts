@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { toolLoops } from '#ai/tools/server/door.ts';
+import { roomFor } from '../shared/call.ts';
 import { _aiMode, localBudget, previewRows, routePreview } from '../shared/routing.ts';
 import { makeAccountInsights } from './account-insight.ts';
 import { answerAuditLog, makeAiAudit } from './audit-log.ts';
@@ -20,7 +21,7 @@ import { answerSaveChat, answerSummarize } from './summarize.ts';
 function makeAssistant(app: App): Assistant {
   return {
     answer({ text, history, context, webSearch, ...call }) {
-      if (webSearch && !history.length) return app.use(toolLoops).aiSearch(context, text, call.maxTokens, call.task);
+      if (webSearch && !history.length) return app.use(toolLoops).aiSearch(context, text, roomFor('prose', call.maxTokens), call.task);
       return app.use(ai)._aiGen({ ...call, system: context, messages: [...history, { role: 'user', content: text }] });
     },
   };

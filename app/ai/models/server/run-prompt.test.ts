@@ -2,8 +2,20 @@ import { expect, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { runPrompt } from '../shared/run-prompt.ts';
 import { type Asked, assistant, type Said } from './door.ts';
+
+test.each([false, true])('an analysis has room for two pages, and one that breaks off says so (from the web: %s)', async (webSearch) => {
+  const app = await startTestApp(features);
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik' });
+  const model = await scriptAi(app, { text: 'They compete with', cut: true, searched: webSearch });
+  const run = { entityType: 'company', entityId: 'sea', promptName: 'Rivals', userPrompt: 'Who competes with them?', saveAsNote: true };
+  expect(await app.api(runPrompt, { ...run, webSearch })).toMatchObject({ text: 'They compete with', cut: true });
+  expect(model.asked[0]?.body['max_tokens']).toBeGreaterThan(2500);
+  expect(await app.store.find('note', { entityId: 'sea' })).toMatchObject([{ text: expect.stringContaining('breaks off here') }]);
+  await app.close();
+});
 
 test('a prompt is answered from what the book holds about its record, and the answer kept there', async () => {
   const asked: Asked[] = [];

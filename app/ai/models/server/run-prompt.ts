@@ -18,6 +18,10 @@ const sent = z.object({
   toOthers: z.boolean().optional(),
 }) as z.ZodType<PromptRun>;
 
+/** What an analysis may take when nobody asks for another size: two pages. */
+const usualSize = 900;
+const brokeOff = '\n\n*The answer breaks off here, for it grew too long.*';
+
 /** Keeps an answer where people find it again: on the record it is about. */
 async function keep(
   app: App,
@@ -45,10 +49,10 @@ export const answerRunPrompt: Answered = answer(runPrompt, sent, async (run, app
     ...(toOthers && { toOthers }),
     entityType,
     entityId,
-    ...(maxTokens && { maxTokens }),
+    maxTokens: maxTokens ?? usualSize,
   });
   if (!said.ok) return { ok: false, error: said.error };
-  if (run.saveAsNote && entityId && !(await keep(app, run, said.text)))
+  if (run.saveAsNote && entityId && !(await keep(app, run, said.text + (said.cut ? brokeOff : ''))))
     return { ok: false, error: 'The answer could not be kept on the record.' };
   const webSearchUsed = said.searched === true;
   const searchUnavailable = webSearch && !webSearchUsed && !said.canSearch;

@@ -27,3 +27,7 @@ export interface PromptAnswer {
   searchUnavailable: boolean;
 }
 export const runPrompt: Route<PromptRun, PromptAnswer> = route('POST', '/api/ai/run-prompt');
+
+/** What to tell whoever asked for an answer from the web and got none; empty otherwise. */
+export const notFromWeb = ({ searchUnavailable }: PromptAnswer): string =>
+  searchUnavailable ? 'Your AI setup has no web search, so it says what the AI knows. Check it before you use it.' : '';

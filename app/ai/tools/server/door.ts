@@ -72,7 +72,13 @@ export interface ToolTurn {
   toolsOverride?: readonly ToolDefinition[];
 }
 export type Searched =
-  | { ok: true; text: string; searched: boolean; /** The model could have searched, whether it did or not. */ canSearch: boolean }
+  | {
+      ok: true;
+      text: string;
+      searched: boolean;
+      /** The model could have searched, whether it did or not. */ canSearch: boolean;
+      cut?: boolean;
+    }
   | { ok: false; error: string; searched: false; needsSetup?: boolean };
 
 /** Neither throws. Both choose the provider as the settings say, and obey the AI mode. */

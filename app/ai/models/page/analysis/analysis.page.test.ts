@@ -66,6 +66,12 @@ test.each([
   expect(_aiaRunKey(note, library)).toBe(key);
 });
 
+test('an analysis that was to come from the web and did not says so', async () => {
+  served.answers['/api/ai/run-prompt'] = { ok: true, text: 'Yes', webSearchUsed: false, searchUnavailable: true };
+  await on._aiaRunCompetitor();
+  expect(document.getElementById('toasts')?.textContent).toMatch(/Competitor analysis saved.*no web search/s);
+});
+
 test('a prompt is filled as it stands, whatever the record holds', () => {
   expect(_aiaResolvePrompt('{{company}}|{{contact}}|{{notes}}|{{company}}', { company: '$& Sons' })).toBe(
     '$& Sons|the primary external contact at the company||$& Sons',

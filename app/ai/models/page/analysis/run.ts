@@ -2,7 +2,7 @@ import { analyzeCompany, auditSite } from '#book/companies/shared/analysis.ts';
 import { ask, noServer } from '#core/page/ask.ts';
 import { longWork } from '#core/page/at-work.ts';
 import { on } from '#core/page/handlers.ts';
-import { runPrompt } from '../../shared/run-prompt.ts';
+import { notFromWeb, runPrompt } from '../../shared/run-prompt.ts';
 import { _aiaResolvePrompt, type Entry, type PromptFacts } from '../../shared/analyses.ts';
 import type { CardData } from './state.ts';
 
@@ -34,7 +34,7 @@ export async function _aiaRun(index: number): Promise<void> {
   const answer = await send(data, entry, data);
   done();
   if (!answer.ok) return tellFailure(answer);
-  on.showToast({ kind: 'success', title: 'Saved as an AI run' });
+  on.showToast({ kind: 'success', title: 'Saved as an AI run', msg: notFromWeb(answer) });
   await show(data, entry.key);
 }
 
@@ -88,6 +88,6 @@ export async function _aiaRunCompetitor(_index?: number): Promise<void> {
   on.showToast({ kind: 'info', title: 'Running competitor analysis…' });
   const answer = await send(data, { label: 'Competitor analysis', instr: competitors, webSearch: true }, data);
   if (!answer.ok) return tellFailure(answer);
-  on.showToast({ kind: 'success', title: 'Competitor analysis saved' });
+  on.showToast({ kind: 'success', title: 'Competitor analysis saved', msg: notFromWeb(answer) });
   await show(data, 'competitor analysis');
 }

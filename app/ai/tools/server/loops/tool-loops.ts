@@ -98,7 +98,7 @@ async function aiSearch(app: App, system: string, prompt: string, maxTokens = 90
     if (!dialect || !canSearch(app, to)) {
       const elsewhere = to === chosen ? {} : { provider: to.provider, apiKey: to.apiKey };
       const said = await app.use(ai)._aiGen({ task, ...elsewhere, system, prompt, maxTokens });
-      return said.ok ? { ok: true, text: said.text, searched: false, canSearch: false } : { ...said, searched: false };
+      return said.ok ? { ok: true, text: said.text, searched: false, canSearch: false, cut: said.cut } : { ...said, searched: false };
     }
     const isAnthropic = to.provider === 'anthropic';
     const answer = isAnthropic
@@ -106,7 +106,7 @@ async function aiSearch(app: App, system: string, prompt: string, maxTokens = 90
       : await callOpenAIWithWebSearch(app, to, { system, messages });
     if (!answer.ok) return { ...answer, error: answer.error || 'AI call failed', searched: false };
     if (answer.text === noResponse) return { ok: false, error: 'The AI found no answer. Try again.', searched: false };
-    return { ok: true, text: answer.text, searched: isAnthropic || answer.webSearchUsed, canSearch: true };
+    return { ok: true, text: answer.text, searched: isAnthropic || answer.webSearchUsed, canSearch: true, cut: answer.cut };
   });
 }
 

@@ -1,5 +1,5 @@
 import { factsOf } from '#ai/models/shared/analyses.ts';
-import { runPrompt } from '#ai/models/shared/run-prompt.ts';
+import { notFromWeb, runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import type { TableName } from '#core/shared/records.ts';
@@ -15,6 +15,6 @@ export async function _zvRunPromptChip(type: string, id: string, promptName: str
   const about = { entityType: type, entityId: id, promptName: prompt.name, noteLabel: prompt.name };
   const answer = await ask(runPrompt, { ...about, userPrompt, webSearch: Boolean(prompt.webSearch), saveAsNote: true });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Run failed', msg: answer.error || 'run failed' });
-  on.showToast({ kind: 'success', title: 'Done', msg: 'Result saved — see the AI Analysis card.' });
+  on.showToast({ kind: 'success', title: 'Done', msg: notFromWeb(answer) || 'Result saved — see the AI Analysis card.' });
   await on._zvCardRefresh(['ai_analysis', 'needs_doing']);
 }
