@@ -7,12 +7,12 @@ import { logHeld, logNew, system } from './into-log.ts';
 import { matchOf, nameIn, recordOfMeeting, reopened } from './which-meeting.ts';
 
 const minute = 60_000;
-const hour = 60 * minute;
-/** For so long a no holds for a window whose title names no meeting: "Zoom Meeting" may be any. */
-const unnamedNo = 12 * hour;
 
 export const minutesOf = ({ startedAt, endedAt, seenAt }: DetectedMeeting): number =>
   Math.max(0, Math.floor((Date.parse(endedAt ?? seenAt) - Date.parse(startedAt)) / minute));
+
+/** What it is on the calendar, or on the books. */
+const entryOf = ({ activityId, calendarId = '' }: Pick<DetectedMeeting, 'activityId' | 'calendarId'>): string => activityId || calendarId;
 
 export interface LiveWatch {
   /** Takes in what the desktop shell saw. */
@@ -34,14 +34,17 @@ export function makeLiveWatch(app: App): LiveWatch {
   const change = (id: string, fields: Partial<DetectedMeeting>): Promise<DetectedMeeting | null> =>
     store.patch('detected_meeting', id, fields, system);
 
-  async function isDeclined({ app: program, windowTitle }: Pick<DetectedMeeting, 'app' | 'windowTitle'>): Promise<boolean> {
+  const isRecent = ({ endedAt }: DetectedMeeting): boolean => !endedAt || app.now() - Date.parse(endedAt) < reopened;
+
+  /** Whether the user said no to it under a window of the same title. "Zoom Meeting" may be any: there the calendar tells which it is. */
+  async function isDeclined(meeting: DetectedMeeting): Promise<boolean> {
+    const { app: program, windowTitle } = meeting;
+    const entry = entryOf(meeting);
     const isNamed = Boolean(nameIn(windowTitle));
     const noes = await store.find('detected_meeting', { declined: true });
     return noes.some(
       (one) =>
-        one.app === program &&
-        one.titles.includes(windowTitle) &&
-        (isNamed || app.now() - Date.parse(one.endedAt ?? one.seenAt) < unnamedNo),
+        one.app === program && one.titles.includes(windowTitle) && (isNamed || (entryOf(one) === entry && (entry !== '' || isRecent(one)))),
     );
   }
 
@@ -51,10 +54,12 @@ export function makeLiveWatch(app: App): LiveWatch {
       ...(await store.find('detected_meeting', { state: 'live' })),
       ...(await store.find('detected_meeting', { state: 'pending' })),
     ];
-    const isRecent = ({ endedAt }: DetectedMeeting): boolean => !endedAt || app.now() - Date.parse(endedAt) < reopened;
     const name = nameIn(windowTitle);
     const isSame = (one: DetectedMeeting): boolean => one.windowTitle === windowTitle || (name !== '' && nameIn(one.windowTitle) === name);
-    return known.find((one) => one.app === program && isSame(one) && isRecent(one));
+    const back = known.find((one) => one.app === program && isSame(one) && isRecent(one));
+    // Right after a call that stood nowhere, the next one on the calendar has a window of the same title.
+    const isNext = back?.state === 'pending' && !name && entryOf(await matchOf(app, name)) !== '';
+    return isNext ? undefined : back;
   }
 
   async function begin(program: string, windowTitle: string): Promise<DetectedMeeting> {
@@ -66,8 +71,8 @@ export function makeLiveWatch(app: App): LiveWatch {
   async function open(program: string, windowTitle: string): Promise<Observed> {
     const known = await sameAs(program, windowTitle);
     if (known) await change(known.id, { state: 'live', seenAt: iso(), endedAt: undefined } as object);
-    const declined = known?.declined || (await isDeclined({ app: program, windowTitle }));
     const meeting = known ?? (await begin(program, windowTitle));
+    const declined = meeting.declined || (await isDeclined(meeting));
     const { id: sessionId, title, activityId, companyId, companyName, participants, calendarId } = meeting;
     const offer: MeetingOffer = {
       sessionId,

@@ -169,6 +169,24 @@ test('a declined meeting is never offered again, and the second no in a row ends
   await app.close();
 });
 
+test('of calls that follow one another in windows of one title, a no to one is none to the next on the calendar', async () => {
+  const app = await startTestApp(features);
+  let now = Date.parse('2026-03-02T09:30:00Z');
+  app.now = () => now;
+  const open = async (): Promise<Observed> => app.api(observeMeeting, { state: 'open', app: 'Zoom', title: 'Zoom Meeting' }) as never;
+  const times = { meetingStart: '2026-03-02T10:30:00Z', meetingEnd: '2026-03-02T11:00:00Z' };
+  await app.store.put('activity', { id: 'Harlow', activityType: 'meeting', subject: 'Prices', ...times });
+  const { sessionId = '' } = await open();
+  await app.api(declineRecording, { sessionId, app: 'Zoom', title: 'Zoom Meeting' });
+  now += 55 * 60_000;
+  await app.api(observeMeeting, { state: 'end', sessionId, at: new Date(now).toISOString() });
+  now += 4 * 60_000;
+  const next = await open();
+  expect(next.offer?.activityId).toBe('Harlow');
+  expect(next.sessionId).not.toBe(sessionId);
+  await app.close();
+});
+
 test('without the permission no window is looked at, and the server hears why', async () => {
   const app = await startTestApp(features);
   const shell = { address: `http://127.0.0.1:${app.port}`, key: 'test-launch-key', platform: { dataDir: app.dataDir } };
