@@ -45,7 +45,11 @@ export const answerZones: Answered[] = [
   }),
   answer(markZoneSeen, { id }, async (sent, app) => {
     const { activity, seenUntil } = zoneOn(app, sent.id);
-    await app.store.patch('prospect_room', sent.id, { ownerSeenAt: isoNow(app), seenUntil: newestAt(activity, seenUntil) });
+    await app.store.patch('prospect_room', sent.id, {
+      ownerSeenAt: isoNow(app),
+      seenUntil: newestAt(activity, seenUntil),
+      repliedTo: undefined,
+    });
     return { ok: true };
   }),
   answer(archiveZone, { id, on: z.boolean() }, async (sent, app) => {
@@ -74,7 +78,12 @@ export const answerZones: Answered[] = [
   answer(
     replyInZone,
     { id, text: z.string().trim().min(1, 'Write something first.').max(4000), at: z.string().optional() },
-    async (sent, app) => ({ ok: true, name: await reply(app, sent.id, sent.text, sent.at) }),
+    async (sent, app) => {
+      const name = await reply(app, sent.id, sent.text, sent.at);
+      const { repliedTo = [] } = zoneOn(app, sent.id);
+      if (sent.at) await app.store.patch('prospect_room', sent.id, { repliedTo: [...new Set([...repliedTo, sent.at])] });
+      return { ok: true, name };
+    },
   ),
   answer(deleteAct, { id, at: z.string(), withAnswers: z.boolean().optional() }, async (sent, app) => ({
     ok: true,

@@ -541,3 +541,14 @@ test('what is pressed while answers get lost on the way stands on the page as in
   await unheard(() => app.api(publishZone, { entityId: 'Comp-1', title }));
   await expect.poll(() => ask('roomGet')).toMatchObject({ gone: true });
 });
+
+test('a reply settles the comment that it answers, and what else is new there still waits', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const { id, ask } = await publishTestZone(app);
+  await ask('roomDelta', { kind: 'request', text: 'A quote by Friday, please' });
+  const { at = '' } = await ask('roomDelta', { kind: 'comment', text: 'Is it quiet?' });
+  await app.api(pullZone, { id });
+  await app.api(replyInZone, { id, at, text: 'Very.' });
+  expect(await app.api(roomInbox, { only: 'new' })).toMatchObject({ newCount: 1, items: [{ kind: 'request' }] });
+});

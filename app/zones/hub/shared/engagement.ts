@@ -24,8 +24,8 @@ export interface Onlooker {
 
 /** Acts carry the service's time, so the newest one seen tells more than this computer's clock. The owner's answers are listed, and no news. */
 export function isNew(act: Act, zone: Zone, me?: Me): boolean {
-  const { seenUntil, ownerSeenAt = '' } = zone;
-  return act.at > (seenUntil ?? ownerSeenAt) && !isOwn(zone, act, me);
+  const { seenUntil, ownerSeenAt = '', repliedTo } = zone;
+  return act.at > (seenUntil ?? ownerSeenAt) && !repliedTo?.includes(act.at) && !isOwn(zone, act, me);
 }
 
 /** Whether a question has its place among the published answers, or was answered on the page by the owner or their team. */

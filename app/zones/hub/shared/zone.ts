@@ -51,6 +51,8 @@ export interface Zone extends BaseRecord, ReaderMarks {
   /** When its owner last read what was done there, and the newest act that they saw then. */
   ownerSeenAt?: string;
   seenUntil?: string;
+  /** What the owner replied to since, by its `at`: it is no news, also while other things of its time still are. */
+  repliedTo?: string[];
   /** By reference: when the invite went out, and each reminder. */
   inviteLog?: Record<string, { at?: string; reminders?: string[] }>;
   remindersOff?: boolean;

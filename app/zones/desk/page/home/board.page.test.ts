@@ -88,3 +88,26 @@ test('beside the archived zones stand the numbers of the archived ones', async (
   on._zvZhShow('all', false);
   served.answers['/api/zones-home'] = home;
 });
+
+test('a reply takes only its own note off the list of what waits', async () => {
+  const place = document.querySelector('#zvZonesHome')!;
+  const need = { roomId: 'Room-1', roomName: 'Marsvik', name: 'Ida', label: '', text: 'Is it quiet?' };
+  const needs = [
+    { ...need, type: 'note', at: '2' },
+    { ...need, type: 'request', at: '1' },
+  ];
+  const rows = [{ ...partners, archived: false, lastActivityAt: '' }];
+  Object.assign(served.answers, { '/api/room/reply': { ok: true, name: 'Ann' }, '/api/room/seen': { ok: true } });
+  Object.assign(window, { _roomBadgeRefresh: () => {}, _zvSharesRefresh: () => {} });
+  const seen = async (waiting: object[]): Promise<number> => {
+    served.answers['/api/zones-home'] = { ...home, rows, needs: waiting };
+    await readHome();
+    on._zvZhShow('all', false);
+    place.querySelector<HTMLInputElement>('#zhN0')!.value = 'Very.';
+    served.asked.length = 0;
+    await on._zvZhReply(0);
+    return served.asked.filter(({ path }) => path === '/api/room/seen').length;
+  };
+  expect([await seen(needs), await seen(needs.slice(0, 1))]).toEqual([0, 1]);
+  served.answers['/api/zones-home'] = home;
+});

@@ -68,9 +68,12 @@ function sentence({ type, name, text, label, did: done }: Need): Html {
   return html`<b>${name || 'Someone'}</b>${did[type] ?? (text || label ? `${about}: “${text || label}”` : '')}`;
 }
 
+/** It waits until it is dealt with, and not only until the user has looked. */
+const staysOpen = ({ type }: Need): boolean => type === 'question' || type === 'pricing';
+
 function needCard(need: Need, at: number): Html {
   const { type, roomId, roomName } = need;
-  const [isQuestion, staysOpen] = [type === 'question', type === 'question' || type === 'pricing'];
+  const isQuestion = type === 'question';
   const hint = isQuestion ? 'Answer on the zone…' : 'Reply on the zone…';
   const end = button({
     label: isQuestion ? 'Answer' : 'Send',
@@ -80,11 +83,11 @@ function needCard(need: Need, at: number): Html {
   });
   const more = { id: `zhN${at}`, placeholder: hint, 'data-draft': `${roomId}|${need.at}`, onkeydown: call('_zvZhKey', at, event) };
   return html`<article class="zone-need" ${at === 0 && 'data-first'}>
-    <div class="row">${pill(type, staysOpen ? 'amber' : 'muted')}<button type="button" class="mid cut" onclick="${call('_zvZhOpen', roomId)}">${roomName || 'Zone'}</button>
+    <div class="row">${pill(type, staysOpen(need) ? 'amber' : 'muted')}<button type="button" class="mid cut" onclick="${call('_zvZhOpen', roomId)}">${roomName || 'Zone'}</button>
       <span class="grow"></span><span class="num sm muted">${_saRiWhen(need.at)}</span></div>
     <p class="grow">${sentence(need)}</p>${(isQuestion || type === 'note' || type === 'mention') && field({ label: hint, bare: true, end, more })}
     <footer>${button({ label: type === 'pricing' ? 'Price it on the zone' : 'Open the zone', small: true, kind: 'quiet', press: call('_zvZhOpen', roomId) })}
-      ${!staysOpen && button({ label: 'Seen', small: true, kind: 'quiet', press: call('_zvZhSeen', roomId), more: { title: 'Marks everything new on this zone as seen' } })}</footer>
+      ${!staysOpen(need) && button({ label: 'Seen', small: true, kind: 'quiet', press: call('_zvZhSeen', roomId), more: { title: 'Marks everything new on this zone as seen' } })}</footer>
   </article>`;
 }
 
@@ -198,7 +201,9 @@ async function send(at: number, isAnswer: boolean): Promise<void> {
   if (!answer.ok) return sayFailed('Could not send it', answer);
   clearBox(box, text);
   sayDone(isAnswer ? 'Answered' : 'Replied', need.roomName);
-  if (!isAnswer) await ask(markZoneSeen, { id });
+  // What else is new there still waits for the user.
+  const isLast = !home.answer?.needs.some((other) => other.roomId === id && other.at !== need.at && !staysOpen(other));
+  if (!isAnswer && isLast) await ask(markZoneSeen, { id });
   await readAgain();
 }
 export const _zvZhAnswer = (at: number): Promise<void> => send(at, true);
