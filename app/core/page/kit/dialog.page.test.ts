@@ -38,6 +38,26 @@ test('a dialog that a double click opens twice is there once', () => {
   second!.close();
 });
 
+test('the second half of a double click that opens a dialog presses nothing in it, and leaves the focus where typing begins', async () => {
+  const pressed = vi.fn();
+  const opener = document.createElement('button');
+  opener.style.cssText = 'position:fixed;inset:0;width:100%';
+  document.body.append(opener);
+  opener.addEventListener('click', () => {
+    const all = button({ label: 'Unlink', more: { style: 'position:fixed;inset:0;width:100%;height:100%' } });
+    const line = field({ label: 'Name', more: { autofocus: true } });
+    openDialog({ id: 'wide', title: 'Owner', body: line, actions: all }).querySelector('footer .btn')!.addEventListener('click', pressed);
+  });
+  await userEvent.dblClick(opener);
+  await userEvent.keyboard('Ada');
+  const dialog = document.querySelector<HTMLDialogElement>('#wide')!;
+  expect([pressed.mock.calls.length, dialog.querySelector('input')!.value]).toEqual([0, 'Ada']);
+  await userEvent.click(dialog.querySelector('footer .btn')!);
+  expect(pressed).toHaveBeenCalledOnce();
+  dialog.close();
+  opener.remove();
+});
+
 test('Enter presses the filled button, and not the "Delete" or "Cancel" that stands before it', async () => {
   const closed = vi.fn();
   const answer = (label: string, kind?: 'primary'): Html =>

@@ -122,6 +122,18 @@ function takePlace(dialog: HTMLDialogElement, content: string): void {
   latest = { text, at, dialog };
 }
 
+/** Where a double click opens a dialog, its second half would press what came under the pointer, or take the focus from the first line. */
+function ignoreSecondPress(dialog: HTMLDialogElement): void {
+  let wasPressed = false;
+  const check = (press: MouseEvent): void => {
+    wasPressed ||= press.detail < 2;
+    if (wasPressed) return;
+    press.preventDefault();
+    press.stopImmediatePropagation();
+  };
+  for (const kind of ['mousedown', 'click'] as const) dialog.addEventListener(kind, check, { capture: true });
+}
+
 /**
  * Opens a dialog over everything else; the page behind it waits. Escape closes it, and the focus goes back.
  * Its content is a form: a submit button closes it too, and hands its `value` to `closed`. Where there is none, Enter in
@@ -142,6 +154,7 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
   topmost().insertBefore(made, topmost().querySelector(':scope > dialog:not([open])'));
   const focusAgain = rememberFocus();
   const form = made.querySelector('form')!;
+  ignoreSecondPress(made);
   followEnter(form);
   followAdding(form);
   made.addEventListener('close', () => {

@@ -41,6 +41,8 @@ test('a person’s touches stand in order, each mail once, and what waits to be 
     date: '2026-05-12T08:00:00Z',
     outcome: 'No answer',
   });
+  const noShow = { activityType: 'demo', status: 'done', date: '2026-05-13T08:00:00Z', outcome: 'No show' };
+  await store.put('activity', { id: 'a4', contactId, ...noShow });
   await store.put('activity', { id: 'a3', contactId, activityType: 'call', status: 'open', dueDate: '2026-07-01' });
   await store.put('scheduled_email', {
     id: 'q1',
@@ -60,7 +62,7 @@ test('a person’s touches stand in order, each mail once, and what waits to be 
   if (!known.ok) throw new Error(known.error);
   expect(
     known.touches.map(({ type, suspect, attempt }) => [type, suspect && 'machine', attempt && 'nobody'].filter(Boolean).join(' ')),
-  ).toEqual(['sent', 'auto', 'open machine', 'in', 'meeting', 'activity nobody']);
+  ).toEqual(['sent', 'auto', 'open machine', 'in', 'meeting', 'activity nobody', 'meeting nobody']);
   expect(known).toMatchObject({
     power: { letter: 'A' },
     scheduled: [{ subject: 'Tomorrow' }, { sequenceName: 'Spring', stepNum: 2, totalSteps: 5 }],

@@ -63,16 +63,9 @@ function activityTouch(activity: Activity): Touch[] {
   const isDone = Boolean(completedAt) || /^(done|completed|closed)$/i.test(status ?? '');
   if (!isDone || alone.test(actType)) return [];
   const when = { date: meetingStart || completedAt || date || '' };
-  if (meets.test(actType)) return [{ type: 'meeting', ...when, ...(subject && { subject }) }];
-  return [
-    {
-      type: 'activity',
-      channel: 'activity',
-      ...when,
-      ...(actType && { actType }),
-      ...(reachedNobody(activity) && { attempt: true }),
-    },
-  ];
+  const reached = reachedNobody(activity) && { attempt: true };
+  if (meets.test(actType)) return [{ type: 'meeting', ...when, ...(subject && { subject }), ...reached }];
+  return [{ type: 'activity', channel: 'activity', ...when, ...(actType && { actType }), ...reached }];
 }
 
 /** Every touch with a person that is on file, the oldest first, and the notes about them. */

@@ -39,6 +39,7 @@ test.each([
   ['tierWhy', 'it fits', true],
   ['tier', 'gold', true],
   ['lighthouseSummary', 'Mobile 88', true],
+  ['primaryContactId', '', true],
   ['region', 'north', false],
   ['member_id', '1234567', false],
   ['Amount paid', '250000', false],

@@ -52,7 +52,7 @@ export function isSystemField(type: string, key: string, record: Fields): boolea
     _zvFieldLocked(key) ||
     isListMark(key, record) ||
     /^(created|updated|modified|deleted)by|installid$|^(teamsyncoff|evbaked|lighthouse(score|summary)?)$/.test(name) ||
-    /^(company|contact|hubspot|sf|pipelinecrm)id$|token$/.test(name) ||
+    /^(company|(primary)?contact|hubspot|sf|pipelinecrm)id$|token$/.test(name) ||
     ((ownId.test(key) || (type === 'lead' && key === 'ref')) && ID_VAL.test(value)) ||
     /^inst_[\da-f]{6,}$/.test(value) ||
     DERIVED[type]?.includes(name) === true ||
