@@ -435,6 +435,7 @@ test('whoever holds the queue gets it again only once a mail or a name in it has
 });
 
 test('without a mailbox a due mail becomes a draft, which can be put back; the next step waits its days from there', async () => {
+  app.now = () => Date.parse('2027-01-04T09:00Z');
   await startSequence(app, ['ann']);
   await sendStep(app, 1);
   const [{ id, emlPath = '', sendId = '' } = { id: '' }] = await rowsOf(app, 'ann');

@@ -13,7 +13,7 @@ import { reflowSequence } from '../../shared/plan.ts';
 import { bulkScheduled, queueCounts } from '../../shared/queue-routes.ts';
 import { _anchorSpreadMs, dayMs } from '../../shared/schedule.ts';
 import { storeSequence } from '../../shared/sequence.ts';
-import { enrolment, hearAnswers, queueWorker } from '../door.ts';
+import { enrolment, hearAnswers, queueWorker, statusEffects } from '../door.ts';
 
 async function start(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -105,6 +105,25 @@ test('a new send schedule holds for those who wait already', async () => {
   await app.saveConfig({ sendSchedule: { tz: 'UTC', sendHour: 9, skipWeekends: true } });
   const due = (day: number): string => new Date(Date.UTC(2030, 2, day, 9) + _anchorSpreadMs('ann')).toISOString();
   await expect.poll(async () => (await rowsOf(app, 'ann')).slice(1).map(({ dueAt }) => dueAt)).toEqual([due(11), due(14)]);
+});
+
+test('who goes on after a hold on a Sunday hears nothing before Monday, where the user sends nothing on weekends', async () => {
+  const app = await start();
+  await app.saveConfig({ sendSchedule: { tz: 'UTC', skipWeekends: true } });
+  app.now = () => Date.UTC(2030, 2, 4, 12);
+  await startSequence(app, ['ann']);
+  const say = async (status: string): Promise<unknown> => {
+    await app.store.patch('contact', 'ann', { status });
+    return app.use(statusEffects).after('ann');
+  };
+  await say('paused');
+  app.now = () => Date.UTC(2030, 2, 10, 12);
+  await say('active');
+  expect((await rowsOf(app, 'ann')).map(({ status, dueAt }) => `${status} ${dueAt?.slice(8, 10)}`)).toEqual([
+    'pending 11',
+    'pending 14',
+    'pending 18',
+  ]);
 });
 
 test('a step that shorter waits make overdue goes at the user’s hour, not at that of the edit', async () => {
