@@ -32,7 +32,8 @@ import { keepDistance } from './keep-distance.ts';
 import { pendingRows } from './pending.ts';
 import { isBarred, personOf, whyNoMail } from './person.ts';
 import { resuming } from './resume.ts';
-import { isTooLate, pastWeekend } from './worker/late.ts';
+import { pastWeekend } from './weekends.ts';
+import { isTooLate } from './worker/late.ts';
 import { leaveWhenDone } from './worker/file-sent.ts';
 import { composeLetter, workingFolder } from './worker/letter.ts';
 

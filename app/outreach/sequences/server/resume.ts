@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { _anchorSpreadMs, applySendSchedule, dayMs } from '../shared/schedule.ts';
 import type { ScheduledEmail } from '../shared/scheduled-email.ts';
 import { distance } from './door.ts';
-import { pastWeekend } from './worker/late.ts';
+import { pastWeekend } from './weekends.ts';
 
 /**
  * What puts held mails back in the queue, one after another and the earliest first: an overdue step goes now, or after a weekend that

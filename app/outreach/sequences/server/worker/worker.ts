@@ -21,10 +21,11 @@ import { giveWay } from '../enrolment.ts';
 import { keepDistance } from '../keep-distance.ts';
 import { pendingRows } from '../pending.ts';
 import { isBarred, personOf, whyHeld } from '../person.ts';
+import { afterWeekend } from '../weekends.ts';
 import { settleClaims } from './claims.ts';
 import { deliver, purposeOf, relayFor, senderOf } from './deliver.ts';
 import { leaveWhenDone, noteFinish } from './file-sent.ts';
-import { afterWeekend, isOverdue, isTooLate, tooLate } from './late.ts';
+import { isOverdue, isTooLate, tooLate } from './late.ts';
 import { composeLetter, type Insights } from './letter.ts';
 import { linkedinTask } from './linkedin.ts';
 
