@@ -8,7 +8,7 @@ import { keptList } from './favourites.ts';
 import { _inboxFileIds } from './filing.ts';
 import { _inboxFlagPick } from './flags.ts';
 import { _inboxArchiveIds, _inboxDeleteThread, _inboxDoneIds, deleteAndRefresh, spamAndRefresh } from './mailbox.ts';
-import { _inboxMarkMsgs } from './read.ts';
+import { _inboxMarkMsgs, lastReceived } from './read.ts';
 import { _inboxCreateTask } from './task.ts';
 
 /** What is open: a conversation, and the message of it that is on screen, else its newest. */
@@ -79,7 +79,11 @@ export const barItems: Record<string, BarItem> = {
     tip: 'Hide from the inbox; it stays with its company',
     run: ({ ids }) => _inboxDoneIds(ids.join(','), true),
   },
-  unread: { label: 'Mark unread', icon: 'mail', run: ({ ids }) => _inboxMarkMsgs(ids, true) },
+  unread: {
+    label: 'Mark unread',
+    icon: 'mail',
+    run: ({ ids, message }) => _inboxMarkMsgs([(message.dir === 'in' ? message : lastReceived(ids))?.id ?? ''], true),
+  },
   flag: { label: 'Flag', icon: 'flag', run: ({ message }, press) => _inboxFlagPick(press, message.id, message.flagColor ?? '') },
   file: {
     label: 'File under…',

@@ -8,6 +8,7 @@ import { counted } from '#core/shared/counted.ts';
 import { unmatchedKey } from '../../shared/bucket.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { markRead } from '../../shared/routes.ts';
+import { _mailGroupThreads } from '../../shared/turns/threads.ts';
 import { _inboxThreadData } from '../conversation/context.ts';
 import { _inboxRailBadge } from '../lists/buckets.ts';
 import { _inboxRowSelPaint, clearSelection } from '../lists/selection.ts';
@@ -20,6 +21,17 @@ export function heldCopies(ids: readonly string[]): InboxMessage[] {
   const wanted = new Set(ids);
   const pools = [inbox._inboxFlatMsgs, inbox._inboxThreadMsgs, ...Object.values(_inboxThreadData).map(({ msgs }) => msgs)];
   return pools.flatMap((pool) => pool.filter(({ id }) => wanted.has(id)));
+}
+
+export function lastReceived(ids: readonly string[]): InboxMessage | undefined {
+  const received = heldCopies(ids).filter(({ dir }) => dir === 'in');
+  return received.toSorted((a, b) => b.at.localeCompare(a.at))[0];
+}
+
+/** What "Mark unread" marks on picked rows: of a conversation its newest mail, for the older ones would be new on the phone again, too. */
+export function newAgain(ids: readonly string[]): readonly string[] {
+  const isSingle = inbox._inboxView === 'messages' || inbox._inboxSearchQ;
+  return isSingle ? ids : _mailGroupThreads(heldCopies(ids)).flatMap((thread) => lastReceived(thread.ids)?.id ?? []);
 }
 
 function paintRows(): void {

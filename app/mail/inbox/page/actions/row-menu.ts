@@ -14,7 +14,7 @@ import { _inboxFileIds } from './filing.ts';
 import { _inboxFlagPickBulk } from './flags.ts';
 import { _zvLeadFromMail, leadPersonOf } from './lead-from-mail.ts';
 import { _inboxArchiveIds, _inboxDoneIds, _zvCtxArchive, _zvCtxDone, deleteAndRefresh, spamAndRefresh } from './mailbox.ts';
-import { _inboxMarkMsgs, heldCopies } from './read.ts';
+import { _inboxMarkMsgs, heldCopies, lastReceived, newAgain } from './read.ts';
 import { _inboxRenameLabel } from './rename.ts';
 import {
   _zvCtxContactOf,
@@ -31,12 +31,6 @@ import {
 
 const naps: Record<string, number> = { 'In 3 days': 3, 'In 1 week': 7, 'In 2 weeks': 14, 'In a month': 30 };
 
-/** Whose mail can be muted or sent to a folder, also where the user has written since. */
-function lastReceived(ids: readonly string[]): InboxMessage | undefined {
-  const received = heldCopies(ids).filter(({ dir }) => dir === 'in');
-  return received.toSorted((a, b) => b.at.localeCompare(a.at))[0];
-}
-
 function itemsFor({ row, head, own, ids }: PressedMail): ContextItem[] {
   const { left, bottom } = row.getBoundingClientRect();
   const at = new MouseEvent('click', { clientX: left + 24, clientY: bottom - 8 });
@@ -49,6 +43,7 @@ function itemsFor({ row, head, own, ids }: PressedMail): ContextItem[] {
   const domain = domainOf(partyAddress(head));
   const label = labelOf(domain);
   const { id } = head;
+  // Also where the user has written since.
   const heard = lastReceived(own);
   const isPartner = inbox._inboxBuckets.some(({ companyId, etype }) => companyId === head.companyId && etype === 'partner');
   const person = leadPersonOf(head);
@@ -68,7 +63,7 @@ function itemsFor({ row, head, own, ids }: PressedMail): ContextItem[] {
   return [
     { group: 10, label: 'Reply', icon: 'reply', run: () => _zvCtxReply(id, 'reply') },
     ...(head.dir === 'in' ? asks : []),
-    ...(hasReceived ? [{ group: 10, order: 1, ...read, run: () => _inboxMarkMsgs(ids, !hasUnread) }] : []),
+    ...(hasReceived ? [{ group: 10, order: 1, ...read, run: () => _inboxMarkMsgs(hasUnread ? ids : newAgain(ids), !hasUnread) }] : []),
     { group: 10, order: 1, label: 'Flag…', icon: 'flag', run: () => _inboxFlagPickBulk(at, ids) },
     ...(head.companyId
       ? [{ group: 15, label: 'Open the account', icon: 'building' as const, run: () => on._inboxGoAccount(head.companyId ?? '') }]

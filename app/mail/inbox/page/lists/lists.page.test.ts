@@ -304,6 +304,26 @@ describe('a bucket', () => {
     expect(on._inboxBox).toBe('business');
   });
 
+  test('a conversation that is marked unread is new by its last received mail alone', async () => {
+    const read = { unread: false, subject: 'Dock' };
+    const answered = (id: string, day: number, to: string): InboxMessage =>
+      mail(id, day, { ...read, dir: 'out', from: 'me@quill.example', to: 'dana@marsvik.example', inReplyTo: `<${to}@m.example>` });
+    stored = [
+      answered('a2', 25, 'q2'),
+      mail('q2', 24, { ...read, inReplyTo: '<a1@m.example>' }),
+      answered('a1', 23, 'q1'),
+      mail('q1', 22, read),
+    ];
+    await on.loadInboxPage();
+    openContextMenu({ clientX: 20, clientY: 20 }, { target: row('Dock'), selection: '' });
+    press([...document.querySelectorAll('#zvCtxMenu > button')].find(({ textContent }) => textContent.includes('Mark unread'))!);
+    await expect.poll(() => sentTo('read').at(-1)).toEqual({ messageIds: ['q2'], unread: true });
+    await expect.poll(toasts).toContain('Marked unread 1 message');
+    asked.length = 0;
+    on._inboxBarRun('unread', row('Dock').dataset['thread']!, '', new MouseEvent('click'));
+    await expect.poll(() => sentTo('read')).toEqual([{ messageIds: ['q2'], unread: true }]);
+  });
+
   test('what the user sent can neither be unread nor spam', async () => {
     stored = [mail('sent', 25, { dir: 'out', from: 'me@quill.example', to: 'dana@marsvik.example' })];
     await on.loadInboxPage();
