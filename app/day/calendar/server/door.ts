@@ -36,6 +36,8 @@ export interface FeedReader {
   _calFetchFeed(feed: Address, force?: boolean): Promise<FeedEvent[]>;
   /** The calendar as it came, for those who follow its series. */
   textOf(feed: Address): Promise<string>;
+  /** What each calendar held in a window when it could last be read. */
+  readonly lastHeld: Map<string, FeedEvent[]>;
 }
 export const feedReader: Service<FeedReader> = service('calendar feeds');
 

@@ -63,7 +63,7 @@ test('a calendar is added, shown, counted as busy, marked when it fails, and rem
   fetched.mockImplementation(async () => new Response('', { status: 404 }));
   expect(await app.api(calendarFeeds, { refresh: '1' })).toMatchObject({
     feeds: [{ error: expect.stringContaining('HTTP 404') }],
-    events: [],
+    events: [{ title: 'Forecast' }],
   });
   await app.api(changeFeeds, { action: 'remove', id: app.loadConfig().calendarFeeds?.[0]?.id ?? '' });
   expect(await app.api(busyTimes, { from: '2025-06-01', to: '2025-06-07' })).toMatchObject({ configured: false });

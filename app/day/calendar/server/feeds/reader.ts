@@ -61,5 +61,9 @@ export function makeFeedReader(app: Pick<App, 'fetch' | 'now'>): FeedReader {
     kept.set(id, fresh);
     return fresh;
   }
-  return { _calFetchFeed: async (feed, force) => (await read(feed, force)).events, textOf: async (feed) => (await read(feed)).text };
+  return {
+    _calFetchFeed: async (feed, force) => (await read(feed, force)).events,
+    textOf: async (feed) => (await read(feed)).text,
+    lastHeld: new Map(),
+  };
 }

@@ -73,16 +73,23 @@ function sourcesOf(app: App, force: boolean, window: Window | undefined): Source
   return [...sources, { id: googleFeedId, name: 'Google Calendar', color: googleColor, read: () => googleEvents(app, asked) }];
 }
 
-/** A calendar that fails says why, and keeps no other from showing. */
+/** A calendar that fails says why, and shows what it last held: without a network no day looks free that isn't. */
 async function readCalendars(app: App, force: boolean, window: Window | undefined): Promise<Calendars> {
   const isShown = ({ start, end }: FeedEvent): boolean => !window || (start < window.to && (end || start) >= window.from);
+  const { lastHeld } = app.use(feedReader);
   async function readOne({ read, ...feed }: Source): Promise<{ feed: ShownFeed; events: ShownEvent[] }> {
+    const key = [feed.id, window?.from, window?.to].join(' ');
+    let error = '';
     try {
-      const events = (await read()).filter(isShown).map((event) => ({ ...event, feedId: feed.id, calName: feed.name, color: feed.color }));
-      return { feed: { ...feed, error: '' }, events };
-    } catch (error) {
-      return { feed: { ...feed, error: reasonOf(error) }, events: [] };
+      lastHeld.set(key, await read());
+    } catch (failed) {
+      error = reasonOf(failed);
     }
+    const events = (lastHeld.get(key) ?? []).filter(isShown);
+    return {
+      feed: { ...feed, error },
+      events: events.map((event) => ({ ...event, feedId: feed.id, calName: feed.name, color: feed.color })),
+    };
   }
   const read = await Promise.all(sourcesOf(app, force, window).map(readOne));
   const all = read.filter(({ feed, events }) => !feed.isOwn || feed.error || events.length);
