@@ -324,6 +324,25 @@ test('what is asked elsewhere reaches the assistant, and not the colleague whose
   box().value = '';
 });
 
+test('what is typed among the conversations is no question to the assistant, and goes to whom one chooses', async () => {
+  const box = (): HTMLTextAreaElement => document.querySelector('#dashInput')!;
+  on._zvChatOpen();
+  on._zvDockShow('messages');
+  served.asked.length = 0;
+  await say('In at three');
+  const picker = document.querySelector<HTMLDialogElement>('#zvChatNewDm');
+  expect([picker?.open, served.asked.some(({ path }) => path === '/api/chat/ask'), box().value]).toEqual([true, false, 'In at three']);
+  picker?.close();
+  on._zvDockShow('chat');
+  expect(box().value).toBe('');
+  on._zvDockShow('messages');
+  await on._zvChatOpenThread('r1');
+  expect(box().value).toBe('In at three');
+  box().value = '';
+  on._zvDockShow('messages');
+  expect(box().value).toBe('');
+});
+
 test('who reads back in a conversation stays there until something new is said', async () => {
   const said = (count: number) =>
     Array.from({ length: count }, (_, at) => ({ id: `m${at}`, roomId: 'r1', text: 'Line\n'.repeat(9), authorName: 'Ben' }));

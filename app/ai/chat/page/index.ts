@@ -33,7 +33,7 @@ function start(): void {
 wrap('_zvDataApply', 'chat', (before) => (changed) => {
   before(changed);
   if (on._ZV_DOCK.view === 'automations' && touches(changed, ['automation_pending'])) void on._zvDockRenderAutomations();
-  if (!touches(changed, ['room_chat', 'chat_mark', 'automation_pending'])) return;
+  if (!touches(changed, ['room_chat', 'chat_mark', 'shared_room', 'automation_pending'])) return;
   if (on._zvChatThread) void refreshThread();
   else void on._zvChatInboxLoad();
 });

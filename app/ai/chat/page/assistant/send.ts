@@ -125,6 +125,8 @@ export async function _dashSend(): Promise<void> {
   const box = chatBox();
   const text = box?.value.trim();
   if (!box || !text) return;
+  // Words for a person are not the assistant's: they wait in the box until it is known whose they are.
+  if (on._ZV_DOCK.view === 'messages' && !on._zvChatThread) return on._zvChatNewDm();
   const [picked, mentions] = [on._dashSelectedEntity, takeTagged(text)];
   box.value = '';
   on._dashSelectedEntity = null;

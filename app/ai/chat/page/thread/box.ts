@@ -33,12 +33,16 @@ export function chatBox(): HTMLTextAreaElement | null {
 /** What was begun for each receiver and is not sent. The one box writes to many: words for one of them never stand in it for another. */
 const begun = new Map<string, string>();
 let receiver = '';
+/** Receives what is typed among the conversations, before one of them is chosen. */
+export const nobodyYet = 'nobody yet';
 
-/** Readies the box for a person, by the id of their conversation; without one for the app itself, in all its views. */
+/** Readies the box for a person, by the id of their conversation; without one for the app itself, in all its other views. */
 export function _dashWriteTo(next = ''): void {
   const box = chatBox();
   if (!box || next === receiver) return;
-  begun.set(receiver, box.value);
+  const isChosen = receiver === nobodyYet && next && !begun.get(next);
+  if (isChosen) begun.set(next, box.value);
+  begun.set(receiver, isChosen ? '' : box.value);
   box.value = begun.get(next) ?? '';
   receiver = next;
 }

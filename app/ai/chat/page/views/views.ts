@@ -1,7 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import type { DockView } from '../state.ts';
-import { _dashWriteTo } from '../thread/box.ts';
+import { _dashWriteTo, nobodyYet } from '../thread/box.ts';
 import { messageList, scrollToEnd, showThread } from '../thread/messages.ts';
 
 const storedUnder = 'zvDockLast';
@@ -22,7 +22,7 @@ export const _ZV_DOCK_BLURB: Record<DockView, string> = {
 export function _zvChatSetInputMode(): void {
   const thread = on._zvChatThread;
   const view = on._ZV_DOCK.view ?? 'chat';
-  _dashWriteTo(thread?.roomId);
+  _dashWriteTo(thread?.roomId ?? (view === 'messages' ? nobodyYet : ''));
   const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
   if (box) box.placeholder = thread ? `Message ${thread.title}…` : (_ZV_DOCK_BLURB[view] ?? _ZV_DOCK_BLURB.chat);
   document.getElementById('dashInputBox')?.classList.toggle('to-person', Boolean(thread));
