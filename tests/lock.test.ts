@@ -36,4 +36,15 @@ test('a locked app shows nothing but its lock, in the theme that was worn, and o
   await page.keyboard.press('Enter');
   await lock.waitFor({ state: 'detached' });
   await expect.poll(() => theme.inputValue()).toBe('Ocean');
+
+  // A server that started again is locked, and the window still holds what was being typed.
+  await page.evaluate(`void _zvAskModal('Plan a visit', [{ key: 'about', label: 'About', textarea: true }])`);
+  const about = page.getByLabel('About');
+  await about.fill('The cold room');
+  await app.restart();
+  await lock.waitFor();
+  await page.keyboard.type('correct horse');
+  await page.keyboard.press('Enter');
+  await lock.waitFor({ state: 'detached' });
+  expect(await about.inputValue()).toBe('The cold room');
 });

@@ -9,6 +9,9 @@ export function asksBeforeLeaving(isTyped: () => boolean): () => void {
   return () => removeEventListener('beforeunload', keep);
 }
 
+/** Whether something is typed in this window that is lost when it is loaded anew. */
+export const holdsTyped = (): boolean => !dispatchEvent(new Event('beforeunload', { cancelable: true }));
+
 /** Loads the page anew whatever is typed: nothing may keep a locked app in sight. */
 export function reloadAtOnce(): void {
   isAtOnce = true;

@@ -1,6 +1,4 @@
-let shown: Promise<void> | undefined;
-
-/** Covers the page with the lock, once: a successful unlock loads the page anew. */
-export function _lockShowOverlay(): Promise<void> {
-  return (shown ??= import('./lock-screen.ts').then(({ drawLock }) => drawLock()));
+/** Covers the page with the lock, once. */
+export async function _lockShowOverlay(): Promise<void> {
+  (await import('./lock-screen.ts')).drawLock();
 }

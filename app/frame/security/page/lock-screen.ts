@@ -3,16 +3,25 @@ import { ask } from '#core/page/ask.ts';
 import { expose, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, icon } from '#core/page/kit.ts';
+import { holdsTyped } from '#core/page/leaving.ts';
 import { unlock } from '../shared/lock.ts';
 import { touchId } from './touch-id.ts';
 
 /** One passphrase opens the app for all its windows. */
 const windows = new BroadcastChannel('zovira-lock');
-windows.onmessage = () => location.reload();
+windows.onmessage = () => reopen();
 
 function goOn(): void {
   windows.postMessage('unlocked');
-  location.reload();
+  reopen();
+}
+
+let uncover = (): void => {};
+
+/** A server that started again has its lock drawn over the pages that were open: what is typed there goes on where it stands. */
+function reopen(): void {
+  if (holdsTyped()) uncover();
+  else location.reload();
 }
 
 const find = (id: string): HTMLElement | null => document.getElementById(id);
@@ -67,15 +76,16 @@ async function offerTouchId(offer: HTMLButtonElement): Promise<void> {
 }
 
 /** Keys belong to the lock alone: no shortcut of the app under it runs. */
-function keepKeys(lock: HTMLElement): void {
+function keepKeys(lock: HTMLElement, signal: AbortSignal): void {
   const keep = (press: KeyboardEvent): void => {
     if (!lock.contains(press.target as Node) || press.ctrlKey || press.metaKey || press.altKey) press.stopImmediatePropagation();
   };
-  addEventListener('keydown', keep, { capture: true });
+  addEventListener('keydown', keep, { capture: true, signal });
 }
 
 /** Covers the app until it is unlocked. There is no other way past it. */
 export function drawLock(): void {
+  if (find('zvLockOverlay')) return;
   const lock = document.createElement('dialog');
   lock.id = 'zvLockOverlay';
   lock.setAttribute('closedby', 'none');
@@ -99,10 +109,17 @@ export function drawLock(): void {
     void on._lockTryUnlock(open);
   });
   lock.addEventListener('cancel', (cancel) => cancel.preventDefault());
-  keepKeys(lock);
+  const lifted = new AbortController();
+  keepKeys(lock, lifted.signal);
   lock.showModal();
+  const { title } = document;
   // The system shows it also where the window is covered.
   document.title = 'zovira';
+  uncover = () => {
+    lifted.abort();
+    lock.remove();
+    document.title = title;
+  };
   if (!offer) return;
   offer.addEventListener('click', () => void on._lockTouchId(offer));
   void offerTouchId(offer);

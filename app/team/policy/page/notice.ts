@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
+import { holdsTyped } from '#core/page/leaving.ts';
 import { setPassphrase } from '#frame/security/shared/lock.ts';
 import { askedBy, type PolicyStatus, type Reason, unreadRules } from '../shared/policy.ts';
 import { setSsoPolicy, ssoMembers, ssoPolicy } from '../shared/sso.ts';
@@ -82,8 +83,7 @@ export function paintNotice(status: PolicyStatus, wasBlocked: boolean): void {
     sessionStorage.setItem(metFlag, '1');
     // A sign-in runs out in the middle of the day's work: what is typed behind the notice goes on where it stands, and so does
     // an administrator's own setup, which may have raised it.
-    const isTyped = !dispatchEvent(new Event('beforeunload', { cancelable: true }));
-    if (isTyped || document.getElementById(setupId)) return tellMet();
+    if (holdsTyped() || document.getElementById(setupId)) return tellMet();
     // Nothing behind the notice could be read, so all of it comes anew.
     return location.reload();
   }
