@@ -7,6 +7,7 @@ import { expect, test } from 'vitest';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { signPacks } from '../../../../services/cloud/packs/sign.ts';
+import { installPack, type PackType } from '../shared/pack.ts';
 import { cmp, newerThanApp } from '../shared/version.ts';
 import { packReads, packs } from './door.ts';
 import { _packLoadLocal, _packSync } from './downloads.ts';
@@ -31,8 +32,9 @@ test('a pack that the maker signed stands in at once and after a restart; one wi
     publicKeyEncoding: { type: 'spki', format: 'pem' },
     privateKeyEncoding: { type: 'pkcs8', format: 'pem' },
   });
-  const write = (id: string, version: string): void =>
-    writeFileSync(join(folder, `${id}.json`), JSON.stringify({ id, version, data: { id, label: `${id} ${version}`, types: [] } }));
+  const typesOf = (...names: string[]): PackType[] => names.map((type) => ({ type, label: type, labelSingular: type }));
+  const write = (id: string, version: string, types = typesOf('boat', 'berth')): void =>
+    writeFileSync(join(folder, `${id}.json`), JSON.stringify({ id, version, data: { id, label: `${id} ${version}`, types } }));
   write('harbour', '900.1');
   write('quay', '900.1');
   write('old', '0.0.1');
@@ -44,14 +46,15 @@ test('a pack that the maker signed stands in at once and after a restart; one wi
   writeFileSync(join(folder, 'quay.json'), readFileSync(join(folder, 'quay.json'), 'utf8').replace('quay 9', 'quay 8'));
 
   const more = { PACKS: folder };
-  await using world = await startWorld([...features, { verticalPacks: [{ id: 'harbour', label: 'Ours' }] }], ['ann@quill.example'], {
-    more,
-  });
+  const ours = { id: 'harbour', label: 'Ours', types: typesOf('boat', 'berth') };
+  await using world = await startWorld([...features, { verticalPacks: [ours] }], ['ann@quill.example'], { more });
   const [ann] = world.installs;
+  await ann.api(installPack, { id: 'harbour', types: ['boat'] });
   const { getPack, setPackOverride, loaded } = ann.use(packs);
   expect(await _packSync(ann)).toMatchObject({ ok: true, updated: [] });
   await ann.saveConfig({ packSigningKey: keys.publicKey });
-  expect(await _packSync(ann)).toMatchObject({ updated: ['harbour v900.1'], skipped: [] });
+  // A type that Ann did without is no news to her.
+  expect(await _packSync(ann)).toMatchObject({ updated: ['harbour v900.1'], skipped: [], pending: [] });
   expect([getPack('harbour')?.label, getPack('quay'), getPack('old')]).toEqual(['harbour 900.1', undefined, undefined]);
   expect(await _packSync(ann)).toMatchObject({ updated: [], skipped: ['harbour'] });
 
@@ -60,6 +63,10 @@ test('a pack that the maker signed stands in at once and after a restart; one wi
   expect(getPack('harbour')?.label).toBe('Ours');
   await _packLoadLocal(ann);
   expect(getPack('harbour')?.label).toBe('harbour 900.1');
+
+  write('harbour', '900.2', typesOf('boat', 'berth', 'crane'));
+  signPacks(folder, keys.privateKey);
+  expect(await _packSync(ann)).toMatchObject({ pending: [{ id: 'harbour', adds: 1 }] });
 
   write('harbour', '0.0.1');
   signPacks(folder, keys.privateKey);

@@ -126,7 +126,8 @@ export async function _packSync(app: App, why = 'sync'): Promise<Synced> {
   const manifest = await readManifest(app, site);
   if (!manifest) return { ok: false, error: 'no manifest' };
   const { setPackOverride, loaded } = app.use(packs) as Packs & { loaded: Map<string, LoadedPack> };
-  const [updated, skipped, renewed]: string[][] = [[], [], []];
+  const [updated, skipped]: string[][] = [[], []];
+  const renewed = new Map<string, string[]>();
   for (const [id, listed] of Object.entries(manifest)) {
     if (!listed?.version || !listed.url) continue;
     const isNewer = newerThanApp(listed.version, appVersion);
@@ -137,16 +138,17 @@ export async function _packSync(app: App, why = 'sync'): Promise<Synced> {
     }
     try {
       const file = await take(app, site, id, listed);
+      const before = offersOf(app, id);
       if (!_packApply(app, id, file)) throw new Error('the file holds no pack');
       updated!.push(`${id} v${file.version}`);
-      renewed!.push(id);
+      renewed.set(id, before);
       app.log(`[packs] ${id} v${file.version} downloaded and verified (${why})`);
     } catch (error) {
       app.log(`[packs] ${id}: ${reasonOf(error)}`);
     }
   }
   await app.saveConfig({ packSyncAt: new Date(app.now()).toISOString() }).catch(() => {});
-  return { ok: true, updated, skipped, ...(renewed!.length && { pending: tellOfRenewed(app, renewed!) }) };
+  return { ok: true, updated, skipped, ...(renewed.size && { pending: tellOfRenewed(app, renewed) }) };
 }
 
 async function readManifest(app: App, site: string): Promise<{ [id: string]: Listed } | undefined> {
@@ -159,12 +161,22 @@ async function readManifest(app: App, site: string): Promise<{ [id: string]: Lis
   }
 }
 
-/** Tells the windows of packs that this install works in and that have more to offer now. */
-function tellOfRenewed(app: App, ids: readonly string[]): NonNullable<Synced['pending']> {
-  const pending = ids.flatMap((id) => {
+/** What the pack, as it stands now, would add to this install: a word for each type. */
+function offersOf(app: App, id: string): string[] {
+  const pack = app.use(packs).getPack(id);
+  const { add, extend } = pack ? _vertPlan(app, pack) : { add: [], extend: [] };
+  return [...add, ...extend.map((one) => JSON.stringify(one))];
+}
+
+/**
+ * Tells the windows of packs that this install works in and that have more to offer than they had before. What the user
+ * has turned down is no news.
+ */
+function tellOfRenewed(app: App, renewed: ReadonlyMap<string, string[]>): NonNullable<Synced['pending']> {
+  const pending = [...renewed].flatMap(([id, before]) => {
     const pack = app.use(packs).getPack(id)!;
-    const { owned, add, extend } = _vertPlan(app, pack);
-    return owned && add.length + extend.length ? [{ id, label: pack.label ?? id, adds: add.length + extend.length }] : [];
+    const news = offersOf(app, id).filter((one) => !before.includes(one));
+    return _vertPlan(app, pack).owned && news.length ? [{ id, label: pack.label ?? id, adds: news.length }] : [];
   });
   if (pending.length) app.broadcast({ type: 'packs_renewed', packs: pending });
   return pending;
