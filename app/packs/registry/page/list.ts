@@ -20,9 +20,9 @@ function toAdd({ plan: { add, extend } }: PackRow): string {
 }
 
 /** Of a pack that is not here as a whole, what there is of it, or else what it is for. */
-function introduced({ tagline, types, plan: { add } }: PackRow): string {
+function introduced({ tagline, types, inUse, plan: { add } }: PackRow): string {
   const here = types.length - add.length;
-  return here > 0 ? `${here} of ${counted(types.length, 'type')} on this install` : tagline;
+  return inUse && here > 0 ? `${here} of ${counted(types.length, 'type')} on this install` : tagline;
 }
 
 function packRow(pack: PackRow): Html {
@@ -48,11 +48,17 @@ export async function _vpRender(): Promise<void> {
   rewrite(place, html`${partHead({ title: 'Industry packs' })}${content}`);
 }
 
+/** Whether a type that the user made is called the same, so that their menu would name both. */
+function hasTwin(label: string): boolean {
+  return Object.values(on._edtDefByType).some((own) => own?.label?.trim().toLowerCase() === label.toLowerCase());
+}
+
 function typeChoice({ plan }: PackRow, { type, label, description }: PackRow['types'][number]): Html {
   const isNew = plan.add.includes(type);
+  const about = hasTwin(label) ? 'A second type of this name, beside yours' : description;
   return html`<div class="pack-type">
     ${checkbox({ label, checked: isNew, disabled: !isNew, name: 'type', value: type })}
-    <span class="muted">${isNew ? description : 'on this install already'}</span>
+    <span class="muted">${isNew ? about : 'on this install already'}</span>
   </div>`;
 }
 

@@ -34,13 +34,13 @@ export const packs: ServerFeature = {
     }),
   routes: [
     answer(packList, {}, (_, app) => {
-      const { listPacks, getPack, _packsInstalledIds } = app.use(packsService);
-      const installed = new Set(_packsInstalledIds());
+      const { listPacks, getPack, _packsInstalledIds, inUse } = app.use(packsService);
+      const [installed, worked] = [new Set(_packsInstalledIds()), new Set(inUse())];
       const rows = listPacks().map(({ id }): PackRow => {
         // As it stands now: the maker may have renewed it.
         const pack = getPack(id)!;
         const { add, extend, ready } = _vertPlan(app, pack);
-        return { ...packSummary(pack), plan: { add, extend, ready }, installed: installed.has(id) };
+        return { ...packSummary(pack), plan: { add, extend, ready }, installed: installed.has(id), inUse: worked.has(id) };
       });
       const pages = app.gather('featurePacks').flat();
       const nothing = { add: [], extend: [], ready: [] };

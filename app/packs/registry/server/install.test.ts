@@ -161,6 +161,8 @@ test('whoever does without some of a pack’s types works in it all the same, wi
     // Units were left out.
     places: [expect.not.objectContaining({ engage: expect.anything() })],
   });
+  const { packs: rows } = (await app.api(packList, {})) as { packs: PackRow[] };
+  expect(rows.filter(({ inUse }) => inUse).map(({ id, installed }) => [id, installed])).toEqual([['property_management', false]]);
 });
 
 test('a pack that the maker renewed stays in use, and offers what is new', async () => {

@@ -86,12 +86,15 @@ export function makePacks(app: App): Packs & { loaded: Map<string, LoadedPack> }
   const isInstalled = (id: string): boolean =>
     [getPack(id), VERTICAL_PACKS.get(id)].some((pack) => pack !== undefined && isSetUp(_vertPlan(app, pack)));
   const installed = (): string[] => [...VERTICAL_PACKS.keys()].filter(isInstalled);
-  /** Whoever did without one of a pack's types works in it all the same; a colleague's type came by itself. */
+  /** A type that came with a colleague's records is not the user's line of work. */
+  const gave = (id: string): boolean => {
+    const registry = app.use(customTypes).all();
+    const here = getPack(id)?.types?.flatMap(({ type }) => registry.get(type) ?? []);
+    return here?.some(({ vertical, syncedType }) => vertical === id && !syncedType) ?? false;
+  };
   const inUse = (): string[] => {
     const chosen = app.loadConfig().setupPackChosen;
-    const brought = [...app.use(customTypes).all().values()].filter(({ syncedType }) => !syncedType);
-    const giving = new Set(brought.map(({ vertical }) => vertical));
-    const others = [...VERTICAL_PACKS.keys()].filter((id) => id !== chosen && (giving.has(id) || isInstalled(id)));
+    const others = [...VERTICAL_PACKS.keys()].filter((id) => id !== chosen && (gave(id) || isInstalled(id)));
     return [...(chosen ? [chosen] : []), ...others];
   };
   return {

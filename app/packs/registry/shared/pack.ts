@@ -141,7 +141,10 @@ export interface PackPlan {
 }
 export interface PackRow extends PackSummary {
   plan: Pick<PackPlan, 'add' | 'extend' | 'ready'>;
+  /** All that it brings is here. */
   installed: boolean;
+  /** The user works in it, be it without some of its types. */
+  inUse?: boolean;
 }
 /** The packs, in the order in which they are offered. */
 export const packList: Route<object, { ok: true; packs: PackRow[] }> = route('GET', '/api/verticals');

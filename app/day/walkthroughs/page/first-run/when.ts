@@ -14,7 +14,7 @@ export async function _zvSetupShouldShow(): Promise<boolean> {
   const config = await ask(readConfig, {});
   if ('error' in config || config.setupPackSkipped || config.setupPackChosen) return false;
   const answer = await ask(packList, {});
-  return answer.ok && answer.packs.length > 0 && !answer.packs.some(({ installed }) => installed);
+  return answer.ok && answer.packs.length > 0 && !answer.packs.some(({ installed, inUse }) => installed || inUse);
 }
 
 export async function _zvSetupOpen(force: boolean = false): Promise<void> {

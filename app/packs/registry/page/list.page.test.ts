@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import { expose, on } from '#core/page/handlers.ts';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { PackRow, TypeSummary } from '../shared/pack.ts';
+
+const typeOf = (type: string, label: string): TypeSummary => ({
+  type,
+  label,
+  labelSingular: label,
+  icon: 'grid',
+  description: `All ${label.toLowerCase()}`,
+  fields: [],
+  links: [],
+  designed: false,
+});
+const contracting: PackRow = {
+  id: 'contracting',
+  label: 'Contracting',
+  icon: 'hardhat',
+  tagline: 'Jobs and bids',
+  description: '',
+  usesBuiltIn: [],
+  bundled: [],
+  types: [typeOf('project', 'Projects'), typeOf('bid', 'Bids'), typeOf('punch_item', 'Punch items')],
+  hasSample: false,
+  presets: [],
+  arranges: { pages: 0, dashboard: false, columns: 0 },
+  plan: { add: ['project', 'punch_item'], extend: [], ready: ['bid'] },
+  installed: false,
+  inUse: true,
+};
+const packs = [contracting, { ...contracting, id: 'other', label: 'Others', inUse: false }];
+serve({ '/api/verticals': { ok: true, packs }, '/api/verticals/words': { ok: false } });
+await import('./second-half.ts');
+
+test('a pack says how much of it is here, and which of its types would be the second of their name', async () => {
+  openFrame();
+  expose({ _edtDefByType: { projects: { type: 'projects', label: 'Projects' } } } as never);
+  const place = document.createElement('div');
+  place.id = 'verticalPacks';
+  document.body.append(place);
+  await on._vpRender();
+  expect([...place.querySelectorAll('.two > :last-child')].map(({ textContent }) => textContent?.trim())).toEqual([
+    '1 of 3 types on this install',
+    'Jobs and bids',
+  ]);
+
+  await on._vpOpen('contracting');
+  const about = [...document.querySelectorAll('dialog .pack-type .muted')].map(({ textContent }) => textContent);
+  expect(about).toEqual(['A second type of this name, beside yours', 'on this install already', 'All punch items']);
+});
