@@ -37,15 +37,22 @@ function presentRun(rows: readonly ScheduledEmail[]): ScheduledEmail[] {
 const contentOf = ({ channel, liKind, followupId }: Pick<Step, 'channel' | 'liKind' | 'followupId'>): string =>
   [channel, liKind, followupId].join();
 
-/** The steps still to come: as many are behind the person as they had, and above all those that they had, also out of their order. */
-function stepsAhead(steps: readonly Step[], behind: readonly ScheduledEmail[]): Step[] {
-  const ahead = [...steps];
-  const others = behind.filter((row) => {
-    const at = ahead.findIndex((step) => contentOf(step) === contentOf(row));
-    if (at >= 0) ahead.splice(at, 1);
-    return at < 0;
-  });
-  return ahead.slice(others.length);
+/**
+ * The steps still to come: as many are behind the person as they had, and above all those that they had, also out of their order.
+ * What an edit put before the last of these has come too late for them.
+ */
+function stepsAhead(steps: readonly Step[], behind: readonly ScheduledEmail[], waiting: readonly ScheduledEmail[]): Step[] {
+  const had = new Set<Step>();
+  for (const row of behind) {
+    const step = steps.find((one) => !had.has(one) && contentOf(one) === contentOf(row));
+    if (step) had.add(step);
+  }
+  const lastHad = steps.findLastIndex((step) => had.has(step));
+  const isTooLate = (step: Step): boolean => steps.indexOf(step) < lastHad && !waiting.some((row) => contentOf(row) === contentOf(step));
+  const left = steps.filter((step) => !had.has(step));
+  const ahead = left.filter((step) => !isTooLate(step));
+  const [others, tooLate] = [behind.length - had.size, left.length - ahead.length];
+  return ahead.slice(Math.max(0, others - tooLate));
 }
 
 /** An absence still holds, and what the user put off stays put off. */
@@ -59,6 +66,7 @@ function place(sequence: Sequence, timing: Timing, contactId: string, rows: read
   const ahead = stepsAhead(
     steps.filter(({ anchor }) => !anchor),
     behind,
+    active,
   );
   const prevDueMs = Math.max(0, ...behind.map(timeOf));
   const options = { ...timing, nowMs, delayDays: sequence.delayDays, spreadMs: _anchorSpreadMs(contactId) };

@@ -300,6 +300,24 @@ test('an edit brings back no step that went ahead of its turn, or that the user 
   expect([await waiting('ann'), await waiting('ben')]).toEqual([['Fu-2'], ['Fu-3']]);
 });
 
+test('a step that is put before one that a person had comes too late for them', async () => {
+  const id = await startSequence(app, ['ann', 'ben']);
+  await sendStep(app, 1);
+  for (const { id: second } of (await rowsOf(app, 'ann')).slice(1, 2)) await app.store.patch('scheduled_email', second, { status: 'sent' });
+  await app.store.put('followup', { id: 'Fu-4', name: 'Mail 4', subject: 'Did my first mail reach you?', body: 'Hello' });
+  await app.api(storeSequence, {
+    id,
+    name: 'Cold rooms',
+    steps: [1, 4, 2, 3].map((n, at) => ({ stepNum: at + 1, followupId: `Fu-${n}` })),
+  });
+  await app.api(reflowSequence, { id });
+  const waiting = async (who: string): Promise<unknown[]> =>
+    (await rowsOf(app, who))
+      .toSorted((a, b) => a.dueAt!.localeCompare(b.dueAt!))
+      .flatMap(({ status, followupId }) => (status === 'pending' ? followupId : []));
+  expect([await waiting('ann'), await waiting('ben')]).toEqual([['Fu-3'], ['Fu-4', 'Fu-2', 'Fu-3']]);
+});
+
 test('a test alternates by person, and its winner goes to those who still wait', async () => {
   const seqId = await startSequence(app, ['ann', 'ben', 'cy', 'di']);
   expect(await app.api(startAbTest, { seqId, stepNum: 1, challengers: 'Fu-1' })).toMatchObject({ error: 'nothing to test against' });
@@ -396,7 +414,7 @@ test('an edit of a sequence brings back no step that the user put off, and what 
   const daysOf = async (): Promise<string[]> => (await rowsOf(app, 'ann')).map(({ dueAt = '' }) => dueAt.slice(8, 10));
   expect(await daysOf()).toEqual(['04', '14', '17']);
   const steps = [1, 3, 2].map((n, at) => ({ stepNum: at + 1, followupId: `Fu-${n}` }));
-  await app.api(storeSequence, { id, steps });
+  await app.api(storeSequence, { id, name: 'Cold rooms', steps });
   await app.api(reflowSequence, { id });
   expect(await daysOf()).toEqual(['04', '14', '17']);
 });
