@@ -14,12 +14,16 @@ export const answerTemplates: Answered[] = [
     const templates = all.map(({ id, name, content: held }) => ({ id, name, content: held }));
     return { ok: true, templates: templates.sort((a, b) => a.name.localeCompare(b.name)) };
   }),
-  answer(saveTemplate, { name: z.string().trim().min(1).max(80), content }, async ({ name, content: held }, { store }) => {
-    const same = (await store.find('zone_template', {})).find((one) => one.name.toLowerCase() === name.toLowerCase());
-    const id = same?.id ?? newId('Template');
-    await store.put('zone_template', { id, name, content: held });
-    return { ok: true, id };
-  }),
+  answer(
+    saveTemplate,
+    { name: z.string().trim().min(1).max(200, 'The name is too long: 200 characters at most.'), content },
+    async ({ name, content: held }, { store }) => {
+      const same = (await store.find('zone_template', {})).find((one) => one.name.toLowerCase() === name.toLowerCase());
+      const id = same?.id ?? newId('Template');
+      await store.put('zone_template', { id, name, content: held });
+      return { ok: true, id };
+    },
+  ),
   answer(deleteTemplate, { id: z.string() }, async ({ id }, { store }) => {
     await store.remove('zone_template', id);
     return { ok: true };

@@ -111,3 +111,14 @@ test('a reply takes only its own note off the list of what waits', async () => {
   expect([await seen(needs), await seen(needs.slice(0, 1))]).toEqual([0, 1]);
   served.answers['/api/zones-home'] = home;
 });
+
+test('the link of a page that is down is not copied', async () => {
+  const rows = [{ ...partners, archived: false, lastActivityAt: '', live: false, url: 'https://z.example/r/a' }];
+  served.answers['/api/zones-home'] = { ...home, rows };
+  await readHome();
+  on._zvZhPick('Room-1', true);
+  await on._zvZhLinks();
+  expect(document.getElementById('toasts')?.textContent).toContain('None of the zones picked is published.');
+  on._zvZhPick('Room-1', false);
+  served.answers['/api/zones-home'] = home;
+});

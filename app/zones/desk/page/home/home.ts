@@ -228,7 +228,8 @@ export async function _zvZhOpen(id: string): Promise<void> {
 }
 
 export async function _zvZhLinks(): Promise<void> {
-  const lines = (home.answer?.rows ?? []).filter(({ id, url }) => picked.has(id) && url).map(({ name, url }) => `${name}: ${url}`);
+  const open = (home.answer?.rows ?? []).filter(({ id, url, live, expired }) => picked.has(id) && url && live && !expired);
+  const lines = open.map(({ name, url }) => `${name}: ${url}`);
   if (!lines.length) on.showToast({ kind: 'info', title: 'No links', msg: 'None of the zones picked is published.' });
   else if (await copyText(lines.join('\n')))
     sayDone(`${counted(lines.length, 'link')} copied`, 'Each person still signs in or uses their own link to open a zone.');
