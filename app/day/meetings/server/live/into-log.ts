@@ -8,7 +8,7 @@ import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { everyoneAt } from '#day/calendar/shared/meeting.ts';
 import type { DetectedMeeting } from '../../shared/detected.ts';
 import { meetingLog } from '../door.ts';
-import { accountOf } from '../log/log.ts';
+import { accountOf, invitedOnFile } from '../log/log.ts';
 import { partnersFor } from '../prep/candidates.ts';
 import { late, recordOfMeeting } from './which-meeting.ts';
 import { type Attendance, _meetAttendance, _meetMergeAttendees } from './attendance.ts';
@@ -26,10 +26,14 @@ type HeldBy = 'auto' | 'user' | 'recording';
 async function withThoseWhoCame(app: App, attendance: Attendance, activity: Activity): Promise<unknown[]> {
   const account = accountOf(activity);
   const places = [account, ...(await partnersFor(app, account)).map(({ id }) => id)];
-  const attended = attendance.attended.map((one) => {
-    const isSure = !account || one.invited || places.includes(one.companyId ?? '');
-    return isSure ? one : { ...one, contactId: '' };
-  });
+  // They stand there already, by their address alone.
+  const invited = new Set(invitedOnFile(app, activity));
+  const attended = attendance.attended
+    .filter(({ contactId }) => !contactId || !invited.has(contactId))
+    .map((one) => {
+      const isSure = !account || one.invited || places.includes(one.companyId ?? '');
+      return isSure ? one : { ...one, contactId: '' };
+    });
   return _meetMergeAttendees(activity.attendees, { attended });
 }
 

@@ -1,4 +1,4 @@
-import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
+import { _normPersonParts, _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import type { TextLine } from '../../shared/detected.ts';
 
 export interface ReadName {
@@ -42,7 +42,9 @@ const lettersOf = (text: string): string => single(text.toLowerCase().replace(/[
 
 /** By which names are compared; they are written in too many ways to be equal as they stand. */
 export function canonicalName(name: string): string {
-  return lettersOf(_personNameStrip(name));
+  // Outlook's invitations name "Vance, Robert".
+  const { first, last } = _normPersonParts(name, '');
+  return lettersOf(_personNameStrip(`${first} ${last}`));
 }
 
 function isName(text: string): boolean {

@@ -7,6 +7,7 @@ import {
   declineRecording,
   liveMeetings,
   observeMeeting,
+  rosterSample,
   type LiveMeetings,
   type Observed,
 } from '../../shared/detected.ts';
@@ -148,6 +149,21 @@ test('a customer meeting of the calendar is logged without a question; a call th
   await app.store.put('meeting', { id: 'cal_2', source: 'outlook', subject: 'Prices', startsAt, uid: 'u2', rec });
   expect(await last('Quick chat | Microsoft Teams')).toMatchObject({ offer: { title: 'Quick chat', onCalendar: false } });
   expect(await last('Harlow, weekly | Microsoft Teams')).toMatchObject({ offer: { title: 'Prices' }, ended: { logged: true } });
+  await app.close();
+});
+
+test('guests are known as Outlook names them, or by their address alone, and stand on the meeting once', async () => {
+  const app = await startTestApp(features);
+  await app.store.put('contact', { id: 'Anna', firstName: 'Anna', lastName: 'Müller', email: 'anna@harlow.example' });
+  const attendees = [{ email: 'anna@harlow.example' }, { name: 'Neu, Peter', email: 'peter@harlow.example' }];
+  const [meetingStart, meetingEnd] = [app.now(), app.now() + 1_800_000].map((at) => new Date(at).toISOString()) as [string, string];
+  await app.store.put('activity', { id: 'Act-1', activityType: 'meeting', subject: 'Prices', meetingStart, meetingEnd, attendees });
+  const { sessionId = '' } = (await app.api(observeMeeting, { state: 'open', app: 'Zoom', title: 'Zoom Meeting' })) as Observed;
+  const sample = { sessionId, app: 'Zoom', title: 'Zoom Meeting', at: meetingStart, width: 1, height: 1 };
+  const seen = await app.api(rosterSample, { ...sample, lines: [{ t: 'Anna Müller' }, { t: 'Peter Neu' }] });
+  expect(seen).toMatchObject({ seen: [{ contactId: 'Anna', invited: true }, { invited: true }] });
+  await app.api(observeMeeting, { state: 'end', sessionId, at: meetingEnd });
+  expect(app.store.get('activity', 'Act-1')).toMatchObject({ status: 'done', attendees });
   await app.close();
 });
 

@@ -1,12 +1,11 @@
 import type { App } from '#core/server/app.ts';
-import { everyAddress } from '#core/shared/header-addresses.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { notes, type Home } from '#book/notes/server/door.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { dayOfMeeting, windowOf } from '../../shared/log.ts';
-import { accountOf, gone } from './log.ts';
+import { accountOf, gone, invitedOnFile } from './log.ts';
 
 /** The same time of day, so many days later; a bare day stays one. */
 function shifted(value: string | undefined, days: number): string | undefined {
@@ -49,10 +48,7 @@ export async function correct(
   });
   const dealOf = ({ opportunityId, oppId }: Activity) => store.get('opportunity', opportunityId || oppId || '');
   // Whoever was invited and works there is who it was with.
-  const invited = (JSON.stringify(meeting.attendees ?? []).match(everyAddress) ?? []).flatMap(
-    (address) => app.use(notes).getContactIdByEmail(address.toLowerCase()) ?? [],
-  );
-  const people = [...new Set([...(meeting.contactIds ?? []), ...invited])].filter(isTheirs);
+  const people = [...new Set([...(meeting.contactIds ?? []), ...invitedOnFile(app, meeting)])].filter(isTheirs);
   const stamps = { reason: 'the meeting was corrected' };
 
   const onNotes = [

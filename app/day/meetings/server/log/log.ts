@@ -2,6 +2,8 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { everyAddress } from '#core/shared/header-addresses.ts';
+import { notes } from '#book/notes/server/door.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
@@ -26,6 +28,12 @@ const stamps = { actor: 'system', reason: 'the meeting log' };
 
 export const accountOf = ({ companyId, entityType, entityId }: Activity): string =>
   companyId || (isAccount(entityType ?? '') ? (entityId ?? '') : '');
+/** The people on file whom a meeting's invitation names by their addresses. */
+export function invitedOnFile({ use }: App, { attendees = [] }: Activity): string[] {
+  const addresses = JSON.stringify(attendees).match(everyAddress) ?? [];
+  return addresses.flatMap((address) => use(notes).getContactIdByEmail(address.toLowerCase()) ?? []);
+}
+
 /** When nothing more of a meeting is to come: one that runs over several days ends with the last. */
 function overAt(meeting: Activity): number {
   const { endKey } = daysOf(meeting);
