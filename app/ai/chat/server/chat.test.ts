@@ -59,6 +59,7 @@ test('conversations are what people wrote, unread until opened, closed until the
   expect((await inbox()).threads[0]).toMatchObject({ roomId: 'r1', unread: 1 });
   await app.store.put('shared_room', { id: 'r1', isDm: true, deleted: true });
   expect((await inbox()).threads.map(({ roomId }) => roomId)).toEqual(['r2']);
+  expect(await app.api(chatThread, { roomId: 'r1' })).toMatchObject({ ok: false, error: expect.stringContaining('removed') });
   await app.store.patch('shared_room', 'r1', { deleted: undefined });
   expect((await inbox()).threads).toHaveLength(2);
 });

@@ -7,7 +7,7 @@ import { refuse } from '#core/server/reply.ts';
 import type { Write } from '#core/server/store.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { _dmRoomTitle } from '#team/sharing/shared/dm-title.ts';
-import { isStopped } from '#team/sharing/shared/room-rules.ts';
+import { isStopped, removedChat } from '#team/sharing/shared/room-rules.ts';
 import {
   cameAt,
   chatInbox,
@@ -47,14 +47,18 @@ function titleFor({ store, loadConfig }: App, roomId: string, messages: readonly
   return _dmRoomTitle(room, _ownMailIdentity(loadConfig()).emails) || room?.title?.trim() || [...new Set(writers)].join(', ') || 'Chat';
 }
 
+function isRemoved({ store }: App, roomId: string): boolean {
+  const room = store.get('shared_room', roomId);
+  return room !== null && isStopped(room);
+}
+
 /** Nothing for a room without messages, one that takes none any more, or one that was closed after the other side last wrote. */
 async function conversationIn(app: App, roomId: string, me: Me): Promise<Conversation | undefined> {
   const messages = await messagesIn(app, roomId);
   const { readAt = '', closedAt = '' } = app.store.get('chat_mark', roomId) ?? {};
   const theirsAfter = (at: string): number => messages.filter((message) => !isMine(message, me) && cameAt(message) > at).length;
   const last = messages.at(-1);
-  const room = app.store.get('shared_room', roomId);
-  if (!last || (room && isStopped(room)) || (closedAt && !theirsAfter(closedAt))) return undefined;
+  if (!last || isRemoved(app, roomId) || (closedAt && !theirsAfter(closedAt))) return undefined;
   const title = titleFor(app, roomId, messages, me);
   return { roomId, title, lastText: last.text, lastAt: cameAt(last), unread: theirsAfter(readAt) };
 }
@@ -110,6 +114,7 @@ const room = { roomId: z.string().min(1) };
 export const answerConversations: Answered[] = [
   answer(chatInbox, { fresh: z.coerce.number().pipe(z.literal(1)).optional() }, (_, app) => app.use(conversations).inbox()),
   answer(chatThread, room, async ({ roomId }, app) => {
+    if (isRemoved(app, roomId)) return refuse(410, removedChat);
     const [me, messages] = [meOf(app), await messagesIn(app, roomId)];
     return { ok: true, title: titleFor(app, roomId, messages, me), messages, me, recipient: app.store.get('chat_mark', roomId)?.recipient };
   }),

@@ -24,6 +24,8 @@ export function isStopped({ deleted, deletedAt }: SharedRoom): boolean {
   return Boolean(deleted || deletedAt);
 }
 
+export const removedChat = 'This chat was removed. Write them a new message to connect again.';
+
 export function hasAccepted({ status }: Collaborator): boolean {
   return status === 'accepted' || status === 'active';
 }

@@ -8,7 +8,15 @@ import { newId } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { _SHARE_DOC_BYTES_MAX } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _roomChatParticipants, _roomOwnedByMe, authorityOf, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
+import {
+  _roomChatParticipants,
+  _roomOwnedByMe,
+  authorityOf,
+  isConversation,
+  isStopped,
+  removedChat,
+  takesPart,
+} from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import type { Delivery, SharedRoom } from '../../shared/share-routes.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -33,8 +41,7 @@ export function needTransport(app: App): void {
 
 export function liveRoom({ store }: App, roomId: string): SharedRoom {
   const room = store.get('shared_room', roomId);
-  if (room && isStopped(room) && isConversation(room))
-    throw new Refusal('This chat was removed. Write them a new message to connect again.');
+  if (room && isStopped(room) && isConversation(room)) throw new Refusal(removedChat);
   if (!room || isStopped(room)) throw new Refusal('That shared account is not here any more.');
   return room;
 }
