@@ -37,6 +37,10 @@ function presentRun(rows: readonly ScheduledEmail[]): ScheduledEmail[] {
 const contentOf = ({ channel, liKind, followupId }: Pick<Step, 'channel' | 'liKind' | 'followupId'>): string =>
   [channel, liKind, followupId].join();
 
+/** Whether a row is of a step, also where it has another template of the step's A/B test. */
+const isOf = (step: Step, row: ScheduledEmail): boolean =>
+  contentOf(step) === contentOf(row) || Boolean(step.ab?.arms.some(({ followupId }) => followupId === row.followupId));
+
 /**
  * The steps still to come: as many are behind the person as they had, and above all those that they had, also out of their order.
  * What an edit put before the last of these has come too late for them.
@@ -44,11 +48,11 @@ const contentOf = ({ channel, liKind, followupId }: Pick<Step, 'channel' | 'liKi
 function stepsAhead(steps: readonly Step[], behind: readonly ScheduledEmail[], waiting: readonly ScheduledEmail[]): Step[] {
   const had = new Set<Step>();
   for (const row of behind) {
-    const step = steps.find((one) => !had.has(one) && contentOf(one) === contentOf(row));
+    const step = steps.find((one) => !had.has(one) && isOf(one, row));
     if (step) had.add(step);
   }
   const lastHad = steps.findLastIndex((step) => had.has(step));
-  const isTooLate = (step: Step): boolean => steps.indexOf(step) < lastHad && !waiting.some((row) => contentOf(row) === contentOf(step));
+  const isTooLate = (step: Step): boolean => steps.indexOf(step) < lastHad && !waiting.some((row) => isOf(step, row));
   const left = steps.filter((step) => !had.has(step));
   const ahead = left.filter((step) => !isTooLate(step));
   const [others, tooLate] = [behind.length - had.size, left.length - ahead.length];

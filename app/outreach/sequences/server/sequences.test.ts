@@ -318,6 +318,21 @@ test('a step that is put before one that a person had comes too late for them', 
   expect([await waiting('ann'), await waiting('ben')]).toEqual([['Fu-3'], ['Fu-4', 'Fu-2', 'Fu-3']]);
 });
 
+test('an edit during a test sends nobody the same step again, whichever of its mails they had', async () => {
+  const id = await startSequence(app, ['ann', 'ben']);
+  await app.store.put('followup', { id: 'Fu-4', name: 'Mail 4', subject: 'Another hello', body: 'Hello' });
+  await sendStep(app, 1);
+  await app.api(startAbTest, { seqId: id, stepNum: 2, challengers: ['Fu-4'] });
+  await sendStep(app, 2);
+  // The tested step goes behind one that both still wait for.
+  const [first, tested, last] = app.store.get('sequence', id)!.steps!;
+  const steps = [first!, last!, tested!].map((step, at) => ({ ...step, stepNum: at + 1 }));
+  await app.api(storeSequence, { id, name: 'Cold rooms', steps });
+  await app.api(reflowSequence, { id });
+  const rows = await app.store.find('scheduled_email', { status: 'pending' });
+  expect(rows.map(({ contactId, followupId }) => `${contactId} ${followupId}`).toSorted()).toEqual(['ann Fu-3', 'ben Fu-3']);
+});
+
 test('a test alternates by person, and its winner goes to those who still wait', async () => {
   const seqId = await startSequence(app, ['ann', 'ben', 'cy', 'di']);
   expect(await app.api(startAbTest, { seqId, stepNum: 1, challengers: 'Fu-1' })).toMatchObject({ error: 'nothing to test against' });
