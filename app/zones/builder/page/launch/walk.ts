@@ -200,16 +200,23 @@ export async function _zvZLBuilder(companyId: string = ''): Promise<void> {
     .catch((error: Error) => on.showToast({ kind: 'error', title: 'Could not open the zone', msg: error.message }));
 }
 
+/**
+ * Puts work back that was never published, for the draft of what is chosen here would take its place. What was begun from an
+ * earlier page than the live one is only offered.
+ */
+function goOnFromDraft(): boolean {
+  const basedOn = _rbDraftPending?.snapshot.fields.find(({ k }) => k === 'id:rbBasedOn')?.v ?? '';
+  if (!_rbDraftPending || basedOn !== byId('rbBasedOn')?.value) return false;
+  _rbDraftRestore();
+  return true;
+}
+
 /** Lays the open builder out as the walk says, unless it was cancelled meanwhile. */
 async function apply(mine: Walk): Promise<void> {
   const { people, from, tplId, data } = mine;
   const contacts = boxes('.roomCon');
   if (!contacts.length && data?.people.length) throw new Error('The builder did not open.');
-  // Work that was never published would be overwritten by the draft of what is chosen here.
-  if (from !== 'tpl' && _rbDraftPending) {
-    _rbDraftRestore();
-    mine.isRestored = true;
-  }
+  if (from !== 'tpl') mine.isRestored = goOnFromDraft();
   const changed = contacts.filter((box) => box.checked !== people.has(box.value));
   for (const box of changed) box.checked = !box.checked;
   if (changed.length) {
