@@ -119,7 +119,15 @@ async function keepBoth(app: App, type: TableName, { rid, f, ft }: FieldsChange,
   }
 }
 
+/** Only a record that is sent whole carries when it was made. A part of one that was deleted here would be a torso. */
+function isPartOfDeleted(app: App, { type, rid, f }: FieldsChange): boolean {
+  const isDeleted = Boolean(_rsClockGet(app, type, rid)?.deletedAt) && !app.store.get(type as TableName, rid);
+  return isDeleted && !('createdAt' in f);
+}
+
 async function applyFields(app: App, given: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
+  // Nor does its type come back, which the user may have deleted with it.
+  if (isPartOfDeleted(app, given)) return false;
   await _rsEnsureType(app, given.type, given.def);
   await takeOwnFields(app, given);
   const incoming = inNewNames(app, given);
@@ -130,9 +138,7 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   // Of a mail that was emptied at somebody's wish, colleagues may still have every word.
   if (record?.teamSyncOff || record?.['erased'] === true) return false;
   const clock = _rsClockGet(app, type, rid);
-  // Only a record that is sent whole carries when it was made. A part of one that was deleted here would be a torso.
   const isBack = !record && clock?.deletedAt;
-  if (isBack && !('createdAt' in f)) return false;
   const heir = isBack ? app.use(heirs)(rid) : rid;
   // A merge holds for whoever wrote in it meanwhile, but not where its keeper shares it again.
   const isMerged = heir !== rid && app.store.get(type, heir) !== null;

@@ -11,7 +11,7 @@ import { saveCustomColumns } from '#book/records/shared/column-routes.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
 import { recordFiles } from '#book/documents/shared/files.ts';
-import { saveType } from '#book/records/shared/type-routes.ts';
+import { removeType, saveType } from '#book/records/shared/type-routes.ts';
 import { erasePerson } from '#team/privacy/shared/privacy.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
@@ -178,6 +178,24 @@ test('a field that was taken off a type stays off it when a colleague who has it
   // Added again, it comes from colleagues as any other.
   await a.api(saveType, { type, fields: ['name', 'service', 'hall'], edit: true });
   expect(defOf(a)).toMatchObject({ fields: ['name', 'service', 'hall'], removedFields: [] });
+});
+
+test('a pack’s type that one does without comes back with a colleague’s new record, and not for a change in one that went with it', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  const type = tableName('bid');
+  await a.api(saveType, { type, fields: ['name', 'status'] });
+  await a.store.put(type, { id: 'b1', name: 'Roof' });
+  await exchange(a, b);
+  const hasType = (): boolean => b.use(customTypes).all().has(type);
+  expect([hasType(), await b.api(removeType, { type }), hasType()]).toMatchObject([true, { recordsDeleted: 1 }, false]);
+  await exchange(b, a);
+  await a.store.patch(type, 'b1', { status: 'Sent' });
+  await exchange(a, b);
+  expect(hasType()).toBe(false);
+  await a.store.put(type, { id: 'b2', name: 'Kitchen' });
+  await exchange(a, b);
+  expect([hasType(), b.store.count(type)]).toEqual([true, 1]);
 });
 
 test('what only the organization’s hub sets is changed on many records there alone', async () => {
