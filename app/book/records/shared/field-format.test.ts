@@ -15,6 +15,9 @@ test('what was paid or bid is a figure; a year, a phone or an id is none', () =>
     'PLZ',
     'Order no.',
     'Store #',
+    'Baujahr',
+    'Kundennummer',
+    'Auftragsnr.',
   ];
   expect([...figures, ...codes].filter(isCode)).toEqual(codes);
 });
