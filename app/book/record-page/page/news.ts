@@ -3,6 +3,7 @@ import { shownPanel, touches } from '#core/page/panels.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { _lmEnsurePages } from '../shared/layout.ts';
 import { isUnsaved } from './arrange/save.ts';
+import { hasOtherZones } from './around/zone-tab.ts';
 import { baseScope } from './layout/scope.ts';
 import { hostPanel } from './open.ts';
 import type { PageState } from './page-state.ts';
@@ -78,6 +79,8 @@ async function drawNews(state: PageState, changed: Set<string>): Promise<void> {
   if (touches(changed, [state.type]) && !on._edInlineEdit) return showRecord(state, [...cardsWith(changed), ...emptyWith(changed)]);
   if (state.layout && changed.has('entity_def')) await showArrangement(state);
   if (on._edInlineEdit) return;
+  if (changed.has('prospect_room') && !underWay && (await hasOtherZones(state)) && on._entityDetailState === state)
+    return on._entityDetailRefresh();
   await drawCards(changed);
 }
 

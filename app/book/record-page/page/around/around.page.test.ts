@@ -88,6 +88,23 @@ test('a record with one page gets tabs once something lives around it', async ()
   expect(shown()).toContain('hull');
 });
 
+test('a zone that goes up or down while the record stands open comes and goes with its tab, but not from under its editor', async () => {
+  await openWith([], [zone({ title: 'Ice' })]);
+  const zoneTabs = (): number => document.querySelectorAll('.ed-page-tab[data-page^=__zone_]').length;
+  const editor = document.querySelector<HTMLElement>('[id^=edZoneEd_]')!;
+  editor.hidden = false;
+  zonesSeen = [zone({ title: 'Ice', published: false })];
+  on._zvDataApply(new Set(['prospect_room']));
+  await new Promise((soon) => setTimeout(soon, 200));
+  expect(zoneTabs()).toBe(1);
+  editor.hidden = true;
+  on._zvDataApply(new Set(['prospect_room']));
+  await expect.poll(zoneTabs).toBe(0);
+  zonesSeen = [zone({ title: 'Ice' })];
+  on._zvDataApply(new Set(['prospect_room']));
+  await expect.poll(zoneTabs).toBe(1);
+});
+
 test('a zone’s tab and figures follow its readers, and two zones of a kind are told apart by their titles', async () => {
   await openWith([], [zone({ title: 'Ice' })]);
   const figures = (): string => document.querySelector('.zone-tiles')?.textContent.replace(/\s+/g, '') ?? '';

@@ -5,6 +5,7 @@ import { button, chip } from '#core/page/kit.ts';
 import { steady } from '#core/page/kit/marks.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { type ZoneRow, zoneList } from '#zones/hub/shared/zone.ts';
+import type { PageState } from '../page-state.ts';
 import type { AroundPage, TabMeta } from './tabs.ts';
 
 const freshFor = 45_000;
@@ -37,7 +38,17 @@ async function showReaders(): Promise<void> {
     rewrite(tab, steady(label));
     tab.style.setProperty('--tab', colour ?? '');
     rewrite(place, tiles(zone));
+    const heading = place.parentElement?.querySelector('h2');
+    if (heading) heading.textContent = headingOf(zone);
   }
+}
+
+/** Whether a zone of the open record went up or was taken down since its tabs were drawn. One that is being edited keeps its place. */
+export async function hasOtherZones({ type, id, mountEl, scope }: PageState): Promise<boolean> {
+  if (!mountEl || scope === 'room' || mountEl.querySelector('[id^=edZoneEd_]:not([hidden])')) return false;
+  const wanted = (await _zoneResolveForEntity(type, id)).map((zone) => `__zone_${zone.id}`);
+  const shown = [...mountEl.querySelectorAll<HTMLElement>('.ed-page-tab[data-page^=__zone_]')].map(({ dataset }) => dataset['page']);
+  return String(shown.toSorted()) !== String(wanted.toSorted());
 }
 
 async function readZones(): Promise<ZoneRow[]> {
@@ -83,16 +94,18 @@ function tiles({ id, unanswered, newCount, views }: ZoneRow): Html {
   return html`${tile('Unanswered', unanswered, 'unanswered')}${tile('New', newCount, 'new')}${tile('Visits', views, 'view')}${everything}`;
 }
 
+const headingOf = ({ title, entityName }: ZoneRow): string => title || entityName || 'Zone';
+
 /** The tab and the page of a zone: what its readers did, and its editor. Of several of a kind, which a merge may bring, each tab has its title. */
 export function zonePage(zone: ZoneRow, index: number, all: readonly ZoneRow[]): AroundPage {
-  const { id, title, entityName, entityId = '', entityType = '', variant = '' } = zone;
+  const { id, title, entityId = '', entityType = '', variant = '' } = zone;
   const { label: named, colour, title: hint } = _edZoneTabMeta(zone, index);
   const kind = nameOf(zone);
   const label = title && all.filter((one) => nameOf(one) === kind).length > 1 ? named.replace(kind, () => title) : named;
   const edit = call('_edZoneEditToggle', element, entityId, entityType, id, variant);
   const activity = call('_edZoneActToggle', element, id);
   const content = html`<section class="card zone-page">
-    <header><h2>${title || entityName || 'Zone'}</h2><span class="grow"></span>
+    <header><h2>${headingOf(zone)}</h2><span class="grow"></span>
       ${button({ label: 'Show activity', small: true, press: activity, more: { id: `edZoneActBtn_${id}`, 'data-keep': `zone-activity-button-${id}` } })}
       ${button({ label: 'Edit this zone', small: true, press: edit, more: { 'data-keep': `zone-editor-button-${id}` } })}</header>
     <div class="zone-tiles">${tiles(zone)}</div>
