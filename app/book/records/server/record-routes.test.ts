@@ -201,6 +201,15 @@ test('whoever is taken off an account is neither its primary contact nor named a
   expect(app.store.get('contact', 'cem')).toMatchObject({ company: '' });
 });
 
+test('whoever is put on a deal is its contact where it had none', async () => {
+  const app = await startApp();
+  for (const id of ['ana', 'bo']) await app.store.put('contact', { id, name: id });
+  await app.store.put('opportunity', { id: 'd1', name: 'Rollout' });
+  await app.api(linkRecords, { type: 'opportunity', action: 'link', fromId: 'd1', toId: 'ana' });
+  await app.api(linkRecords, { type: 'contact', action: 'link', fromId: 'bo', toId: 'd1' });
+  expect(app.store.get('opportunity', 'd1')).toMatchObject({ contactId: 'ana', contactName: 'ana', people: ['ana', 'bo'] });
+});
+
 test('whoever is taken off a deal is none of its people any more, and the next one is its main person', async () => {
   const app = await startApp();
   for (const id of ['ana', 'bo', 'cem']) await app.store.put('contact', { id, name: id });

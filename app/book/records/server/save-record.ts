@@ -84,8 +84,17 @@ async function join(app: App, action: 'link' | 'unlink', fromId: string, toId: s
     ] as const)
       await leave(app, child, parent);
   if (action === 'unlink') await unname(app, fromId, toId);
-  else await nameAccount(app, fromId, toId);
+  else {
+    await nameAccount(app, fromId, toId);
+    await takePart(app, fromId, toId);
+  }
   return { ok: true };
+}
+
+/** A person who is linked to a deal is one of its people, and its contact where it had none. */
+async function takePart({ store, use }: App, ...ids: readonly [string, string]): Promise<void> {
+  for (const [deal, person] of [ids, ids.toReversed()] as [string, string][])
+    if (store.get('opportunity', deal) && store.get('contact', person)) await use(deals).setMember(deal, person, true);
 }
 
 /** A record that is linked to a company is theirs, where one field of it asks for a company and is empty: a machine's customer. */

@@ -36,7 +36,11 @@ const codes = new Set(
 export function isCode(key: string): boolean {
   const words = wordsOf(key.replace(/(?<=\D)\d$/, ''));
   const last = words.at(-1) ?? '';
-  return /(?:zip|phone|mobile|fax|code|sku|number|nummer|nr|year|jahr)$/.test(last) || codes.has(last) || /#$|\b(?:direct line|year built)$/i.test(key);
+  return (
+    /(?:zip|phone|mobile|fax|code|sku|number|nummer|nr|year|jahr)$/.test(last) ||
+    codes.has(last) ||
+    /#$|\b(?:direct line|year built)$/i.test(key)
+  );
 }
 
 const magnitudes: { readonly [start: string]: number } = { b: 1e9, mrd: 1e9, m: 1e6, t: 1e3, k: 1e3 };

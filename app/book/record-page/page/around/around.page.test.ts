@@ -109,10 +109,11 @@ test('a zone’s tab and figures follow its readers, and two zones of a kind are
   await openWith([], [zone({ title: 'Ice' })]);
   const figures = (): string => document.querySelector('.zone-tiles')?.textContent.replace(/\s+/g, '') ?? '';
   expect(tabs()).toEqual(['Main', 'Prospect Zone']);
-  zonesSeen = [zone({ title: 'Ice', unanswered: 1, newCount: 1, views: 3 })];
+  zonesSeen = [zone({ title: 'Ice rooms', unanswered: 1, newCount: 1, views: 3 })];
   on._zvDataApply(new Set(['prospect_room']));
   await vi.waitFor(() => expect(tabs()).toEqual(['Main', 'Prospect Zone · 1 unanswered']));
   expect(figures()).toBe('Unanswered1New1Visits3Everything');
+  expect(document.querySelector('.zone-page h2')?.textContent).toBe('Ice rooms');
   await openWith([], [zone({ title: 'Ice', newCount: 2 }), zone({ id: 'z2', title: 'Rooms' })]);
   expect(tabs()).toEqual(['Main', 'Ice · 2 new', 'Rooms']);
 });
