@@ -231,6 +231,8 @@ test('a recording keeps its words and gets its note, whatever the AI does', asyn
   expect([await run('t2'), told]).toMatchObject([{ status: 'done', text: 'Hello', aiError: expect.stringMatching(/./) }, ['note']]);
   expect(app.use(transcriptJobs).job()).toMatchObject({ phase: 'done', unread: expect.stringMatching(/./) });
   expect(await run('t3', () => Promise.reject(new Error('No model.')))).toMatchObject({ status: 'failed', aiError: 'No model.' });
+  await run('deleted', () => app.store.remove('transcript', 'deleted').then(() => Promise.reject(new Error('No file.'))));
+  expect(app.use(transcriptJobs).job()).toEqual({ running: false, phase: '', pct: 0, error: '' });
 });
 
 test('a wipe takes the passages of what it deleted along', async () => {

@@ -24,9 +24,11 @@ function readingIn(answer: string): CallReading | undefined {
   return { summary: _flatItem(said['summary']).slice(0, most.summary), ...Object.fromEntries(lists) };
 }
 
+const idle: TranscriptJob = { running: false, phase: '', pct: 0, error: '' };
+
 export function makeTranscriptJobs(app: App): TranscriptJobs {
   const { store } = app;
-  let _txJob: TranscriptJob = { running: false, phase: '', pct: 0, error: '' };
+  let _txJob = idle;
 
   /** Calls one hook of every feature, with the record as it stands then. */
   async function tell(id: string, call: (hooks: CallHooks, transcript: Transcript) => unknown): Promise<void> {
@@ -82,10 +84,11 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
     async transcribe(id, speechToText) {
       if (_txJob.running) return;
       _txJob = { running: true, phase: 'converting', pct: 0, error: '' };
-      try {
-        await storeWords(id, speechToText);
-      } catch (error) {
-        _txJob = { ..._txJob, running: false, phase: 'error', error: reasonOf(error) };
+      const failed = await storeWords(id, speechToText).then(() => undefined, reasonOf);
+      // Whoever deleted the call meanwhile wants to hear no more of it.
+      if (!store.get('transcript', id)) return void (_txJob = idle);
+      if (failed !== undefined) {
+        _txJob = { ..._txJob, running: false, phase: 'error', error: failed };
         await store.patch('transcript', id, { status: 'failed', aiError: _txJob.error }).catch(() => {});
         return;
       }
