@@ -40,11 +40,15 @@ const capitalised = /^\p{Lu}[\p{L}'’-]*\.?$/u;
 const single = (text: string): string => text.replace(/\s+/g, ' ').trim();
 const lettersOf = (text: string): string => single(text.toLowerCase().replace(/[^\p{L}\p{M} ]/gu, ' '));
 
+/** Outlook's invitations name "Vance, Robert". */
+export function inOrder(name: string): string {
+  const { first, last } = _normPersonParts(name, '');
+  return `${first} ${last}`.trim();
+}
+
 /** By which names are compared; they are written in too many ways to be equal as they stand. */
 export function canonicalName(name: string): string {
-  // Outlook's invitations name "Vance, Robert".
-  const { first, last } = _normPersonParts(name, '');
-  return lettersOf(_personNameStrip(`${first} ${last}`));
+  return lettersOf(_personNameStrip(inOrder(name)));
 }
 
 function isName(text: string): boolean {

@@ -158,7 +158,8 @@ test('guests are known as Outlook names them, or by their address alone, and sta
   const attendees = [{ email: 'anna@harlow.example' }, { name: 'Neu, Peter', email: 'peter@harlow.example' }];
   const [meetingStart, meetingEnd] = [app.now(), app.now() + 1_800_000].map((at) => new Date(at).toISOString()) as [string, string];
   await app.store.put('activity', { id: 'Act-1', activityType: 'meeting', subject: 'Prices', meetingStart, meetingEnd, attendees });
-  const { sessionId = '' } = (await app.api(observeMeeting, { state: 'open', app: 'Zoom', title: 'Zoom Meeting' })) as Observed;
+  const { sessionId = '', offer } = (await app.api(observeMeeting, { state: 'open', app: 'Zoom', title: 'Zoom Meeting' })) as Observed;
+  expect(offer?.participants).toEqual([{ name: 'Anna Müller' }, { name: 'Peter Neu' }]);
   const sample = { sessionId, app: 'Zoom', title: 'Zoom Meeting', at: meetingStart, width: 1, height: 1 };
   const seen = await app.api(rosterSample, { ...sample, lines: [{ t: 'Anna Müller' }, { t: 'Peter Neu' }] });
   expect(seen).toMatchObject({ seen: [{ contactId: 'Anna', invited: true }, { invited: true }] });

@@ -4,6 +4,9 @@ import { ownName } from '#core/shared/self.ts';
 import { isTableName, type Table } from '#core/shared/records.ts';
 import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { startingBetween } from '#day/calendar/server/door.ts';
 import { everyoneAt } from '#day/calendar/shared/meeting.ts';
@@ -13,6 +16,7 @@ import { windowOf, type Span } from '../../shared/log.ts';
 import { accountOf } from '../log/log.ts';
 import { ownMeetingsBetween } from '../log/meetings-between.ts';
 import { _meetInvitedList } from './attendance.ts';
+import { inOrder } from './roster-names.ts';
 
 const minute = 60_000;
 /** A window that opens this long before a meeting's start, or after, belongs to it. */
@@ -81,6 +85,12 @@ export function recordOfMeeting({ store }: App, calendarId: string = ''): { type
   return record ? { type: type as Table, id, companyId: isAccount(type) ? id : accountIdOf(store, record) } : undefined;
 }
 
+/** What a guest is called: an invitation may name them by their address, or family name first. */
+function calledIn({ store, use }: App, { name, email }: { name: string; email: string }): string {
+  const known = store.get('contact', use(notes).getContactIdByEmail(firstAddress(email || name)) ?? '');
+  return known ? displayName('contact', known) : inOrder(name) || name || email;
+}
+
 /** A meeting that stands on the calendar alone, with whom it is with as far as that is known. */
 async function fromCalendar(app: App, name: string, onBooks: readonly Activity[], taken: ReadonlySet<string>): Promise<Match> {
   const booked = new Set(onBooks.map(({ meetingStart = '' }) => Date.parse(meetingStart)));
@@ -101,7 +111,7 @@ async function fromCalendar(app: App, name: string, onBooks: readonly Activity[]
   const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
   const participants = everyoneAt(row)
     .filter(({ email }) => !own.has(email.toLowerCase()))
-    .map(({ name: called, email }) => ({ name: called || email }));
+    .map((guest) => ({ name: calledIn(app, guest) }));
   return { title: subject || name, activityId: '', companyId, companyName: nameOf(app, companyId), participants, calendarId };
 }
 const nameOf = ({ store }: App, companyId: string): string => accountWith(store, companyId)?.name ?? '';
@@ -131,6 +141,6 @@ export async function matchOf(app: App, name: string): Promise<Match> {
     activityId: activity.id,
     companyId,
     companyName: nameOf(app, companyId),
-    participants: _meetInvitedList(activity).flatMap(({ name: called }) => (called ? [{ name: called }] : [])),
+    participants: _meetInvitedList(activity).flatMap((guest) => (guest.name ? [{ name: calledIn(app, guest) }] : [])),
   };
 }
