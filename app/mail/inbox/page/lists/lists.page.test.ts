@@ -565,6 +565,14 @@ test('whose one mailbox counts as personal is told where its mail shows, also be
   expect(find('#inbElsewhere').textContent).toBe('');
 });
 
+test('the press on new mail leads to what was received, also where the list was left on what was sent', async () => {
+  await show('inbox');
+  await on._inboxSetTab('sent');
+  on._mailSideIds = { work: ['new', 'middle'], life: [] };
+  await on._inboxNewMailClick();
+  expect(find('#inbFlatHead [aria-pressed=true]').textContent.trim()).toBe('Received');
+});
+
 test('what a sync brought stands for a moment, and why no mail comes until it is mended', async () => {
   await show('inbox');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });

@@ -11,6 +11,7 @@ import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import { syncRoute, type SyncAnswer } from '#mail/mailbox/shared/sync.ts';
 import type { NewMail } from '../../shared/routes.ts';
 import { _zvCfgEnsure } from '../config.ts';
+import { chooseFlat } from '../lists/flat-head.ts';
 import { inbox } from '../state.ts';
 
 const fetchEveryMs = 2 * 60_000;
@@ -74,6 +75,8 @@ export function takeNewMail(mails: readonly NewMail[]): void {
 export async function _inboxNewMailClick(): Promise<void> {
   const [newest] = inbox._mailSideIds[shownSide()];
   const count = inbox._mailCount;
+  // The list may have been left on what was sent, or on a folder.
+  chooseFlat({ tab: 'received', folder: '', sort: 'date', reverse: false });
   await (newest ? on._inboxShowMessage(newest) : on.goPanel('inbox'));
   if (count > 1)
     showToast({ kind: 'info', title: `${count} new emails`, msg: 'The newest is open; the others are at the top of your inbox.' });
