@@ -605,12 +605,15 @@ test('the test of the feeds tells what comes next and which feed failed; a linke
     '✓ 4 events in the next 7 days — next: Fair (05-04) · Holiday (05-05) · Call (05-06 14:00) · ⚠ Outlook: 404',
   );
 
-  answers['/api/config'] = { extraInboxes: [{ email: 'two@gmail.com' }] };
+  answers['/api/config'] = { gmailEmail: 'one@gmail.com', extraInboxes: [{ email: 'two@gmail.com' }] };
   await on._extraInboxOpen(place);
-  find<HTMLInputElement>('#exInEmail').value = 'Two@Gmail.com';
   find<HTMLInputElement>('#exInPass').value = 'secret';
-  await on._extraInboxAdd();
-  expect([toasts(), asked.filter(({ body }) => body)]).toEqual([expect.stringContaining('That inbox is already linked'), []]);
+  for (const linked of ['Two@Gmail.com', 'One@Gmail.com']) {
+    find<HTMLInputElement>('#exInEmail').value = linked;
+    find('#toasts')?.replaceChildren();
+    await on._extraInboxAdd();
+    expect([toasts(), asked.filter(({ body }) => body)]).toEqual([expect.stringContaining('That inbox is already linked'), []]);
+  }
 });
 
 test('whoever is connected to Google and signs in to another account is shown that one, once it is', async () => {

@@ -8,6 +8,7 @@ import type { Config } from '#core/shared/config.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import type { ExtraInbox } from '#mail/mailbox/shared/config.ts';
+import { connectedMailboxes } from '#mail/mailbox/shared/mailbox-side.ts';
 import { byId } from '../lists/frame.ts';
 import { inbox } from '../state.ts';
 
@@ -74,7 +75,7 @@ export async function _extraInboxAdd(): Promise<void> {
   const config = await readNow();
   if (typeof config === 'string') return refuse(notSaved, config);
   const linked = config.extraInboxes ?? [];
-  if (linked.some((one) => one.email.toLowerCase() === email)) return refuse('That inbox is already linked');
+  if (connectedMailboxes(config).includes(email)) return refuse('That inbox is already linked');
   if (!(await _extraInboxSave([...linked, { id: `inb_${Date.now()}`, label: label.trim(), email, appPassword, provider: 'gmail' }])))
     return;
   for (const input of inputs) if (input) input.value = '';
