@@ -343,6 +343,17 @@ test('what is typed among the conversations is no question to the assistant, and
   expect(box().value).toBe('');
 });
 
+test('a computer without Messages offers no texts beside the chat', async () => {
+  on._zvChatOpen();
+  await on._zvChatOpenThread('r1');
+  const head = [...document.querySelectorAll<HTMLElement>('#zvThreadHead button')];
+  expect(head.map(({ ariaLabel }) => ariaLabel)).toEqual(['Back', 'Close this conversation']);
+  await on._zvChatNotifyOpen();
+  const dialog = document.querySelector<HTMLDialogElement>('#zvChatNtf');
+  expect([...(dialog?.querySelectorAll('input') ?? [])].map(({ id }) => id)).toEqual(['zvChatNtfEm']);
+  dialog?.close();
+});
+
 test('who reads back in a conversation stays there until something new is said', async () => {
   const said = (count: number) =>
     Array.from({ length: count }, (_, at) => ({ id: `m${at}`, roomId: 'r1', text: 'Line\n'.repeat(9), authorName: 'Ben' }));

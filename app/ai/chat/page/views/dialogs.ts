@@ -5,6 +5,7 @@ import { html, type Call, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
 import { field, select, toggle } from '#core/page/kit/field.ts';
+import { onMac } from '#core/page/on-mac.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
@@ -146,13 +147,17 @@ export async function _zvChatNotifyOpen(): Promise<void> {
   const body = [
     html`<p class="muted">When a message stays unread for five minutes:</p>`,
     toggle({ label: 'Remind me by email', checked: config.chatNotifyEmail === true, more: { id: 'zvChatNtfEm' } }),
-    field({ label: 'iMessage to', type: 'tel', value: config.chatNotifyPhone, more: { id: 'zvChatNtfPh' } }),
-    field({
-      label: 'From account',
-      value: config.chatNotifyAccount,
-      more: { id: 'zvChatNtfAcct', placeholder: 'The first iMessage account' },
-    }),
   ];
+  // Texts go through Messages, which other computers don't have.
+  if (onMac)
+    body.push(
+      field({ label: 'iMessage to', type: 'tel', value: config.chatNotifyPhone, more: { id: 'zvChatNtfPh' } }),
+      field({
+        label: 'From account',
+        value: config.chatNotifyAccount,
+        more: { id: 'zvChatNtfAcct', placeholder: 'The first iMessage account' },
+      }),
+    );
   openSettings('zvChatNtf', 'Chat reminders', body, call('_zvChatNotifySave'));
   void on._cfgShown('zvChatNtf', reminders());
 }

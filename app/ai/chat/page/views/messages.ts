@@ -7,6 +7,7 @@ import { avatar } from '#core/page/kit/portrait.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { empty, tryAgain } from '#core/page/kit/waiting.ts';
 import { linked } from '#core/page/linked.ts';
+import { onMac } from '#core/page/on-mac.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import {
@@ -66,7 +67,7 @@ function threadHead(title: string, roomId: string): Html {
     small: true,
     press: call('_zvChatCloseThread', roomId, true),
   });
-  const text = iconButton({ label: 'Text them too', icon: 'phone', small: true, press: call('_zvChatRecipOpen') });
+  const text = onMac && iconButton({ label: 'Text them too', icon: 'phone', small: true, press: call('_zvChatRecipOpen') });
   return html`${back}<span class="strong cut grow">${title}</span>${text}${close}`;
 }
 
