@@ -85,6 +85,14 @@ test('a required company sign-in shuts the gate until the member has signed in, 
   expect((await signInAt(ben, slashed, 'ben@quill.example'))[1]).toContain('As ben@quill.example');
 });
 
+test('a website that is no sign-in provider is told as that', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.use(sso).keep({ sso: { issuer: 'https://quill.example', clientId } });
+  app.fetch = async () => new Response('<!doctype html><title>Quill</title>');
+  expect(await app.api(ssoStart, {})).toEqual({ ok: false, error: 'the sign-in provider gave no sign-in address' });
+});
+
 test('the mailbox address that a sign-in filled in follows the account, and one of the user’s own stays', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

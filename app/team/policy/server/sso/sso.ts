@@ -64,7 +64,8 @@ export function makeSso(app: App): Sso {
       signal: AbortSignal.timeout(15_000),
     });
     if (!response.ok) throw new Error(`the sign-in provider did not answer (HTTP ${response.status})`);
-    const read = (await response.json()) as Record<string, unknown>;
+    // Many websites answer any address with a page.
+    const read = Object(await response.json().catch(() => undefined)) as Record<string, unknown>;
     const [authorization, token] = ['authorization_endpoint', 'token_endpoint'].map((key) => String(read[key] ?? '').slice(0, 500)) as [
       string,
       string,
