@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import type { PolicyStatus } from '#team/policy/shared/policy.ts';
 
 openFrame();
 const refused = (why: object) => (): Response => Response.json({ ok: false, ...why }, { status: 423 });
@@ -69,4 +70,24 @@ test('a changed passphrase is sealed for Touch ID anew', async () => {
   Object.assign(find('lockNew')!, { value: 'next one' });
   await on._lockSave(true);
   expect(sealed).toEqual(['next one']);
+});
+
+test('whoever removes a passphrase that the rules ask for is told that the app shuts', async () => {
+  const told: string[] = [];
+  on.showConfirm = async (_, lines) => {
+    told.push(...[lines].flat().map(String));
+    return false;
+  };
+  const policy = { requireAppLock: true };
+  on._zvPolicyCheck = async () => ({ policy }) as PolicyStatus;
+  Object.assign(find('lockCur')!, { value: 'next one' });
+  await on._lockRemove();
+  policy.requireAppLock = false;
+  await on._lockRemove();
+  expect(told).toEqual([
+    'The rules for this computer ask for a passphrase:',
+    'zovira shuts at once, until you have set a new one.',
+    expect.any(String),
+    'but zovira will no longer require a passphrase to start.',
+  ]);
 });

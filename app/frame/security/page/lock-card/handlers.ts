@@ -76,7 +76,10 @@ export async function _lockSave(hasCurrent: boolean): Promise<void> {
 export async function _lockRemove(): Promise<void> {
   const current = entered('lockCur');
   if (!current) return say(line, 'Enter the current passphrase to remove App Lock.', 'late');
-  const lines = ['Credentials stay encrypted at rest with the local keyfile,', 'but zovira will no longer require a passphrase to start.'];
+  const rules = await on._zvPolicyCheck();
+  const lines = rules?.policy.requireAppLock
+    ? ['The rules for this computer ask for a passphrase:', 'zovira shuts at once, until you have set a new one.']
+    : ['Credentials stay encrypted at rest with the local keyfile,', 'but zovira will no longer require a passphrase to start.'];
   if (!(await on.showConfirm('Remove App Lock?', lines, 'Remove'))) return;
   const answer = await ask(removePassphrase, { current });
   if (!answer.ok) return say(line, answer.error, 'late');
