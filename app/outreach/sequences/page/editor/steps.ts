@@ -70,7 +70,7 @@ function waitControl(step: Step, at: number): Html {
       })
     : html`<span>Wait</span>`;
   if (anchor) return mode;
-  const more = { id: `seqWait_${at}`, min: 1, max: longestWait, title: 'Days after the step before' };
+  const more = { id: `seqWait_${at}`, min: 1, max: longestWait, placeholder: defaultWait(), title: 'Days after the step before' };
   const days = field({
     label: `Days before step ${step.stepNum}`,
     bare: true,
