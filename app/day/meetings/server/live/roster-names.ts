@@ -75,12 +75,13 @@ export function _rosterNamesFromLines(lines: readonly (TextLine | string)[], tit
     const text = single(typeof line === 'string' ? line : (line.t ?? line.text ?? ''));
     if (!text || text.length > 48 || (typeof line === 'object' && typeof line.c === 'number' && line.c < 0.3)) continue;
     const own = /\((?:[^()]*, ?)?(?:you|me)\)/i.test(text) || (text.includes('(') && /\byou$/i.test(text));
-    const plain = single(
-      text
-        .replace(tags, ' ')
-        .replace(/(?:…+|\.{2,})\s*$/, '')
-        .replace(/[•·|]/g, ' '),
-    );
+    const pieces = text
+      .replace(tags, ' ')
+      .replace(/(?:…+|\.{2,})\s*$/, '')
+      .split(/[•·|]/)
+      .map(single);
+    // "Ann Lee | Harlow Foods" names her company, too.
+    const plain = pieces.find((piece) => piece.includes(' ')) ?? single(pieces.join(' '));
     if (noName.test(plain)) continue;
     const name = _personNameStrip(plain.replace(familyFirst, '$2 $1'));
     const key = name.toLowerCase();

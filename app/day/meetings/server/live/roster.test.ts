@@ -14,6 +14,7 @@ test.each([
   [{ t: 'Ada Lind', c: 0.2 }, []],
   ['Raise hand', []],
   ['Share Screen', []],
+  ['Ada Lind | Harlow Foods', [{ name: 'Ada Lind', own: false }]],
   ['AI Companion', []],
   ['All Bookmarks', []],
   ['Dana’s Notetaker', []],
