@@ -108,7 +108,7 @@ export async function openAddContact(type: string, id: string): Promise<void> {
       if (place) place.textContent = why;
       if (why) return;
       dialog.close();
-      await on._entityDetailRefresh();
+      await on._entityReloadRecord();
     });
   });
   await noteWhoIsHere(type, id, record);

@@ -88,7 +88,7 @@ export async function _ecPickBack(contactId: string, accountId: string): Promise
   _ecPickHave.delete(contactId);
   const state = document.querySelector(`[data-cid="${CSS.escape(contactId)}"] .ec-pick-state`);
   if (state) Object.assign(state, { textContent: free, className: 'ec-pick-state' });
-  await on._entityDetailRefresh();
+  await on._entityReloadRecord();
 }
 
 /** Puts the contact of a pressed row on the record; the list stays open for more. */
@@ -109,5 +109,5 @@ export async function _ecPickLink(type: string, recordId: string, pressed: Eleme
   state.textContent = '✓ added';
   state.classList.add('ok');
   if (type === 'company') offerWayBack(line.dataset);
-  await on._entityDetailRefresh();
+  await on._entityReloadRecord();
 }
