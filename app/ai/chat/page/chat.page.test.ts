@@ -333,11 +333,13 @@ test('what is typed among the conversations is no question to the assistant, and
   const picker = document.querySelector<HTMLDialogElement>('#zvChatNewDm');
   expect([picker?.open, served.asked.some(({ path }) => path === '/api/chat/ask'), box().value]).toEqual([true, false, 'In at three']);
   picker?.close();
-  on._zvDockShow('chat');
-  expect(box().value).toBe('');
-  on._zvDockShow('messages');
   await on._zvChatOpenThread('r1');
   expect(box().value).toBe('In at three');
+  box().value = '';
+  on._zvDockShow('messages');
+  box().value = 'Which deals are at risk?';
+  on._zvDockShow('chat');
+  expect(box().value).toBe('Which deals are at risk?');
   box().value = '';
   on._zvDockShow('messages');
   expect(box().value).toBe('');

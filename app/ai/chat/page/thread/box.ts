@@ -40,7 +40,7 @@ export const nobodyYet = 'nobody yet';
 export function _dashWriteTo(next = ''): void {
   const box = chatBox();
   if (!box || next === receiver) return;
-  const isChosen = receiver === nobodyYet && next && !begun.get(next);
+  const isChosen = receiver === nobodyYet && !begun.get(next);
   if (isChosen) begun.set(next, box.value);
   begun.set(receiver, isChosen ? '' : box.value);
   box.value = begun.get(next) ?? '';
