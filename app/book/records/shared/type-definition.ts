@@ -56,6 +56,9 @@ export interface TypeDefinition {
   plainFields?: string[];
   capabilities?: Capability[];
   relatedCards?: RelatedCard[];
+  /** What the user took off the type here, the cards by the types that they listed. */
+  removedCapabilities?: Capability[];
+  removedCards?: string[];
   /** The plain card when absent. */
   cardLayout?: CardDesign;
   /** Its records are places. */

@@ -4,7 +4,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
-import { removeType, saveType, typeList, type Types } from '#book/records/shared/type-routes.ts';
+import { removeType, saveType, saveTypeFields, typeList, type Types } from '#book/records/shared/type-routes.ts';
 import { installPack, packList, packWords, type Pack, type PackRow } from '../shared/pack.ts';
 import { toggleWidget } from '../shared/widgets.ts';
 import { packs } from './door.ts';
@@ -217,6 +217,12 @@ test('what the user took off a pack’s type is not put back at the next start',
   const words = async (): Promise<unknown> => (await typesOf(app))['visit']?.capabilities;
   await app.api(saveType, { type: 'visit', label: 'Visits', capabilities: ['event'], edit: true });
   expect([await _vertCapsSync(app), await words()]).toEqual([0, ['event']]);
+  // Nor by what is installed later.
+  await app.api(saveTypeFields, { type: 'boat', relatedCards: [] });
+  expect(await app.api(installPack, { id: 'harbour' })).toMatchObject({ extended: [] });
+  // A card that went with the type that it lists comes back with that.
+  await app.api(removeType, { type: 'visit' });
+  expect(await app.api(installPack, { id: 'harbour' })).toMatchObject({ created: ['visit'], extended: ['berth'] });
 });
 
 test('a type that was left out has no example, and comes with the first record that something writes', async () => {

@@ -7,12 +7,13 @@ import { listTypeAmong } from '#book/lists/shared/list-type.ts';
 import type { Bundled, Extension, Pack, PackInstalled, PackPlan, PackType } from '../shared/pack.ts';
 
 /**
- * What a pack's type would add to the one that is here; nothing that is there changes or goes. A field that the user took
- * off or calls something else by now doesn't come back.
+ * What a pack's type would add to the one that is here; nothing that is there changes or goes. What the user took off, or
+ * calls something else by now, doesn't come back.
  */
 export function extension(shipped: PackType, known: TypeDefinition): Extension {
   const { type, fields = [], relatedCards = [], fieldTypes = {}, capabilities = [], cardLayout } = shipped;
-  const { renames = [], removedFields = [], plainFields = [] } = known;
+  const { renames = [], removedFields = [], plainFields = [], removedCards = [] } = known;
+  const words: readonly string[] = [...(known.capabilities ?? []), ...(known.removedCapabilities ?? [])];
   const has = new Set(known.fields?.map((field) => field.toLowerCase()));
   const gone = new Set([...removedFields, ...renames.map(({ from }) => from)].map((field) => field.toLowerCase()));
   const isGone = (field: string): boolean => gone.has(field.toLowerCase());
@@ -23,12 +24,12 @@ export function extension(shipped: PackType, known: TypeDefinition): Extension {
     fields: fields.filter((field) => !has.has(field.toLowerCase()) && !isGone(field)),
     cards: relatedCards
       .map(({ targetType }) => targetType)
-      .filter((target) => !known.relatedCards?.some((card) => card.targetType === target)),
+      .filter((target) => !removedCards.includes(target) && !known.relatedCards?.some((card) => card.targetType === target)),
     fieldTypes: Object.keys(fieldTypes).filter(
       (field) => fieldTypes[field] && !known.fieldTypes?.[field] && !isGone(field) && !isPlain(field),
     ),
     layout: Boolean(cardLayout && !known.cardLayout),
-    caps: capabilities.filter((word) => !(known.capabilities as readonly string[] | undefined)?.includes(word)),
+    caps: capabilities.filter((word) => !words.includes(word)),
   };
 }
 

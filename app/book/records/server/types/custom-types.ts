@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { isBuiltIn } from '../../shared/built-in-types.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
 import type { CustomTypes } from '../door.ts';
 
@@ -37,7 +38,9 @@ export function makeCustomTypes({ store }: App): CustomTypes {
       const types = read();
       const before = structuredClone(types);
       edit(types);
-      for (const [type, definition] of types) types.set(type, withRemoved(definition, before.get(type)));
+      const isThere = (type: string): boolean => types.has(type) || isBuiltIn(type);
+      for (const [type, definition] of types)
+        types.set(type, { ...withRemoved(definition, before.get(type)), ...takenOff(definition, before.get(type), isThere) });
       await store.put('entity_def', { ...store.get('entity_def', customTypesId), id: customTypesId, types: Object.fromEntries(types) });
     },
     withGrid: () => [...new Set([..._SV_CORE_TYPES, ...all().keys()])].filter(isTableName),
@@ -59,6 +62,19 @@ function withRemoved(definition: TypeDefinition, before?: TypeDefinition): TypeD
     ...definition,
     ...((removed.length || removedFields.length) && { removedFields: removed }),
     ...((plain.length || plainFields.length) && { plainFields: plain }),
+  };
+}
+
+/** Notes the cards and features that the user took off the type: its pack would bring them back. */
+function takenOff(now: TypeDefinition, before: TypeDefinition | undefined, isThere: (type: string) => boolean): Partial<TypeDefinition> {
+  const targets = ({ relatedCards = [] }: Partial<TypeDefinition> = {}): string[] => relatedCards.map(({ targetType }) => targetType);
+  const { removedCards = [], removedCapabilities = [], capabilities = [] } = now;
+  // A card also goes with the type that it lists, and comes back with that.
+  const cards = [...new Set([...removedCards, ...targets(before)])].filter((type) => isThere(type) && !targets(now).includes(type));
+  const words = [...new Set([...removedCapabilities, ...(before?.capabilities ?? [])])].filter((word) => !capabilities.includes(word));
+  return {
+    ...((cards.length || removedCards.length) && { removedCards: cards }),
+    ...((words.length || removedCapabilities.length) && { removedCapabilities: words }),
   };
 }
 
