@@ -1,5 +1,7 @@
 /** What the inbox follows: the server's events, the mode, the footer's logo, and what the reader opens. */
 import { on, wrap } from '#core/page/handlers.ts';
+import type { Config } from '#core/shared/config.ts';
+import { listedAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import { hearWrites } from '../actions/read.ts';
 import { readConfigAgain } from '../config.ts';
 import { afterFrame } from '../conversation/places.ts';
@@ -11,17 +13,26 @@ import { _inboxRowSelPaint } from './selection.ts';
 import { _zvSwipeInstall } from './swipe.ts';
 import { paintThreads } from './threads.ts';
 
+/** The settings that decide what the lists hold, as text to compare. */
+function listSettings(config: Config | null): string {
+  const { starredCompanies = [], inboxFolders = [], inboxGroups = [], domainLabels = {}, modeAccounts = {} } = config ?? {};
+  return JSON.stringify([starredCompanies, inboxFolders, inboxGroups, domainLabels, modeAccounts, listedAccounts(config ?? {})]);
+}
+
 async function followConfig(): Promise<void> {
+  const before = listSettings(inbox._zvCfgCache);
   const config = await readConfigAgain();
   const { trustedSenders = [], extraInboxes = [] } = config;
   Object.assign(inbox, { _trustedSenders: trustedSenders, _extraInboxes: extraInboxes });
   sayTrouble(config);
+  // A folder, a star or a mailbox's side may have been changed in another window.
+  if (listSettings(config) !== before) _zvMailChanged();
 }
 
 const reloadMs = 500;
 let reloading: ReturnType<typeof setTimeout> | undefined;
 
-/** Mail was sent or handed over: the lists on screen are read again, once for several changes; others when they are next shown. */
+/** Mail was sent or handed over, or is listed otherwise: the lists on screen are read again, once for several changes; others when they are next shown. */
 export function _zvMailChanged(): void {
   inbox._zvInboxStale = true;
   if (on._activePanel !== 'inbox') return;

@@ -573,6 +573,15 @@ test('the press on new mail leads to what was received, also where the list was 
   expect(find('#inbFlatHead [aria-pressed=true]').textContent.trim()).toBe('Received');
 });
 
+test('a star or a folder that comes from another window shows in the lists at once', async () => {
+  const before = answers['/api/config'];
+  await show('business');
+  answers['/api/config'] = { gmailEmail: 'me@quill.example', starredCompanies: ['Marsvik'] };
+  on.onEvent({ type: 'config_changed' });
+  await expect.poll(() => find('[data-bucket] .inb-star')).not.toBeNull();
+  answers['/api/config'] = before;
+});
+
 test('what a sync brought stands for a moment, and why no mail comes until it is mended', async () => {
   await show('inbox');
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
