@@ -12,13 +12,16 @@ import { salesforcePull } from '../shared/salesforce-fields.ts';
 import { mergedIds } from './merged-ids.ts';
 
 /** Each has two accounts, and at each of them a person without an address and a deal. */
-const systems: Record<string, () => Promise<{ crm: StandIn; config: object; bring(app: TestApp): Promise<unknown> }>> = {
-  async HubSpot() {
+const systems: Record<
+  string,
+  (accounts?: [string, string]) => Promise<{ crm: StandIn; config: object; bring(app: TestApp): Promise<unknown> }>
+> = {
+  async HubSpot([one, other] = ['Harlow', 'Timber Works']) {
     const at = (id: string): object => ({ associations: { companies: { results: [{ id }] } } });
     const crm = await startHubspot('t', {
       companies: [
-        { id: '1', properties: { name: 'Harlow' } },
-        { id: '2', properties: { name: 'Timber Works' } },
+        { id: '1', properties: { name: one } },
+        { id: '2', properties: { name: other } },
       ],
       contacts: [
         { id: '3', properties: { firstname: 'Ann', lastname: 'Lee' }, ...at('1') },
@@ -47,11 +50,11 @@ const systems: Record<string, () => Promise<{ crm: StandIn; config: object; brin
     const config = { sfLoginHost: crm.url, sfOAuth: { refreshToken: 'refresh' } };
     return { crm, config, bring: (app) => app.api(salesforcePull, { objects: ['account', 'contact', 'opportunity'], full: true }) };
   },
-  async 'Pipeline CRM'() {
+  async 'Pipeline CRM'([one, other] = ['Harlow', 'Timber Works']) {
     const crm = await startPipelineCrm('t', {
       companies: [
-        { id: 1, name: 'Harlow' },
-        { id: 2, name: 'Timber Works' },
+        { id: 1, name: one },
+        { id: 2, name: other },
       ],
       people: [
         { id: 3, first_name: 'Ann', last_name: 'Lee', company_id: 1 },
@@ -86,6 +89,18 @@ test.each(Object.entries(systems))('what was merged here stays one record when %
   }
   await bring(app);
   expect(types.map((type) => app.store.count(type))).toEqual([1, 1, 1]);
+});
+
+test.each(['HubSpot', 'Pipeline CRM'])('an account that %s has twice is one here, and stays it under another name', async (system) => {
+  const { crm, config, bring } = await systems[system]!(['Harlow', 'Harlow']);
+  const app = await startTestApp(features);
+  onTestFinished(async () => void (await Promise.all([app.close(), crm.close()])));
+  await app.saveConfig(config);
+  await bring(app);
+  const [harlow] = app.store.getAll('company');
+  await app.store.patch('company', harlow!.id, { companyName: 'Timber Works', name: 'Timber Works' } as object);
+  await bring(app);
+  expect(['company', 'contact', 'opportunity'].map((type) => app.store.count(type as 'company'))).toEqual([1, 2, 2]);
 });
 
 test('a record merged here has the news of the one that Salesforce kept of the two', async () => {

@@ -1,4 +1,4 @@
-/** A record that was merged here may go on as several in the CRM that it came from. */
+/** A record here may be several in the CRM that it came from: they were merged here, or are there twice. */
 import type { App } from '#core/server/app.ts';
 import type { Store, Write } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
@@ -9,16 +9,13 @@ type IdField = (typeof fields)[number];
 
 const nameOf = (field: IdField, type: string, id: string): string => `${field}:${type}:${id}`;
 
-/** Leaves word of what a record that is merged into another was called in other CRMs. One that came back stands for itself again. */
-export async function noteMergedIds({ action, table, record, into }: Write, { store }: App): Promise<void> {
-  const staying = action === 'create' ? record : action === 'delete' && into && isTableName(table) ? store.get(table, into) : null;
+/** Leaves word of what a record that is merged into another was called in other CRMs. One that came back, or got an id, stands for itself. */
+export async function noteMergedIds({ action, table, record, previous, into }: Write, { store }: App): Promise<void> {
+  const staying = action !== 'delete' ? record : into && isTableName(table) ? store.get(table, into) : null;
   for (const field of staying ? fields : []) {
     const [gone, kept] = [record, staying ?? {}].map((one) => firstText(one, field));
-    if (!gone || !kept) continue;
-    const name = nameOf(field, table, kept);
-    // First, so that no two ever stand for each other.
-    if (store.get('merged_record', name)) await store.remove('merged_record', name);
-    if (gone !== kept) await store.put('merged_record', { id: nameOf(field, table, gone), into: name });
+    const isKnown = action === 'update' && gone === firstText(previous ?? {}, field);
+    if (gone && kept && !isKnown) await standFor(store, field, table, kept, gone);
   }
 }
 
@@ -32,11 +29,18 @@ export function stayingId(store: Store, field: IdField, type: string, id: string
   }
 }
 
-/** Turns two such records round: the one that stayed here is gone there, and the other goes on for both. */
-export async function standFor(store: Store, field: IdField, type: string, id: string, gone: string): Promise<void> {
-  const [name, before] = [nameOf(field, type, id), nameOf(field, type, gone)];
-  await store.remove('merged_record', name);
-  await store.put('merged_record', { id: before, into: name });
+/** Lets the record that is known here by one id stand for another one there, too. */
+export async function standFor(store: Store, field: IdField, type: string, id: string, other: string): Promise<void> {
+  const name = nameOf(field, type, id);
+  // First, so that no two ever stand for each other.
+  if (store.get('merged_record', name)) await store.remove('merged_record', name);
+  if (other !== id) await store.put('merged_record', { id: nameOf(field, type, other), into: name });
+}
+
+/** Notes that a record there is one that has come already: it is found again by its id, whatever the one here is called by then. */
+export async function noteDouble(store: Store, field: IdField, type: string, record: object, id: string): Promise<void> {
+  const own = firstText(record, field);
+  if (own && id && stayingId(store, field, type, id) !== own) await standFor(store, field, type, own, id);
 }
 
 /** By the id there of each record that was merged here, that of the one that stays. */

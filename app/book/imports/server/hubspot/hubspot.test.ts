@@ -56,6 +56,23 @@ test('an account comes in once, its people and deals under their companies; what
   expect(await app.api(hubspotImport, { what: {} })).toMatchObject({ report: { deals: { created: 0, matched: 0 } } });
 });
 
+test('two firms of one name are two where each has a website, and keep their people', async () => {
+  const { app } = await connect({
+    companies: ['mueller.example', 'mueller-bau.example'].map((domain, at) => ({
+      id: `${at}`,
+      properties: { name: 'Müller GmbH', domain },
+    })),
+    contacts: [{ id: '5', properties: { firstname: 'Uwe', email: 'uwe@mueller.example' }, associations: link('companies', '0') }],
+  });
+  for (const created of [2, 0]) {
+    expect(await app.api(hubspotImport, { what: { companies: true, contacts: true } })).toMatchObject({
+      report: { companies: { created } },
+    });
+  }
+  expect(app.store.getAll('company').map(({ companyUrl }) => companyUrl)).toEqual(['mueller.example', 'mueller-bau.example']);
+  expect(app.store.getAll('contact')).toMatchObject([{ companyId: app.store.getAll('company')[0]?.id }]);
+});
+
 test('deals that come in a run of their own find the accounts and people of an earlier one', async () => {
   const { app, hubspot } = await connect({
     companies: [{ id: '1', properties: { name: 'Harlow' } }],

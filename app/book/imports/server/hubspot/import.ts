@@ -12,7 +12,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { hubspotKinds, type HubspotKind, type HubspotReport } from '../../shared/hubspot.ts';
 import { type ImportItem, summaryOf } from '../../shared/import-log.ts';
 import { importLog, recordImports, type Row, type Taken } from '../door.ts';
-import { mergedIds } from '../merged-ids.ts';
+import { mergedIds, noteDouble } from '../merged-ids.ts';
 import { makeHubspot, type Hubspot, type HubspotObject } from './client.ts';
 
 /** The record that each HubSpot id became. */
@@ -163,7 +163,8 @@ async function butPartners({ store, use }: App, objects: readonly HubspotObject[
     if (partner) {
       known.set(`companies ${hubspotId}`, partner);
       // HubSpot may have the partner twice: the first stays theirs.
-      if (!firstText(partner.record, 'hubspotId')) await store.patch(tableName('partner'), partner.id, { hubspotId }, { reason: 'import' });
+      if (firstText(partner.record, 'hubspotId')) await noteDouble(store, 'hubspotId', 'partner', partner.record, hubspotId);
+      else await store.patch(tableName('partner'), partner.id, { hubspotId }, { reason: 'import' });
     } else others.push(object);
   }
   return others;
@@ -174,9 +175,10 @@ const toldOptOut = '_hubspotOptOut';
 
 /** What a record on file takes over all the same: its id there, which finds it again under any name, and that somebody wants no mail. */
 async function noteOnFile({ store }: App, type: TableName, ids: readonly string[], rows: readonly Row[]): Promise<void> {
-  for (const [at, { hubspotId, unsubscribed }] of rows.entries()) {
+  for (const [at, { hubspotId = '', unsubscribed }] of rows.entries()) {
     const record = store.get(type, ids[at]!);
     if (!record) continue;
+    await noteDouble(store, 'hubspotId', type, record, hubspotId);
     const [isOut, wasTold] = [isSet(unsubscribed), Boolean(Reflect.get(record, toldOptOut))];
     const change = {
       ...(!firstText(record, 'hubspotId') && { hubspotId }),

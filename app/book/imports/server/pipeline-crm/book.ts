@@ -8,7 +8,7 @@ import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, lacks, type Fields } from '#book/records/shared/first-text.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
-import { mergedIds } from '../merged-ids.ts';
+import { mergedIds, noteDouble } from '../merged-ids.ts';
 import type { RecordKind } from './report.ts';
 
 /** The records of the app as an import sees them: found by keys that are read once, written one at a time. */
@@ -16,7 +16,7 @@ export interface Book {
   find(kind: RecordKind, ...keys: string[]): AnyRecord | undefined;
   create(kind: RecordKind, fields: Fields): Promise<AnyRecord>;
   /** The record that stands for an id of Pipeline CRM from now on. */
-  remember(kind: RecordKind, pid: string, id: string): void;
+  remember(kind: RecordKind, pid: string, id: string): Promise<void>;
   /** A partner by its id in Pipeline CRM, else the one that goes by a name or a site. */
   partner(pid: string, name?: string, site?: string): AnyRecord | undefined;
   /** The partner that stands for an account of Pipeline CRM from now on. It stays as it is. */
@@ -94,10 +94,15 @@ export async function openBook(store: Store, dryRun: boolean): Promise<Book> {
       if (!pid) return;
       partnerIds.set(pid, partner.id);
       // Pipeline CRM may have the partner twice: the first stays theirs.
-      if (!dryRun && !firstText(partner, 'pipelineCrmId'))
-        await store.patch('partner', partner.id, { pipelineCrmId: pid } as object, { reason: 'import' });
+      if (dryRun) return;
+      if (firstText(partner, 'pipelineCrmId')) await noteDouble(store, 'pipelineCrmId', 'partner', partner, pid);
+      else await store.patch('partner', partner.id, { pipelineCrmId: pid } as object, { reason: 'import' });
     },
-    remember: (kind, pid, id) => void (pid && byKey[kind].set(pidKey(pid), id)),
+    async remember(kind, pid, id) {
+      if (!pid) return;
+      byKey[kind].set(pidKey(pid), id);
+      if (!dryRun) await noteDouble(store, 'pipelineCrmId', kind, get(kind, id) ?? {}, pid);
+    },
     async create(kind, given) {
       const id = newId(prefix[kind]);
       const cardId = kind === 'opportunity' ? `Card-Op-${id.slice(3)}` : `Card-${id}`;

@@ -77,7 +77,7 @@ export async function takeCompany(run: Run, entry: Entry): Promise<void> {
   });
   const { id } = await book.create('company', { ...made, ...extras('company', 'company', entry, made) });
   report.companies.created += 1;
-  book.remember('company', pid, id);
+  await book.remember('company', pid, id);
 }
 
 /** That somebody was said to want no mail. It counts once: the user may lift it here, and Pipeline CRM goes on saying so. */
@@ -131,7 +131,7 @@ export async function takePerson(run: Run, entry: Entry): Promise<void> {
   const made = filled({ ...facts, pipelineCrmOwner: person.owner, [toldOptOut]: isOut });
   const { id } = await book.create('contact', { ...made, ...extras('person', 'contact', entry, made) });
   report.people.created += 1;
-  book.remember('contact', pid, id);
+  await book.remember('contact', pid, id);
 }
 
 /** A stage that ends deals in words of its own, such as "Signed", goes by ours. */
@@ -189,7 +189,7 @@ export async function takeDeal(run: Run, entry: Entry): Promise<void> {
   const { id } = await book.create('opportunity', { ...made, ...extras('deal', 'opportunity', entry, made) });
   if (!dryRun) for (const one of [company?.id ?? [], people].flat()) await store.link(one, id).catch(() => {});
   report.deals.created += 1;
-  book.remember('opportunity', pid, id);
+  await book.remember('opportunity', pid, id);
 }
 
 export async function takeNote({ book, report, dryRun, addNote }: Run, entry: Entry): Promise<void> {

@@ -93,7 +93,7 @@ export async function makeFinder({ store }: App, type: Table, matchKey: string, 
 
   /** The record that has a key. Where several have it, or several rows, as those of a couple with one address, it must fit the row. */
   const idAt = (key: string, row: Fields): string | undefined => {
-    const ids = [...index.at(key)];
+    const ids = [...index.at(key)].filter((id) => isOutsideId(key) || !identity.areTwo?.(row, index.of(id)));
     const isShared = !isOutsideId(key) && (ids.length > 1 || (inFile.get(key) ?? 0) > 1);
     return isShared && identity.mayMean ? ids.find((id) => identity.mayMean!(row, index.of(id))) : ids[0];
   };

@@ -25,6 +25,8 @@ export interface Identity {
   isVague?: boolean;
   /** Whether a row may mean a record that has its key, where several have it. */
   mayMean?(row: Fields, record: Fields): boolean;
+  /** Whether a row and a record are two, though they share a key. */
+  areTwo?(row: Fields, record: Fields): boolean;
 }
 
 /** A person by their e-mail; by name and company where one of the two has none. */
@@ -80,6 +82,11 @@ const company: Identity = {
     const other = otherSpelling(nameOf(row));
     const alike = site ? [`name ${other} (written out, ${site})`, `name ${other} (written out, )`] : [`name ${other} (written out, any)`];
     return [`name ${exact}`, ...likely, `name ${exact} (merged)`, ...alike];
+  },
+  // A CRM that has both, each with a website of its own, means two firms of one name.
+  areTwo(row, record) {
+    const [mine, theirs] = [websiteOf(row), websiteOf(record)];
+    return mine !== '' && theirs !== '' && mine !== theirs && outsideIds.some((field) => areOthers(row, record, field));
   },
 };
 
@@ -154,6 +161,10 @@ export function identityOf(type: string, matchKey: string): Identity {
 
 /** The ids that records have in the CRMs they came from. */
 const outsideIds = ['hubspotId', 'pipelineCrmId'] as const;
+const areOthers = (one: Fields, other: Fields, field: string): boolean => {
+  const [id, otherId] = [firstText(one, field), firstText(other, field)];
+  return id !== '' && otherId !== '' && id !== otherId;
+};
 /** Such a key stands for one record, however many rows have it. */
 export const isOutsideId = (key: string): boolean => outsideIds.some((field) => key.startsWith(`${field} `));
 
