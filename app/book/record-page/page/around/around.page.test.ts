@@ -185,8 +185,11 @@ test('the editor of a zone opens in its page, says why when it can’t, and keep
   neighbours['_rbDraftFlush'] = () => done.push('kept');
   edit.click();
   await vi.waitFor(() => expect(edit.textContent).toBe('Close editor'));
+  // It was taken down there.
+  zonesSeen = [];
   edit.click();
   await vi.waitFor(() => expect(edit.textContent).toBe('Edit this zone'));
+  await expect.poll(tabs).toEqual([]);
   expect(done).toEqual([['b-1', 'company', { inline: true, mount: 'edZoneEd_z1', variant: 'team', roomId: 'z1' }], 'kept']);
 
   neighbours['_zvZoneLaunch'] = async (id: string) => void done.push(`launched ${id}`);

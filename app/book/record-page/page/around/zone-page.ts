@@ -23,6 +23,8 @@ async function closeEditor(mount: HTMLElement, btn: HTMLButtonElement): Promise<
   mount.hidden = true;
   mount.innerHTML = '';
   btn.textContent = 'Edit this zone';
+  // It may have a new title, or be taken down.
+  on._zvDataApply(new Set(['prospect_room']));
 }
 
 /** Opens the builder of a zone within the zone's page, or closes it. */
