@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { addContact, readMessage } from '#mail/inbox/shared/routes.ts';
+import { addContact, fileMessages, pinMessages, readMessage } from '#mail/inbox/shared/routes.ts';
 import { mailIndex, mailReading } from '../door.ts';
 import type { Email } from '../../shared/message.ts';
 import { nobodyAnswers } from '../../shared/no-answer.ts';
@@ -243,4 +243,34 @@ test('a question to the firm’s group address is a person’s mail; a newslette
   ]);
   expect(inGroupsName).toMatchObject({ addr: 'ase@acme.com', fromName: 'Åse Lee', from: 'Åse Lee <ase@acme.com>' });
   expect(inGroupsName).not.toHaveProperty('replyTo');
+});
+
+test('the next answer of somebody on no record comes to the account that has the conversation, and a pinned one keeps all', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const config = await app.saveConfig({ gmailEmail: 'me@seller.com' });
+  for (const id of ['acme', 'lind']) await app.store.put('company', { id, companyName: id, companyUrl: `${id}.example` });
+  const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
+  const receive = async (id: string, from: string, more: string[] = []): Promise<string> => {
+    const headers = [`Message-ID: <${id}@a.example>`, `From: ${from}`, 'To: me@seller.com', ...more];
+    const message = app.use(mailReading).parseMessage(Buffer.from([...headers, '', 'Hello'].join('\r\n')));
+    await makeIntake(app, config).take({ message, direction: 'in', handle: { imapUid: id }, ...given });
+    return (await app.store.find('email', { messageId: `<${id}@a.example>` }))[0]!.id;
+  };
+  const accountOf = async (id: string): Promise<unknown> =>
+    (await app.store.find('email', { messageId: `<${id}@a.example>` }))[0]?.companyId;
+
+  const first = await receive('first', 'ann@gmx.de');
+  await app.api(fileMessages, { messageIds: [first], companyId: 'acme' });
+  await app.store.put('email_send', { id: 's', messageId: '<mine@a.example>', status: 'sent', to: 'ann@gmx.de', companyId: 'acme' });
+  await receive('next', 'ann@gmx.de', ['In-Reply-To: <mine@a.example>', 'References: <first@a.example> <mine@a.example>']);
+  await receive('colleague', 'bo@seller.com', ['In-Reply-To: <first@a.example>']);
+  await receive('known', 'eva@lind.example', ['In-Reply-To: <first@a.example>']);
+  await receive('new', 'ann@gmx.de');
+  expect(await Promise.all(['next', 'colleague', 'known', 'new'].map(accountOf))).toEqual(['acme', undefined, 'lind', undefined]);
+
+  await app.api(pinMessages, { companyId: 'acme', msgIds: [await receive('pinned', 'eva@lind.example')] });
+  await receive('more', 'eva@lind.example', ['In-Reply-To: <pinned@a.example>']);
+  await receive('last', 'eva@lind.example', ['In-Reply-To: <more@a.example>']);
+  expect(await accountOf('last')).toBe('acme');
 });

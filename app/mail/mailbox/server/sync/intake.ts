@@ -4,15 +4,16 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { Config } from '#core/shared/config.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { _modeTagOf } from '../../shared/mailbox-side.ts';
-import { wasSent, type Email, type StoredFile } from '../../shared/message.ts';
+import { timeOf, wasSent, type AnyMail, type Email, type StoredFile } from '../../shared/message.ts';
 import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiles, mailFiling } from '../door.ts';
-import { contactAt, isNoStranger } from '../filing/context.ts';
+import { contactAt, isNoStranger, isOwnSide, type MailContext } from '../filing/context.ts';
 import { tellFeatures } from '../hooks.ts';
 import { aboutFor } from '../filing/partner-domain.ts';
 import { _mailResolveCompany } from '../filing/resolve.ts';
+import { messageIdForms } from '../mail-index/sources.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
 import { _mailFolderRules, _mailRouteRules } from './filing-rules.ts';
 import { senderAccounts } from './new-account.ts';
@@ -31,6 +32,8 @@ export interface Intake {
 }
 
 const asSync = { actor: 'sync' };
+/** A long conversation names all that was said in it. */
+const mostReferences = 20;
 
 export function makeIntake(app: App, config: Config): Intake {
   const { store } = app;
@@ -66,6 +69,18 @@ export function makeIntake(app: App, config: Config): Intake {
     return (await store.find('email_send', { messageId })).length > 0 || (await store.find('email', { messageId })).some(wasSent);
   }
 
+  /** The mails that one goes on from, of those that an account has; the latest first. */
+  async function filedBefore({ inReplyTo = '', references = '' }: Email, { maps }: MailContext): Promise<AnyMail[]> {
+    const messageId = `${references} ${inReplyTo}`
+      .split(/[\s,]+/)
+      .slice(-mostReferences)
+      .flatMap(messageIdForms);
+    if (!messageId.length) return [];
+    const found: AnyMail[][] = await Promise.all([store.findAny('email', { messageId }), store.findAny('email_send', { messageId })]);
+    const filed = found.flat().filter(({ companyId = '' }) => maps.byId.has(companyId));
+    return filed.toSorted((a, b) => timeOf(b).localeCompare(timeOf(a)));
+  }
+
   async function add(given: Email, mailboxFolder = ''): Promise<Taken> {
     const isReceived = given.dir === 'in';
     const { mailClass, listUnsub: _wayOut, ...asPersons } = given;
@@ -76,9 +91,15 @@ export function makeIntake(app: App, config: Config): Intake {
     const isReport = mail.dsnText || /^(?:mailer-daemon|postmaster)@/.test(mail.addr ?? '');
     if (isReceived && config.inboxContactsOnly && !isReport && !isNoStranger(mail.addr ?? '', context)) return 'skipped';
     const group = isReceived ? routeRules(mail.addr ?? '') : '';
+    const before = await filedBefore(mail, context);
+    const there = before[0]?.companyId;
+    const isPinned = before.some((one) => one.companyPinned && one.companyId === there);
+    // Who is on no record stays with the conversation; what a colleague adds to it may be meant for the user alone.
     const companyId =
+      (isPinned && there) ||
       aboutFor(mail, context) ||
       _mailResolveCompany(mail, mail.dir ?? 'in', context) ||
+      (!group && !isOwnSide(mail.addr ?? '', context) && there) ||
       (isReceived && !group ? await accountOfSender(mail, context) : '');
     const folder = (isReceived && folderRules(mail.addr ?? '')) || mailboxFolder;
     await store.put(
@@ -89,6 +110,7 @@ export function makeIntake(app: App, config: Config): Intake {
         ...(folder && { inboxFolder: folder }),
         ...(group && { inboxGroup: group }),
         ...(companyId && { companyId }),
+        ...(isPinned && { companyPinned: true }),
         ...(contact && { contactId: contact.id, contactEmail: mail.addr ?? '' }),
       },
       asSync,
