@@ -20,7 +20,18 @@ const withHyphens = (text: string): string => text.replace(/[\u2010\u2011]|(?<=(
 const betweenNumbers = /(?<=(?:\d[ ().-]{0,2}){8})(?: ?\/ ?| (?=\())(?=[+(]{0,2}(?:\d[ ().-]{0,2}){8})/g;
 const numbersApart = (text: string): string => withHyphens(text).replace(betweenNumbers, ', ');
 
-/** The numbers of a text in the form in which they are stored: the North American ones, then those that name their country. */
+const phoneLabel = rawLines`
+  (?:
+    t[ée]l(?:[ée]phone|efon)?|phone|fon|mob(?:ile?)?|handy|port(?:able)?|m[óo]vil|cell|direct|direkt|durchwahl|office|[tmp]
+  )
+`;
+/** A number with the zero that is dialled at home: only a word before it, or a line of its own, tells it from other figures. */
+const withZero = new RegExp(
+  String.raw`(?:(?<!\p{L})${phoneLabel}[ .:]*|^[ \t]*(?=[\d ()/.-]+$)(?!\d+[./]\d+[./]\d{4}))(\(?0[\d ()/.-]+\d)`,
+  'gimu',
+);
+
+/** The numbers of a text in the form in which they are stored: the North American ones, those that name their country, and others. */
 export function phonesIn(given: string): string[] {
   const text = withoutFax(numbersApart(given));
   const abroad = (text.match(numbersAbroad) ?? []).map((written) => written.replace(/\s*\/\s*/g, ' '));
@@ -30,7 +41,8 @@ export function phonesIn(given: string): string[] {
     const [, area, exchange, line] = /^([2-9]\d\d)(\d{3})(\d{4})$/.exec(digits) ?? [];
     return area ? [`(${area}) ${exchange}-${line}${extension && ` x${extension}`}`] : [];
   });
-  return [...new Set([...found, ...abroad])];
+  const atHome = [...text.matchAll(withZero)].flatMap(([, written = '']) => anyPhoneIn(written) || []);
+  return [...new Set([...found, ...abroad, ...atHome])];
 }
 
 /** The first of them; empty without any. */

@@ -4,9 +4,11 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, type MenuEntry, openMenu, row, select } from '#core/page/kit.ts';
 import { moveContact } from '#book/contacts/shared/people-routes.ts';
+import { numberIn } from '#book/records/shared/phone-number.ts';
+import { phonesIn } from '#mail/capture/shared/person-in-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
-import { _phoneCandidates } from '#outreach/texts/shared/phone.ts';
+import { _phoneCandidates, _phoneNormalize } from '#outreach/texts/shared/phone.ts';
 import { addToRoster } from '#team/organization/shared/routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
 import { addContact } from '../../shared/routes.ts';
@@ -103,9 +105,10 @@ function mayMoveHere(email: string): boolean {
 function newNumbersOf(email: string): string[] {
   const own = messagesOf(inbox._inboxCurThreadHash).filter(({ dir, from }) => dir === 'in' && _zvBareAddr(from) === email);
   const { phone, otherPhones = [] } = inbox._zvPeopleInfo[email] ?? {};
-  const known = [phone, ...otherPhones].join().replace(/[^\d,]/g, '');
-  const found = _phoneCandidates(own.map(({ body = '' }) => body).join('\n'));
-  return found.flatMap(({ digits, display, fax }) => (fax || known.includes(digits) ? [] : display));
+  const text = own.map(({ body = '' }) => body).join('\n');
+  const abroad = phonesIn(text).filter((number) => !_phoneNormalize(number));
+  const found = [..._phoneCandidates(text).flatMap(({ display, fax }) => (fax ? [] : display)), ...abroad];
+  return found.filter((number) => ![phone, ...otherPhones].some((known) => numberIn(number)?.(known)));
 }
 
 export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: string): void {

@@ -88,6 +88,14 @@ test('the menu of a person offers the numbers of their signature that their reco
   on._inboxPersonMenu(document.body, 'dana@marsvik.example', 'Dana Castell');
   press('.menu [role=menuitem]', 'Keep a phone number');
   expect(on._phonesOpen).toHaveBeenCalledWith({ numbers: ['(503) 555-0148'], from: 'dana@marsvik.example', companyId: 'sea' });
+
+  const german = 'Am 05.01.2026.\n\nDana Castell\nTel.: +49 30 1234567\nMobil: 0171 2345678\nFax: 030 1234568';
+  layOut(served, [mail('b', 1, { body: german })]);
+  await openThread('b1');
+  on._zvPeopleInfo['dana@marsvik.example'] = { contactId: 'p1', phone: '030 1234567' };
+  on._inboxPersonMenu(document.body, 'dana@marsvik.example', 'Dana Castell');
+  press('.menu [role=menuitem]', 'Keep a phone number');
+  expect(on._phonesOpen).toHaveBeenLastCalledWith(expect.objectContaining({ numbers: ['0171 2345678'] }));
 });
 
 test('a colleague who is in the organization already can join the account’s team', async () => {
