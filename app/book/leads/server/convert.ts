@@ -14,6 +14,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { savePhoto } from '#book/contacts/shared/photo-routes.ts';
+import { belongsTo } from '#book/deals/shared/belongs-to.ts';
 import { refileDocument } from '#book/documents/shared/document.ts';
 import { lists } from '#book/lists/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
@@ -109,6 +110,16 @@ export async function _leadCarryOver(app: App, lead: Lead, contactId: string): P
         await store.link(other, contactId);
         await store.unlink(other, lead.id);
       }
+  });
+  // A rule may have opened a deal for them, which names neither person nor account yet.
+  await attempt(async () => {
+    const record = store.get('contact', contactId);
+    for (const other of record ? store.getLinked(lead.id) : []) {
+      const deal = store.get('opportunity', other);
+      if (!record || !deal || deal.contactId || deal.companyId) continue;
+      await store.patch('opportunity', other, belongsTo({ type: 'contact', id: contactId, record }), { actor: 'system' });
+      await store.link(record.companyId || contactId, other);
+    }
   });
   for (const other of [lead.companyId, lead.eventId, lead.id]) if (other) await attempt(() => store.link(other, contactId));
   return moved;

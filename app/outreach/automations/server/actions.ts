@@ -161,9 +161,12 @@ const createOpportunity: RuleAction = async ({ stage }, firing) => {
   const account = company ? { companyId: company.id, company: firstText(company, 'companyName', 'name') } : {};
   const person = contact ? { contactId: contact.id, contactName: contact.name ?? '', contactEmail: contact.email ?? '' } : {};
   const source = `Automation: ${rule.name ?? rule.id}`;
-  const made =
+  const theirs =
     company || contact ? await app.store.find('opportunity', company ? { companyId: company.id } : { contactId: contact?.id }) : [];
-  if (made.some((deal) => deal.source === source && isOpen(deal))) return { idle: 'the opportunity from this rule is still open' };
+  // That of a lead names neither.
+  const linked = app.store.getLinked(rec.id).flatMap((id) => app.store.get('opportunity', id) ?? []);
+  if ([...theirs, ...linked].some((deal) => deal.source === source && isOpen(deal)))
+    return { idle: 'the opportunity from this rule is still open' };
   const name = account.company || firstText(rec, 'company') || whoIs(firing);
   const depth = { _autoDepth: (Number(rec['_autoDepth']) || 0) + 1 };
   const deal = { id: newId('Opp-'), name, stage: stage || DEFAULT_STAGE, source, ...account, ...person, ...depth };

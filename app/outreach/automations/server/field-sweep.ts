@@ -10,6 +10,7 @@ import { isJoined, joined, type Joined } from '#book/companies/shared/joined.ts'
 import { addressGuesses } from '#book/contacts/server/door.ts';
 import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { isGuessed } from '#book/contacts/shared/guessed-address.ts';
+import { namesOf } from '#book/contacts/shared/person-name.ts';
 import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -37,7 +38,8 @@ async function guessAddress(app: App, person: AnyRecord, taken: Set<string>): Pr
   if (!domain) return '';
   const { convention } = _inferAccountEmailProfile(contacts.filter((one) => !isGuessed(one)));
   const names = await app.use(addressIndex)();
-  const candidates = _buildEmailCandidates(firstText(person, 'firstName'), firstText(person, 'lastName'), domain, convention);
+  const { first, last } = namesOf(person);
+  const candidates = _buildEmailCandidates(first, last, domain, convention);
   const free = candidates.find(({ address }) => !taken.has(address) && !names.withAddress(address).length)?.address ?? '';
   taken.add(free);
   return free;

@@ -7,6 +7,7 @@ import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
 import type { Company } from '#book/companies/shared/company.ts';
+import { convertLead, type LeadConverted } from '#book/leads/shared/convert.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { discardDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
@@ -398,7 +399,11 @@ test('a dry run names the record that it was tried on', async () => {
 
 test('a sweep files one batch, and its approval leaves what was edited since', async () => {
   for (const firstName of ['Ann', 'Bo', 'Cy'])
-    await app.store.put('contact', { id: firstName, firstName, lastName: 'Lee', companyId: 'sea' });
+    await app.store.put('contact', {
+      id: firstName,
+      ...(firstName === 'Ann' ? { name: 'Ann Lee' } : { firstName, lastName: 'Lee' }),
+      companyId: 'sea',
+    });
   const actions = [{ type: 'set_field', field: 'email', transform: 'guess_email' }];
   const id = await add({ trigger: { type: 'schedule', every: 'daily' }, entityTypes: ['contact'], actions });
   expect(await app.api(testRule, { op: 'test', id })).toMatchObject({ sweep: true, count: 3, askFirst: true });
@@ -642,4 +647,19 @@ test('a new company that was rated before its rule came to it keeps that rating'
   await settled();
   expect(runs().filter((line) => line.includes('ICP'))).toEqual(['auto: ICP fit B (71)', 'auto: ICP fit D (30)']);
   expect(model.asked.filter(({ prompt }) => prompt.includes('Dairies'))).toHaveLength(1);
+});
+
+test('a rule opens one deal for a lead, which is the contact’s once the lead is converted', async () => {
+  await app.store.put('lead', { id: 'lea', firstName: 'Léa', lastName: 'Dupont', company: 'Nouvelle', email: 'lea@nouvelle.example' });
+  const trigger = { type: 'field.changed', entity: 'lead', field: 'status' };
+  await add({
+    trigger,
+    actions: [{ type: 'create_opportunity' }, { type: 'set_field', field: 'title', transform: 'template', value: 'For {name}' }],
+  });
+  for (const status of ['Qualified', 'Working']) await app.store.patch('lead', 'lea', { status });
+  await settled();
+  expect(app.store.getAll('opportunity')).toHaveLength(1);
+  expect(app.store.get('lead', 'lea')).toMatchObject({ title: 'For Léa Dupont' });
+  const { contactId, companyId } = (await app.api(convertLead, { leadId: 'lea' })) as LeadConverted;
+  expect(app.store.getAll('opportunity')).toMatchObject([{ contactId, companyId, company: 'Nouvelle' }]);
 });

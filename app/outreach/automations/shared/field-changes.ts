@@ -1,4 +1,5 @@
 import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { personName } from '#book/records/shared/record-name.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 import { displayText } from './conditions.ts';
 import type { Action } from './rule.ts';
@@ -31,6 +32,11 @@ export const templateField: RegExp = /\{([^{}:]+)(:state)?\}/g;
 /** Stands for a field without a value until the text around it is known. */
 const missing = '\0';
 
+/** A lead may have two names and no field that holds both. */
+function valueIn(record: object, field: string): string {
+  return displayText(_rowVal(record, field)).trim() || (/^name$/i.test(field) ? personName(record) : '');
+}
+
 /**
  * `{firstName}` is that field; `{personState:state}` writes a state's abbreviation out. An empty field takes its comma or
  * brackets with it, and a text whose fields are all empty is none.
@@ -38,7 +44,7 @@ const missing = '\0';
 function fromTemplate(template: string, record: object): string {
   const found: string[] = [];
   const filled = template.replace(templateField, (_, field: string, asState?: string) => {
-    const value = displayText(_rowVal(record, field)).trim();
+    const value = valueIn(record, field);
     found.push(value);
     return (asState && stateName(value)) || value || missing;
   });
