@@ -18,7 +18,7 @@ import { addressIndex } from '#book/search/server/door.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
-import { ownOnes } from '#team/sync/server/door.ts';
+import { ownOnes, ownTasks } from '#team/sync/server/door.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
 import { isWithin, moveWithDate } from '../shared/activity-days.ts';
 import { dueDay } from '../shared/due.ts';
@@ -84,8 +84,8 @@ async function named({ store }: App, activities: readonly Activity[]): Promise<S
 
 /** What the user has to do, as the start page has it: neither meetings nor what colleagues do. */
 async function openTasks(app: App): Promise<Activity[]> {
-  const [{ store }, isOwn] = [app, ownOnes(app)];
-  const rows = await store.findLiteSoon('activity', ['status', 'dueDate', 'syncedFromInstall']);
+  const [{ store }, isOwn] = [app, ownTasks(app)];
+  const rows = await store.findLiteSoon('activity', ['status', 'dueDate', 'syncedFromInstall', 'assignee']);
   const open = rows.filter((row) => isToDo(row) && isOwn(row));
   return (await store.findAny('activity', { id: open.map(({ id }) => id) })).filter((activity) => !isMeeting(activity));
 }

@@ -15,7 +15,7 @@ import { typeLabel } from '#day/calendar/shared/activity-types.ts';
 import { dueDay as dayOfDue } from '#day/calendar/shared/due.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { ownOnes, teammates } from '#team/sync/server/door.ts';
+import { ownTasks, teammates } from '#team/sync/server/door.ts';
 import type { RecordRef } from '../shared/view.ts';
 
 const fields = [
@@ -40,6 +40,7 @@ const fields = [
   'prepAt',
   'transcriptId',
   'readerName',
+  'assignee',
   'syncedFromInstall',
 ] as const;
 export type Task = Readonly<Lite<(typeof fields)[number]>>;
@@ -102,13 +103,14 @@ async function read(store: Store, isOwn: (task: Task) => boolean, isErrand: (tas
   return { tasks: sorted.map(({ task }) => task), meetings, long, done };
 }
 
-export const agendaService: Provided = provide(agenda, ({ store, ...app }: App) => {
+export const agendaService: Provided = provide(agenda, (app: App) => {
+  const { store } = app;
   const own = (): ReadonlySet<string> => app.use(teammates).ownInstalls();
   return keptBy(
     app,
     'the agenda',
     () => [store.tableVersion('activity'), app.use(wall).version(), ...own()].join(' '),
-    async () => read(store, ownOnes(app), await app.use(wall).errands()),
+    async () => read(store, ownTasks(app), await app.use(wall).errands()),
   );
 });
 

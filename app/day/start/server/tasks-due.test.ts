@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { saveField } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
+import { activityList } from '#day/calendar/shared/activity-routes.ts';
 import { agenda } from './agenda.ts';
 import { actOnTask, tasksDue } from '../shared/tasks-due.ts';
 
@@ -34,6 +35,17 @@ test('what is due by today, the oldest first, each with the names that its subje
   expect(await named()).toEqual(['Two cold rooms · Marsvik', 'Marsvik']);
   await app.store.put('activity', { id: 'wordless', activityType: 'call', dueDate: day(-9), contactId: 'p1' });
   expect(await app.api(tasksDue, {})).toMatchObject({ rows: [{ subject: 'Call', who: 'Dana Castell · Marsvik' }, {}, {}] });
+  await app.close();
+});
+
+test('a task that a colleague gives the user by name is the user’s to do', async () => {
+  const app = await startTestApp(features);
+  await app.saveConfig({ userName: 'Elin Quill' });
+  const task = { syncedFromInstall: 'inst_ben', dueDate: '2026-01-02', status: 'open' };
+  await app.store.put('activity', { id: 'given', subject: 'Call Dana', assignee: 'elin quill', ...task });
+  await app.store.put('activity', { id: 'his', subject: 'Call Tomas', ...task });
+  expect(await app.api(tasksDue, {})).toMatchObject({ rows: [{ id: 'given' }] });
+  expect(await app.api(activityList, { open: '1' })).toMatchObject({ activities: [{ id: 'given' }] });
   await app.close();
 });
 

@@ -2,7 +2,9 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { AnyRecord, Table, TableName } from '#core/shared/records.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
+import { ownNames } from '#core/shared/self.ts';
 import type { Audience, Clock, RecordChange, SyncLogRow } from '../shared/record-sync.ts';
 import type { SideOf } from './accounts.ts';
 import type { OrgMember } from './org-function.ts';
@@ -70,6 +72,13 @@ export const teammates: Service<Teammates> = service('teammates');
 export function ownOnes({ use }: Pick<App, 'use'>): (record: { syncedFromInstall?: unknown }) => boolean {
   const own = use(teammates).ownInstalls();
   return ({ syncedFromInstall }) => !syncedFromInstall || own.has(String(syncedFromInstall));
+}
+
+/** Tells what the user has to do: their own tasks, and those that a colleague gave them by name. */
+export function ownTasks(app: Pick<App, 'use' | 'loadConfig'>): (task: { syncedFromInstall?: unknown; assignee?: unknown }) => boolean {
+  const [isOwn, config] = [ownOnes(app), app.loadConfig()];
+  const called = new Set([...ownNames(config), config.userEmail].map(comparable).filter(Boolean));
+  return (task) => isOwn(task) || called.has(comparable(task.assignee));
 }
 
 async function keptIn({ store }: Pick<App, 'store'>, tables: readonly Table[]): Promise<ReadonlySet<string>> {
