@@ -29,6 +29,11 @@ test('their acts raise the score, and the user’s own mail never does', () => {
   expect(read(45, ...pushed).gaps.map(({ key }) => key)).toEqual(['reply', 'nozone']);
 });
 
+test('whom the user has only just written to is not told as cold or quiet', () => {
+  expect(read(1, on(0, 'out'))).toMatchObject({ score: 1, label: 'Just begun', gaps: [] });
+  expect(read(4, on(0, 'out'))).toMatchObject({ score: 1, label: 'Cold', gaps: [{ key: 'reply' }, { key: 'people' }, { key: 'recency' }] });
+});
+
 test('the history has one point a day, in the order of the days', () => {
   const first = read(3, on(0, 'out'));
   const again = readOf({ events: [on(0, 'out'), on(1, 'in')], nowMs: zero + 3.1 * DAY, prev: first });

@@ -87,14 +87,16 @@ function waitsIn(acts: readonly Act[]): number[] {
   return waits.toSorted((a, b) => a - b);
 }
 
+/** How many of the user's mails they have had the usual time to answer. The others are not held against them. */
+const dueAnswers = ({ events }: Cycle, { replyDays }: Numbers, asOf: number): number =>
+  events.filter(({ kind, time }) => kind === 'out' && asOf - time >= replyDays * DAY).length;
+
 function replyPart(
   { events }: Cycle,
   { out, in: back }: CycleRead['counts'],
   { replyDays }: Numbers,
-  asOf: number,
+  due: number,
 ): Omit<Part, 'key' | 'label'> {
-  // A mail that they have not had the usual time to answer is not held against them.
-  const due = events.filter(({ kind, time }) => kind === 'out' && asOf - time >= replyDays * DAY).length;
   if (!back) return { v: due ? 0 : null, text: out ? `no answer to ${counted(out, 'email')}` : 'no emails yet' };
   const waits = waitsIn(events);
   const wait = waits[Math.floor(waits.length / 2)];
@@ -123,8 +125,9 @@ export function scoreOf(cycle: Cycle, asOf: number, baseline: Numbers, { hasZone
   const usual = (expected: number): string => `where ${Math.max(1, Math.round(expected))} is usual by now`;
   const usualSilence = Math.max(baseline.replyDays * 2, baseline.cycleDays / 8);
 
-  const parts: Part[] = [
-    { key: 'reply', label: 'Answers', ...replyPart(cycle, counts, baseline, asOf) },
+  const due = dueAnswers(cycle, baseline, asOf);
+  const measured: Part[] = [
+    { key: 'reply', label: 'Answers', ...replyPart(cycle, counts, baseline, due) },
     {
       key: 'meetings',
       label: 'Meetings',
@@ -157,10 +160,14 @@ export function scoreOf(cycle: Cycle, asOf: number, baseline: Numbers, { hasZone
       text: `${counted(counts.clicks, 'click')}${tracked ? ` in ${counted(tracked, 'tracked email')}` : ''}`,
     },
   ];
+  // Whom the user has only just written to is neither cold nor quiet.
+  const isTooEarly = !heard && !due && end === undefined;
+  const parts = isTooEarly ? measured.map((part) => ({ ...part, v: null })) : measured;
   const applying = parts.flatMap(({ key, v }) => (v === null ? [] : [{ v, weight: weights[key] ?? 0 }]));
-  const mean = applying.reduce((sum, { v, weight }) => sum + v * weight, 0) / applying.reduce((sum, { weight }) => sum + weight, 0);
+  const weight = applying.reduce((sum, part) => sum + part.weight, 0);
+  const mean = weight ? applying.reduce((sum, part) => sum + part.v * part.weight, 0) / weight : 0;
   const score = Math.max(1, Math.round(mean * 10));
-  const label = labels.find(([least]) => score >= least)?.[1] ?? '';
+  const label = isTooEarly ? 'Just begun' : (labels.find(([least]) => score >= least)?.[1] ?? '');
   const status = end === undefined ? 'open' : 'ended';
   return {
     score,
