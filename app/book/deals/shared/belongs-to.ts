@@ -1,4 +1,3 @@
-import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Opportunity } from './opportunity.ts';
 
@@ -6,7 +5,7 @@ import type { Opportunity } from './opportunity.ts';
 export interface Home {
   type: string;
   id: string;
-  record: Partial<AnyRecord>;
+  record: object;
 }
 
 /** The account, partner and person that a deal of this record belongs to. */
