@@ -1,5 +1,5 @@
 /** Which accounts a Work Zone holds, where each stands, and what they add up to. */
-import { addressIn, isFullAddress as isAddress } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, addressIn, isFullAddress as isAddress } from '#core/shared/header-addresses.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
@@ -23,6 +23,16 @@ export function personKey(email: unknown): string {
     .trim()
     .toLowerCase();
   return (key.endsWith('>') && addressIn(key)) || key;
+}
+
+export interface TypedPerson {
+  name: string;
+  email: string;
+  title: string;
+}
+/** Somebody typed by hand. An address that is copied from a mail brings the name beside it. */
+export function typedPerson({ name, email, title }: TypedPerson): TypedPerson {
+  return { email: personKey(email), name: name.trim() || (_emailHeaderAddrs(email)[0]?.name ?? ''), title: title.trim() };
 }
 
 /** Only a share that asks for it makes a manager's page. */

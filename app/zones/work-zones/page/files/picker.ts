@@ -6,6 +6,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, openDialog } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
+import { holds } from '#core/shared/searched.ts';
 import { short } from '#zones/builder/shared/ask/rules.ts';
 import { chatDocs, setChatDocs, type Picker, type PickerRow, type Which } from '../../shared/files/chat.ts';
 import { byId, tell } from '../tell.ts';
@@ -45,7 +46,7 @@ function docRow(doc: PickerRow, which: Which): Html {
     'data-pieces': pieces,
     onchange: call('_zvWorkAskDocsCount'),
   };
-  return html`<label${attributes({ class: isLocked ? 'wa-doc muted' : 'wa-doc', 'data-find': `${name} ${group}`.toLowerCase() })}><input${attributes(box)} />
+  return html`<label${attributes({ class: isLocked ? 'wa-doc muted' : 'wa-doc', 'data-find': `${name} ${group}` })}><input${attributes(box)} />
     <span class="grow"><span class="cut">${name}</span><span class="sm muted">${[ext, dayText(at), source].filter(Boolean).join(' · ')}</span></span><span class="sm muted">${noteOf(doc, which)}</span></label>`;
 }
 
@@ -103,10 +104,10 @@ export function _zvWorkAskDocsCount(): void {
 }
 
 export function _zvWorkAskDocsFilter(): void {
-  const wanted = byId<HTMLInputElement>('zvWaDocsQ')?.value.trim().toLowerCase() ?? '';
+  const wanted = byId<HTMLInputElement>('zvWaDocsQ')?.value.trim() ?? '';
   for (const group of list()?.querySelectorAll<HTMLDetailsElement>('.zvWaGrp') ?? []) {
     const rows = [...group.querySelectorAll<HTMLElement>('.wa-doc')];
-    for (const row of rows) row.hidden = !row.dataset['find']?.includes(wanted);
+    for (const row of rows) row.hidden = !holds(row.dataset['find'] ?? '', wanted);
     group.hidden = rows.every((row) => row.hidden);
     if (wanted && !group.hidden) group.open = true;
   }

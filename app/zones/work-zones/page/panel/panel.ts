@@ -6,6 +6,7 @@ import { button, card, empty, field, figure, iconButton, pageHead, pill, row, se
 import { revealPanel, shownPanel } from '#core/page/panels.ts';
 import { drawRowsInView, lateRows } from '#core/page/late-rows.ts';
 import { rewrite } from '#core/page/rewrite.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -57,7 +58,12 @@ function settingsCard({ zone, live }: OpenZone): Html {
   ];
   const mails = zone.demo
     ? html`<p class="hint">The demonstration page never mails anybody.</p>`
-    : select({ label: `Emails to ${readerName({ zone })}`, value: notifyOf(zone), choices, change: call('_wzNotify', value) });
+    : select({
+        label: `Emails to ${firstNameOf(zone.name ?? '') || 'them'}`,
+        value: notifyOf(zone),
+        choices,
+        change: call('_wzNotify', value),
+      });
   return card({
     title: 'This page',
     body: html`${mails}

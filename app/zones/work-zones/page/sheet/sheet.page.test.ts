@@ -39,3 +39,15 @@ test('an account can be shared anew with somebody whose page was taken down, who
   const sent = asked.filter(({ path }) => path.endsWith('/share')).map(({ body }) => body);
   expect(sent).toMatchObject([{ accountId: 'Comp-1', person: person('Ola') }]);
 });
+
+test('somebody who is typed is shared with, also without a press on Add, by the name that was copied with their address', async () => {
+  await on._tzOpen('Comp-1');
+  document.querySelector<HTMLElement>('#tzRows [data-email^=per] b')!.click();
+  const [email, share] = ['#tzEmail', '#tzSheet footer .primary'].map((one) => document.querySelector<HTMLInputElement>(one)!);
+  const before = asked.length;
+  for (const typed of ['Karl', '"Weiß, Karl" <K.Weiss@quill.example>']) {
+    email!.value = typed;
+    await on._tzShare(share as unknown as HTMLButtonElement);
+  }
+  expect(asked.slice(before).map(({ body }) => body)).toMatchObject([{ person: { name: 'Karl Weiß', email: 'k.weiss@quill.example' } }]);
+});

@@ -14,7 +14,7 @@ import { readPrefill, type Prefill } from '#zones/builder/shared/routes.ts';
 import { typedTeam } from '#zones/builder/shared/typed-team.ts';
 import { guessRole, roleNames, type PickedRole } from '../../shared/role.ts';
 import { listWorkZones, shareWorkZone, type ZoneListRow } from '../../shared/routes.ts';
-import { isAddress, personKey } from '../../shared/rules.ts';
+import { isAddress, personKey, typedPerson } from '../../shared/rules.ts';
 import { byId, tell } from '../tell.ts';
 
 interface Row {
@@ -193,17 +193,25 @@ export function _tzPick(name: string, given: string, title: string, org: string 
   drawRows();
 }
 
+const typedBoxes = (): HTMLInputElement[] => ['tzName', 'tzEmail', 'tzTitle'].flatMap((id) => byId<HTMLInputElement>(id) ?? []);
+
 export function _tzAddFree(): void {
-  const boxes = ['tzName', 'tzEmail', 'tzTitle'].map((id) => byId<HTMLInputElement>(id));
-  const [name = '', email = '', title = ''] = boxes.map((box) => box?.value.trim() ?? '');
-  _tzPick(name || personKey(email).replace(/@.*/, ''), email, title);
-  if (isAddress(personKey(email))) for (const box of boxes) if (box) box.value = '';
+  const boxes = typedBoxes();
+  const [typedName = '', typedEmail = '', typedTitle = ''] = boxes.map((box) => box.value);
+  const { name, email, title } = typedPerson({ name: typedName, email: typedEmail, title: typedTitle });
+  _tzPick(name || email.replace(/@.*/, ''), email, title);
+  if (isAddress(email)) for (const box of boxes) box.value = '';
 }
+
+const isSomebodyTyped = (): boolean => typedBoxes().some((box) => box.value.trim());
 
 /** One after another: each share builds a page, and what fails is named. */
 export async function _tzShare(pressed: HTMLButtonElement): Promise<void> {
   const mine = sheet;
   if (!mine || mine.busy) return;
+  // Whoever was typed and not added yet is meant too.
+  if (isSomebodyTyped()) _tzAddFree();
+  if (isSomebodyTyped()) return;
   readBack();
   const ticked = mine.rows.filter((one) => one.on);
   if (!ticked.length) return tell('info', 'Tick somebody first');

@@ -10,6 +10,7 @@ import { counted } from '#core/shared/counted.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
 import * as routes from '../../shared/targets/routes.ts';
+import { isSite } from '../../shared/targets/targets.ts';
 import { reopen } from '../panel/panel.ts';
 import { byId, tell } from '../tell.ts';
 import { load, shown } from './card.ts';
@@ -56,11 +57,8 @@ const pickBox = (cid: string, name: string, isOn: boolean): Html => {
   });
 };
 
-/** A web address alone, and not a name with dots, such as "J.P. Orlick" or "Orlick.com". */
-const siteAlone = /^(?:(?:https?:\/\/|www\.)\S+|[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z]{2,}(?:\/\S*)?)$/;
-
 function newRow(asked: string, given: string): Html {
-  const [name, website] = siteAlone.test(asked) ? [_domainBrand(asked).brand, domOf(asked)] : [asked, given];
+  const [name, website] = isSite(asked) ? [_domainBrand(asked).brand, domOf(asked)] : [asked, given];
   const site = {
     class: 'wtSite',
     type: 'text',
@@ -73,7 +71,7 @@ function newRow(asked: string, given: string): Html {
     <span class="field"><input${attributes(site)} /></span></div>`;
 }
 
-function drawFound({ matched, unsure, unmatched, people, accounts }: Found): Html {
+function drawFound({ matched, unsure, unmatched, sites, people, accounts }: Found): Html {
   const { site = '' } = shown.asks.find(({ id }) => id === held.askId) ?? {};
   const section = (title: string, count: number, rows: Html[], hint = ''): Html | false =>
     count > 0 && html`${sectionHead({ title, count })}${hint && html`<p class="hint">${hint}</p>`}<div class="wz-ticks">${rows}</div>`;
@@ -81,7 +79,8 @@ function drawFound({ matched, unsure, unmatched, people, accounts }: Found): Htm
   const options = unsure.map(
     ({ asked, options: several }) => html`<p class="hint">Which ${asked}?</p>${several.map(({ cid, name }) => pickBox(cid, name, false))}`,
   );
-  const fresh = unmatched.map((name) => newRow(name, unmatched.length === 1 ? site : ''));
+  const siteOf = new Map(sites);
+  const fresh = unmatched.map((name) => newRow(name, siteOf.get(name) ?? (unmatched.length === 1 ? site : '')));
   return html`${members && html`<p class="hint">${members}</p>`}
     ${section(
       'On file',

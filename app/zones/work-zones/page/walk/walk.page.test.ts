@@ -11,8 +11,9 @@ const mia: Candidate = {
   live: true,
   onPage: ['a', 'b', 'c'].map((id) => ({ id, name: id, source: id === 'a' ? 'team' : 'added' })),
 };
+const people = [mia];
 const { asked } = serve({
-  '/api/work-zone/people': { ok: true, people: [mia] },
+  '/api/work-zone/people': { ok: true, people },
   '/api/work-zone/setup': { ok: true, id: 'Work-1', url: '', title: '', email: '', accounts: 1, roomId: '' },
 });
 await import('../second-half.ts');
@@ -55,4 +56,12 @@ test('an account that is left out goes off the page; whoever was picked last has
   on._wzwPut('c', 'c');
   for (const _ of [1, 2, 3]) await on._wzwGo(1);
   expect(sent()).toMatchObject({ person: { name: 'Ola Vik' }, accounts: [{ cid: 'c' }] });
+});
+
+test('a page is in the name that stands beside a copied address, also for somebody whose teams list an address alone', async () => {
+  people.push({ email: 'per@quill.example', name: '', title: '', accounts: [{ id: 'a', name: 'Marsvik' }] });
+  await on._wzWizard();
+  type('Email', 'Lund, Per <Per@quill.example>');
+  for (const _ of [1, 2, 3, 4]) await on._wzwGo(1);
+  expect(sent()).toMatchObject({ person: { name: 'Per Lund', email: 'per@quill.example' } });
 });

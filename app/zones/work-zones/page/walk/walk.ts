@@ -13,7 +13,7 @@ import type { Notify } from '#zones/hub/shared/work-zone.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
 import { guessRole, roleNames, type PickedRole } from '../../shared/role.ts';
 import { findAccounts, getWorkZone, setUpWorkZone, workZonePeople, type Candidate } from '../../shared/routes.ts';
-import { isAddress, personKey } from '../../shared/rules.ts';
+import { isAddress, personKey, typedPerson, type TypedPerson } from '../../shared/rules.ts';
 import { byId, notSent, tell, whyNothing } from '../tell.ts';
 
 interface Added {
@@ -30,7 +30,7 @@ interface Walk {
   reading?: Promise<void>;
   q: string;
   person?: Candidate;
-  other: { name: string; email: string; title: string };
+  other: TypedPerson;
   /** By account of the person's teams: whether it is ticked. */
   team: { [cid: string]: boolean };
   added: Added[];
@@ -258,11 +258,12 @@ export function _wzwPut(id: string, name: string): void {
 
 /** Somebody typed by hand counts before the list. */
 function chosen({ other, person, people = [] }: Walk): Candidate | string {
-  const email = personKey(other.email);
-  if (!email) return person ?? (other.name ? 'Type their email address too.' : 'Pick somebody, or type them in.');
-  if (!isAddress(email)) return 'That does not look like an email address.';
-  const known = people.find((one) => one.email === email);
-  return known ?? { email, name: other.name.trim(), title: other.title.trim(), accounts: [] };
+  const typed = typedPerson(other);
+  if (!typed.email) return person ?? (other.name ? 'Type their email address too.' : 'Pick somebody, or type them in.');
+  if (!isAddress(typed.email)) return 'That does not look like an email address.';
+  const known = people.find((one) => one.email === typed.email);
+  // Some teams list an address alone.
+  return { accounts: [], ...known, email: typed.email, name: known?.name || typed.name, title: known?.title || typed.title };
 }
 
 /** Why the walk can't go on from here; empty when it can. */
@@ -272,7 +273,7 @@ function stepError(state: Walk): string {
     if (typeof who === 'string') return who;
     if (state.person?.email !== who.email) pick(state, who);
     // A name that was corrected after a look at the next step counts.
-    else if (!who.zoneId) Object.assign(state.person, { name: who.name, title: who.title });
+    else Object.assign(state.person, { name: who.name, title: who.title });
     return '';
   }
   const hasAccounts = state.added.length > 0 || Object.values(state.team).some(Boolean);

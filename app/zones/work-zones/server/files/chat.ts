@@ -92,7 +92,8 @@ export async function status(app: App, id: string): Promise<ChatStatus> {
   const room = app.store.get('prospect_room', zone.roomId ?? '');
   const published = Boolean(room?.roomToken) && !zone.unpublishedAt;
   const { content = {}, publishedAt = '' } = room ?? {};
-  const documents = await ticked(app, zone, await namesOf(app, zone));
+  const names = await namesOf(app, zone);
+  const documents = await ticked(app, zone, names);
   const [page, shelf] = [await knowWork(content), chosen(documents)];
   const [on, live] = [zone.askOn === true, published && content.ask?.on === true && content.ask.chat === true];
   const changed = on && live && content.ask?.k !== docKey(documents.map((one) => one.id));
@@ -109,11 +110,12 @@ export async function status(app: App, id: string): Promise<ChatStatus> {
     accounts: page.accounts,
     cut: page.cut,
     chars: page.chars + lengthOf(shelf.pieces),
-    docsTicked: zone.askDocs?.length ?? 0,
+    // A file that was deleted, or whose account left the page, counts no more.
+    docsTicked: documents.filter((one) => zone.askDocs?.includes(one.id)).length,
     docs: documents.map(({ id: docId, filename, chars, pieces }) => ({ id: docId, name: resName(filename), chars, pieces: pieces.length })),
     docsUnread: named(left.filter(({ pieces }) => !pieces.length)),
     docsOver: named(left.filter(({ pieces }) => pieces.length)),
-    showTicked: zone.showDocs?.length ?? 0,
+    showTicked: (await read(app, zone.showDocs ?? [], names, SHOW_MAX)).length,
     showLive: content.work?.sharedDocs?.length ?? 0,
     perDay: CHAT_PER_DAY,
   };

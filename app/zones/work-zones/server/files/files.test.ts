@@ -128,7 +128,9 @@ test('the chat goes up with what it answers from, follows its documents, and lea
   const both = { id, docs: ['guide', 'offer'], which: 'show' };
   expect(await app.api(setChatDocs, both)).toMatchObject({ needsPublish: true });
   await publish();
-  expect(await app.api(setChatDocs, both)).toMatchObject({ needsPublish: false, showLive: 2 });
+  expect(await app.api(setChatDocs, both)).toMatchObject({ needsPublish: false, showTicked: 2, showLive: 2 });
+  await app.store.remove('document', 'guide');
+  expect(await app.api(chatStatus, { id })).toMatchObject({ showTicked: 1, docsTicked: 1 });
   const partners = app.use(workZones).find(ola)!.id;
   await app.api(setChat, { id: partners, on: true });
   await publish(partners);

@@ -4,7 +4,7 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import { mostListedNames } from '#zones/hub/shared/work-forms.ts';
 import type { Match, Matched } from '../../shared/targets/routes.ts';
-import { eachOnce } from '../../shared/targets/targets.ts';
+import { eachOnce, isSite } from '../../shared/targets/targets.ts';
 
 export const MAX_AT_ONCE: number = mostListedNames;
 const mostOptions = 6;
@@ -34,6 +34,30 @@ export function namesOf(text: string | readonly string[]): string[] {
   return eachOnce(names.filter((name) => name.length >= 2)).slice(0, MAX_AT_ONCE);
 }
 
+interface Table {
+  names: string | readonly string[];
+  /** By name. */
+  sites: ReadonlyMap<string, string>;
+}
+/**
+ * A table with a column of websites, as spreadsheets copy it: each row is one account, which its first cell of words names. In any
+ * other text, tabs part names.
+ */
+function tableIn(text: string | readonly string[]): Table {
+  const rows = (typeof text === 'string' ? text.split(/[\n\r]+/) : text).map((line) => line.split('\t').map((cell) => cell.trim()));
+  const isName = (cell: string): boolean => /\p{L}/u.test(cell) && !cell.includes('@') && !isSite(cell);
+  const column = rows.find((cells) => cells.some(isSite) && cells.some(isName))?.findIndex(isSite);
+  if (column === undefined) return { names: text, sites: new Map() };
+  const hasHeadings = isName(rows[0]?.[column] ?? '');
+  const sites = new Map<string, string>();
+  const names = rows.slice(Number(hasHeadings)).map((cells) => {
+    const [name, site = ''] = [cells.find(isName), cells[column]];
+    if (name && isSite(site)) sites.set(name, site);
+    return name ?? site;
+  });
+  return { names, sites };
+}
+
 function withName(cid: string, { nameOf }: Accounts): Matched | [] {
   const name = cut(nameOf(cid), 120);
   return name ? { cid, name } : [];
@@ -41,10 +65,11 @@ function withName(cid: string, { nameOf }: Accounts): Matched | [] {
 const byName = (a: Matched, b: Matched): number => a.name.localeCompare(b.name);
 
 export function matchNames(names: string | readonly string[], accounts: Accounts): Match {
-  const match: Match = { matched: [], unsure: [], unmatched: [] };
+  const table = tableIn(names);
+  const match: Match = { matched: [], unsure: [], unmatched: [], ...(table.sites.size > 0 && { sites: [...table.sites] }) };
   const found = new Set<string>();
-  for (const asked of namesOf(names)) {
-    const atSite = accounts.allAt(asked);
+  for (const asked of namesOf(table.names)) {
+    const atSite = accounts.allAt(table.sites.get(asked) ?? asked);
     const fitting = (atSite.length ? atSite : accounts.allNamed(asked)).flatMap((cid) => withName(cid, accounts));
     const [only] = fitting;
     if (!only) match.unmatched.push(asked);

@@ -41,6 +41,24 @@ test('a name is matched by its website, else by its name; what several accounts 
   });
 });
 
+test('each row of a pasted table is one account with its website', () => {
+  const accounts: Accounts = { nameOf: () => 'Marsvik', allNamed: () => [], allAt: (site) => (site === 'marsvik.example' ? ['a'] : []) };
+  const rows = [
+    'Account\tWebsite\tCity',
+    'Nordlys; Tromsø AS\twww.nordlys.example\tTromsø',
+    'Marsvik AS\tmarsvik.example\tOslo',
+    'Orlick\t\tKöln',
+  ];
+  const expected = {
+    matched: [{ cid: 'a', asked: 'Marsvik AS' }],
+    unmatched: ['Nordlys; Tromsø AS', 'Orlick'],
+    sites: [['Nordlys; Tromsø AS', 'www.nordlys.example'], expect.anything()],
+  };
+  expect(matchNames(rows.join('\r\n'), accounts)).toMatchObject(expected);
+  // As a reader's list comes.
+  expect(matchNames(rows.slice(1), accounts)).toMatchObject(expected);
+});
+
 test('targets are added from a pasted list, moved by the reader, and leave in a file that runs nothing', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

@@ -47,6 +47,8 @@ export interface Match {
   /** Names that several accounts go by. */
   unsure: { asked: string; options: Matched[] }[];
   unmatched: string[];
+  /** Names with the website that stood beside them in a pasted table. */
+  sites?: [name: string, site: string][];
 }
 /** Looks up names, or the accounts of a saved list and of the people on it. */
 export const resolveTargets: Route<

@@ -52,6 +52,10 @@ export function isTarget({ accounts }: Pick<WorkZone, 'accounts'>, cid: string):
   return accounts.some((one) => one.cid === cid && one.target === true);
 }
 
+/** A web address alone, and not a name with dots, such as "J.P. Orlick" or "Orlick.com". */
+const siteAlone = /^(?:(?:https?:\/\/|www\.)\S+|[a-z\d-]+(?:\.[a-z\d-]+)*\.[a-z]{2,}(?:\/\S*)?)$/;
+export const isSite = (text: string): boolean => siteAlone.test(text);
+
 /** As it was first written; what differs in case alone is the same. */
 export function eachOnce(names: readonly string[]): string[] {
   const said = new Set(['']);
