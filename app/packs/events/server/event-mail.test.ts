@@ -7,6 +7,7 @@ import { wipeAll } from '#frame/settings/shared/storage.ts';
 import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { enrolment, queueWorker } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
+import { removeSequence } from '#outreach/sequences/shared/sequence.ts';
 import { sendQueued } from '../../../../services/cloud/events/queue.ts';
 import { erasePerson } from '#team/privacy/shared/privacy.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
@@ -17,6 +18,7 @@ import {
   eventEmails,
   eventRegistrants,
   eventSeats,
+  markAttendance,
   promoteGuest,
   publishEvent,
   pullRegistrations,
@@ -73,6 +75,21 @@ test('an event finds its sequences again, and a rebuild writes every mail in pla
   expect(app.store.get('followup', ids[0]!)?.subject).toBe('You’re invited: Harbor lunch');
   const emails = await app.api(eventEmails, { type, id: 'dinner' });
   expect(emails.ok && [emails.minted, emails.emails.length]).toEqual([true, 9]);
+});
+
+test('mails after the event that were deleted stay away when its page is published again, and an event of the past says that it is closed', async () => {
+  const { world, app, made } = await start({ capacity: 10 });
+  await using _ = world;
+  await app.api(removeSequence, { id: made.noShowSeqId });
+  expect(await app.api(publishEvent, { recordId: 'dinner' })).not.toHaveProperty('warning');
+  await app.api(ensureSequences, { type, id: 'dinner', rebuild: true });
+  await app.store.put('lead', { id: 'cy-lead', contactId: 'cy', email: 'cy@fir.example', eventId: 'dinner', status: 'registered' });
+  expect(await app.api(markAttendance, { recordId: 'dinner', leadIds: ['cy-lead'], mode: 'noshow' })).toMatchObject({ enrolled: 0 });
+  expect(await app.store.find('sequence', { eventId: 'dinner' })).toHaveLength(3);
+
+  // Around New Year, last year's is soon typed.
+  await app.store.patch(events, 'dinner', { date: '2025-03-12' } as object);
+  expect(await app.api(publishEvent, { recordId: 'dinner' })).toMatchObject({ warning: expect.stringContaining('has passed') as string });
 });
 
 test('a reminder goes on the event’s own clock, and one that the cloud holds follows the event to its new day', async () => {

@@ -182,12 +182,14 @@ export async function publish(app: App, { recordId, headerImage, background, mai
     .ensure({ type, rec: (rec ?? event) as EventRecord })
     .then(() => '')
     .catch((error: unknown) => `The page is live, but its emails could not be made: ${reasonOf(error)}`);
+  const isOver = page.endsAt > 0 && page.endsAt < app.now();
+  const warning = mails || (isOver && 'The event’s day has passed, so its page takes no registrations.');
   // Who can't be written to would be asked about at every change of the page.
   const { length: withoutLink } = (event._withoutLink ?? []).filter((invited) => {
     const person = store.get('contact', invited);
     return person?.email && !_doNotContact(person);
   });
-  return { ok: true, room, url, ...(mails && { warning: mails }), ...(withoutLink > 0 && { withoutLink }) };
+  return { ok: true, room, url, ...(warning && { warning }), ...(withoutLink > 0 && { withoutLink }) };
 }
 
 /** The page of an event that is called off says so and takes no more guests, until it is on again. */

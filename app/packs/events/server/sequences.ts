@@ -57,6 +57,8 @@ interface Made {
   look(): Promise<MailLook>;
   mails: Followup[];
   rebuild: boolean;
+  /** It has what it writes before the event. */
+  hasOwn: boolean;
 }
 
 async function mailFor({ app, event, look, mails, rebuild }: Made, key: keyof typeof kinds): Promise<string> {
@@ -92,11 +94,13 @@ export interface EnsureOptions {
 
 /** The sequence of a plan, which is made where it isn't found; gives its id. */
 async function sequenceFor(made: Made, { word, field, postEvent, enrollRules, steps }: Plan, own: readonly Sequence[]): Promise<string> {
-  const { app, event, mails, rebuild } = made;
+  const { app, event, mails, rebuild, hasOwn } = made;
   const known = app.store.get('sequence', event[field] ?? '') ?? own.find(({ name = '' }) => name.endsWith(word));
   if (known && enrollRules && !known.enrollRules) await app.store.patch('sequence', known.id, { enrollRules });
   // The mails of a sequence that stands are made again only to be written anew.
   if (known && !rebuild) return known.id;
+  // Whoever deleted what follows an event doesn't want its guests to get it.
+  if (!known && postEvent && hasOwn && event[field]) return event[field];
   const planned: Step[] = [];
   for (const [at, [kind, timing]] of steps.entries()) {
     const hasMail = mails.some((mail) => isOfKind(mail, kinds[kind]));
@@ -131,7 +135,8 @@ export async function _evEnsureSequences(
   const own = await store.find('sequence', { eventId });
   const mails = await store.find('followup', { eventId });
   let shared: Promise<MailLook> | undefined;
-  const made: Made = { app, event, mails, rebuild, look: () => (shared ??= mailLookOf(app, event)) };
+  const hasOwn = plans.every(({ postEvent, field }) => postEvent || store.get('sequence', event[field] ?? ''));
+  const made: Made = { app, event, mails, rebuild, hasOwn, look: () => (shared ??= mailLookOf(app, event)) };
 
   const ids = { inviteSeqId: '', registeredSeqId: '', followupSeqId: '', noShowSeqId: '' };
   for (const plan of plans) ids[plan.field] = await sequenceFor(made, plan, own);

@@ -85,6 +85,15 @@ export function fieldKey(label: string): string {
 /** The key under which a question goes out, and its answers come back: a long one is cut. */
 export const sentKey = (key: string): string => fieldKey(key).slice(0, 40).replace(/_+$/, '');
 
+/** The key of a new question. Two long ones may begin alike: the later one is numbered, for else only the first would go out. */
+export function questionKey(label: string, before: readonly Pick<FormField, 'key'>[]): string {
+  const key = fieldKey(label);
+  const taken = new Set(before.map((one) => sentKey(one.key)));
+  if (key.length <= 40 || !taken.has(sentKey(key))) return key;
+  const numbered = before.map((_, at) => sentKey(`${key.slice(0, 36)} ${at + 2}`));
+  return numbered.find((one) => !taken.has(one)) ?? key;
+}
+
 export interface Virtual {
   online: boolean;
   format: 'online' | 'hybrid' | 'in_person';

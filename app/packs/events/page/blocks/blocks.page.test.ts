@@ -53,6 +53,12 @@ test('the page of a new event shows day, description, place and hosts, each as i
   expect(online.querySelector('[data-kind=map]')?.textContent?.trim()).toBe('Online · Zoom');
 });
 
+test('a speaker without a photo has the first letters of their name, not of their title', () => {
+  const people = ['Prof. Dr. Ruth Özdemir-Weiß', 'Ann Quill', 'Bo'].map((name) => ({ name }));
+  const faces = drawn([{ kind: 'speakers', people }]).querySelectorAll('[data-kind=speakers] .face');
+  expect([...faces].map(({ textContent }) => textContent)).toEqual(['RÖ', 'AQ', 'B']);
+});
+
 test('a sponsor without a logo stands on the page by name, beside whose event it is', () => {
   const partners = [{ name: 'Frost & Co', logo: '', url: '' }];
   const page = { virtual: null, orgLogo: '', orgName: 'Quill', partners, hostLogos: {}, hostGroups: [] };

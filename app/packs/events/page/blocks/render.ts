@@ -2,6 +2,7 @@
 import { attributes, escape, html, trusted, type Html } from '#core/page/html.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { withoutTitle } from '#book/contacts/shared/person-name.ts';
 import type { BlockKind, EventBrand, HostGroup, PageBlock, PageView, PartnerLogo } from '../../shared/page-design.ts';
 import { marked, richParts } from '../../shared/rich-text.ts';
 import { whenLine } from '../../shared/when-line.ts';
@@ -92,7 +93,7 @@ export function logoStrip({ page, logo: kitLogo }: Partial<EventBrand>, own = ''
 }
 
 const initials = (name: string): string =>
-  name
+  withoutTitle(name)
     .split(/\s+/)
     .flatMap((word) => word[0] ?? [])
     .filter((_, at, all) => at === 0 || at === all.length - 1)

@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 import { zoneWord } from '#day/calendar/shared/event-time.ts';
-import type { FormField, PageBlock } from '../../shared/page-design.ts';
+import { type FormField, type PageBlock, sentKey } from '../../shared/page-design.ts';
 
 let served: Served;
 let builder: typeof import('./index.ts');
@@ -59,9 +59,16 @@ test('what is designed shows at once, and is saved with the questions in order; 
   expect(blocks.slice(-2).map((one) => one.querySelector('.cut')?.textContent)).toEqual(['Good to know', 'You’re registered']);
   on._epdEntryAdd(blocks.length - 2, 'items');
   on._epdSet(blocks.length - 2, 'items.0.q', 'Dogs <too>?');
+  on._epdSet(blocks.length - 2, 'title', 'Questions');
+  expect(find(`.epd-block[data-at="${blocks.length - 2}"] .two`).textContent).toBe('QuestionsQuestions and answers');
   on._epdFieldAdd();
   on._epdField(0, 'label', ' Dietary needs ');
   on._epdFieldAdd();
+  // Both would go out under one key, and only the first be asked.
+  for (const [at, part] of ['morning', 'afternoon'].entries()) {
+    on._epdFieldAdd();
+    on._epdField(at + 2, 'label', `Which of these sessions will you attend in the ${part}?`);
+  }
   await expect.poll(shown).toContain('Dogs &lt;too&gt;?');
   served.answers['POST /api/entity/marketing_event'] = { ok: false, error: 'The disk is full.' };
   const save = find<HTMLButtonElement>('#epdSave');
@@ -73,8 +80,10 @@ test('what is designed shows at once, and is saved with the questions in order; 
     record: { ...event, ...record },
   });
   await on._epdKeep(save);
-  const { record } = served.asked.at(-1)!.body as { record: { pageBlocks: PageBlock[]; pageForm: object } };
-  expect(record.pageForm).toEqual({ fields: [{ key: 'dietary_needs', label: 'Dietary needs', type: 'text', required: false }] });
+  const { record } = served.asked.at(-1)!.body as { record: { pageBlocks: PageBlock[]; pageForm: typeof event.pageForm } };
+  const [diet, ...sessions] = record.pageForm.fields;
+  expect(diet).toEqual({ key: 'dietary_needs', label: 'Dietary needs', type: 'text', required: false });
+  expect(new Set(sessions.map(({ key }) => sentKey(key))).size).toBe(2);
   expect(record.pageBlocks.at(-2)).toMatchObject({ kind: 'faq', on: true, items: [{ q: 'Dogs <too>?' }] });
   expect(find('#epdMsg').textContent).toBe('Saved — press Update & republish on the card to put it on the page.');
   // The questions may have been changed in another window since.

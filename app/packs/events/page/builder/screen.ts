@@ -15,11 +15,11 @@ import {
   blockId,
   blockKinds,
   defaultBlocks,
-  fieldKey,
   fieldTypes,
   fixedBlocks,
   mostPictures,
   normalizeBlocks,
+  questionKey,
   type BlockKind,
   type FormField,
   type PageBlock,
@@ -76,22 +76,26 @@ function summaryOf(block: PageBlock): string {
   return kind === 'video' || kind === 'button' ? block.url || 'No link yet' : '';
 }
 
+function blockWords(block: PageBlock): Html {
+  const name = block.title || kindWords[block.kind];
+  return html`<span><span class="cut">${name}</span></span><span><span class="cut">${summaryOf(block)}</span></span>`;
+}
+
 function blockRow(block: PageBlock, at: number): Html {
-  const { id, kind, on: isOn, title } = block;
+  const { id, kind, on: isOn } = block;
   const isOpen = Boolean(D.open[id]);
-  const name = kindWords[kind];
   const own = {
     type: 'checkbox',
     role: 'switch',
     class: 'switch',
     checked: isOn,
-    'aria-label': `Show ${name}`,
+    'aria-label': `Show ${kindWords[kind]}`,
     onchange: call('_epdSwitch', at, 'on', checked),
   };
   const press = { type: 'button', class: 'two', 'aria-expanded': String(isOpen), onclick: call('_epdOpenBlock', id) };
   return html`<div${attributes({ class: isOn ? 'epd-block' : 'epd-block off', 'data-at': at })}>
     <div class="li can-press" draggable="true">
-      <button${attributes(press)}><span><span class="cut">${title || name}</span></span><span><span class="cut">${summaryOf(block)}</span></span></button>
+      <button${attributes(press)}>${blockWords(block)}</button>
       ${iconButton({ label: 'Move up', icon: 'up', small: true, disabled: at === 0, press: call('_epdMove', at, at - 1) })}
       ${iconButton({ label: 'Move down', icon: 'down', small: true, disabled: at === D.blocks.length - 1, press: call('_epdMove', at, at + 1) })}
       ${!isLastFixed(block) && iconButton({ label: 'Remove', icon: 'trash', small: true, press: call('_epdRemove', at) })}
@@ -141,11 +145,13 @@ const listOf = (options: DraftField['options'] = []): string[] =>
 
 /** The questions as they are stored; one without words is none. */
 function cleanFields(fields: readonly DraftField[] = D.form.fields): FormField[] {
-  return fields.flatMap(({ key, label, type, required, options }) => {
-    if (!label.trim()) return [];
-    const field: FormField = { key: key || fieldKey(label), label: label.trim(), type: type || 'text', required: Boolean(required) };
-    return [type === 'select' ? { ...field, options: listOf(options) } : field];
-  });
+  const clean: FormField[] = [];
+  for (const { key, label, type, required, options } of fields) {
+    if (!label.trim()) continue;
+    const field = { key: key || questionKey(label, clean), label: label.trim(), type: type || 'text', required: Boolean(required) };
+    clean.push(type === 'select' ? { ...field, options: listOf(options) } : field);
+  }
+  return clean;
 }
 
 function paintPreview(): void {
@@ -166,12 +172,15 @@ type Holder = { [key: string]: unknown };
 
 /** Stores what was typed in the block at a position; the key may lead into one of its lists. */
 export function _epdSet(at: number, key: string, typed: unknown): void {
+  const block = D.blocks[at];
   const path = key.split('.');
   const last = path.pop() ?? '';
-  let holder = D.blocks[at] as unknown as Holder | undefined;
+  let holder = block as unknown as Holder | undefined;
   for (const part of path) holder = holder?.[part] as Holder | undefined;
-  if (!holder) return;
+  if (!block || !holder) return;
   holder[last] = typed;
+  const line = document.querySelector(`.epd-block[data-at="${at}"] .two`);
+  if (line) line.innerHTML = blockWords(block).text;
   changed();
 }
 

@@ -12,7 +12,7 @@ import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { type EventRecord, isCalledOff, seatsIn } from '../../shared/event.ts';
 import { _evFieldKeysOf, shownTime, timeFields, zoneChoices } from '#day/calendar/shared/event-time.ts';
 import { _evVirtualOf } from '../../shared/virtual.ts';
-import { fieldKey, type FormField } from '../../shared/page-design.ts';
+import { fieldKey, type FormField, questionKey } from '../../shared/page-design.ts';
 import { isBehind, isLive, roomOf, type EventRoom } from '../../shared/room.ts';
 import { whenLine } from '../../shared/when-line.ts';
 import { eventRegistrants, eventRooms, fromNameDefault } from '../../shared/routes.ts';
@@ -206,11 +206,12 @@ export function asked(list: string, { pageForm }: EventRecord): FormField[] {
   // A question that was designed may hold commas of its own.
   const whole = designed.flatMap(({ label }) => (label.includes(',') ? `\\s*${RegExp.escape(label)}` : []));
   const wanted = list.match(new RegExp([...whole, '[^,]+'].join('|'), 'g'))?.map((label) => label.trim()) ?? [];
-  return wanted.flatMap((label) => {
-    if (!label) return [];
-    const key = fieldKey(label);
-    return designed.find((one) => fieldKey(one.label) === key) ?? { key, label, type: 'text', required: false };
-  });
+  const fields: FormField[] = [];
+  for (const label of wanted.filter(Boolean)) {
+    const known = designed.find((one) => fieldKey(one.label) === fieldKey(label));
+    fields.push(known ?? { key: questionKey(label, [...designed, ...fields]), label, type: 'text', required: false });
+  }
+  return fields;
 }
 
 /** What was changed on the card, as fields of the record. */

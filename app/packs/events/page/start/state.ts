@@ -4,7 +4,7 @@ import type { ListName } from '#book/lists/shared/list-routes.ts';
 import type { Linkable } from '#book/search/shared/linkable-search.ts';
 import { seatsIn } from '../../shared/event.ts';
 import type { EventSetup, NewEvent, TeamMember } from '../../shared/new-event.ts';
-import { type FormField, fieldKey } from '../../shared/page-design.ts';
+import { type FormField, questionKey } from '../../shared/page-design.ts';
 
 const mostQuestions = 6;
 
@@ -39,15 +39,14 @@ export interface EvView extends ViewState {
 
 /** What the page asks beside name, address and company. */
 export function evFields({ ask: asks, custom }: Pick<Options, 'ask' | 'custom'>): FormField[] {
-  const own = custom
+  const own: FormField[] = [];
+  for (const line of custom
     .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean)
-    .slice(0, mostQuestions)
-    .map((line, at): FormField => {
-      const label = line.slice(0, 80);
-      return { key: fieldKey(label) || `question_${at + 1}`, label, type: 'text', required: false };
-    });
+    .filter((one) => one.trim())
+    .slice(0, mostQuestions)) {
+    const label = line.trim().slice(0, 80);
+    own.push({ key: questionKey(label, own) || `question_${own.length + 1}`, label, type: 'text', required: false });
+  }
   return [
     ...(asks.title ? [{ key: 'job_title', label: 'Job title', type: 'text', required: false } as const] : []),
     ...(asks.phone ? [{ key: 'phone', label: 'Phone', type: 'tel', required: false } as const] : []),
