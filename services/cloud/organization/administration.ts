@@ -6,6 +6,7 @@ import { expandTeam } from '#team/sync/shared/teams.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forgetBundle } from '../transport/devices.ts';
+import { devicesOf } from './devices.ts';
 import { admit, code, dropRequest, inviteWith, orgId, requestOf, spend, text, whole } from './joining.ts';
 import { deactivated, released } from './leaving.ts';
 import { forgetErased, heirsOf } from './lost.ts';
@@ -35,12 +36,14 @@ function byKey<Row, Value>(rows: Row[], entry: (row: Row) => readonly [string, V
 }
 
 /** Codes, and who asks to come in, are for those who decide on them. */
-function doorsOf({ db }: Cloud, { org, self }: Active): Pick<Organization, 'invites' | 'pending' | 'joinCode'> {
+function doorsOf(cloud: Cloud, { org, self }: Active): Pick<Organization, 'invites' | 'pending' | 'joinCode' | 'seen'> {
   if (!manages(self)) return { invites: {}, pending: {}, joinCode: '' };
+  const { db } = cloud;
   const invites = db.prepare<[string], InviteRow>('SELECT * FROM organization_invites WHERE orgId = ? ORDER BY rowid').all(org.id);
   const requests = db.prepare<[string], RequestRow>(`SELECT * FROM organization_requests WHERE orgId = ? AND refused = ''`).all(org.id);
   return {
     joinCode: org.joinCode,
+    seen: byKey([...devicesOf(cloud, org.id)], ([id, { at }]) => [id, at]),
     invites: byKey(invites, ({ code, email, label, it, status, expiresAt, claimedBy }) => {
       return [code, { email, label, it: Boolean(it), status, expiresAt, claimedBy }];
     }),

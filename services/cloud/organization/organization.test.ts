@@ -26,12 +26,14 @@ test('an invite admits one address, once and for its days; members see the organ
   expect(await ask(1, 'join', { code, orgId })).toMatchObject({ ok: true, claimed: 'held' });
   expect(await ask(2, 'join', { code, orgId })).toMatchObject({ ok: false });
 
+  await ask(1, 'orgSecGet', { orgId, device: { disk: 'on', appLock: true } });
   const [seenByAnn, seenByBen] = [await ask(0, 'get', { orgId }), await ask(1, 'get', { orgId })];
   expect(Object.values(seenByBen.org?.members ?? {}).map(({ name, admin }) => [name, admin])).toEqual([
     ['Ann', true],
     ['Ben', false],
   ]);
   expect(seenByAnn.org?.invites).toMatchObject({ [code ?? '']: { status: 'claimed' } });
+  expect([seenByAnn, seenByBen].map(({ org }) => Object.keys(org?.seen ?? {}))).toEqual([[world.installs[1].loadConfig().installId], []]);
   expect(seenByBen).toMatchObject({ isAdmin: false, org: { invites: {}, joinCode: '' } });
   for (const op of ['invite', 'rotateCode', 'claimHub'])
     expect(await ask(1, op, { orgId })).toMatchObject({ ok: false, error: expect.stringContaining('administrator') });

@@ -5,8 +5,9 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, rewriteInto, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { avatar, button, empty, facts, field, iconButton, openDialog, pageHead, partHead, tryAgain } from '#core/page/kit.ts';
+import { avatar, badge, button, empty, facts, field, iconButton, openDialog, pageHead, partHead, tryAgain } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
+import { chatInbox } from '#ai/chat/shared/conversations.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Connection } from '#team/sharing/shared/connections.ts';
 import { acceptConnection, declineConnection, requestConnection, syncConnections } from '#team/sharing/shared/connections.ts';
@@ -24,6 +25,8 @@ const questionMs = 4000;
 let timer: ReturnType<typeof setInterval> | undefined;
 /** Why a list could not be read the last time. What was read before stays. */
 let unread = '';
+/** How many messages of each conversation nobody has read here. */
+let newIn: Map<string, number> = new Map();
 
 export async function openChats(place: HTMLElement): Promise<void> {
   if (!place.querySelector('#chatPageMount')) place.innerHTML = html`${pageHead({ title: 'Chat' })}<div id="chatPageMount"></div>`.text;
@@ -70,6 +73,8 @@ export function _chatSyncStart(): void {
 export async function _chatReloadLeft(): Promise<void> {
   const rooms = await ask(sharedRooms, {});
   const conn = await ask(syncConnections, {});
+  const inbox = await ask(chatInbox, {});
+  if (inbox.ok) newIn = new Map(inbox.threads.map((thread) => [thread.roomId, thread.unread]));
   const known = _chatLeftState;
   _chatKeep.left({ rooms: rooms.ok ? rooms.rooms : known.rooms, conn: conn.ok ? conn : known.conn });
   unread = rooms.ok ? (conn.ok ? '' : conn.error) : rooms.error;
@@ -79,7 +84,7 @@ export async function _chatReloadLeft(): Promise<void> {
 export function _chatRow(id: string, primary: string, secondary = '', removeEmail = ''): Html {
   const isOpen = id !== '' && id === _chatPageActiveRoom;
   return html`<div${attributes({ class: isOpen ? 'chat-row on' : 'chat-row' })}>
-    <button type="button" class="chat-open" aria-current="${String(isOpen)}" onclick="${call('_chatOpenRoom', id)}">${avatar({ name: primary, size: 28 })}<span class="two"><span><b class="cut">${primary}</b></span>${secondary && html`<span><span class="cut">${secondary}</span></span>`}</span></button>
+    <button type="button" class="chat-open" aria-current="${String(isOpen)}" onclick="${call('_chatOpenRoom', id)}">${avatar({ name: primary, size: 28 })}<span class="two"><span><b class="cut">${primary}</b>${!isOpen && badge(newIn.get(id) ?? 0, true)}</span>${secondary && html`<span><span class="cut">${secondary}</span></span>`}</span></button>
     ${removeEmail && _chatRemoveBtn(removeEmail)}</div>`;
 }
 
@@ -155,6 +160,7 @@ function drawLeft(): void {
 export function _chatOpenRoom(roomId: string): void {
   const room = _chatLeftState.rooms.find(({ id }) => id === roomId);
   const connection = _chatLeftState.conn.accepted.find((one) => one.roomId === roomId);
+  for (const read of [_chatPageActiveRoom, roomId]) newIn.delete(read);
   _chatKeep.room(roomId);
   if (room?.rootType === 'team') {
     drawLeft();

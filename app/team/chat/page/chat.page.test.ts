@@ -59,6 +59,21 @@ test('people and shared accounts stand in one list; a chat goes with the second 
   expect(offers()).toEqual(['Open the account', 'Add people', 'Chat appearance']);
 });
 
+test('the list says who has written, until their conversation is opened', async () => {
+  answers['/api/chat/inbox'] = {
+    ok: true,
+    unread: 2,
+    me,
+    threads: [{ roomId: 'dm_1', title: 'Ben', lastText: 'Hi', lastAt: '', unread: 2 }],
+  };
+  await on._chatReloadLeft();
+  const counts = (): (string | null)[] => Array.from(document.querySelectorAll('.chat-row .count'), ({ textContent }) => textContent);
+  expect(counts()).toEqual(['2']);
+  on._chatOpenRoom('dm_1');
+  on._chatOpenRoom('room_1');
+  expect(counts()).toEqual([]);
+});
+
 test('lists that can’t be read stay as they were, and are never taken for empty ones', async () => {
   const { '/api/shared/rooms': rooms, '/api/connect/sync': people } = answers;
   const refused = { ok: false, error: 'The disk is full.' };

@@ -67,8 +67,10 @@ async function addTyped(add: (member: Member) => Promise<{ ok: true } | Refused>
   isAdding = true;
   const answer = await add(member).finally(() => (isAdding = false));
   if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'Could not add to the team' });
-  if (isTicked('acctTeamToOrg')) void ask(addToRoster, { ...member, secret: on._ownerGetSecret() });
+  const toRoster = isTicked('acctTeamToOrg');
   on._roomCloseMini();
+  const added = toRoster && (await ask(addToRoster, { ...member, secret: on._ownerGetSecret() }));
+  if (added && !added.ok) on.showToast({ kind: 'error', title: 'Not added to the organization', msg: added.error });
 }
 
 export function _accountTeamAddSave(entityType: string, entityId: string): Promise<void> {

@@ -163,7 +163,12 @@ function whatHappened({ kind, entityRef, payload }: routes.TeamEvent): string {
 }
 
 const tones: Record<string, string> = { note: 'ok', contact_new: 'accent', stage_change: 'soon', stop_signal: 'late' };
-const time = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+export const time: Intl.DateTimeFormat = new Intl.DateTimeFormat(undefined, {
+  month: 'short',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+});
 
 function eventLine(event: routes.TeamEvent): Html {
   const { kind, entityRef, mine, authorEmail, t } = event;

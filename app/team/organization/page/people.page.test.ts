@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
 import { serve } from '#core/page/testing.ts';
 import type { RosterPerson } from '../shared/routes.ts';
 
@@ -12,7 +13,7 @@ const { answers } = serve({
   'GET /api/org/roster': { ok: true, orgId: 'org', people },
   '/api/org/roster/dept': { ok: true },
 });
-expose({ _ldRenderLost: async () => {} });
+expose({ _ldRenderLost: async () => {}, _ldBtn: () => html`` });
 await import('./second-half.ts');
 
 test('the next department can be typed while the last one is saved', async () => {
@@ -78,12 +79,22 @@ test('while the organization has yet to answer, the roster says that it waits', 
   expect(place.querySelector('#orgRosterMount [role=status]')?.textContent).toContain('Asking your organization');
 });
 
-test('who is removed from the roster loses all their computers, and a whole invite keeps its case', async () => {
+test('who is removed from the roster loses all their computers, which the list tells apart, and a whole invite keeps its case', async () => {
   document.body.innerHTML =
     '<div id="orgAdminMount"></div><div id="orgRosterMount"></div><input id="orgClaimCode" value=" ZVTEAM1:org-a:ZI-1: keY " />';
   const member = { name: 'Ben', email: 'ben@quill.example', status: 'active' };
   const members = { inst_a: { ...member, email: 'ann@quill.example' }, inst_b: member, inst_c: member };
-  const org = { name: 'Quill', members, invites: {}, teams: {} };
+  const seen = { inst_a: 1, inst_b: Date.UTC(2026, 1, 3, 12), inst_c: Date.UTC(2026, 4, 9, 12) };
+  const policy = {};
+  const org = {
+    name: 'Quill',
+    members: { ...members, inst_a: { ...members.inst_a, admin: true } },
+    invites: {},
+    pending: {},
+    policy,
+    teams: {},
+    seen,
+  };
   const sent: unknown[] = [];
   const take = (body: unknown): object => (sent.push(body), { ok: false, error: 'No' });
   Object.assign(answers, {
@@ -92,6 +103,11 @@ test('who is removed from the roster loses all their computers, and a whole invi
     '/api/org/claim': take,
   });
   await on._orgAdminLoad();
+  const [first, ...ofBen] = Array.from(
+    document.querySelectorAll('#orgAdminMount .li'),
+    ({ textContent }) => /last online (\w+ \d+)/.exec(textContent)?.[1],
+  );
+  expect([first, ...ofBen.slice(0, 2)]).toEqual([undefined, 'Feb 3', 'May 9']);
   const removing = on._orgAdminRemoveMember('inst_b', 'Ben');
   await vi.waitFor(() => expect(document.querySelector('#confirmModal')?.textContent).toContain('“Lost…” beside their name'));
   document.getElementById('confirmOkBtn')!.click();

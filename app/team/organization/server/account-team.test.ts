@@ -15,7 +15,8 @@ test('an account’s team keeps the names it had as a text, has nobody twice and
   const of = { entityType: 'company', entityId: 'Comp-1' };
   const added = await app.api(changeAccountTeam, { ...of, op: 'add', member: { name: 'Ann Lee', email: 'ann@quill.example' } });
   expect(added.ok && added.accountTeam.map(({ name }) => name)).toEqual(['Elin Berg', 'Idris Kahn', 'Ann Lee']);
-  await app.api(addTeamMember, { companyId: 'Comp-1', name: 'Ann', email: 'ANN@quill.example', role: 'Sales' });
+  // As a mail program copies an address.
+  await app.api(addTeamMember, { companyId: 'Comp-1', name: 'Ann', email: 'Ann Lee <ANN@quill.example>', role: 'Sales' });
   // Who was known by name alone is found by it, and has an address from then on.
   const elin = { name: 'Elin Berg', email: 'elin@quill.example' };
   await app.api(changeAccountTeam, { ...of, op: 'add', member: elin });
@@ -44,6 +45,7 @@ test('an account’s team keeps the names it had as a text, has nobody twice and
   expect(await app.api(teamNames, {})).toMatchObject({ members: ['Ann Lee', 'Cy Roth', 'Dee Orr', 'Elin Berg'] });
   for (const wrong of [
     { ...of, op: 'add' as const, member: { role: 'x' } },
+    { ...of, op: 'add' as const, member: { name: 'Dan', email: 'dan at quill' } },
     { ...of, op: 'remove' as const, memberId: 'gone' },
     { entityType: 'company', entityId: 'Comp-9', op: 'clear-owner' as const },
   ])

@@ -5,8 +5,10 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import type { Incoming } from '#core/server/store.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { accountWith, meantType, peopleAt } from '#book/companies/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
@@ -31,9 +33,10 @@ const filled = <Person extends object>(person: Person): Person =>
 
 function changed(team: TeamMember[], change: TeamChange): TeamMember[] {
   if (change.op === 'add') {
-    const member: Member = filled(change.member);
-    const [email, name] = [member.email?.trim().toLowerCase() ?? '', nameKey(member.name ?? '')];
+    const member: Member = filled({ ...change.member, email: typedAddress(change.member.email ?? '') });
+    const [email, name] = [member.email?.toLowerCase() ?? '', nameKey(member.name ?? '')];
     if (!email && !name) throw new Refusal('Add a name or an email address.');
+    if (email && !isFullAddress(email)) throw new Refusal(`${member.email} is no email address.`);
     // Two people may share a name, but not an address. Whoever an import or a log brought has none yet.
     const known =
       memberKey(Object.fromEntries(team.map((one) => [one.id, one])), email ? { email } : { name }) ||

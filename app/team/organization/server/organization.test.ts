@@ -114,6 +114,13 @@ test('what somebody wrote and did on a colleague’s account right before they l
   expect(ann.store.getAll('corp_journal')).toMatchObject([{ kind: 'activity', payload: { subject: 'Check-in' } }]);
 });
 
+test('the roster names the colleagues also while the organization’s service can’t be reached', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  await team.restartCloud(async () => {
+    expect(await team.installs[0].api(routes.orgRoster, {})).toMatchObject({ people: [{ name: 'Ann', isSelf: true }, { name: 'Ben' }] });
+  });
+});
+
 test('who has joined is told so, also where the organization’s rules can’t be read at once', async () => {
   await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
   const [ann, ben] = world.installs;
@@ -186,7 +193,11 @@ test('who was noted before they joined keeps their role and has one department f
   await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example', 'cy@quill.example']);
   const [ann, ben, cy] = world.installs;
   await ann.api(routes.mintKey, {});
-  for (const person of [{ name: 'Ben Lund' }, { name: 'Ben Lund', role: 'Support' }, { name: 'ben lund', email: 'ben@quill.example' }])
+  for (const person of [
+    { name: 'Ben Lund' },
+    { name: 'Ben Lund', role: 'Support' },
+    { name: 'ben lund', email: 'Ben Lund <ben@quill.example>' },
+  ])
     await ann.api(routes.addToRoster, person);
   expect(await ann.api(routes.addToRoster, { name: 'Dan', email: 'dan at quill' })).toMatchObject({ ok: false });
   for (const [app, email] of [

@@ -3,7 +3,9 @@ import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import type { LocalPerson } from '../shared/config.ts';
 import type { OrgPerson } from '../shared/organization.ts';
 import { Roster } from '../shared/roster.ts';
@@ -26,7 +28,8 @@ export async function rosterOf(app: App): Promise<Roster> {
   for (const member of app.store.get('org', 'org_main')?.accountTeam ?? [])
     roster.offer(member.id, member, { source: 'team', isSelf: isOwn(member) });
   for (const person of localPeople(app)) roster.offer(person.key, person, { source: 'local', isSelf: isOwn(person) });
-  for (const [key, member] of Object.entries(org?.members ?? {})) {
+  // Without a network, the colleagues of the last time are there.
+  for (const [key, member] of Object.entries(org?.members ?? app.use(teammates).knownMembers())) {
     if (member.status === 'inactive') continue;
     const isSelf = key === installId || isOwn(member);
     roster.offer(key, member, { source: 'member', hasInstance: true, isSelf, reportsTo: member.reportsTo });
@@ -48,7 +51,7 @@ async function keep(app: App, person: LocalPerson): Promise<void> {
 }
 
 export async function addPerson(app: App, given: Partial<OrgPerson>): Promise<void> {
-  const person = personOf(given);
+  const person = personOf({ ...given, email: typedAddress(given.email ?? '') });
   const [email, name, own] = [person.email.toLowerCase(), nameKey(person.name), localPeople(app)];
   if (!person.name && !email) throw new Refusal('Enter a name or an email address.');
   if (email && !isFullAddress(email)) throw new Refusal(`${person.email} is no email address.`);

@@ -15,6 +15,8 @@ export interface Organization {
   hub: string;
   policy: OrgPolicy;
   joinCode: string;
+  /** By install: when its app last asked for the rules, in milliseconds. It tells the computers of one person apart. */
+  seen?: Record<string, number>;
   /** Teammates without the app, by key. */
   people: Record<string, OrgPerson>;
 }

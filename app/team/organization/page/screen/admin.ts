@@ -9,16 +9,32 @@ import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { manages, type OrgInvite, type OrgMember, type Organization } from '../../shared/organization.ts';
 import * as routes from '../../shared/routes.ts';
 import { LEVEL_TEXT } from '#team/policy/shared/leaving.ts';
 import { ssoStatus } from '#team/policy/shared/sso.ts';
+import { time } from '../pairing-card.ts';
 import { _zvItBadge, _zvItBtn } from './it-administrator.ts';
 import { _orgRenderTeam } from './people.ts';
 import { _orgAdminData, _orgKeep } from './state.ts';
 
 const tell = (kind: 'success' | 'error' | 'info', title: string, msg?: string): void => void on.showToast({ kind, title, msg });
+
+/** The roster names a person once, who may work at several computers. */
+function computersOf(installId: string): string[] {
+  const members = _orgAdminData?.org?.members ?? {};
+  const email = members[installId]?.email;
+  const others = Object.keys(members).filter((id) => email && members[id]?.email === email && members[id].status !== 'inactive');
+  return [...new Set([installId, ...others])];
+}
+
+/** Tells the computers of one person apart: whoever marks the wrong one lost erases the new one. */
+function lastOnline(installId: string): string {
+  const at = _orgAdminData?.org?.seen?.[installId];
+  return at && computersOf(installId).length > 1 ? `computer last online ${time.format(at)}` : '';
+}
 
 function memberRow([installId, member]: [string, OrgMember]): Html {
   const { name, email, status, admin } = member;
@@ -37,7 +53,7 @@ function memberRow([installId, member]: [string, OrgMember]): Html {
   });
   return row({
     title: html`<span class="cut ${!isActive && 'muted'}">${name || email || installId}</span> ${marks}`,
-    detail: email,
+    detail: [email, lastOnline(installId)].filter(Boolean).join(' · '),
     actions: html`${!isSelf && change}${_zvItBtn(installId, member, isSelf)}${!isSelf && on._ldBtn(installId, name || email)}`,
   });
 }
@@ -195,24 +211,20 @@ const ofTheirWork = [
   'Their live pages and open tasks stay with them. “Lost…” beside their name hands these to a colleague, and erases that computer.',
 ];
 
+const otherComputer = 'They go on at their other computer. “Remove…” in the team roster ends all of them.';
+
 const backAgain = 'If their app removed your organization’s data meanwhile, send them a new invite, which brings it back.';
 
 export async function _orgAdminSetStatus(installId: string, status: 'active' | 'inactive'): Promise<void> {
-  const asks = async (): Promise<boolean> =>
-    showConfirm('Deactivate this member?', [await ofTheirComputer(), ...ofTheirWork], 'Deactivate');
+  const asks = async (): Promise<boolean> => {
+    const others = computersOf(installId).length > 1 ? [otherComputer] : [];
+    return showConfirm('Deactivate this member?', [...others, await ofTheirComputer(), ...ofTheirWork], 'Deactivate');
+  };
   if (status === 'inactive' && !(await asks())) return;
   await settle(ask(routes.setMemberStatus, { installId, status }), 'Failed', () => {
     if (status === 'active') tell('info', 'Active again', backAgain);
   });
   await _orgRenderTeam();
-}
-
-/** The roster names a person once, who may work at several computers. */
-function computersOf(installId: string): string[] {
-  const members = _orgAdminData?.org?.members ?? {};
-  const email = members[installId]?.email;
-  const others = Object.keys(members).filter((id) => email && members[id]?.email === email && members[id].status !== 'inactive');
-  return [...new Set([installId, ...others])];
 }
 
 export async function _orgAdminRemoveMember(installId: string, name: string): Promise<void> {
@@ -225,9 +237,12 @@ export async function _orgAdminRemoveMember(installId: string, name: string): Pr
   await Promise.all([_orgRenderTeam(), _orgAdminLoad()]);
 }
 
+/** As it was typed, or copied from a mail with its name. */
+const addressIn = (id: string): string => typedAddress(typed(id)).toLowerCase();
+
 /** The address that the next invite is for; without one, says what is missing. */
 function invited(): { email: string; label: string } | undefined {
-  const [email, label] = [typed('orgInvEmail').toLowerCase(), typed('orgInvLabel')];
+  const [email, label] = [addressIn('orgInvEmail'), typed('orgInvLabel')];
   if (isFullAddress(email)) return { email, label };
   tell(
     'error',
@@ -267,7 +282,7 @@ function mail(invite: string, email: string, name: string): Promise<{ error: str
 }
 
 export async function _orgAdminInviteAndSend(pressed: HTMLButtonElement): Promise<void> {
-  const [email, label] = [typed('orgInvEmail').toLowerCase(), typed('orgInvLabel')];
+  const [email, label] = [addressIn('orgInvEmail'), typed('orgInvLabel')];
   if (!isFullAddress(email)) return say('orgInvMsg', 'Enter the person’s work email: the invite is made for that address alone.', 'late');
   Object.assign(pressed, { disabled: true, textContent: 'Sending…' });
   let outcome = { ok: false, words: '' };
@@ -287,7 +302,7 @@ export async function _orgAdminInviteAndSend(pressed: HTMLButtonElement): Promis
 }
 
 export async function _orgAdminTeamInviteSend(pressed: HTMLButtonElement): Promise<void> {
-  const email = typed('orgTeamInvEmail');
+  const email = addressIn('orgTeamInvEmail');
   if (!email) return say('orgTeamInvMsg', 'Enter their email address.', 'late');
   Object.assign(pressed, { disabled: true, textContent: 'Sending…' });
   const { error, to } = await mail(typed('orgTeamInv'), email, '');

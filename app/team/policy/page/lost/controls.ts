@@ -43,11 +43,13 @@ export function _ldBtn(installId: string, name: string): Html {
 }
 
 export function _ldOpen(installId: string, name: string): void {
+  const seen = timeOf(on._orgAdminData?.org?.seen?.[installId] ?? 0);
   openDialog({
     id: 'ldDlg',
     title: name ? `Is ${name}’s computer lost?` : 'Is this computer lost?',
     width: 620,
     body: html`<p>When it is next online with zovira open, locked or not, everything that zovira keeps there is erased for good. Their seat becomes inactive at once. What they shared with the team, and their live pages, go on at the new computer.</p>
+      ${seen && html`<p>This is about the computer that was last online ${seen}.</p>`}
       ${select({ label: 'New computer', choices: _replacementOptions(installId), more: { id: 'ldHandTo' } })}`,
     actions: [
       button({ label: 'Cancel', press: call('_dialogClose', element) }),

@@ -3,6 +3,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import {
   _mergeReceiverTeam,
@@ -23,7 +24,7 @@ import {
   type SharedRoom,
   type TeamChange,
 } from '../../shared/share-routes.ts';
-import { plainAddress } from '../../shared/transport.ts';
+import { plainAddress, typedAddress } from '../../shared/transport.ts';
 import { shareKeys } from '../door.ts';
 import { liveRoom, othersIn, ownRoom, sendWhole, tellEnded, tellOwner } from './delivery.ts';
 import { asCollaborator, whyUnreachable } from './graph.ts';
@@ -74,10 +75,12 @@ function letIn(app: App, room: SharedRoom, person: Collaborator | undefined): Re
 
 function teamAfter(team: TeamMember[], { op, member: given = {}, memberId }: TeamChange, pending: boolean): TeamMember[] {
   if (op === 'remove') return team.filter(({ id }) => id !== memberId);
-  if (!given.name?.trim() && !given.email?.trim()) throw new Refusal('Give a name or an email address.');
-  if (team.some((row) => isSame(row, given))) throw new Refusal(`${given.email} is on this team already.`);
+  const email = typedAddress(given.email ?? '');
+  if (!given.name?.trim() && !email) throw new Refusal('Give a name or an email address.');
+  if (email && !isFullAddress(email)) throw new Refusal(`${email} is no email address.`);
+  if (team.some((row) => isSame(row, { email }))) throw new Refusal(`${email} is on this team already.`);
   if (team.length >= mostMembers) throw new Refusal(`A team holds at most ${mostMembers} people.`);
-  return [...team, { ...given, id: newId('tm_'), email: plainAddress(given.email), pending }];
+  return [...team, { ...given, id: newId('tm_'), email, pending }];
 }
 
 async function changeOwnSide(app: App, change: TeamChange): Promise<void> {

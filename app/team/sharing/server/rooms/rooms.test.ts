@@ -316,7 +316,12 @@ test('somebody whom a collaborator adds gets nothing until the owner approves, a
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben, cy] = world.installs;
   const roomId = await shared(world.installs);
-  await askSelf(ben, routes.changeTeam, { roomId, side: 'receiver', op: 'add', member: { name: 'Cy', email: cyAt, pending: false } });
+  await askSelf(ben, routes.changeTeam, {
+    roomId,
+    side: 'receiver',
+    op: 'add',
+    member: { name: 'Cy', email: `Cy Roth <${cyAt}>`, pending: false },
+  });
   const record = { id: 'd1', filename: 'plan.txt', mimeType: 'text/plain', data: btoa('the plan') };
   await askSelf(ben, routes.pushRoomItem, { roomId, entityType: 'document', record });
   await takeIn(ann, ben);
