@@ -58,9 +58,11 @@ async function conversationIn(app: App, roomId: string, me: Me): Promise<Convers
   const { readAt = '', closedAt = '' } = app.store.get('chat_mark', roomId) ?? {};
   const theirsAfter = (at: string): number => messages.filter((message) => !isMine(message, me) && cameAt(message) > at).length;
   const last = messages.at(-1);
+  // What the user answered at another computer was read there.
+  const answeredAt = messages.findLast((message) => message.arrivedAt && isMine(message, me))?.arrivedAt ?? '';
   if (!last || isRemoved(app, roomId) || (closedAt && !theirsAfter(closedAt))) return undefined;
   const title = titleFor(app, roomId, messages, me);
-  return { roomId, title, lastText: last.text, lastAt: cameAt(last), unread: theirsAfter(readAt) };
+  return { roomId, title, lastText: last.text, lastAt: cameAt(last), unread: theirsAfter(readAt > answeredAt ? readAt : answeredAt) };
 }
 
 /** Keeps the inbox by conversation: a write has only its own room read again. */

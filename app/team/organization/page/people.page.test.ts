@@ -115,3 +115,18 @@ test('who is removed from the roster loses all their computers, which the list t
   await on._orgClaim();
   expect(sent).toMatchObject([{ installId: 'inst_b' }, { installId: 'inst_c' }, { code: 'zvteam1:org-a:ZI-1:keY' }]);
 });
+
+test('a teammate who is being typed in stays while the record changes, and the form is empty once they are added', async () => {
+  document.body.innerHTML = '<div id="orgRecordMount"></div><div id="orgRosterMount"></div>';
+  answers['/api/org'] = ({ productInfo }: { productInfo?: string }) => ({ ok: true, org: { id: 'org_main', productInfo } });
+  answers['/api/account-team'] = ({ member }: { member: object }) => ({ ok: true, accountTeam: [{ ...member, id: 'a' }] });
+  on._orgRender();
+  const [name, sold] = [document.querySelector<HTMLInputElement>('#orgMember-name')!, document.querySelector('textarea')!];
+  name.value = 'Dana';
+  sold.value = 'Loggers';
+  await on._orgSaveProduct();
+  on._orgRender();
+  expect([name.isConnected, name.value]).toEqual([true, 'Dana']);
+  await on._orgAddMember();
+  expect([document.getElementById('orgRecordMount')!.textContent, name.value]).toEqual([expect.stringContaining('Dana'), '']);
+});

@@ -166,18 +166,20 @@ function step(take: (app: App, from: string, name: string, known: Connection | u
   };
 }
 
-const wasAskedFor = (known?: Connection): boolean =>
-  known?.status === 'accepted' || (known?.status === 'pending' && known.direction === 'out');
+/** The user asked them, at this computer, or they are a colleague whose chat was not removed. */
+async function isWelcome(app: App, from: string, known?: Connection): Promise<boolean> {
+  if (known?.status === 'accepted' || (known?.status === 'pending' && known.direction === 'out')) return true;
+  return known?.status !== 'declined' && (await teammate(app, from)) !== undefined;
+}
 
 export const connectionKinds: Record<string, TransportKind> = {
   connect_request: step(async (app, from, withName, known) => {
-    const isWelcome = wasAskedFor(known) || (known?.status !== 'declined' && (await teammate(app, from)) !== undefined);
-    if (!isWelcome) return _connUpsert(app, { withEmail: from, withName, direction: 'in', status: 'pending' });
+    if (!(await isWelcome(app, from, known))) return _connUpsert(app, { withEmail: from, withName, direction: 'in', status: 'pending' });
     await connected(app, from, withName);
     return sendTo(app, [from], { kind: 'connect_accept' });
   }),
   // An acceptance of what nobody asked would connect a stranger.
-  connect_accept: step(async (app, from, name, known) => wasAskedFor(known) && connected(app, from, name)),
+  connect_accept: step(async (app, from, name, known) => (await isWelcome(app, from, known)) && connected(app, from, name)),
   connect_decline: step(async (app, _from, _name, known) => known && part(app, known)),
 };
 

@@ -211,14 +211,13 @@ const ofTheirWork = [
   'Their live pages and open tasks stay with them. “Lost…” beside their name hands these to a colleague, and erases that computer.',
 ];
 
-const otherComputer = 'They go on at their other computer. “Remove…” in the team roster ends all of them.';
-
 const backAgain = 'If their app removed your organization’s data meanwhile, send them a new invite, which brings it back.';
 
 export async function _orgAdminSetStatus(installId: string, status: 'active' | 'inactive'): Promise<void> {
   const asks = async (): Promise<boolean> => {
-    const others = computersOf(installId).length > 1 ? [otherComputer] : [];
-    return showConfirm('Deactivate this member?', [...others, await ofTheirComputer(), ...ofTheirWork], 'Deactivate');
+    const isElsewhere = computersOf(installId).length > 1;
+    const others = isElsewhere ? 'They stay a member at their other computer; “Remove…” in the team roster ends both. ' : '';
+    return showConfirm('Deactivate this member?', [others + (await ofTheirComputer()), ...ofTheirWork], 'Deactivate');
   };
   if (status === 'inactive' && !(await asks())) return;
   await settle(ask(routes.setMemberStatus, { installId, status }), 'Failed', () => {

@@ -1,6 +1,6 @@
 // What the organization says of itself, and its own teammates, who need not use the app.
 import { ask } from '#core/page/ask.ts';
-import { setValue, typed } from '#core/page/form-lines.ts';
+import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, iconButton, row, sectionHead, textArea } from '#core/page/kit.ts';
@@ -27,18 +27,23 @@ function memberRow({ id, name, email, role, phone, city, state }: TeamMember): H
   });
 }
 
+function addForm(): Html {
+  const inputs = ofMember.map((key) => field({ label: labels[key], type: key === 'email' ? 'email' : 'text', more: { id: inputOf(key) } }));
+  return html`<details class="org-add" data-enter><summary>Add a teammate</summary>${inputs}
+    <div class="acts">${button({ label: 'Add', kind: 'line', press: call('_orgAddMember') })}</div></details>`;
+}
+
 export function _orgRender(): void {
   const { name, productInfo, accountTeam = [] } = _orgData ?? {};
-  const inputs = ofMember.map((key) => field({ label: labels[key], type: key === 'email' ? 'email' : 'text', more: { id: inputOf(key) } }));
-  const mount = document.getElementById('orgRecordMount');
+  // Whoever is being typed in stays when the record changes.
+  if (!document.getElementById('orgRecord')) drawInto('orgRecordMount', html`<div id="orgRecord"></div>${addForm()}`);
+  const place = document.getElementById('orgRecord');
   const content = html`${field({ label: 'Name', value: name, change: call('_orgSaveName'), more: { id: 'orgName', placeholder: 'Your company' } })}
       ${textArea({ label: 'What you sell', rows: 4, value: productInfo, change: call('_orgSaveProduct'), more: { id: 'orgProductInfo' } })}
       ${sectionHead({ title: 'Support team', count: accountTeam.length })}
-      ${accountTeam.length ? accountTeam.map(memberRow) : empty({ text: 'People who help on every account, with or without the app.' })}
-      <details class="org-add" data-enter><summary>Add a teammate</summary>${inputs}
-        <div class="acts">${button({ label: 'Add', kind: 'line', press: call('_orgAddMember') })}</div></details>`;
+      ${accountTeam.length ? accountTeam.map(memberRow) : empty({ text: 'People who help on every account, with or without the app.' })}`;
   // Written into the text, its first empty line would be lost.
-  if (mount && rewrite(mount, content)) setValue('orgProductInfo', productInfo ?? '');
+  if (place && rewrite(place, content)) setValue('orgProductInfo', productInfo ?? '');
 }
 
 async function save(change: { name?: string; productInfo?: string }, done: string): Promise<void> {
@@ -68,7 +73,9 @@ async function changeTeam(change: { op: 'add'; member: Member } | { op: 'remove'
 export async function _orgAddMember(): Promise<void> {
   const member = Object.fromEntries(ofMember.map((key) => [key, typed(inputOf(key))])) as unknown as Member;
   if (!member.name && !member.email) return void on.showToast({ kind: 'warning', title: 'Add a name or email' });
-  if (await changeTeam({ op: 'add', member })) await _orgRenderTeam();
+  if (!(await changeTeam({ op: 'add', member }))) return;
+  for (const key of ofMember) setValue(inputOf(key), '');
+  await _orgRenderTeam();
 }
 
 export async function _orgRemoveMember(memberId: string): Promise<void> {

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
 import type { TestApp } from '#core/server/testing.ts';
-import { sendToRoom } from '#ai/chat/shared/conversations.ts';
+import { chatInbox, sendToRoom } from '#ai/chat/shared/conversations.ts';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { enroll, verify } from '../../shared/transport-routes.ts';
 import { createRoom as shareAccount } from '../../shared/share-routes.ts';
 import { acceptConnection, declineConnection, requestConnection, syncConnections } from '../../shared/connections.ts';
@@ -306,4 +307,23 @@ test.each([
   [{ details: {}, message: 'Own' }, 'Own'],
 ])('the message of the alert %j', (row, message) => {
   expect(_suExtractMessage({ id: '', ...row })).toBe(message);
+});
+
+test('who works at two computers has the whole conversation with a colleague at both', async () => {
+  await using team = await startTeam([annAt, 'ben@quill.example', 'ben@quill.example']);
+  const [ann, desk, laptop] = team.installs;
+  const { roomId = '' } = (await desk.api(requestConnection, { toEmail: annAt })) as { roomId?: string };
+  await takeIn(ann, desk, laptop);
+  await ann.api(sendToRoom, { roomId, text: 'Lunch?' });
+  await takeIn(desk, laptop);
+  await desk.api(sendToRoom, { roomId, text: 'At one' });
+  await takeIn(desk, laptop, ann);
+  for (const app of team.installs)
+    expect(
+      app.store
+        .getAll('room_chat')
+        .map(({ text }) => text)
+        .toSorted(),
+    ).toEqual(['At one', 'Lunch?']);
+  expect(await laptop.api(chatInbox, {})).toMatchObject({ threads: [{ roomId, unread: 0 }] });
 });
