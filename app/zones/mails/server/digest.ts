@@ -156,8 +156,9 @@ async function sweep(app: App): Promise<void> {
   const [config, now] = [app.loadConfig(), new Date(app.now())];
   const { zoneDigestDay = '', zoneDigestUntil = '' } = config;
   const hour = hourOf(config.zoneDigestHour);
-  // The latest day whose hour has come: a computer that was off at that hour sends its digest when it is on again.
-  const dueDay = localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate(), now.getHours() - hour));
+  // The latest that has come: a computer that was off at that hour sends its digest when it is on again.
+  const due = new Date(now.getFullYear(), now.getMonth(), now.getDate() - (now.getHours() < hour ? 1 : 0), hour);
+  const dueDay = localDay(due);
   if (!config.zoneDigestEnabled || zoneDigestDay >= dueDay) return;
   // One that was just turned on waits for its hour.
   if (!zoneDigestDay && dueDay < localDay(now)) return void (await app.saveConfig({ zoneDigestDay: dueDay }));
@@ -169,7 +170,7 @@ async function sweep(app: App): Promise<void> {
   if (covered.length && !pulled) return;
 
   // Acts bear the service's time, so the digest goes on from the newest one told, and not from this computer's clock.
-  const since = zoneDigestUntil ? latest([zoneDigestUntil, isoOf(app.now() - 7 * day)]) : isoOf(app.now() - day);
+  const since = zoneDigestUntil ? latest([zoneDigestUntil, isoOf(app.now() - 7 * day)]) : isoOf(due.getTime() - day);
   const { active, until } = await activeZones(
     app,
     covered.map(({ row }) => row.id),
