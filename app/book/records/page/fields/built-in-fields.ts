@@ -5,8 +5,11 @@ import { button, iconButton } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
+import { COMPANY_CORE_FIELDS } from '#book/companies/shared/core-fields.ts';
+import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
 import { customColumns, saveCustomColumns } from '../../shared/column-routes.ts';
-import { labelOf } from '../../shared/columns.ts';
+import { labelOf, SHOWN_AT_FIRST } from '../../shared/columns.ts';
+import { plainField } from '../../shared/field-key.ts';
 import { _fmDeleted, _fmFields, type FieldType, FM_TYPES, hasUnsaved, isProtected, readRegistered, withNews } from './registered.ts';
 
 export let _fmShowDeleted = false;
@@ -85,6 +88,17 @@ export function fmRestore(type: FieldType, index: number): void {
   drawDeleted();
 }
 
+const ownFields: { readonly [Type in FieldType]?: readonly { key: string; label: string }[] } = {
+  company: COMPANY_CORE_FIELDS,
+  contact: CONTACT_CORE_FIELDS,
+};
+
+/** Whether people see a field of this name on every record of the type: a second one would stand empty beside it. */
+function isOwnField(type: FieldType, name: string): boolean {
+  const fields = ownFields[type] ?? (SHOWN_AT_FIRST[type] ?? []).map((key) => ({ key, label: labelOf(key) }));
+  return fields.some(({ key, label }) => [key, label].some((one) => plainField(one) === plainField(name)));
+}
+
 export function fmAddField(type: FieldType): void {
   const input = find(type, 'New') as HTMLInputElement | null;
   const typed = input?.value.trim();
@@ -92,7 +106,9 @@ export function fmAddField(type: FieldType): void {
   if (isProtected(typed)) return alert(`"${typed}" is a system ID field and cannot be added as a custom field.`);
   // Records are read without regard to case: "hat" and "Hat" would show the same values.
   const known = [...(_fmFields[type] ?? []), ...(_fmDeleted[type] ?? [])];
-  const field = known.find((one) => one.toLowerCase() === typed.toLowerCase()) ?? typed;
+  const same = known.find((one) => one.toLowerCase() === typed.toLowerCase());
+  if (!same && isOwnField(type, typed)) return void showToast({ kind: 'error', title: `"${typed}" already exists on ${type}` });
+  const field = same ?? typed;
   [_fmDeleted[type], _fmFields[type]] = move(field, _fmDeleted[type], _fmFields[type]);
   _renderFmList(type);
   drawDeleted();

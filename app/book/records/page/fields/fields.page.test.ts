@@ -51,6 +51,14 @@ test('fields of built-in types go, come back and are stored when the user says s
   on.fmAddField('contact');
   expect(refused).toHaveBeenCalledWith('"CARDID" is a system ID field and cannot be added as a custom field.');
 
+  // Two fields called Website, one of them always empty, help nobody.
+  type('fmContactNew', 'Website');
+  on.fmAddField('contact');
+  type('fmOpportunityNew', 'Close date');
+  on.fmAddField('opportunity');
+  expect([shown('fmContactList'), shown('fmOpportunityList')]).toEqual([['Shoe size'], []]);
+  expect(document.querySelector('#toasts > :last-child .toast-title')?.textContent).toBe('"Close date" already exists on opportunity');
+
   // Whoever looks at another page first finds the work as it was.
   type('fmContactNew', 'Glove size');
   on.fmAddField('contact');
