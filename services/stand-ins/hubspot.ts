@@ -40,7 +40,11 @@ export async function startHubspot(token: string, objects: Record<string, Hubspo
         /^PATCH \/crm\/v3\/objects\/([\w-]+\/\w+)$/,
         ({ body }, path) => {
           if (!account.mayWrite) return { status: 403, json: { message: 'This app hasn’t been granted all required scopes' } };
-          Object.assign(objectAt(path)?.properties ?? {}, (JSON.parse(body) as HubspotObject).properties);
+          const { properties } = JSON.parse(body) as HubspotObject;
+          const numbers = (account.properties[path.split('/')[0] ?? ''] ?? []) as { name: string; type?: string }[];
+          const bad = numbers.find(({ name, type }) => type === 'number' && Number.isNaN(Number(properties[name] ?? 0)));
+          if (bad) return { status: 400, json: { message: `Property values were not valid: ${bad.name}` } };
+          Object.assign(objectAt(path)?.properties ?? {}, properties);
           return { json: objectAt(path) };
         },
       ],

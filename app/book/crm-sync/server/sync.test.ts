@@ -350,6 +350,21 @@ test('a Dynamics deal keeps a stage that only reads back otherwise, and is lost 
   expect([first(app, 'opportunity')['stage'], app.use(_syncCore).status().outbox]).toEqual(['Negotiation', { sent: 1 }]);
 });
 
+test('a size that is only known roughly stays here, and what was changed beside it reaches HubSpot', async () => {
+  const harlow = { id: '1', properties: { name: 'Harlow', phone: '', numberofemployees: '60' } };
+  const hubspot = await startHubspot('pat', { companies: [harlow] });
+  onTestFinished(() => hubspot.close());
+  hubspot.properties = { companies: [{ name: 'name' }, { name: 'phone' }, { name: 'numberofemployees', type: 'number' }] };
+  const app = await started({ hubspotUrl: hubspot.url, hubspotToken: 'pat' });
+  await bringOver(app, 'hubspot');
+  const { id } = first(app, 'company');
+  await app.store.patch('company', id, { companyEmployees: '51-200', companyPhone: '(503) 555-0100' } as object);
+  expect(await app.use(_syncCore).drain()).toMatchObject({ sent: 1 });
+  expect(harlow.properties).toEqual({ name: 'Harlow', phone: '(503) 555-0100', numberofemployees: '60' });
+  await bringOver(app, 'hubspot');
+  expect(first(app, 'company')).toMatchObject({ companyEmployees: '51-200' });
+});
+
 test('HubSpot gives stages of any pipeline and custom objects, and says which scope a refused write lacks', async () => {
   const associations = { companies: { results: [{ id: '1' }] } };
   const chance = 'hs_deal_stage_probability';

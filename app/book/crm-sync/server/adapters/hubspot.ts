@@ -135,10 +135,12 @@ function stageWriting({ options }: Described, own: Choice[], given: unknown): Wr
   return stage ? { value: stage.value, readsAs: stage.label } : { note: `stage "${String(given)}" is not in a HubSpot pipeline` };
 }
 
-function shareWriting(given: unknown): Writing {
-  const percent = aNumber(given);
-  if (!('value' in percent)) return percent;
-  return percent.value === null ? { value: '' } : { value: Number(percent.value) / 100, readsAs: percent.value };
+/** HubSpot refuses the whole record for a size that is only known roughly, such as "51-200". */
+function numberWriting(name: string, given: unknown): Writing {
+  const number = aNumber(given);
+  if (!('value' in number)) return { note: `${name}: "${String(given)}" is not a number` };
+  if (number.value === null) return { value: '' };
+  return name === probability ? { value: Number(number.value) / 100, readsAs: number.value } : number;
 }
 
 function writing({ kind, fields }: DescribedObject, ownStages: Choice[], name: string, given: unknown): Writing {
@@ -146,7 +148,7 @@ function writing({ kind, fields }: DescribedObject, ownStages: Choice[], name: s
   if (name === company.name) return { note: 'the company association is changed in HubSpot' };
   if (!field || field.readOnly || field.system) return { note: `${name} is not changeable in HubSpot` };
   if (kind === 'deal' && name === 'dealstage') return stageWriting(field, ownStages, given);
-  if (name === probability) return shareWriting(given);
+  if (field.type === 'number' || field.type === 'currency' || field.type === 'percent') return numberWriting(name, given);
   if (field.type === 'enum' || field.type === 'boolean') return oneChoice(field, given);
   if (field.type === 'multienum') return severalChoices(field, given);
   if (field.type === 'date') return { value: dayOf(given) };
