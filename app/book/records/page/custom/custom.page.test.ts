@@ -123,8 +123,12 @@ test('a type whose fields somebody typed with capitals takes new records, too', 
   answers['POST /api/entity/pump'] = ({ record }: { record: AnyRecord }) => ({ ok: true, id: 'p1', record: { ...record, id: 'p1' } });
   await on._etNewRecord('pump');
   type('cef_Name', 'Pump 7');
-  await on._customEntitySave();
+  const notices = (): number => document.querySelectorAll('#toasts > *').length;
+  const before = notices();
+  // Many press twice.
+  await Promise.all([on._customEntitySave(), on._customEntitySave()]);
   expect(sent('/api/entity/pump')).toMatchObject({ record: { name: 'Pump 7' } });
+  expect(notices() - before).toBe(1);
 });
 
 test('nobody is asked for what the app counts itself', async () => {

@@ -46,17 +46,20 @@ export async function _customEntityToPartner(companyId: string, name: string): P
   if (await on.convertToPartner(companyId, name)) _customEntityModalClose();
 }
 
-/** The form that was stored: it stands until its references are set, and a second press there would make a second record. */
-let done: Element | null = null;
+/** The form that is being stored: it stands until its references are set, and a second press there would store it again. */
+let storing: Element | null = null;
 
 async function store(record: Partial<AnyRecord>): Promise<void> {
   const type = customType();
   const form = document.getElementById('customEntityModal');
-  if (form && form === done) return;
+  if (form && form === storing) return;
   if (!isTableName(type)) return;
+  storing = form;
   const answer = await ask(saveRecord, { type, record, existing: record.id ? true : undefined });
-  if (!answer.ok) return void showToast({ kind: 'error', title: `Save failed: ${answer.error || 'unknown'}` });
-  done = form;
+  if (!answer.ok) {
+    storing = null;
+    return void showToast({ kind: 'error', title: `Save failed: ${answer.error || 'unknown'}` });
+  }
   const isOpen = openRecord() !== null;
   const unlinked = record.id ? [] : await pointRefs(type, answer.record, customDefinition()?.fieldTypes);
   _customEntityModalClose();
