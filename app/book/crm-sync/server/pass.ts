@@ -199,7 +199,7 @@ export class Pass {
       return;
     }
     const pair = { ...place, ztype: object.ztype, zid: found?.id ?? link?.zid ?? own };
-    if (!found) await this.create(pair, type, this.withId(row, theirs));
+    if (!found) await this.create(pair, type, this.withId(row, theirs), row.startedAt);
     else await this.reconcile(pair, type, object, found, linked ? link : null, theirs);
     if (found && !linked) await this.noteId(type, pair);
     const references = Object.fromEntries(Object.entries(row.fields).filter(([source]) => source in object.references));
@@ -240,11 +240,13 @@ export class Pass {
     return this.writeFrom(this.adapter.id, () => store.put(type, written, { actor: 'import', reason: `from ${this.adapter.label}` }));
   }
 
-  private async create(pair: Pair, type: TableName, theirs: Values): Promise<void> {
+  private async create(pair: Pair, type: TableName, theirs: Values, began = ''): Promise<void> {
     const given = Object.fromEntries(Object.entries(theirs).filter(([, value]) => !isSame(value, '')));
     const site = type === 'company' && !given['companyName'] ? domOf(given['companyUrl']) : '';
     if (site) Object.assign(given, { companyName: _domainBrand(site).brand, _namedBySite: true });
-    const saving = this.write(type, { id: pair.zid, source: this.adapter.label }, given);
+    // Else a deal that took half a year would be as old as this import.
+    const startedAt = new Date(began).toJSON();
+    const saving = this.write(type, { id: pair.zid, source: this.adapter.label, ...(startedAt && { startedAt }) }, given);
     const stored = this.app.store.get(type, pair.zid);
     await Promise.all([saving, stored && this.remember(pair, null, theirs, stored)]);
     this.summary.created += 1;

@@ -5,6 +5,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Config } from '#core/shared/config.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { hubspotImport } from '#book/imports/shared/hubspot.ts';
+import { salesforcePull } from '#book/imports/shared/salesforce-fields.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
 import { saveField } from '#book/records/shared/record-routes.ts';
@@ -348,6 +350,46 @@ test('a Dynamics deal keeps a stage that only reads back otherwise, and is lost 
   app.now = () => Date.now() + 3_600_000;
   await app.use(_syncCore).pullDue();
   expect([first(app, 'opportunity')['stage'], app.use(_syncCore).status().outbox]).toEqual(['Negotiation', { sent: 1 }]);
+});
+
+test('a deal began when it did there, whichever way it comes', async () => {
+  const began = '2025-11-03T10:00:00.000Z';
+  const hubspot = await startHubspot('pat', { deals: [{ id: '1', properties: { dealname: 'Loggers', createdate: began } }] });
+  hubspot.properties = { deals: [{ name: 'dealname' }, { name: 'createdate', type: 'datetime' }] };
+  const fields = [
+    { name: 'Name', type: 'string' },
+    { name: 'CreatedDate', type: 'datetime' },
+  ];
+  const records = [{ Id: 'O1', Name: 'Loggers', CreatedDate: began.replace('Z', '+0000') }];
+  const org = await startSalesforce({ Opportunity: { label: 'Opportunity', labelPlural: 'Opportunities', fields, records } });
+  const rows = [{ opportunityid: 'o1', name: 'Loggers', createdon: began }];
+  const columns = { name: 'String', createdon: 'DateTime' };
+  const dataverse = await startDataverse({ opportunity: { set: 'opportunities', columns, rows } });
+  onTestFinished(() => Promise.all([hubspot.close(), org.close(), dataverse.close()]).then(() => {}));
+  const config = {
+    hubspotUrl: hubspot.url,
+    hubspotToken: 'pat',
+    sfLoginHost: org.url,
+    sfOAuth: { refreshToken: 'refresh', accessToken: 'access-1', instanceUrl: org.url },
+    microsoftSignInUrl: dataverse.url,
+    dynamicsDiscoveryUrl: `${dataverse.url}/discovery`,
+    dynOAuth: { refreshToken: 'refresh' },
+  };
+  const ways: ((app: TestApp) => Promise<unknown>)[] = [
+    (app) => bringOver(app, 'hubspot'),
+    (app) => bringOver(app, 'salesforce'),
+    async (app) => {
+      await app.api(dynamicsEnvironment, { url: dataverse.url, name: 'Sales' });
+      return bringOver(app, 'dynamics');
+    },
+    (app) => app.api(hubspotImport, { what: { deals: true } }),
+    (app) => app.api(salesforcePull, { objects: ['opportunity'] }),
+  ];
+  for (const bring of ways) {
+    const app = await started(config);
+    await bring(app);
+    expect(app.store.getAll('opportunity')).toMatchObject([{ name: 'Loggers', startedAt: began }]);
+  }
 });
 
 test('a size that is only known roughly stays here, and what was changed beside it reaches HubSpot', async () => {

@@ -26,6 +26,8 @@ export interface SourceObject {
 export interface SourceRow {
   id: string;
   updatedAt: string;
+  /** When a deal began there. */
+  startedAt?: string;
   /** The rows that were merged into it there. */
   mergedIds?: string[];
   fields: Values;

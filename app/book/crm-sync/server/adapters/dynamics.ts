@@ -137,13 +137,19 @@ function rowOf({ kind, key, fields }: Table, row: Values): SourceRow {
   if (kind === 'deal')
     values[stageColumn] = closings.find(({ state }) => state === row['statecode'])?.stage ?? ourStage(String(values[stageColumn] ?? ''));
   if (kind === 'lead') values[converted.name] = row['statecode'] === qualified ? 'Yes' : 'No';
-  return { id: String(row[key]), updatedAt: String(row['modifiedon'] ?? ''), fields: values };
+  return {
+    id: String(row[key]),
+    updatedAt: String(row['modifiedon'] ?? ''),
+    ...(kind === 'deal' && { startedAt: String(row['createdon'] ?? '') }),
+    fields: values,
+  };
 }
 
 function selectionOf({ kind, key, fields }: Table): string {
   const columns = [...fields.values()].filter((field) => !field.system && field !== converted).map(columnOf);
   const hasState = kind === 'deal' || kind === 'lead';
-  return `$select=${[key, ...columns, ...(fields.has('modifiedon') ? ['modifiedon'] : []), ...(hasState ? ['statecode'] : [])].join()}`;
+  const times = ['modifiedon', ...(kind === 'deal' ? ['createdon'] : [])].filter((name) => fields.has(name));
+  return `$select=${[key, ...columns, ...times, ...(hasState ? ['statecode'] : [])].join()}`;
 }
 
 function stageWriting({ options }: Described, given: unknown): Writing {

@@ -66,6 +66,8 @@ const meaningful = new Set(
 );
 /** The ids of the records that were merged into one. */
 const merged = 'hs_merged_object_ids';
+/** The user may set it, and HubSpot does where they don't. */
+const began = 'createdate';
 /** Kept as a share of one, where everybody else has per cent. */
 const probability = 'hs_deal_stage_probability';
 /** A record's associated company, as a field. */
@@ -109,12 +111,18 @@ function valueOf(field: Described, value: string | null): unknown {
   return field.type === 'enum' || field.type === 'boolean' ? labelOf(field, value) : value;
 }
 
-function rowOf({ fields }: DescribedObject, { id, updatedAt = '', properties = {}, associations }: Held): SourceRow {
+function rowOf({ kind, fields }: DescribedObject, { id, updatedAt = '', properties = {}, associations }: Held): SourceRow {
   const carried = [...fields.values()].filter(({ name, system }) => !system && name in properties);
   const [associated] = associations?.companies?.results ?? [];
   const values = Object.fromEntries(carried.map((field) => [field.name, valueOf(field, properties[field.name] ?? null)]));
   const mergedIds = (properties[merged] ?? '').split(';').filter(Boolean);
-  return { id: String(id), updatedAt, mergedIds, fields: { ...values, ...(associated && { _company: String(associated.id) }) } };
+  return {
+    id: String(id),
+    updatedAt,
+    mergedIds,
+    ...(kind === 'deal' && properties[began] && { startedAt: properties[began] }),
+    fields: { ...values, ...(associated && { _company: String(associated.id) }) },
+  };
 }
 
 function stageAmong(options: Choice[], given: unknown): Choice | undefined {
@@ -231,7 +239,11 @@ export function makeHubspotAdapter({ send }: HubspotClient): Adapter {
 
   function queryOf({ kind, fields }: DescribedObject): Record<string, string> {
     const names = [...fields.values()].filter((field) => !field.system && field !== company).map(({ name }) => name);
-    return { archived: 'false', properties: [...names, merged].join(), ...(kind !== 'company' && { associations: 'companies' }) };
+    return {
+      archived: 'false',
+      properties: [...names, merged, ...(kind === 'deal' ? [began] : [])].join(),
+      ...(kind !== 'company' && { associations: 'companies' }),
+    };
   }
 
   return {

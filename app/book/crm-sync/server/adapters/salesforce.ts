@@ -94,12 +94,13 @@ function rowOf({ kind, fields }: DescribedObject, record: Values): SourceRow {
   return {
     id: String(record['Id']),
     updatedAt: String(record['LastModifiedDate'] ?? ''),
+    ...(kind === 'deal' && { startedAt: String(record['CreatedDate'] ?? '') }),
     fields: values,
   };
 }
 
 function selectionOf({ kind, fields }: DescribedObject): string[] {
-  const besides: readonly string[] = kind === 'deal' ? ['Id', ...ending] : ['Id'];
+  const besides: readonly string[] = kind === 'deal' ? ['Id', 'CreatedDate', ...ending] : ['Id'];
   const names = [...fields.values()].filter(({ name, system }) => !system || besides.includes(name)).map(({ name }) => name);
   return [...(fields.has('Id') ? [] : ['Id']), ...names, ...(fields.has('LastModifiedDate') ? ['LastModifiedDate'] : [])];
 }

@@ -65,7 +65,7 @@ const kinds: { readonly [Name in HubspotKind]: Kind } = {
   deals: {
     type: 'opportunity',
     matchKey: 'name',
-    fields: { dealname: 'name', amount: 'amount', dealstage: 'stage', closedate: 'closeDate' },
+    fields: { dealname: 'name', amount: 'amount', dealstage: 'stage', closedate: 'closeDate', createdate: 'startedAt' },
     associations: 'companies,contacts',
   },
 };

@@ -74,6 +74,12 @@ function belongsTo(account: Account, key: SalesforceObject): Row {
   return account.type === 'partner' && key === 'opportunity' ? partner : { company, ...partner };
 }
 
+/** When a deal began there: only of deals is it asked for. */
+function beganWith({ CreatedDate }: Row): { startedAt?: string } {
+  const startedAt = CreatedDate ? new Date(String(CreatedDate)).toJSON() : null;
+  return startedAt ? { startedAt } : {};
+}
+
 async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pulled> {
   const { store } = app;
   const { name, type, prefix } = kinds[key];
@@ -107,7 +113,7 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
     const version = store.tableVersion(type);
     const saving = store.put(
       type,
-      { id: newId(prefix, 6), source: 'Salesforce', ...record, ...change },
+      { id: newId(prefix, 6), source: 'Salesforce', ...(record ?? beganWith(row)), ...change },
       { actor: 'import', reason: 'from Salesforce', onlyChanges: true },
     );
     const isWritten = store.tableVersion(type) !== version;
@@ -129,7 +135,8 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
     await take(row);
   }
 
-  const fields = new Set(['Id', 'LastModifiedDate', ...(key === 'account' ? [] : ['AccountId']), ...map.map(({ sf }) => sf)]);
+  const times = ['LastModifiedDate', ...(key === 'opportunity' ? ['CreatedDate'] : [])];
+  const fields = new Set(['Id', ...times, ...(key === 'account' ? [] : ['AccountId']), ...map.map(({ sf }) => sf)]);
   const since = changedUpTo && ` WHERE LastModifiedDate >= ${new Date(changedUpTo).toISOString()}`;
   try {
     for (
