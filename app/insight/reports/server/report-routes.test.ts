@@ -9,7 +9,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { accountMail, accountReport, contactActivity } from '../shared/activity.ts';
-import { reportCsv, runDataReport, shareReport, shareReportHtml } from '../shared/data-report.ts';
+import { buildReport, reportCsv, runDataReport, shareReport, shareReportHtml } from '../shared/data-report.ts';
 import { describeReport, readSpec, reportFields, runReport, savedReports, saveReport, type SpecReport } from '../shared/report-spec.ts';
 
 async function startApp(more: ServerFeature = {}): Promise<TestApp> {
@@ -102,6 +102,22 @@ test('a sentence becomes a spec, from the fields that there are', async () => {
   await app.store.put('product', { id: 'p1', name: 'Chill', pricingMetrics: ['Seats'] });
   expect(await app.api(describeReport, { prompt: 'Deals over 1,000 by owner' })).toEqual({ ok: true, spec });
   expect(systems[0]).toMatch(/opportunity \(Opportunities\):.*amount[^]*Seats/);
+});
+
+test('the report on who was written to follows the filters of a sentence, in the words of any model', async () => {
+  const filters = { emailCount: { $gt: 1 }, lastEmail: '>= 2020-01-01', outcome: { op: '!=', value: 'Replied' } };
+  const said = JSON.stringify({ config: { reportStyle: 'activity', filters } });
+  const app = await startApp({
+    services: [provide(ai, () => ({ _aiReady: () => true, _aiGen: async () => ({ ok: true, text: said }) }))],
+  } as ServerFeature);
+  for (const [id, mails] of Object.entries({ often: 2, once: 1 })) {
+    await app.store.put('contact', { id, firstName: id, email: `${id}@x.example` });
+    for (let at = 0; at < mails; at += 1)
+      await app.store.put('email_send', { id: `${id}${at}`, status: 'sent', contactId: id, sentAt: '2026-02-03T10:00:00Z' });
+  }
+  const built = await app.api(buildReport, { query: 'Whom did I write to more than once?', brandKits: [] });
+  const chosen = built.ok ? built.config.filters : {};
+  expect(await app.api(contactActivity, { filters: chosen })).toMatchObject({ companies: [{ contacts: [{ id: 'often' }] }] });
 });
 
 test('a report leaves as a file without formulas, and as a page that no script of it can use', async () => {

@@ -27,7 +27,7 @@ import {
   type ReportType,
 } from '../../shared/data-report.ts';
 import { dataReportPage, headingOfField, holdsFigures, shownValue } from '../../shared/report-document.ts';
-import { readFilter, type ReportFilter } from '../../shared/report-values.ts';
+import type { ReportFilter } from '../../shared/report-values.ts';
 import { exportActivityReport, isActivityShown, loadActivityReport, shareActivityReport } from './activity.ts';
 import { fileName, saveFile, shareIn } from './files.ts';
 import { waitIn } from './wait-in.ts';
@@ -318,7 +318,7 @@ function fill({ entity, filters = {}, fields, ...rest }: BuiltReport): void {
   for (const [id, value] of Object.entries(whole)) setValue(id, value);
   if (dateField) setValue('drDateField', dateField);
   if (brandId) setValue('drBrand', brandId);
-  for (const [name, filter] of Object.entries(filters)) if (_drAllFields.includes(name)) addDataReportFilter(name, readFilter(filter));
+  for (const [name, filter] of Object.entries(filters)) if (_drAllFields.includes(name)) addDataReportFilter(name, filter);
 }
 
 export async function aiGenerateReport(): Promise<void> {

@@ -10,7 +10,7 @@ import { allMail } from '#mail/mailbox/server/door.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import type { MemberAccount } from '../../shared/activity.ts';
 import { accountsOf } from './written-to.ts';
-import { _coSends, _otherDomain, fileItems, groupInSteps, isInbound, type MailItem } from '../reports/filed-items.ts';
+import { arrangeMails, groupInSteps, isInbound, mailsWith, type Addressed, type MailItem } from '../reports/filed-items.ts';
 
 const timeOf = ({ sentAt, date, createdAt }: AnyMail): string => sentAt || date || createdAt || '';
 
@@ -25,20 +25,18 @@ export async function accountsOfMember(app: App, member: string): Promise<Member
   const companies = all.filter(({ accountTeam }) => hasMember(accountTeam, comparable(member)));
   if (!companies.length) return [];
   const mails = (await app.use(allMail)._allMailRows()) as (AnyMail & MailItem)[];
-  const [filed, byDomain] = [await fileItems(mails), await groupInSteps(mails, _otherDomain)];
+  const arranged = await arrangeMails(mails);
   const contacts = await groupInSteps(
-    (await read('contact', ['companyId', 'partnerId'])) as { id: string; companyId?: string; partnerId?: string }[],
+    (await read('contact', ['companyId', 'partnerId', 'email', 'altEmail', 'emailCandidates'])) as (Addressed & {
+      companyId?: string;
+      partnerId?: string;
+    })[],
     ({ companyId, partnerId }) => companyId || partnerId,
   );
   const accounts: MemberAccount[] = [];
   await eachInSteps(companies, (company) => {
     const domain = ownDomain(company['companyUrl']);
-    const own = _coSends(
-      filed,
-      byDomain,
-      { id: company.id, domain },
-      (contacts.get(company.id) ?? []).map(({ id }) => id),
-    );
+    const own = mailsWith(arranged, contacts.get(company.id) ?? [], { id: company.id, domain }) as (AnyMail & MailItem)[];
     const received = own.filter((mail) => isInbound(mail) || mail.status === 'received').length;
     const lastAt = own.reduce((last, mail) => (timeOf(mail) > last ? timeOf(mail) : last), '');
     accounts.push({ companyId: company.id, name: displayName('company', company), sent: own.length - received, received, lastAt });

@@ -12,7 +12,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { outcomeOf, type ActivityCompany, type ActivityContact } from '../../shared/activity.ts';
-import { groupInSteps, isInbound, once, type MailItem } from '../reports/filed-items.ts';
+import { groupByAddress, groupInSteps, isInbound, once, type MailItem } from '../reports/filed-items.ts';
 
 /** A contact who was written to, with the fields by which reports choose and group. */
 export interface WrittenTo {
@@ -29,11 +29,6 @@ const contactFields =
 const dayOf = (time: unknown): string => _cfDayOf(String(time ?? '')) || (String(time ?? '').split('T')[0] ?? '');
 const timeOf = ({ sentAt, date, createdAt }: AnyMail): string => sentAt || date || createdAt || '';
 
-function addressesOf({ email, contactEmail, addr, to }: AnyMail): Set<string> {
-  const lines = [email, contactEmail, addr, to].flat().join(' ').toLowerCase();
-  return new Set(lines.match(/[^\s<>,;"]+@[^\s<>,;"]+/g));
-}
-
 /** Everybody who got a mail for work since a time, or ever; with their account. */
 export async function writtenTo(app: App, since = ''): Promise<WrittenTo[]> {
   const { read } = app.use(recordRows);
@@ -42,14 +37,7 @@ export async function writtenTo(app: App, since = ''): Promise<WrittenTo[]> {
     if (!isInbound(mail as MailItem) && mail.status !== 'received' && timeOf(mail) >= since) sends.push(mail);
   });
   const byContact = await groupInSteps(sends, ({ contactId }) => contactId);
-  const byAddress = new Map<string, AnyMail[]>();
-  await eachInSteps(sends, (mail) => {
-    for (const address of addressesOf(mail)) {
-      const own = byAddress.get(address);
-      if (own) own.push(mail);
-      else byAddress.set(address, [mail]);
-    }
-  });
+  const byAddress = await groupByAddress(sends as (AnyMail & MailItem)[]);
   const accounts = await accountFinder(await accountsOf(app));
   const found: WrittenTo[] = [];
   const isOfWork = await app.use(wall).mailOf('work');

@@ -30,7 +30,7 @@ import {
 } from '../../shared/data-report.ts';
 import { dataReportPage, headingOfField } from '../../shared/report-document.ts';
 import { reportTable } from '../../shared/report-markdown.ts';
-import type { ReportFilter } from '../../shared/report-values.ts';
+import { readFilter, type ReportFilter } from '../../shared/report-values.ts';
 import { _dataReportRun } from '../reports/data-report.ts';
 import { _rptSchema, _rptSchemaLines } from '../reports/schema.ts';
 import { keepPage, openPage } from './shared-pages.ts';
@@ -144,8 +144,9 @@ export const answerDataReports: Answered[] = [
       const { config, explanation = '' } = answerObject(said.text) ?? {};
       if (!config || typeof config !== 'object') return { ok: false, error: 'The AI’s answer could not be read.' };
       // Models write null for what the sentence doesn't ask for.
-      const named = Object.entries(config).filter(([, value]) => value !== null);
-      return { ok: true, config: Object.fromEntries(named) as BuiltReport, explanation: String(explanation) };
+      const named = Object.fromEntries(Object.entries(config).filter(([, value]) => value !== null)) as BuiltReport;
+      const tests = Object.entries(named.filters ?? {}).map(([field, filter]) => [field, readFilter(filter)]);
+      return { ok: true, config: { ...named, filters: Object.fromEntries(tests) }, explanation: String(explanation) };
     },
   ),
   answer(

@@ -1,4 +1,5 @@
 import { eachInSteps } from '#core/server/pause.ts';
+import { _cAddrs } from '#mail/mailbox/shared/inbox-lists.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 
 export interface Item {
@@ -76,6 +77,8 @@ export interface MailItem extends Item {
   to?: string | string[];
   from?: string;
   contactEmail?: string;
+  addr?: string;
+  email?: string;
   /** The mailbox that it left from or came to. */
   accountEmail?: string;
 }
@@ -95,4 +98,46 @@ export function _resolveNam(own: unknown, ofContacts: readonly unknown[]): strin
   if (name) return name;
   const named = Map.groupBy(ofContacts.map((nam) => String(nam ?? '').trim()).filter(Boolean), (nam) => nam);
   return [...named.values()].reduce((most, group) => (group.length > most.length ? group : most), [])[0] ?? '';
+}
+
+/** Mails by each address on the other side: one to three people is in the list of each. */
+export async function groupByAddress<Kind extends MailItem>(mails: readonly Kind[]): Promise<Map<string, Kind[]>> {
+  const groups = new Map<string, Kind[]>();
+  await eachInSteps(mails, (mail) => {
+    for (const address of otherAddresses(mail)) {
+      const group = groups.get(address);
+      if (group) group.push(mail);
+      else groups.set(address, [mail]);
+    }
+  });
+  return groups;
+}
+
+function otherAddresses({ email, contactEmail, addr, from, to, ...mail }: MailItem): Set<string> {
+  const lines = [isInbound(mail) ? from : to, email, contactEmail, addr].flat().join(' ').toLowerCase();
+  return new Set(lines.match(/[^\s<>,;"]+@[^\s<>,;"]+/g));
+}
+
+/** Mails as accounts and people are asked for theirs. */
+export interface ArrangedMails {
+  filed: Filed<MailItem>;
+  byDomain: ReadonlyMap<string, MailItem[]>;
+  byAddress: ReadonlyMap<string, MailItem[]>;
+}
+export async function arrangeMails(mails: readonly MailItem[]): Promise<ArrangedMails> {
+  return { filed: await fileItems(mails), byDomain: await groupInSteps(mails, _otherDomain), byAddress: await groupByAddress(mails) };
+}
+
+export type Addressed = Parameters<typeof _cAddrs>[0] & { id: string };
+
+/** The mails with some people, and with their company where it is given. Who came on file after a first exchange is stamped on none of its mails. */
+export function mailsWith(
+  { filed, byDomain, byAddress }: ArrangedMails,
+  people: readonly Addressed[],
+  company?: { id: string; domain: string },
+): MailItem[] {
+  const ids = people.map(({ id }) => id);
+  const stamped = company ? _coSends(filed, byDomain, company, ids) : _gather(filed, '', ids);
+  const addressed = people.flatMap(_cAddrs).flatMap((address) => byAddress.get(address) ?? []);
+  return once([...stamped, ...addressed], ({ id }) => id);
 }

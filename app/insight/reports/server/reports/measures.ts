@@ -11,14 +11,16 @@ import { workTracks } from '#outreach/tracking/server/door.ts';
 import { opensAndClicks, type TrackedSend } from '#outreach/tracking/shared/engagement.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import {
-  _coSends,
   _gather,
-  _otherDomain,
   _resolveNam,
+  arrangeMails,
   fileItems,
   groupInSteps,
   isInbound,
+  mailsWith,
   once,
+  type Addressed,
+  type ArrangedMails,
   type Filed,
   type Item,
   type MailItem,
@@ -28,7 +30,10 @@ const activity = ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 
 /** What a report can count for each account or person. */
 export const measured: FieldsByType = { company: ['contactsCount', 'accountType', 'nam', ...activity], contact: activity };
 /** The fields of a row that counting needs. */
-export const usedToMeasure: readonly string[] = ['companyId', 'partnerId', 'companyUrl', 'url', 'email', 'nam', 'accountOwner'];
+export const usedToMeasure: readonly string[] = [
+  ...['companyId', 'partnerId', 'companyUrl', 'url', 'nam', 'accountOwner'],
+  ...['email', 'altEmail', 'emailCandidates'],
+];
 
 export interface Tracked extends TrackedSend {
   token?: string;
@@ -53,16 +58,13 @@ export function _trkOpensClicks(
   return { opens, clicks };
 }
 
-interface Person {
-  id: string;
+interface Person extends Addressed {
   companyId?: string;
   partnerId?: string;
-  email?: string;
   nam?: string;
 }
 interface Evidence {
-  mails: Filed<MailItem>;
-  mailsByDomain: ReadonlyMap<string, MailItem[]>;
+  mails: ArrangedMails;
   calls: Filed<Item>;
   tracks: Tracks;
   counts(mail: MailItem, account: string): boolean;
@@ -83,7 +85,8 @@ export async function addMeasures(
   { counted, isInWindow, isForWork = false }: Wanted,
 ): Promise<void> {
   const evidence = counted.some((field) => activity.includes(field)) ? await gatherEvidence(app, isInWindow, isForWork) : undefined;
-  const contacts: Person[] = type === 'company' ? await app.use(recordRows).read('contact', ['companyId', 'email', 'nam']) : [];
+  const contacts: Person[] =
+    type === 'company' ? await app.use(recordRows).read('contact', ['companyId', 'email', 'altEmail', 'emailCandidates', 'nam']) : [];
   const peopleOf = await groupInSteps(contacts, ({ companyId }) => companyId);
   const customerIds = counted.includes('accountType') ? await app.use(customers).ids() : undefined;
   await eachInSteps(rows, (row) => {
@@ -110,14 +113,10 @@ export async function measureAll(app: App, type: Table): Promise<AnyRecord[]> {
   return rows;
 }
 
-function countFor(
-  { mails, mailsByDomain, calls, tracks, counts }: Evidence,
-  people: Person[],
-  company?: { id: string; domain: string },
-): object {
+function countFor({ mails, calls, tracks, counts }: Evidence, people: Person[], company?: { id: string; domain: string }): object {
   const ids = people.map(({ id }) => id);
   const account = company?.id || people[0]?.companyId || people[0]?.partnerId || '';
-  const all = (company ? _coSends(mails, mailsByDomain, company, ids) : _gather(mails, '', ids)).filter((mail) => counts(mail, account));
+  const all = mailsWith(mails, people, company).filter((mail) => counts(mail, account));
   const repliesReceived = all.filter(isInbound).length;
   const { opens, clicks } = _trkOpensClicks(
     tracks,
@@ -170,8 +169,7 @@ async function gatherEvidence(app: App, isInWindow: (date: unknown) => boolean, 
   const tracked = isForWork ? await workTracks(app, allTracked) : allTracked;
   return {
     counts: (mail, companyId) => !isOfWork || isOfWork({ accountEmail: mail.accountEmail, companyId }, isInbound(mail) ? 'in' : 'out'),
-    mails: await fileItems(mails),
-    mailsByDomain: await groupInSteps(mails, _otherDomain),
+    mails: await arrangeMails(mails),
     calls: await fileItems(calls as Item[]),
     tracks: {
       byContact: await groupInSteps(tracked, ({ contactId }) => contactId),

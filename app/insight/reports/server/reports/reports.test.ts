@@ -9,7 +9,7 @@ import { queryMetric } from '#day/home/shared/cards.ts';
 import { queryRecords } from '#insight/dashboards/shared/query.ts';
 import { runRule, saveRule } from '#outreach/automations/shared/routes.ts';
 import { trackingList } from '#outreach/tracking/shared/tracking.ts';
-import { accountReport } from '../../shared/activity.ts';
+import { accountReport, memberMail } from '../../shared/activity.ts';
 import { pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
 import { reports } from '../door.ts';
 import { _otherDomain, _resolveNam } from './filed-items.ts';
@@ -202,6 +202,19 @@ test('a deal that closed before the day it was forecast for is reported, listed 
   });
   const byToday = { filters: { closeDate: { op: 'lte', val: day(0) } } } as const;
   expect(await app.use(rows).select('opportunity', byToday)).toEqual(['d1']);
+});
+
+test('who comes on file after a first exchange was written to, and answered, all the same', async () => {
+  const app = await startApp();
+  const date = new Date(app.now()).toISOString();
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow', accountTeam: [{ name: 'Ana' }] as never });
+  await app.store.put('email', { id: 'm1', dir: 'out', to: 'Zoë Rue <zoe@gmail.com>, x@y.example', addr: 'x@y.example', date });
+  await app.store.put('email', { id: 'm2', dir: 'in', from: 'Zoë Rue <Zoe@gmail.com>', to: 'ann@own.example', date });
+  await app.store.put('contact', { id: 'p1', firstName: 'Zoë', email: 'rue@harlow.example', altEmail: 'zoe@gmail.com', companyId: 'c1' });
+  const fields = ['emailsSent', 'repliesReceived'];
+  for (const entityType of ['contact', 'company'])
+    expect((await app.use(reports)._dataReportRun({ entityType, fields })).records).toMatchObject([{ emailsSent: 1, repliesReceived: 1 }]);
+  expect(await app.api(memberMail, { member: 'Ana' })).toMatchObject({ totals: { sent: 1, received: 1 } });
 });
 
 test('an account counts its mails, calls, opens and clicks once, and has the manager whom most of its people name', async () => {
