@@ -27,6 +27,10 @@ test.each([
   [evening, 'gt', '12/31/2026', false],
   [evening, 'eq', '2026-12-31', true],
   [evening, 'ne', '2026-12-31', false],
+  [evening, 'lte', 'Dec 2026', true],
+  [evening, 'lt', 'Dec 2026', false],
+  [new Date().toISOString(), 'lt', 'last month', false],
+  [new Date().toISOString(), 'gte', 'this month', true],
   ['2026-12-31T10:00:00Z', 'gt', '2026-12-31T09:00:00Z', true],
 ])('%j %s %j', (held, op, value, passes) => expect(_queryOne({ Held: held }, { field: 'held', op, value })).toBe(passes));
 

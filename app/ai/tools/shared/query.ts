@@ -1,7 +1,7 @@
 import { searched, spelledOut } from '#core/shared/searched.ts';
 import { _rowVal, cellText, namesOf } from '#book/records/shared/cell-value.ts';
 import { amountMeant, readAmount } from '#book/records/shared/field-format.ts';
-import { daysOf, isOrder, isSame, orders } from '#book/records/shared/order.ts';
+import { isOrder, isSame, orders, passesDay } from '#book/records/shared/order.ts';
 import { numberIn } from '#book/records/shared/phone-number.ts';
 import { leastOf } from '#book/records/shared/typed-field.ts';
 import { tagsIn } from '#book/records/shared/tags.ts';
@@ -92,8 +92,8 @@ export function _queryOne(record: object, { field, op = 'eq', value: wanted = ''
   if (!isOrder(op)) return true;
   const cell = searched(cellText(value));
   // Who names an hour means it.
-  const days = /\d[t ]\d/.test(target) ? undefined : daysOf(cell, target);
-  if (days) return orders[op](...days);
+  const byDay = /\d[t ]\d/.test(target) ? undefined : passesDay(op, cell, target);
+  if (byDay !== undefined) return byDay;
   const [number, bound] = [_queryAsNum(value) ?? leastOf(cell), typeof wanted === 'string' ? amountMeant(wanted) : wanted];
   return !Number.isNaN(number) && bound !== undefined ? orders[op](number, bound) : orders[op](cell, target);
 }

@@ -25,13 +25,6 @@ const date = /^\d{4}-\d{2}(?!\d)/;
 /** A stored time is on the day that this computer's clock showed, as lists show it. */
 const dayOf = (text: string): string => _cfDayOf(text) || (date.test(text) ? text.slice(0, 10) : '');
 
-/** The days of a value and of a target that are both dates. */
-export function daysOf(value: string, target: string): [day: string, wanted: string] | undefined {
-  const day = dayOf(value);
-  const wanted = day && (dayOf(target) || _cfDayIn(target));
-  return wanted ? [day, wanted] : undefined;
-}
-
 /** What `3/14/2027`, `today`, `last month` or `March 2027` mean. */
 function spanOf(target: string): Days | undefined {
   const days = daysMeant(target);
@@ -62,10 +55,15 @@ export function isSame(value: string, target: string): boolean {
   return isNumber(value) && !/^0\d/.test(target) && Number(value) === amountMeant(target);
 }
 
-/** Compares dates by their days, and all else as numbers. What is after last month is after its last day, and before it, before its first. */
-export function passesOrder(op: keyof typeof orders, value: string, target: string): boolean {
+/** Compares a date with the days that are asked for: what is after last month is after its last day, and before it, before its first. Undefined where one of the two names none. */
+export function passesDay(op: keyof typeof orders, value: string, target: string): boolean | undefined {
   const day = dayOf(value);
-  if (!day) return orders[op](numberIn(value), numberIn(target, amountMeant(target)));
-  const wanted = spanOf(target)?.[op === 'gt' || op === 'lte' ? 'last' : 'first'];
-  return wanted !== undefined && orders[op](day, wanted);
+  const wanted = day && spanOf(target)?.[op === 'gt' || op === 'lte' ? 'last' : 'first'];
+  return wanted ? orders[op](day, wanted) : undefined;
+}
+
+/** Compares dates by their days, and all else as numbers. */
+export function passesOrder(op: keyof typeof orders, value: string, target: string): boolean {
+  if (dayOf(value)) return passesDay(op, value, target) ?? false;
+  return orders[op](numberIn(value), numberIn(target, amountMeant(target)));
 }

@@ -28,6 +28,20 @@ test.each([
   expect(found).toMatchObject({ ok: true, rows: names.map((name) => ({ name })), total: names.length });
 });
 
+test('people are counted and shown by where outreach to them stands, as in their list', async () => {
+  await app.store.put('sequence', { id: 's1', name: 'Spring' });
+  for (const person of [{ id: 'p1', currentSequence: 's1' }, { id: 'p2' }, { id: 'p3', status: 'Replied' }])
+    await app.store.put('contact', person);
+  const asked = { type: 'contact', filters: [{ field: 'status', op: 'ne', value: 'Not enrolled' }], fields: ['status'] };
+  const rows = [
+    { id: 'p1', status: 'Active: Spring' },
+    { id: 'p3', status: 'Replied' },
+  ];
+  expect(await app.api(queryRecords, asked)).toMatchObject({ rows });
+  await app.store.patch('sequence', 's1', { name: 'Fair' });
+  expect(await app.api(queryRecords, asked)).toMatchObject({ rows: [{ status: 'Active: Fair' }, {}] });
+});
+
 test('an aggregate reads amounts as they are written, and follows the table', async () => {
   const asked = { type: 'opportunity', filters: [], limit: 0, aggregate: { agg: 'sum', field: 'amount' } } as const;
   expect(await app.api(queryRecords, { ...asked, filters: [] })).toMatchObject({ aggregate: { value: 2400.5 }, count: 4 });

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { _queryAsNum, _queryOne, isEmpty, type QueryFilter } from '#ai/tools/shared/query.ts';
 import { recordQueries } from '#ai/tools/server/door.ts';
 import { listedCloseDay } from '#book/deals/shared/stages.ts';
@@ -44,15 +44,24 @@ async function candidates(app: App, { type, match }: Asked, tests: readonly Quer
   return app.use(wall).ofWork(type, all);
 }
 
+/** What a list shows in place of some stored values; `read` is what the query read of the record. */
+function asListed(type: string, record: AnyRecord, read: AnyRecord): AnyRecord {
+  if (type === 'opportunity') return { ...record, closeDate: listedCloseDay(record) };
+  return type === 'contact' && read['status'] ? { ...record, status: read['status'] } : record;
+}
+
 /** The records of a page whole, or with the fields that were asked for. */
 function shown(app: App, type: string, page: readonly AnyRecord[], fields: readonly string[]): AnyRecord[] {
-  const order = new Map(page.map(({ id }, at) => [id, at]));
+  const ids = page.map(({ id }) => id);
   // A lead comes whole, with its score.
-  const whole = type === 'lead' || !isTableName(type) ? [...page] : app.store.findLeanIds(type, [...order.keys()]);
-  const listed = type === 'opportunity' ? whole.map((deal) => ({ ...deal, closeDate: listedCloseDay(deal) })) : whole;
-  const sorted = listed.toSorted((a, b) => order.get(a.id)! - order.get(b.id)!);
-  if (!fields.length) return sorted;
-  return sorted.map((record) => ({ id: record.id, ...Object.fromEntries(fields.map((field) => [field, _rowVal(record, field)])) }));
+  const stored = type === 'lead' || !isTableName(type) ? page : app.store.findLeanIds(type, ids);
+  const whole = new Map(stored.map((record) => [record.id, record]));
+  const listed = page.flatMap((read) => {
+    const record = whole.get(read.id);
+    return record ? asListed(type, record, read) : [];
+  });
+  if (!fields.length) return listed;
+  return listed.map((record) => ({ id: record.id, ...Object.fromEntries(fields.map((field) => [field, _rowVal(record, field)])) }));
 }
 
 async function run(app: App, asked: Asked): Promise<QueryAnswer> {
@@ -60,7 +69,9 @@ async function run(app: App, asked: Asked): Promise<QueryAnswer> {
   const queries = app.use(recordQueries);
   const tests = filters.filter(({ field }) => field);
   const read = new Set(
-    [...tests.map(({ field }) => field), sort?.field, aggregate?.field].filter((field) => field !== undefined && field !== ''),
+    [...tests.map(({ field }) => field), sort?.field, aggregate?.field, type === 'contact' && fields.includes('status') && 'status'].filter(
+      (field) => typeof field === 'string' && field !== '',
+    ),
   );
   const found: AnyRecord[] = [];
   await eachInSteps(await candidates(app, asked, tests, [...read].toSorted() as string[]), (record) => {
@@ -85,8 +96,11 @@ export function makeEntityQuery(app: App): RunQuery {
   return (query) => {
     // The score of a lead moves without a write to it.
     if (query.type === 'lead' || !isTableName(query.type)) return run(app, query);
+    // Where outreach to a person stands is told by their sequence and its mails.
+    const tables: Table[] = query.type === 'contact' ? ['contact', 'sequence', 'scheduled_email'] : [query.type];
     // An account that moves to the user's own life takes its people and deals along.
-    const [key, version] = [JSON.stringify(query), `${app.store.tableVersion(query.type)} ${app.use(wall).version()}`];
+    const version = [...tables.map((table) => app.store.tableVersion(table)), app.use(wall).version()].join(' ');
+    const key = JSON.stringify(query);
     const known = kept.get(key);
     kept.delete(key);
     const held = known?.version === version ? known : { version, answer: run(app, query) };

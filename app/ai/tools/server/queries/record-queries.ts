@@ -24,10 +24,14 @@ async function withScores(app: App, type: string, records: AnyRecord[]): Promise
   return records;
 }
 
-/** A lead's score is worked out from all of its record, and leads are few. */
+/** Fields read as lists show them. A lead's score is worked out from all of its record, and leads are few. */
 async function _queryFetchType(app: App, type: string, fields?: readonly string[]): Promise<AnyRecord[]> {
   if (!isTableName(type)) return [];
-  return withScores(app, type, await (fields && type !== 'lead' ? app.use(rows).read(type, fields) : app.store.find(type)));
+  return withScores(
+    app,
+    type,
+    await (fields && type !== 'lead' ? app.use(rows).read(type, fields, { isAsListed: true }) : app.store.find(type)),
+  );
 }
 
 async function _queryDiscoverFields(app: App, type: string): Promise<QueryField[]> {

@@ -31,8 +31,15 @@ const activity = ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 
 export const measured: FieldsByType = { company: ['contactsCount', 'accountType', 'nam', ...activity], contact: activity };
 /** The fields of a row that counting needs. */
 export const usedToMeasure: readonly string[] = [
-  ...['companyId', 'partnerId', 'companyUrl', 'url', 'nam', 'accountOwner'],
-  ...['email', 'altEmail', 'emailCandidates'],
+  'companyId',
+  'partnerId',
+  'companyUrl',
+  'url',
+  'nam',
+  'accountOwner',
+  'email',
+  'altEmail',
+  'emailCandidates',
 ];
 
 export interface Tracked extends TrackedSend {
