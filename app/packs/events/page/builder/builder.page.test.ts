@@ -50,6 +50,20 @@ test.each<[string, Parameters<typeof keys.richEdit>[1], string]>([
   expect(`${value.slice(0, at.from)}[${value.slice(at.from, at.to)}]${value.slice(at.to)}`).toBe(after);
 });
 
+test('a press of the toolbar shows in the preview, and can be undone', async () => {
+  builder.openBuilder('marketing_event', event);
+  on._epdAdd('text');
+  const area = find<HTMLTextAreaElement>('.epd-rich textarea');
+  area.focus();
+  document.execCommand('insertText', false, 'one\ntwo');
+  area.select();
+  on._epRt(area.id, 'ul');
+  expect([area.value, area.selectionStart, area.selectionEnd]).toEqual(['- one\n- two', 0, 11]);
+  await expect.poll(shown).toContain('<li>one</li>');
+  document.execCommand('undo');
+  expect(area.value).toBe('one\ntwo');
+});
+
 test('what is designed shows at once, and is saved with the questions in order; a failed save loses nothing', async () => {
   builder.openBuilder('marketing_event', event);
   await expect.poll(shown).toContain('A night out');

@@ -57,10 +57,11 @@ export function _epRt(id: string, kind: RichKind): void {
   const area = document.querySelector<HTMLTextAreaElement>(`textarea#${CSS.escape(id)}`);
   if (!area) return;
   const { value, from, to } = richEdit({ value: area.value, from: area.selectionStart, to: area.selectionEnd }, kind);
-  area.value = value;
   area.focus();
+  area.select();
+  // As if it were typed, so that it can be undone.
+  document.execCommand('insertText', false, value);
   area.setSelectionRange(from, to);
-  area.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
 export function _epRtKey(press: KeyboardEvent, area: HTMLElement): void {
