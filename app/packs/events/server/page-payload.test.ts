@@ -92,6 +92,9 @@ test('plain text becomes paragraphs and lists, and a day is told in words with i
     '<p><strong>What you’ll see</strong><br>The <a href="https://hall.example/?a=1&amp;b=2">new hall</a>.</p><p>#party</p>',
   );
   expect(unmarked(pasted)).toBe('What you’ll see The new hall. #party');
+  const days = '12. März: Anreise\n14. März: Feier';
+  expect(_evRichText(days)).toMatch(/<li value="12">März: Anreise<\/li><li value="14">März: Feier/);
+  expect(unmarked(days)).toBe('12. März: Anreise 14. März: Feier');
   expect(plainText(pasted)).toBe('What you’ll see\nThe new hall (https://hall.example/?a=1&b=2).\n\n#party');
   expect(_evRichText('The menu (https://inn.example/?a=1&b=2), or "www.inn.example".')).toContain(
     '(<a href="https://inn.example/?a=1&amp;b=2">https://inn.example/?a=1&amp;b=2</a>), or &quot;<a href="https://www.inn.example">www.inn.example</a>&quot;.',

@@ -4,27 +4,36 @@ import { xmlText } from '#core/shared/xml-text.ts';
 export interface TextPart {
   tag: 'p' | 'ul' | 'ol';
   lines: string[];
+  /** Those that stand before the lines of a numbered list. */
+  numbers: number[];
 }
 
-const item = /^\s*(?:([-*•])|\d{1,3}[.)])\s+(.*)$/;
+const item = /^\s*(?:[-*•]|(\d{1,3})[.)])\s+(.*)$/;
 
 /** Paragraphs and lists, their lines as they were written. An empty line ends a paragraph, and no list. */
 export function richParts(written: string): TextPart[] {
   const parts: TextPart[] = [];
   let isOpen = false;
   for (const line of written.replaceAll('\r', '').split('\n')) {
-    const [isItem, bullet, words = ''] = item.exec(line) ?? [];
-    const tag = isItem ? (bullet ? 'ul' : 'ol') : 'p';
+    const [isItem, number, words = ''] = item.exec(line) ?? [];
+    const tag = isItem ? (number ? 'ol' : 'ul') : 'p';
     if (!line.trim()) {
       isOpen = false;
       continue;
     }
     const last = parts.at(-1);
-    if (last?.tag === tag && (isOpen || tag !== 'p')) last.lines.push(isItem ? words : line);
-    else parts.push({ tag, lines: [isItem ? words : line] });
+    const part: TextPart = last?.tag === tag && (isOpen || tag !== 'p') ? last : { tag, lines: [], numbers: [] };
+    if (part !== last) parts.push(part);
+    part.lines.push(isItem ? words : line);
+    if (number) part.numbers.push(Number(number));
     isOpen = true;
   }
   return parts;
+}
+
+/** The number of a list's line where it isn't the next one: text may stand in between, and "12. März" is a date. */
+export function ownNumber({ numbers }: TextPart, at: number): number | undefined {
+  return numbers[at] === (numbers[at - 1] ?? 0) + 1 ? undefined : numbers[at];
 }
 
 const heading = /^\s*#{1,6}\s+(?=\S)/;
@@ -55,11 +64,15 @@ export function _evRichText(written: string, size = 14): string {
   const style = `style="margin:0 0 14px;font-size:${size}px;line-height:1.55"`;
   const inline = (line: string): string => marked(xmlText(line));
   return richParts(written)
-    .map(({ tag, lines }) =>
-      tag === 'p'
-        ? `<p ${style}>${lines.map(inline).join('<br>')}</p>`
-        : `<${tag} ${style}>${lines.map((line) => `<li>${inline(line)}</li>`).join('')}</${tag}>`,
-    )
+    .map((part) => {
+      const { tag, lines } = part;
+      if (tag === 'p') return `<p ${style}>${lines.map(inline).join('<br>')}</p>`;
+      const items = lines.map((line, at) => {
+        const number = ownNumber(part, at);
+        return `<li${number === undefined ? '' : ` value="${number}"`}>${inline(line)}</li>`;
+      });
+      return `<${tag} ${style}>${items.join('')}</${tag}>`;
+    })
     .join('');
 }
 
@@ -71,6 +84,8 @@ export function plainText(written: string): string {
 
 /** In one line without marks, for the card that other programs show of a link. */
 export function unmarked(written: string): string {
-  const lines = richParts(written).flatMap((part) => part.lines.map((line) => line.replace(heading, '').trim()));
+  const lines = richParts(written).flatMap(({ lines: all, numbers }) =>
+    all.map((line, at) => `${numbers[at] === undefined ? '' : `${numbers[at]}. `}${line.replace(heading, '').trim()}`),
+  );
   return lines.join(' ').replaceAll('**', '').replace(link, '$1');
 }

@@ -84,6 +84,8 @@ test('a form that lists the company too asks for it once, and may require it', (
 test.each([
   ['- a\n* b\n1. c', '<ul><li>a</li><li>b</li></ul><ol><li>c</li></ol>'],
   ['a\nb\n\n***c*** <i>', '<p>a<br />b</p><p><strong><em>c</em></strong> &lt;i&gt;</p>'],
+  ['1. a\nb\n2. c', '<ol><li>a</li></ol><p>b</p><ol><li value="2">c</li></ol>'],
+  ['12. März: a\n13. März: b\n2. April: c', '<ol><li value="12">März: a</li><li>März: b</li><li value="2">April: c</li></ol>'],
   ['a 5* hotel with 4* rooms', '<p>a 5* hotel with 4* rooms</p>'],
 ])('%j is written as %s', (written, shown) => expect(richText(written).text).toBe(shown));
 

@@ -4,7 +4,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { withoutTitle } from '#book/contacts/shared/person-name.ts';
 import type { BlockKind, EventBrand, HostGroup, PageBlock, PageView, PartnerLogo } from '../../shared/page-design.ts';
-import { marked, richParts } from '../../shared/rich-text.ts';
+import { marked, ownNumber, richParts } from '../../shared/rich-text.ts';
 import { whenLine } from '../../shared/when-line.ts';
 
 export interface RenderOptions {
@@ -15,9 +15,10 @@ export interface RenderOptions {
 /** A host's words, with their lists and their bold and italic parts. */
 export function richText(written: string): Html {
   const line = (words: string): Html => trusted(marked(escape(words)));
-  return html`${richParts(written).map(({ tag, lines }) => {
+  return html`${richParts(written).map((part) => {
+    const { tag, lines } = part;
     if (tag === 'p') return html`<p>${lines.map((words, at) => html`${at > 0 && html`<br />`}${line(words)}`)}</p>`;
-    const items = lines.map((words) => html`<li>${line(words)}</li>`);
+    const items = lines.map((words, at) => html`<li${attributes({ value: ownNumber(part, at) })}>${line(words)}</li>`);
     return tag === 'ul' ? html`<ul>${items}</ul>` : html`<ol>${items}</ol>`;
   })}`;
 }
