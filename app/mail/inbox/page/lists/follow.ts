@@ -43,8 +43,11 @@ export function _zvMailChanged(): void {
 wrap('onEvent', 'inbox', (before) => (event) => {
   if (event.type === 'data') hearWrites(event.tables, event.by);
   if (event.type === 'mail_changed') _zvMailChanged();
-  if (event.type === 'mail_new') takeNewMail(event.mails);
-  else if (event.type === 'config_changed' && inbox._zvCfgCache) void followConfig();
+  if (event.type === 'mail_new') {
+    takeNewMail(event.mails);
+    // The lists wait while the user writes an answer, who should see at once what came in that conversation.
+    void followConversation();
+  } else if (event.type === 'config_changed' && inbox._zvCfgCache) void followConfig();
   else if (event.type === 'data' && event.tables['email_send']) inbox._inboxDraftsN = null;
   before(event);
 });

@@ -221,7 +221,7 @@ export async function _inboxBubbleRepaint(): Promise<void> {
 /** Draws the open conversation again where it has gained mail: an answer stands in no list of what was received. */
 export async function followConversation(): Promise<void> {
   const open = inbox._inboxOpenMsgObj;
-  const answer = open && readingPane() ? await ask(readConversation, { id: open.id }) : undefined;
+  const answer = open && readingPane()?.checkVisibility() ? await ask(readConversation, { id: open.id }) : undefined;
   if (!answer?.ok || inbox._inboxOpenMsgObj?.id !== open?.id) return;
   const held = new Set(messagesOf(_inboxLiveHash(inbox._inboxCurThreadHash)).map(({ id }) => id));
   if (answer.messages.some(({ id }) => !held.has(id))) await on._inboxBubbleRepaint();

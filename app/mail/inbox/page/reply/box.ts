@@ -259,6 +259,8 @@ function carryOver(hash: string, ids: string[]): void {
   const isBegun = _msgvBody(old).html !== '';
   const [from, to] = [partOf(old, 'msgv_'), partOf(hash, 'msgv_')];
   to?.append(...(from?.childNodes ?? []));
+  const [address, added] = [partOf<HTMLInputElement>(old, 'msgvadd_')?.value, partOf<HTMLInputElement>(hash, 'msgvadd_')];
+  if (address && added) added.value = address;
   on._msgvAttList(hash).push(...on._msgvAttList(old).splice(0));
   // Words that were written for some people don't go to others unasked.
   if (isBegun || earlier.isAddressed) Object.assign(replyOf(hash), { to: earlier.to, isAddressed: true, wasLeaving: earlier.wasLeaving });
@@ -296,6 +298,8 @@ export function mountReply(pane: HTMLElement, hash: string): void {
   const shown = pane.querySelector('.zvMsgvBox');
   const wasWriting =
     shown?.contains(document.activeElement) && replies.get(_msgvHash)?.ids.some((id) => messagesOf(hash).some((one) => one.id === id));
+  const wasAddressing = document.activeElement === partOf(_msgvHash, 'msgvadd_');
+  const { anchorNode: caretIn = null, anchorOffset: caretAt = 0 } = getSelection() ?? {};
   _msgvHash = hash;
   if (!hash) return shown?.remove();
   const reply = replyOf(hash);
@@ -317,5 +321,9 @@ export function mountReply(pane: HTMLElement, hash: string): void {
   on._msgvAttRender(hash);
   void _zvCoLogoPrefetch(messagesOf(hash));
   const box = partOf(hash, 'msgv_');
-  if (wasWriting && box) getSelection()?.setPosition(box, box.childNodes.length);
+  if (!wasWriting || !box) return;
+  if (wasAddressing) return partOf(hash, 'msgvadd_')?.focus();
+  // The words moved here with their nodes, so the caret finds its place among them.
+  const isAmongWords = caretIn !== box && box.contains(caretIn);
+  getSelection()?.setPosition(isAmongWords ? caretIn : box, isAmongWords ? caretAt : box.childNodes.length);
 }

@@ -101,6 +101,26 @@ test('what was typed outlives a refused send, another conversation and a new mai
   ]);
 });
 
+test('a mail that comes while its conversation is answered is shown, and the writer goes on where they were', async () => {
+  layOut(served, [mail('n', 1)]);
+  await openThread('n1');
+  box().textContent = 'Dear Dana, it costs 12,500.';
+  getSelection()!.setPosition(box().firstChild, 10);
+  const come = async (at: number): Promise<void> => {
+    served.answers['/api/inbox/conversation'] = { ok: true, messages: Array.from({ length: at }, (_, before) => mail('n', before + 1)) };
+    on.onEvent({ type: 'mail_new', mails: [{ id: `n${at}`, side: 'work' }] });
+    await expect.poll(() => texts('.bub-text').at(-1)).toBe(`Words ${at}`);
+  };
+  await come(2);
+  document.execCommand('insertText', false, ', hello');
+  expect(box().textContent).toBe('Dear Dana,, hello it costs 12,500.');
+  const field = (): HTMLInputElement => document.querySelector('.reply .to input')!;
+  field().focus();
+  field().value = 'tomas@mar';
+  await come(3);
+  expect([document.activeElement === field(), field().value]).toEqual([true, 'tomas@mar']);
+});
+
 test('a typed address takes the name of the contact whose it is', async () => {
   layOut(served, [mail('k', 1)]);
   const hash = await openThread('k1');
