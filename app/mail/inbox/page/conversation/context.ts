@@ -139,9 +139,9 @@ export function _inboxMsgCompanyId(message: Partial<InboxMessage>): string {
   return (isAccountKey(message.companyId) && message.companyId) || accountOfDomain(domainOf(_mailCounterparty(message))) || openAccount();
 }
 
-/** The account that the columns beside the open mail are about: the bucket's, and among people the message's own. */
+/** The account to which files and teammates go from the columns beside the open mail: the bucket's, else the message's own. */
 export function accountBeside(message: Partial<InboxMessage> | null = inbox._inboxRailLastMsg): string {
-  return openAccount() || (inbox._inboxBox === 'people' && message ? _inboxMsgCompanyId(message) : '');
+  return openAccount() || (message ? _inboxMsgCompanyId(message) : '');
 }
 
 const mostParents = 6;

@@ -118,7 +118,7 @@ export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: strin
     { label: 'Write a mail', icon: 'mail', run: () => on._inboxComposeTo(email) },
     { label: 'Find on LinkedIn', icon: 'search', run: () => _zvLinkedInFind(name, org, 'person') },
   ];
-  const [numbers, companyId] = [newNumbersOf(email), openAccount()];
+  const [numbers, companyId] = [newNumbersOf(email), accountBeside()];
   // A colleague whom everybody knows may still be new to this account.
   const account = isOwnDomain(domainOf(email)) && accountBeside();
   if (account) entries.push({ label: 'Add to the account team', icon: 'useradd', run: () => _inboxAddToTeam(email, name, account) });

@@ -128,7 +128,13 @@ test('files go to the account without the signature’s artwork, and only where 
   press('#insec_wcdoc button', 'File all');
   await expect.poll(lastToast).toBe('Filed 1 to account (1 already there)');
   expect(texts('#insec_wcdoc .rail-done')).toHaveLength(2);
+  // In the list of all mail, files go where the mail is filed.
+  on._inboxCurKey = '';
+  on._inboxRefreshRail({ ...on._inboxOpenMsgObj!, companyId: 'ice' });
+  press('#insec_wcdoc button', 'File to account');
+  await expect.poll(() => posted(served, '/api/inbox/file-doc').at(-1)).toMatchObject({ companyId: 'ice' });
   on._inboxCurKey = '__unmatched__';
+  on._inboxRefreshRail({ ...on._inboxOpenMsgObj!, companyId: '' });
   await on._inboxFileAllDocs(on._inboxCurThreadHash);
   expect(lastToast()).toBe('File this thread to a company first');
   expect(posted(served, '/api/inbox/file-docs')).toMatchObject([{ companyId: 'sea', items: [{ idx: 0 }, { idx: 2 }] }]);

@@ -85,7 +85,8 @@ export function _inboxWorkColFill(key: string): void {
       : html`<div class="mhead rail-head"><b class="cut">${inbox._inboxCurName}</b></div>`,
   );
   // A person's deals and tasks are those of their account.
-  fillWorkCol(inbox._inboxThreadMsgs.map(accountBeside).find(Boolean) ?? account);
+  const ofPerson = inbox._inboxBox === 'people' && inbox._inboxThreadMsgs.map((message) => accountBeside(message)).find(Boolean);
+  fillWorkCol(ofPerson || account);
   if (account) void _inboxAcctHeaderFill(account);
   on._zvInbAScreens.run();
   void loadDuplicates(account);
