@@ -14,7 +14,7 @@ function accountRow({ id, name, score, label, gaps, compare }: NamedReading): Ht
     mark: html`<b class="engagement-score num">${score}</b>`,
     title: name || 'An account without a name',
     detail: gaps[0]?.text ?? compare?.text ?? '',
-    actions: html`<span class="engagement-state">${stage(label, Math.ceil(Number(score) / 2), Number(score) < 5 ? 'risk' : 'open')}</span>`,
+    actions: html`<span class="engagement-state">${stage(label, Math.ceil(Number(score) / 2), Number(score) < 5 && gaps.length ? 'risk' : 'open')}</span>`,
     press: call('_zvEngagementShow', id),
   });
 }

@@ -10,7 +10,7 @@ test('tracked mail is grouped by subject whatever its case, and long lists come 
     subject: at ? ' HELLO ' : 'Hello',
     sentAt: '2027-01-02',
     openCount: at ? 0 : 3,
-    ...(at === 1 && { clickCount: 2, clickSuspect: true, lastClickAt: '2027-01-02' }),
+    ...(at === 1 && { openCount: 1, clickCount: 2, clickSuspect: true, lastClickAt: '2027-01-02' }),
   }));
   const others = Array.from({ length: 25 }, (_, at) => ({ id: `b${at}`, subject: `Other ${at}`, sentAt: '2027-01-01' }));
   serve({ '/api/tracking/list': { ok: true, rows: [...others, ...same] } });
@@ -18,7 +18,9 @@ test('tracked mail is grouped by subject whatever its case, and long lists come 
   await on._trackListRender('all', '');
   expect(document.body.textContent).toMatch(/85 tracked across 26 subjects · 1 opened · 0 clicked.*Show 1 more subjects$/s);
   on._trkToggle(0);
-  expect(document.getElementById('trkGrp0')?.textContent).toMatch(/✓ Opened ×3.*Scanned.*\+ 10 more in this group$/s);
+  expect(document.getElementById('trkGrp0')?.textContent).toMatch(
+    /✓ Opened ×3.*Opened \(likely auto\)\s*Scanned.*\+ 10 more in this group$/s,
+  );
   await on._trackListRender('all', 'c');
   on._trkMoreFlat();
   expect(document.body.textContent).toMatch(/Show 25 more$/);

@@ -8,6 +8,7 @@ import { button, empty, row, tryAgain } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { genuineOpens } from '../shared/scanner-clicks.ts';
 import type { EmailTrack, EngagementStamps } from '../shared/track.ts';
 import { trackingList, trackingSync } from '../shared/tracking.ts';
 import { _trackAgo, _trackBadgeHtml, mark } from './marks.ts';
@@ -33,8 +34,8 @@ const [rowsAtOnce, groupsAtOnce, rowsOfGroup] = [30, 25, 50];
 export let _trkState: ListState = { mount: '', contactId: '', flat: [], shownFlat: rowsAtOnce, groups: [], shownGroups: groupsAtOnce };
 
 const subjectOf = ({ subject }: EmailTrack): string => subject?.trim() || '(no subject)';
-const opensIn = (rows: readonly EmailTrack[]): number => rows.filter(({ openCount }) => Number(openCount) > 0).length;
-/** What a scanner followed, nobody clicked. */
+/** What a machine fetched, nobody opened, and what a scanner followed, nobody clicked. */
+const opensIn = (rows: readonly EmailTrack[]): number => rows.filter((row) => genuineOpens(row)).length;
 const isClicked = ({ clickCount, clickSuspect }: EmailTrack): boolean => Number(clickCount) > 0 && !clickSuspect;
 const clicksIn = (rows: readonly EmailTrack[]): number => rows.filter(isClicked).length;
 
@@ -52,11 +53,13 @@ export function _trackRowHtml(track: EmailTrack): Html {
   const { to, toKey, sentAt, openCount = 0, clickCount = 0, lastOpenAt, lastClickAt, clickSuspect } = track;
   const times = (words: string, count: number): string => (count > 1 ? `${words} ×${count}` : words);
   const ago = (words: string, when: unknown): string => _trackAgo(when) && `${words} ${_trackAgo(when)}`;
-  const latest = [openCount > 0 && ago('opened', lastOpenAt), isClicked(track) && ago('clicked', lastClickAt)];
+  const isRead = genuineOpens(track) > 0;
+  const opened = isRead ? mark('opened', times('✓ Opened', openCount)) : mark('auto', 'Opened (likely auto)');
+  const latest = [isRead && ago('opened', lastOpenAt), isClicked(track) && ago('clicked', lastClickAt)];
   return row({
     title: subjectOf(track),
     detail: [to?.[0] ?? toKey, ago('sent', sentAt), ...latest].filter(Boolean).join(' · '),
-    actions: html`<span class="trk-marks stacked">${openCount > 0 ? mark('opened', times('✓ Opened', openCount)) : mark('none', 'Not opened')}
+    actions: html`<span class="trk-marks stacked">${openCount > 0 ? opened : mark('none', 'Not opened')}
       ${clickCount > 0 && (clickSuspect ? mark('auto', 'Scanned') : mark('clicked', times('Clicked', clickCount)))}</span>`,
   });
 }
