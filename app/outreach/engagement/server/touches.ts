@@ -10,7 +10,8 @@ import { noteWhen } from '#book/notes/shared/note-when.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { loggedActivityId } from '#book/notes/shared/promise.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
-import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
+import type { TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
+import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
 import { autoReplySubject } from '#outreach/tracking/shared/replies.ts';
 import { typeOf } from '#outreach/sequences/shared/queue-routes.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
@@ -46,7 +47,7 @@ async function readings(store: Store, contact: Contact): Promise<Touch[]> {
     const opened = Number(mail.openCount) > 0 ? [mail.firstOpenAt, mail.lastOpenAt] : [];
     const clicked = Number(mail.clickCount) > 0 && !mail.clickSuspect ? [mail.firstClickAt, mail.lastClickAt] : [];
     const times = (all: unknown[]): string[] => [...new Set(all.flatMap((time) => (time ? String(time) : [])))];
-    const suspect = _trackOpenSuspect(mail);
+    const suspect = !genuineOpens(mail);
     return [
       ...times(opened).map((date): Touch => ({ type: 'open', date, ...(suspect && { suspect }) })),
       ...times(clicked).map((date): Touch => ({ type: 'click', date })),

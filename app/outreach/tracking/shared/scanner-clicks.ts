@@ -1,5 +1,5 @@
 /** A mail gateway opens every link of a message seconds after it arrives. Here its visits are told from a person's. */
-import { _trackOpenSuspect, _trackParseTs } from './open-suspect.ts';
+import { _trackOpenSuspect, _trackParseTs, type TrackedOpens } from './open-suspect.ts';
 import type { EmailTrack } from './track.ts';
 
 const SCAN_WINDOW_MS = 10_000;
@@ -44,6 +44,6 @@ export function classifyRow(row: EmailTrack, peers: readonly EmailTrack[] = []):
 }
 
 /** The opens that count as a person's. A scanner that opened the links loaded the pixel too. */
-export function genuineOpens(row: EmailTrack | null | undefined, immediateMs?: number): number {
+export function genuineOpens(row: (TrackedOpens & Pick<EmailTrack, 'clickSuspect'>) | null | undefined, immediateMs?: number): number {
   return !row || row.clickSuspect || _trackOpenSuspect(row, immediateMs) ? 0 : Math.max(0, Number(row.openCount) || 0);
 }

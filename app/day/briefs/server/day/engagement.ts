@@ -9,14 +9,14 @@ import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _zvSendClass, directionOf, timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { type Addressed, addressesOf } from '#outreach/tracking/shared/engagement.ts';
-import { _trackOpenSuspect } from '#outreach/tracking/shared/open-suspect.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
+import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import type { PersonEngagement } from '../../shared/morning-brief.ts';
 
 type Read = Pick<EmailTrack, 'openCount' | 'clickCount' | 'clickSuspect' | 'sentAt' | 'firstOpenAt' | 'lastOpenAt'>;
 
-const wasOpened = (row: Read): boolean => Number(row.openCount) > 0 && !_trackOpenSuspect(row);
+const wasOpened = (row: Read): boolean => genuineOpens(row) > 0;
 const wasClicked = ({ clickCount, clickSuspect }: Read): boolean => Number(clickCount) > 0 && !clickSuspect;
 const isReal = (row: AnyMail): boolean => _zvSendClass(row) !== 'unsent';
 

@@ -45,7 +45,8 @@ test('sends are told by person, sequence and trait; a scanner’s open is none',
   const track = (id: string, more: object): Promise<unknown> =>
     app.store.put('email_track', { id, toKey: `${id}@quill.example`, subject: 'Is 5 enough?', sentAt: sent, ...more });
   await track('a', { openCount: 1, firstOpenAt: ago(3 * day), sequenceName: 'Spring', sequenceId: 's', stepNum: 1 });
-  await track('b', { openCount: 1, firstOpenAt: new Date(Date.parse(sent) + 3000).toISOString(), accountEmail: 'ann@quill.example' });
+  const scanned = { clickCount: 1, clickSuspect: true, firstOpenAt: new Date(Date.parse(sent) + 20_000).toISOString() };
+  await track('b', { openCount: 1, ...scanned, accountEmail: 'ann@quill.example' });
   await app.store.put(tableName('email'), { id: 'm', addr: 'a@quill.example', from: 'a@quill.example', date: ago(2 * day) });
   await app.store.put(tableName('email'), { id: 'away', addr: 'b@quill.example', subject: 'Out of office', date: ago(2 * day) });
   // A mail keeps the name that its sequence had when it left.

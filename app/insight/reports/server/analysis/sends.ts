@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { wasSent, type Email } from '#mail/mailbox/shared/message.ts';
 import { workTracks } from '#outreach/tracking/server/door.ts';
-import { _trackOpenSuspect } from '#outreach/tracking/shared/open-suspect.ts';
+import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 
@@ -68,13 +68,13 @@ export async function trackedSends(app: App): Promise<Tracked[]> {
   const found: Tracked[] = [];
   await eachInSteps(tracks, (track) => {
     const [address, time] = [(track.toKey ?? '').toLowerCase(), Date.parse(track.sentAt ?? '')];
-    const suspect = _trackOpenSuspect(track);
+    const opened = genuineOpens(track) > 0;
     found.push({
       ...track,
       address,
       time,
-      suspect,
-      opened: Number(track.openCount) > 0 && !suspect,
+      suspect: Number(track.openCount) > 0 && !opened,
+      opened,
       clicked: Number(track.clickCount) > 0 && !track.clickSuspect,
       replied: wasAnswered(time, sentTo.get(address), heardFrom.get(address)),
     });
