@@ -96,7 +96,7 @@ export function resultWords(results: readonly ActionResult[] = []): string {
   return results.map(({ type, ok, note }) => `${note || type}${ok ? '' : ' (failed)'}`).join(', ');
 }
 
-function announce({ merged, said, open, results }: Settled): void {
+function announce({ merged, said, open, results = [] }: Settled): void {
   const opening = (label: string, type: string, id: string | undefined): object =>
     id ? { actionLabel: `${label} ↗`, onclickJs: call('_openEntityPage', plainId(type), plainId(id)) } : {};
   if (merged) {
@@ -105,7 +105,15 @@ function announce({ merged, said, open, results }: Settled): void {
     showToast({ kind: 'success', ...told, duration: 8000, ...opening(`Open ${keptName || 'the record'}`, type || 'contact', keepId) });
   } else if (said)
     showToast({ kind: 'success', title: said, duration: 9000, ...opening(open?.label || 'Open', open?.type ?? '', open?.id) });
-  else showToast({ kind: 'success', title: 'Ran', msg: resultWords(results) });
+  else {
+    const failed = results.filter(({ ok }) => !ok).length;
+    const isUndone = failed > 0 && failed === results.length;
+    showToast({
+      kind: isUndone ? 'error' : failed ? 'warning' : 'success',
+      title: isUndone ? 'Could not run' : 'Ran',
+      msg: resultWords(results),
+    });
+  }
 }
 
 async function settle(id: string, dismiss: boolean, reason: string): Promise<void> {

@@ -96,6 +96,13 @@ test('an approved merge names the record that stayed, and a dismissal sends its 
   await expect.poll(() => posted('/api/automations').at(-1)).toEqual({ op: 'pending', id: 'p2', dismiss: true, reason: 'wrong_record' });
 });
 
+test('an approval of what could not be done is not told as done', async () => {
+  refusal = { ok: true, results: [{ type: 'send_template', ok: false, note: 'they have no email address' }] };
+  // A press right after another counts as its second half.
+  const press = (): Promise<string> => on._autoPendingAct('p1', false).then(() => text('#toasts'));
+  await expect.poll(press, { timeout: 3000 }).toMatch(/Could not run they have no email address/);
+});
+
 test('what one rule asks of many records takes one yes, and stands together', async () => {
   const view = { head: 'Pat · Call', sub: 'Approving will: add a task', why: '', warn: '', open: [] };
   const ofRule = ['a', 'b', 'c', 'd', 'e'].map((id) => ({ id, ruleId: 'r1', ruleName: 'Call', status: 'pending', view }));

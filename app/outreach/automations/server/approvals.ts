@@ -8,7 +8,7 @@ import { isProposal, type Approval } from '#ai/agents/shared/proposal.ts';
 import { actOnProposal } from '#ai/agents/shared/queue-routes.ts';
 import { _DISMISS_REASONS, type Settled, type SettledAll, type Settling } from '../shared/routes.ts';
 import { duplicateSweeps } from './door.ts';
-import { runAndLog } from './engine.ts';
+import { isUnsent, runAndLog } from './engine.ts';
 import { _fieldSweepApply } from './field-sweep.ts';
 import { bySystem, nowOf, ruleById } from './rule-book.ts';
 import { stillSo, type StillSo } from './still-so.ts';
@@ -38,6 +38,9 @@ async function carryOut(app: App, row: Approval, isStillSo: StillSo): Promise<Se
   return { ok: true, results: await runAndLog(app, rule, { type: entityType, rec }, event, details, 'approved') };
 }
 
+/** What waits for a connection is done by itself later. */
+const couldDoNothing = ({ results = [] }: Settled): boolean => results.length > 0 && results.every((one) => !one.ok && !isUnsent(one));
+
 /** Approves or dismisses one waiting row. It leaves the queue before anything is done, and comes back when nothing could be. */
 export async function settle(app: App, asked: Settling, isStillSo: StillSo = stillSo(app)): Promise<Settled | Refused> {
   const { id, dismiss } = asked;
@@ -59,7 +62,7 @@ export async function settle(app: App, asked: Settling, isStillSo: StillSo = sti
   }
   await change({ status: 'ran', resolvedAt: nowOf(app) });
   const outcome = await carryOut(app, row, isStillSo).catch((failure) => refused(reasonOf(failure)));
-  if (!outcome.ok) await change({ status: 'pending', resolvedAt: undefined });
+  if (!outcome.ok || couldDoNothing(outcome)) await change({ status: 'pending', resolvedAt: undefined });
   return outcome;
 }
 

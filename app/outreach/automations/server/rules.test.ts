@@ -663,3 +663,18 @@ test('a rule opens one deal for a lead, which is the contact’s once the lead i
   const { contactId, companyId } = (await app.api(convertLead, { leadId: 'lea' })) as LeadConverted;
   expect(app.store.getAll('opportunity')).toMatchObject([{ contactId, companyId, company: 'Nouvelle' }]);
 });
+
+test('what could not be done on a yes waits on, and is done on the next', async () => {
+  await app.store.put('followup', { id: 'hello', name: 'Hello', subject: 'Hello', body: '<p>Hi</p>' });
+  const trigger = { type: 'field.changed', entity: 'contact', field: 'jobTitle' };
+  await add({ trigger, approve: true, actions: [{ type: 'send_template', followupId: 'hello' }] });
+  await app.store.patch('contact', 'dana', { email: '', jobTitle: 'Buyer' });
+  await settled();
+  const [id = ''] = await waiting();
+  const note = 'they have no email address';
+  expect(await app.api(settleApproval, { op: 'pending', id })).toMatchObject({ results: [{ ok: false, note }] });
+  expect(await waiting()).toEqual([id]);
+  await app.store.patch('contact', 'dana', { email: 'dana@marsvik.example' });
+  expect(await app.api(settleApproval, { op: 'pending', id })).toMatchObject({ results: [{ ok: true }] });
+  expect(await waiting()).toEqual([]);
+});
