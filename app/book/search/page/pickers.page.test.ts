@@ -6,8 +6,8 @@ const results = [
   { id: 'c1', name: 'Harlow & Sons', sub: 'Astoria' },
   { id: 'c2', name: 'Harlow Marine', sub: '' },
 ];
-serve({ '/api/entity-search': { ok: true, results } });
-const { _zvCompanyPick } = await import('./pickers.ts');
+const { asked: requests } = serve({ '/api/entity-search': { ok: true, results } });
+const { _zvCompanyPick, _zvContactPick } = await import('./pickers.ts');
 
 test.for([
   ['{ArrowDown}{Enter}', results[1]],
@@ -19,4 +19,12 @@ test.for([
   await expect.poll(() => document.querySelectorAll('[role=option]').length).toBe(3);
   await userEvent.keyboard(keys);
   expect(await asked).toEqual(picked);
+});
+
+test('the contact picker looks for a name without what stands around it on pages and in mails', async () => {
+  openFrame();
+  const asked = _zvContactPick({ title: 'Who is it?', guess: 'Prof. Karl Weiß, PhD' });
+  await expect.poll(() => requests.at(-1)?.query.get('q')).toBe('Karl Weiß');
+  await userEvent.keyboard('{Escape}{Escape}');
+  expect(await asked).toBeUndefined();
 });

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, field, openDialog, row } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
+import { _personNameStrip, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { accountTypes, recordSearch, type RecordQuery } from '../shared/record-search.ts';
 import './pickers.css';
@@ -107,6 +108,10 @@ export function _zvCompanyPick(question: CompanyQuestion): Promise<Choice | unde
   return pick(question, { type: question.partners ? accountTypes : 'company' });
 }
 
-export function _zvContactPick({ companyId, ...question }: ContactQuestion): Promise<Picked | undefined> {
-  return pick(question, { type: 'contact', ...(companyId && { scope: `company:${companyId}` }) }) as Promise<Picked | undefined>;
+/** Pages and mails write "Dr. Anna Huber, MBA" for whom contacts have without either. */
+export function _zvContactPick({ companyId, guess = '', ...question }: ContactQuestion): Promise<Picked | undefined> {
+  const name = withoutTitle(_personNameStrip(guess));
+  return pick({ ...question, guess: name }, { type: 'contact', ...(companyId && { scope: `company:${companyId}` }) }) as Promise<
+    Picked | undefined
+  >;
 }
