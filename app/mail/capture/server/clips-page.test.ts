@@ -83,12 +83,21 @@ test('a clipped page is read, filed by its site, and gives the account and the c
   expect(await app.api(addClipPeople, { id })).toMatchObject({ added: ['Bo Orr'] });
 
   // The page read again still knows whom it led to.
-  ai.say({ json: { summary: 'The plant is open.', people: [{ name: 'Bo Orr', title: 'Engineer' }, { name: 'Ann Moe' }] } });
+  ai.say({
+    json: {
+      summary: 'The plant is open.',
+      people: [
+        { name: 'Bo Orr', title: 'Engineer' },
+        { name: 'Dr. Ann Moe', title: 'Buyer' },
+      ],
+    },
+  });
   await clip({ url: 'https://harlow.example/about' });
   await expect.poll(clips).toMatchObject([{ summary: 'The plant is open.', people: [{ contactId: expect.any(String) }, {}] }]);
   await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Moe', companyId: 'harlow' });
+  // Who is on file already gets what the page tells of them.
   expect(await app.api(addClipPeople, { id })).toMatchObject({ added: [] });
-  expect(app.store.count('contact')).toBe(3);
+  expect([app.store.count('contact'), app.store.get('contact', 'ann')?.jobTitle]).toEqual([3, 'Buyer']);
 });
 
 test('a company’s page on LinkedIn offers what its panel says', async () => {

@@ -43,20 +43,22 @@ function isInContacts({ store }: App, { contactId = '' }: ClippedName): boolean 
   return contactId !== '' && store.get('contact', contactId) !== null;
 }
 
-/** Makes a contact of a found person, unless they are on file; gives the name of a new one. */
+/** Makes a contact of a found person, and gives their name; whoever is on file gets what their card lacks. */
 async function addPerson(app: App, clip: Clip, index: number): Promise<string> {
   const person = clip.people?.[index];
   if (!person?.name || isInContacts(app, person)) return '';
   const known = await onFile(app, clip.companyId, person);
-  const id = known?.id ?? newId('Cont-', 8);
-  if (!known) {
-    const { first: firstName, last: lastName } = splitName(person.name);
-    const account = accountWith(app.store, clip.companyId);
-    const found = Object.fromEntries(Object.entries(factsOf(person)).filter(([, value]) => value));
-    await app.store.put('contact', { id, firstName, lastName, ...found, ...(account && worksAt(account)), source: 'Clip' });
+  if (known) {
+    await assign(app, clip, index, known);
+    return '';
   }
+  const id = newId('Cont-', 8);
+  const { first: firstName, last: lastName } = splitName(person.name);
+  const account = accountWith(app.store, clip.companyId);
+  const found = Object.fromEntries(Object.entries(factsOf(person)).filter(([, value]) => value));
+  await app.store.put('contact', { id, firstName, lastName, ...found, ...(account && worksAt(account)), source: 'Clip' });
   await mark(app, clip, index, id);
-  return known ? '' : person.name;
+  return person.name;
 }
 
 const clipId = { id: z.string() };

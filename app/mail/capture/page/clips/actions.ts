@@ -95,15 +95,13 @@ export async function _clipAddPeople(id: string, index: number, pressed: HTMLBut
   pressed.disabled = false;
 }
 
-const suffix = /\s+(?:jr|sr|ii|iii)\.?$/i;
-
 export async function _clipLinkPerson(id: string, index: number, _pressed: Element): Promise<void> {
   const clip = _clipsCache.find((one) => one.id === id);
   const name = clip?.people?.[index]?.name;
   if (!clip || !name) return;
   const picked = await on._zvContactPick({
     title: `Who is ${name}?`,
-    guess: name.replace(suffix, ''),
+    guess: name,
     ...(clip.companyId && { companyId: clip.companyId }),
   });
   if (!picked) return;
