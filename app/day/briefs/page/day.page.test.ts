@@ -250,7 +250,9 @@ test('a stalling deal gets a next step with its task, or is lost with a reason',
   server.answers['POST /api/opportunities'] = { ok: true };
   server.answers['POST /api/activities'] = { ok: true };
   document.querySelector<HTMLInputElement>('.zvStallNext')!.value = ' Send the quote ';
-  await on._zvStallSaveNext('o1', button);
+  // What Enter in the field presses.
+  press('.zvStallPanel form [type="submit"]');
+  await vi.waitFor(() => expect(sent('/api/activities')).toHaveLength(1));
   expect([sent('/api/opportunities'), sent('/api/activities')]).toMatchObject([
     [{ oppId: 'o1', updates: { nextStep: 'Send the quote' } }],
     [{ activity: { subject: 'Next step: Send the quote (Truck sensors)', companyId: 'c1', opportunityId: 'o1' } }],

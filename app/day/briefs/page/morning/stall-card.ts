@@ -32,8 +32,8 @@ function tile({ id, name, company, companyId, stage, amount, closeDate = '', why
       <span class="muted"><span class="cut">${[company, stage, why].filter(Boolean).join(' · ')}</span></span></button>
       ${iconButton({ label: 'Snooze or mute', icon: 'more', small: true, press: call('_briefMore', element, 'stalling', 'opportunity', id) })}</div>
     <details class="zvStallPanel"><summary>Settle it: a next step, later, or lost</summary>
-      <div>${line('zvStallNext', 'Next step', { placeholder: 'Send the revised quote…' })}${line('zvStallDue', 'By', { value: inAWeek() }, 'date')}
-        ${button({ label: 'Set next step', small: true, press: call('_zvStallSaveNext', id, element) })}</div>
+      <form method="dialog">${line('zvStallNext', 'Next step', { placeholder: 'Send the revised quote…' })}${line('zvStallDue', 'By', { value: inAWeek() }, 'date')}
+        ${button({ label: 'Set next step', small: true, press: call('_zvStallSaveNext', id, element), more: { type: 'submit' } })}</form>
       <div>${line('zvStallWhy', 'Lost because', { list: 'zvStallReasons', placeholder: 'Pick or type a reason' })}
         ${button({ label: 'Close as lost', small: true, press: call('_zvStallSaveLost', id, element) })}</div>
       <div>${companyId && button({ label: 'Write to them', icon: 'mail', small: true, kind: 'quiet', press: call('_zvStallWrite', id, element) })}

@@ -67,7 +67,7 @@ export function _wrapHtml(day: EveningWrap): Html {
     <p class="wrap-counts">${counts.map(([count, one, many]) => html`<span><b class="num">${count}</b> ${count === 1 ? one : many}</span>`)}</p>
     <p class="wrap-tee">${teeUpChips(suggestions, () => repaint(day))}</p>
     <div class="wrap-grid">
-      <div>${list('Still open', tasksOpen, open.map(taskLine), 'Nothing that was due is left.')}${list('Coming up this week', tasksAhead, ahead.map(taskLine))}</div>
+      <div>${list('Still open', tasksOpen, open.map(taskLine), 'Nothing that was due is left.')}${list('Coming up', tasksAhead, ahead.map(taskLine))}</div>
       <div>${list('Deals that moved', moved.length, moved)}${list('Zones that were read', zones.length, zones.map(zoneLine))}${list('Done today', tasksDone, done.map(taskLine))}${_briefExtrasHtml(false)}</div>
     </div>`;
 }

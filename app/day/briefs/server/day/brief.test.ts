@@ -144,6 +144,19 @@ test('errands and deals of the user’s own life are no part of the working day'
   expect((await briefOf(app)).summary).toMatchObject({ today: 2, closing: 2 });
 });
 
+test.for([
+  ['2026-03-04', ['2026-03-05', '2026-03-08']],
+  ['2026-03-06', ['2026-03-08', '2026-03-09']],
+  ['2026-03-08', ['2026-03-09']],
+] as const)('the evening of %s looks ahead over the week, and before a weekend to Monday', async ([today, ahead]) => {
+  const app = await startApp();
+  for (const dueDate of ['2026-03-05', '2026-03-08', '2026-03-09', '2026-03-10'])
+    await app.store.put('activity', { id: dueDate, subject: 'Call', status: 'open', dueDate });
+  vi.useFakeTimers({ now: new Date(`${today}T17:00`), toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(await app.api(eveningWrap, {})).toMatchObject({ ahead: ahead.map((id) => ({ id })), tasksAhead: ahead.length });
+});
+
 test('only real opens make a suggestion, and each tracked mail counts once', async () => {
   const app = await startApp();
   const sentAt = ago(3_600_000);

@@ -36,8 +36,11 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
   const isOwn = ownOnes(app);
   const isErrand = await app.use(wall).errands();
   const [done, ahead] = [[] as string[], [] as { id: string; day: string }[]];
-  const isThisWeek = (day: string): boolean => day > today && mondayOf(day) === mondayOf(today);
-  const tomorrow = localDay(new Date(Date.parse(`${today}T12:00`) + 86_400_000));
+  const inDays = (count: number): string => localDay(new Date(Date.parse(`${today}T12:00`) + count * 86_400_000));
+  const nextMonday = mondayOf(inDays(7));
+  // From Friday on, Monday is what comes next.
+  const withMonday = nextMonday <= inDays(3);
+  const isAhead = (day: string): boolean => day > today && (day < nextMonday || (withMonday && day === nextMonday));
   await eachInSteps(
     await store.findLiteSoon('activity', [
       'status',
@@ -55,7 +58,7 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
       if (row.readerName || !isOwn(row)) return;
       const day = dueDay(row);
       if (row.status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today) done.push(row.id);
-      else if (!isOver(row) && !isHeld(row) && (day === tomorrow || isThisWeek(day))) ahead.push({ id: row.id, day });
+      else if (!isOver(row) && !isHeld(row) && isAhead(day)) ahead.push({ id: row.id, day });
     },
   );
   const who = _taskWhoCtx(store);
