@@ -26,7 +26,7 @@ import { accountTeams, pipelineIds, refuseOwnLife } from './accounts.ts';
 import { makeCompose } from './compose/compose.ts';
 import { makeTeamBlocks } from './compose/sections.ts';
 import type { WorkZones } from './door.ts';
-import { makePublish } from './publish.ts';
+import { makePublish, orLater } from './publish.ts';
 import { makeRecord } from './record.ts';
 import { pagesSoon } from './touched.ts';
 import { makeNotify } from './update-mail.ts';
@@ -173,7 +173,9 @@ export function makeWorkZone(app: App): WorkZones {
       const zone = await upsert({ ...person, lens: shareLens, demo });
       if (accountId) await addAccount(zone, accountId, { tell, forYou, by });
       const why = accountId ? `shared ${cut(accountName || accountId, 80)}` : 'shared the pipeline';
-      const published = await publish(zone, why, true);
+      const going = publish(zone, why, true);
+      const isUp = accountId && zone.roomId && !zone.unpublishedAt;
+      const published = await (isUp ? orLater(going, 'The account goes on the page') : going);
       // The reader hears of a new account at once.
       if (before && accountId) app.use(pagesSoon)();
       return answerOf(get(zone.id) ?? zone, published);

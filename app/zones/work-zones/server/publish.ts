@@ -1,6 +1,7 @@
 // Sends a page to the rooms service when it would differ, and keeps all live pages current.
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
+import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -33,6 +34,15 @@ function viewersOf(app: App, zone: WorkZone): Viewer[] {
       ? [{ id: 'sender', name: ownName(config), email: personKey(email), kind: 'sender', internal: true }]
       : []),
   ];
+}
+
+/** A live page that can't go up now does so with the next sweep; `later` says what will have changed on it. */
+export async function orLater(going: Promise<Published>, later: string): Promise<Published> {
+  try {
+    return await going;
+  } catch (error) {
+    throw new Refusal(`${reasonOf(error)} ${later} as soon as the service answers.`);
+  }
 }
 
 type Parts = Pick<WorkZones, 'get' | 'change' | 'all' | 'accountsOf' | 'compose' | 'titleFor' | 'notify' | 'publish' | 'refresh'>;

@@ -14,6 +14,7 @@ import { slackOf } from '../shared/slack.ts';
 import { candidates, shown } from './core.ts';
 import { workZones } from './door.ts';
 import { fileDrop, showDrop } from './drops.ts';
+import { orLater } from './publish.ts';
 
 /** A page that takes longer than this is put together behind the answer. */
 const patienceMs = 25_000;
@@ -104,7 +105,8 @@ export const answerWorkZones: Answered[] = [
   answer(routes.removeFromWorkZone, { id, accountId: z.string() }, async (sent, app) => {
     const zone = zoneOf(app, sent.id);
     await app.use(workZones).removeAccount(zone, sent.accountId);
-    if (zone.roomId && !zone.unpublishedAt) await app.use(workZones).publish(zone, 'account taken off', true);
+    if (zone.roomId && !zone.unpublishedAt)
+      await orLater(app.use(workZones).publish(zone, 'account taken off', true), 'The account leaves the page');
     return { ok: true };
   }),
   answer(routes.unpublishWorkZone, { id }, async (sent, app) => {

@@ -186,6 +186,26 @@ test('a page that was taken down or deleted among the zones stays down until it 
   expect(zone().url).not.toBe(url);
 });
 
+test('an account that joins or leaves a live page while the service is away does so later, and that is said', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  await app.store.put('company', { id: 'Comp-3', companyName: 'Harlow' });
+  const { id } = app.use(workZones).find(ben)!;
+  const shownNow = async (): Promise<unknown> => (await openPage(app, ben).ask('roomGet')).payload?.work?.accounts?.map(({ name }) => name);
+  await world.restartCloud(async () => {
+    expect(await app.api(routes.shareWorkZone, { person: { email: ben }, accountId: 'Comp-3' })).toMatchObject({
+      error: expect.stringMatching(/could not be reached\. The account goes on the page as soon as the service answers\.$/),
+    });
+    expect(await app.api(routes.removeFromWorkZone, { id, accountId: 'Comp-2' })).toMatchObject({
+      error: expect.stringMatching(/could not be reached\. The account leaves the page as soon as the service answers\.$/),
+    });
+  });
+  expect(await shownNow()).toEqual(['Isfjord', 'Marsvik Seafood']);
+  await app.api(routes.refreshWorkZones, {});
+  expect(await shownNow()).toEqual(['Harlow', 'Marsvik Seafood']);
+});
+
 test('a page for somebody who has a Sales Zone leaves that one alone', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;
