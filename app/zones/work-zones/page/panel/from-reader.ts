@@ -13,7 +13,7 @@ const mostAcks = 6;
 const megabyte = 1_048_576;
 
 export const sizeText = (bytes: number): string =>
-  bytes >= megabyte ? `${(bytes / megabyte).toFixed(1)} MB` : `${Math.round(bytes / 1024)} KB`;
+  bytes >= megabyte ? `${(bytes / megabyte).toFixed(1)} MB` : `${Math.round(bytes / 1024) || Math.ceil(bytes / 1024)} KB`;
 
 function ackTime(at: string): string {
   const time = new Date(at);

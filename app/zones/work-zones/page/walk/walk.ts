@@ -110,7 +110,7 @@ function whoStep(state: Walk): Html {
 }
 
 function accountsStep({ person, team, added }: Walk): Html {
-  const ofTeam = person?.accounts ?? [];
+  const ofTeam = (person?.accounts ?? []).toSorted((a, b) => a.name.localeCompare(b.name));
   const ticks = ofTeam.map(({ id, name }) => checkbox({ label: name, checked: team[id], change: call('_wzwTick', id, checked) }));
   const hand = added.map(
     ({ id, name, tell: note }) =>
