@@ -1,5 +1,6 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
+import type { RosterPerson } from '../shared/routes.ts';
 
 export { _tsDecrypt, _tsEncrypt, _tsInviteParse, _tsPairingParse } from './key.ts';
 
@@ -22,6 +23,9 @@ export interface OwnSide {
   _zvInternalMatcher(company: { accountTeam?: unknown }, config: Config, roster?: OwnRoster): InternalTest;
 }
 export const ownSide: Service<OwnSide> = service('the user’s own side');
+
+/** Everyone in the user's organization, themself among them: who was noted here, and who has joined. */
+export const roster: Service<() => Promise<RosterPerson[]>> = service('the people of the organization');
 
 /** Lets the teams of accounts know a colleague by another address. */
 export const memberAddresses: Service<(from: string, to: string) => Promise<void>> = service('the addresses on account teams');

@@ -4,8 +4,9 @@ import { organizationRoutes } from './answer-organization.ts';
 import { pairingRoutes } from './answer-pairing.ts';
 import { companyDirectory, makeDirectory } from './directory.ts';
 import { checkAgain, pendingOf } from './joining.ts';
-import { memberAddresses, ownSide } from './door.ts';
+import { memberAddresses, ownSide, roster } from './door.ts';
 import { makeOwnSide } from './own-side.ts';
+import { rosterOf } from './people.ts';
 import { makeStanding, standing } from './standing.ts';
 
 const checkedMs = 300_000;
@@ -15,6 +16,7 @@ export const organization: ServerFeature = {
     provide(standing, makeStanding),
     provide(companyDirectory, makeDirectory),
     provide(ownSide, makeOwnSide),
+    provide(roster, (app) => async () => (await rosterOf(app)).people),
     provide(memberAddresses, (app) => (from, to) => readdressMember(app, { from, to })),
   ],
   routes: [...organizationRoutes, ...pairingRoutes, ...accountTeamRoutes],

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
-import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
+import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _acctPartners, companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
@@ -15,6 +15,7 @@ import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { roster } from '#team/organization/server/door.ts';
 import { accountIdOf, components, zoneMaterial } from '#zones/hub/server/door.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
@@ -94,7 +95,8 @@ export async function prefill({ entityType = 'company', entityId, variant = '', 
   const account = await accountOf(app, entityType, { ...record });
   const person = entityType === 'contact' ? store.get('contact', entityId) : undefined;
   const material = app.use(zoneMaterial);
-  const [colleagues, partnerRoster, zones, held, calls, threads, autoSteps, openTasks] = await Promise.all([
+  const [organization, colleagues, partnerRoster, zones, held, calls, threads, autoSteps, openTasks] = await Promise.all([
+    app.use(roster)(),
     account ? store.find('contact', { companyId: account.id }) : [],
     account ? partnersOf(app, account.id) : [],
     store.find('prospect_room', { entityId }),
@@ -120,7 +122,7 @@ export async function prefill({ entityType = 'company', entityId, variant = '', 
     contacts: (person && !account ? [person] : people).map(personOf),
     partnerRoster,
     roster: teamOf(account?.accountTeam),
-    orgRoster: teamOf(Reflect.get(config, 'localOrgRoster'), store.get(tableName('org'), 'org_main')?.['accountTeam']),
+    orgRoster: teamOf(organization),
     room: room && rawBlocks ? { ...room, rawBlocks: withReadersTicks(rawBlocks, room) } : room,
     news: renewed?.news,
     start: (await Promise.all(starts)).flat(),

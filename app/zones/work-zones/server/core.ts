@@ -8,6 +8,7 @@ import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { roster } from '#team/organization/server/door.ts';
 import { publishing, workZoneHelpers } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
@@ -200,13 +201,6 @@ export function makeWorkZone(app: App): WorkZones {
   };
 }
 
-interface RosterPerson {
-  name?: string;
-  email?: string;
-  title?: string;
-  role?: string;
-}
-
 /** Everybody on an account team or in the organization, and who has a page already. */
 export async function candidates(app: App, zones: WorkZones): Promise<Candidate[]> {
   const teams = await app.use(accountTeams)();
@@ -216,10 +210,9 @@ export async function candidates(app: App, zones: WorkZones): Promise<Candidate[
     const accounts = await mapInSteps(cids, (id) => ({ id, name: teams.nameOf(id) ?? id }));
     people.set(email, { email, name, title, accounts });
   }
-  const roster = [Reflect.get(config, 'localOrgRoster'), app.store.get(tableName('org'), 'org_main')?.['accountTeam']] as RosterPerson[][];
-  for (const { email: given, name = '', title, role } of roster.flatMap((list) => firstOf(list, Infinity))) {
+  for (const { email: given, name, role: title } of await app.use(roster)()) {
     const email = personKey(given);
-    if (email.includes('@') && !people.has(email)) people.set(email, { email, name, title: title || role || '', accounts: [] });
+    if (email.includes('@') && !people.has(email)) people.set(email, { email, name, title, accounts: [] });
   }
   for (const row of await zones.list()) {
     const { email, id: zoneId, name, jobTitle: title, role, notify, accounts, partnerId, lens } = row;

@@ -8,6 +8,7 @@ import { teammates } from '#team/sync/server/door.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { merges } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
+import { readPrefill } from '#zones/builder/shared/routes.ts';
 import { saveDefaults } from '#zones/defaults/shared/zone-defaults.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
 import { deleteZone, unpublishZone } from '#zones/hub/shared/zone.ts';
@@ -465,6 +466,15 @@ test('an account that the walk takes off a page is off it, and stays off', async
   await app.store.put('work_zone', older);
   for (const title of ['Director', 'Chair']) await app.store.patch('work_zone', 'older', { title });
   expect(await shown(older.email)).toEqual(['Comp-1']);
+});
+
+test('a colleague who joined the organization is found where a page is made or an account is shared', async () => {
+  await using world = await startTeam(['ann@quill.example', ben]);
+  const [app] = world.installs;
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  expect(await app.api(routes.workZonePeople, {})).toMatchObject({ people: [{ email: ben, name: 'Ben', accounts: [] }] });
+  const prefill = await app.api(readPrefill, { entityType: 'company', entityId: 'Comp-1', variant: 'team' });
+  expect(prefill).toMatchObject({ orgRoster: expect.arrayContaining([expect.objectContaining({ email: ben })]) });
 });
 
 test('a colleague whose seat was deactivated is told nothing new', async () => {
