@@ -4,14 +4,13 @@ import { eachInSteps, mapInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { roster } from '#team/organization/server/door.ts';
 import { publishing, workZoneHelpers } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
-import { cut, firstOf } from '#zones/hub/shared/cut.ts';
+import { cut } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import {
   accountsOf as resolve,
