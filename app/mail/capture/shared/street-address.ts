@@ -162,3 +162,22 @@ export function readAddress(text: string, takesBox: boolean = false): StreetAddr
   const { state: province = state, zip = place?.[3] ?? '' } = region?.groups ?? {};
   return whole({ street, unit, city, state: province, zip });
 }
+
+const endOfAddress = /\b(?:[A-Z]{2}|[A-Z][a-z]+),?\s+\d{5}(?:-\d{4})?(?![\d-])/;
+
+/** The first address in a text, as signatures and the feet of pages have it: with a suite, over some lines, or between strokes. */
+export function addressIn(text: string): { address?: string; city?: string; state?: string; zip?: string } {
+  const lines = text.replace(/[ \t]*[|·•][ \t]*/g, ', ').split('\n');
+  for (const [at, line] of lines.entries()) {
+    const end = endOfAddress.exec(line);
+    // Abroad the town ends the line: "12 rue de la Paix, 75002 Paris".
+    const own = end ? [line.slice(0, end.index + end[0].length), line] : [line];
+    const above = [at, at - 1, at - 2].filter((from) => from >= 0).map((from) => lines.slice(from, at));
+    for (const written of own.flatMap((one) => above.map((before) => [...before, one].join('\n')))) {
+      const { street = '', unit = '', city = '', state = '', zip = '' } = readAddress(written, true) ?? {};
+      if (city && zip && (state || !end || line.indexOf(zip) < line.indexOf(city)))
+        return { address: [street, unit && `#${unit}`].filter(Boolean).join(' '), city, ...(state && { state }), zip };
+    }
+  }
+  return {};
+}

@@ -15,8 +15,11 @@ interface Site {
 }
 
 /** The app with a company whose website is a server of the test's own. */
-async function openSite(answer: () => string | undefined): Promise<Site> {
-  const site = createServer((_, res) => void (answer() === undefined ? undefined : res.end(answer()))).listen(0, '127.0.0.1');
+async function openSite(answer: (path: string) => string | undefined): Promise<Site> {
+  const site = createServer(({ url = '' }, res) => {
+    const page = answer(url);
+    if (page !== undefined) res.end(page);
+  }).listen(0, '127.0.0.1');
   await new Promise((done) => site.once('listening', done));
   const app = await startTestApp(features, { mayReach: () => true });
   onTestFinished(async () => {
@@ -58,6 +61,24 @@ test('the worker reads a website for what the company lacks, and goes to others 
   expect(events.findLast(({ type }) => type === 'run')).toEqual({ type: 'run', state: 'ended' });
   await app.store.patch('company', 'Comp-1', { companyPhone: '' });
   expect((await run('detect')).join()).toContain('its website was read this month');
+});
+
+test('an address is read with its suite and from abroad, and none from the page of a domain that is for sale', async () => {
+  const pages: Record<string, string> = {
+    '/suite': '<p>100 Congress Ave<br>Suite 400<br>Austin, TX 78701</p><p>Boston: 1 Beacon St, Boston, MA 02108</p>',
+    '/abroad': '<footer>Müller GmbH · Hauptstraße 12 · 10115 Berlin · Tel. +49 30 123456-0</footer>',
+    '/gone': 'This domain is for sale! 14455 N Hayden Rd, Scottsdale, AZ 85260, 855-555-0199',
+  };
+  const { app, run } = await openSite((path) => pages[path]);
+  const { companyUrl = '' } = app.store.get('company', 'Comp-1')!;
+  await app.store.remove('company', 'Comp-1');
+  for (const path of Object.keys(pages)) await app.store.put('company', { id: path, companyName: path, companyUrl: companyUrl + path });
+  expect(await run('detect')).toContainEqual(expect.stringMatching(/^\/gone: .* is for sale$/));
+  expect(Object.keys(pages).map((id) => app.store.get('company', id))).toMatchObject([
+    { companyAddress: '100 Congress Ave #400', companyCity: 'Austin', companyZip: '78701' },
+    { companyAddress: 'Hauptstraße 12', companyCity: 'Berlin', companyPhone: '+49 30 123456-0' },
+    expect.not.objectContaining({ companyPhone: expect.anything() }),
+  ]);
 });
 
 test('a run writes reports that can be read, and settles the mails of those who opted out', async () => {

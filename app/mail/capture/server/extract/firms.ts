@@ -4,7 +4,7 @@ import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import type { CapturedCompany, CapturedContact } from '../../shared/capture.ts';
 import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
 import { anyPhoneIn } from '../../shared/person-in-text.ts';
-import { readAddress } from '../../shared/street-address.ts';
+import { addressIn } from '../../shared/street-address.ts';
 import { beginsAs, isNamedAfter, siteOn, workDomain } from './people.ts';
 
 export function employerOf({ company = '', email }: CapturedContact): CapturedCompany {
@@ -48,24 +48,6 @@ export function listedFirm(lines: readonly string[]): CapturedCompany[] {
   const text = lines.join('\n');
   if (!site || sites.length > 1 || !(anyPhoneIn(text) || addressIn(text).address)) return [];
   return [{ ...site, name: lines.find((line) => isNamedAfter(line, site.domain!)) ?? site.name }];
-}
-
-const endOfAddress = /\b(?:[A-Z]{2}|[A-Z][a-z]+),?\s+\d{5}(?:-\d{4})?(?![\d-])/;
-
-/** An address as signatures have it: with a suite, over two lines, or between strokes. */
-function addressIn(text: string): Partial<CapturedCompany> {
-  const lines = text.replace(/[ \t]*[|·•][ \t]*/g, ', ').split('\n');
-  for (const [at, line] of lines.entries()) {
-    const end = endOfAddress.exec(line);
-    // Abroad the town ends the line: "12 rue de la Paix, 75002 Paris".
-    const own = end ? [line.slice(0, end.index + end[0].length), line] : [line];
-    for (const written of own.flatMap((one) => [one, `${lines[at - 1] ?? ''}\n${one}`])) {
-      const { street = '', unit = '', city = '', state = '', zip = '' } = readAddress(written, true) ?? {};
-      if (city && zip && (state || !end || line.indexOf(zip) < line.indexOf(city)))
-        return { address: [street, unit && `#${unit}`].filter(Boolean).join(' '), city, ...(state && { state }), zip };
-    }
-  }
-  return {};
 }
 
 const mobile = /(?<!\p{L})(?:m|c|cell|mobile?|mobil|handy|portable|móvil)[ .:]*(?=[+(\d])[\d ()+./-]+/giu;

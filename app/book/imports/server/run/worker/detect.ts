@@ -1,5 +1,6 @@
 import type { Database } from 'better-sqlite3';
 import { _clipFieldSuggestions } from '#mail/capture/shared/clip-fields.ts';
+import { addressIn } from '#mail/capture/shared/street-address.ts';
 import { pageText } from '#book/companies/shared/page-text.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { count, host, say } from './link.ts';
@@ -23,13 +24,25 @@ async function detectOne({ id, name, url }: Website): Promise<void> {
     count('errors');
     return say(`${name}: ${url} ${status ? `answered ${status}` : 'did not answer'}`, 'warning');
   }
-  const facts = _clipFieldSuggestions({ text: wordsOf(html) }, { id });
+  const text = wordsOf(html);
+  if (forSale.test(text)) return say(`${name}: ${url} is for sale`, 'warning');
+  const facts = _clipFieldSuggestions({ text, companyFacts: addressIn(text) }, { id });
   const taken = await host.fillCompany(id, Object.fromEntries(facts.map(({ field, value }) => [field, value])));
   say(`STATUS: ${name}: ${taken.length ? taken.map(labelOf).join(', ') : 'nothing new'}`, taken.length ? 'ok' : undefined);
 }
 
-/** What a page says at its beginning and at its foot, where firms write their address. */
+/** Of a firm that is gone, the page has the address and phone of whoever sells its domain. */
+const forSale = /\bdomain\b[^.!?\n]{0,60}\b(?:for sale|zu verkaufen|à vendre)\b|\bbuy this domain\b/i;
+
+const endOfLine = /<(?:br\b|\/(?:address|div|h\d|li|p|td|tr)\s*>)/gi;
+const mark = '\ue000';
+/** Many firms have all of it on one line. */
+const besideAddress = /[\s,·|•–-]+(?=(?:tel|telefon|phone|fon|fax|e-?mail)\b)/gi;
+
+/** The lines of a page at its foot, where firms write their address, and at its beginning. */
 function wordsOf(html: string): string {
-  const words = pageText(html);
+  const words = pageText(html.replace(endOfLine, `${mark}$&`))
+    .replace(/\s*\ue000\s*/g, '\n')
+    .replace(besideAddress, '\n');
   return `${words.slice(-2000)}\n${words.slice(0, 2000)}`;
 }
