@@ -6,6 +6,7 @@ import { columnConfig, customColumns, resetColumns, saveColumns, saveCustomColum
 import { gridRows, recordsOf, type GridRows } from '../../shared/grid-rows.ts';
 import { quickFilters } from '../../shared/quick-filters.ts';
 import { relatedIds } from '../../shared/related-ids.ts';
+import { saveType } from '../../shared/type-routes.ts';
 import { removeView, savedViews, saveView, type SavedView } from '../../shared/saved-view.ts';
 import { makeFirstLists } from './read-list.ts';
 
@@ -133,6 +134,15 @@ test('one press leaves the own records, or those of a status', async () => {
     ],
   });
   expect(await app.api(quickFilters, { type: 'quay' })).toEqual({ ok: true, total: 0, defaultMine: false, chips: [] });
+  // As people name the fields of their own types.
+  await app.api(saveType, { type: 'machine', fields: ['name', 'Assigned to', 'Stage'] });
+  await app.store.put(tableName('machine'), Object.assign({ id: 'm' }, { 'Assigned to': 'Ana Berg', Stage: 'Fitted' }));
+  expect(await app.api(quickFilters, { type: 'machine' })).toMatchObject({
+    chips: [
+      { key: 'Assigned to', label: 'Mine', n: 1 },
+      { key: 'Stage', label: 'Fitted', n: 1 },
+    ],
+  });
   // The people of partners stand with their partner, not in the list.
   await app.store.put('contact', { id: 'ann', status: 'replied' });
   await app.store.put('contact', { id: 'bo', status: 'replied', partnerId: 'p' });

@@ -8,6 +8,7 @@ import { ownNames } from '#core/shared/self.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { customers, wall } from '#mail/filing/server/door.ts';
 import { cellTest, type ColumnFilter } from '../../shared/column-filter.ts';
+import { plainField } from '../../shared/field-key.ts';
 import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/quick-filters.ts';
 import { columns, customTypes, rows } from '../door.ts';
 import { recordType } from '../record-type.ts';
@@ -30,8 +31,11 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
   const fields = app.use(columns).getEntityAvailableFields(type);
   // The types of a pack say whose status it is: `listingStatus`, `listingAgent`.
   const own = app.use(customTypes).all().has(type) ? fields : [];
-  const bearers = [...carriers.filter((field) => fields.includes(field)), ...own.filter((field) => /agent$/i.test(field))];
-  const status = ['stage', 'status'].find((field) => fields.includes(field)) ?? own.find((field) => /status$/i.test(field));
+  // People call the fields of their types "Owner" and "Assigned to".
+  const called = (name: string): string[] =>
+    fields.includes(name) ? [name] : own.filter((field) => plainField(field) === plainField(name)).slice(0, 1);
+  const bearers = [...carriers.flatMap(called), ...own.filter((field) => /agent$/i.test(field))];
+  const status = ['stage', 'status'].flatMap(called)[0] ?? own.find((field) => /status$/i.test(field));
   const all = await app.use(rows).read(
     type,
     [...bearers, status, 'companyId', type === 'contact' ? 'partnerId' : undefined].filter((field) => field !== undefined),
