@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { addContact, fileMessages, pinMessages, readMessage } from '#mail/inbox/shared/routes.ts';
+import { addContact, fileMessages, linkContact, pinMessages, readMessage } from '#mail/inbox/shared/routes.ts';
 import { mailIndex, mailReading } from '../door.ts';
 import type { Email } from '../../shared/message.ts';
 import { nobodyAnswers } from '../../shared/no-answer.ts';
@@ -273,4 +273,10 @@ test('the next answer of somebody on no record comes to the account that has the
   await receive('more', 'eva@lind.example', ['In-Reply-To: <pinned@a.example>']);
   await receive('last', 'eva@lind.example', ['In-Reply-To: <more@a.example>']);
   expect(await accountOf('last')).toBe('acme');
+
+  await app.store.put('contact', { id: 'jan', email: 'jan@lind.example', companyId: 'lind' });
+  await app.api(linkContact, { emailIds: [await receive('private', 'jan@gmx.de')], contactId: 'jan' });
+  const answer = await receive('second', 'jan@gmx.de', ['In-Reply-To: <private@a.example>']);
+  const others = await receive('others', 'kim@gmx.de', ['In-Reply-To: <private@a.example>']);
+  expect([answer, others].map((id) => app.store.get('email', id)?.contactId)).toEqual(['jan', undefined]);
 });

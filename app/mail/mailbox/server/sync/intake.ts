@@ -9,7 +9,7 @@ import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiles, mailFiling } from '../door.ts';
-import { contactAt, isNoStranger, isOwnSide, type MailContext } from '../filing/context.ts';
+import { contactAt, isNoStranger, isOwnSide } from '../filing/context.ts';
 import { tellFeatures } from '../hooks.ts';
 import { aboutFor } from '../filing/partner-domain.ts';
 import { _mailResolveCompany } from '../filing/resolve.ts';
@@ -69,16 +69,15 @@ export function makeIntake(app: App, config: Config): Intake {
     return (await store.find('email_send', { messageId })).length > 0 || (await store.find('email', { messageId })).some(wasSent);
   }
 
-  /** The mails that one goes on from, of those that an account has; the latest first. */
-  async function filedBefore({ inReplyTo = '', references = '' }: Email, { maps }: MailContext): Promise<AnyMail[]> {
+  /** The earlier mails of a conversation that a new one goes on with; the latest first. */
+  async function mailsBefore({ inReplyTo = '', references = '' }: Email): Promise<AnyMail[]> {
     const messageId = `${references} ${inReplyTo}`
       .split(/[\s,]+/)
       .slice(-mostReferences)
       .flatMap(messageIdForms);
     if (!messageId.length) return [];
     const found: AnyMail[][] = await Promise.all([store.findAny('email', { messageId }), store.findAny('email_send', { messageId })]);
-    const filed = found.flat().filter(({ companyId = '' }) => maps.byId.has(companyId));
-    return filed.toSorted((a, b) => timeOf(b).localeCompare(timeOf(a)));
+    return found.flat().toSorted((a, b) => timeOf(b).localeCompare(timeOf(a)));
   }
 
   async function add(given: Email, mailboxFolder = ''): Promise<Taken> {
@@ -91,8 +90,8 @@ export function makeIntake(app: App, config: Config): Intake {
     const isReport = mail.dsnText || /^(?:mailer-daemon|postmaster)@/.test(mail.addr ?? '');
     if (isReceived && config.inboxContactsOnly && !isReport && !isNoStranger(mail.addr ?? '', context)) return 'skipped';
     const group = isReceived ? routeRules(mail.addr ?? '') : '';
-    const before = await filedBefore(mail, context);
-    const there = before[0]?.companyId;
+    const before = await mailsBefore(mail);
+    const there = before.find(({ companyId = '' }) => context.maps.byId.has(companyId))?.companyId;
     const isPinned = before.some((one) => one.companyPinned && one.companyId === there);
     // Who is on no record stays with the conversation; what a colleague adds to it may be meant for the user alone.
     const companyId =
@@ -101,6 +100,8 @@ export function makeIntake(app: App, config: Config): Intake {
       _mailResolveCompany(mail, mail.dir ?? 'in', context) ||
       (!group && !isOwnSide(mail.addr ?? '', context) && there) ||
       (isReceived && !group ? await accountOfSender(mail, context) : '');
+    // The user may have said whose an address is that no record has.
+    const contactId = contact?.id ?? before.find((one) => one.contactId && one.addr === mail.addr)?.contactId;
     const folder = (isReceived && folderRules(mail.addr ?? '')) || mailboxFolder;
     await store.put(
       'email',
@@ -111,7 +112,7 @@ export function makeIntake(app: App, config: Config): Intake {
         ...(group && { inboxGroup: group }),
         ...(companyId && { companyId }),
         ...(isPinned && { companyPinned: true }),
-        ...(contact && { contactId: contact.id, contactEmail: mail.addr ?? '' }),
+        ...(contactId && { contactId, contactEmail: mail.addr ?? '' }),
       },
       asSync,
     );
