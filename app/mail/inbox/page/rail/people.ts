@@ -4,6 +4,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, type MenuEntry, openMenu, row, select } from '#core/page/kit.ts';
 import { moveContact } from '#book/contacts/shared/people-routes.ts';
+import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { numberIn } from '#book/records/shared/phone-number.ts';
 import { phonesIn } from '#mail/capture/shared/person-in-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -216,7 +217,8 @@ function search(site: string, query: Record<string, string>): void {
 const searchWeb = (q: string): void => search('https://www.google.com/search', { q });
 
 export function _zvLinkedInFind(given: string, firm = '', kind: 'person' | 'company' = 'person'): void {
-  const [name, org] = [given.trim(), firm.trim()];
+  // No profile bears the department or the degree that mail programs put behind a name.
+  const [name, org] = [kind === 'person' ? _personNameStrip(given) : given.trim(), firm.trim()];
   if (!name) return;
   if (kind === 'company') return searchWeb(`"${name}" site:linkedin.com/company`);
   _zvLiLast = { name, org };

@@ -98,6 +98,13 @@ test('the menu of a person offers the numbers of their signature that their reco
   expect(on._phonesOpen).toHaveBeenLastCalledWith(expect.objectContaining({ numbers: ['0171 2345678'] }));
 });
 
+test('a person is looked up by the name alone, without what a directory puts behind it', () => {
+  const open = vi.spyOn(window, 'open').mockReturnValue(null);
+  on._zvLinkedInFind('Tom Weber (Technik)', 'Marsvik', 'person');
+  expect(new URL(String(open.mock.calls[0]?.[0])).searchParams.get('keywords')).toBe('Tom Weber Marsvik');
+  open.mockRestore();
+});
+
 test('a colleague who is in the organization already can join the account’s team', async () => {
   Object.assign(answers, { '/api/org/roster/add': { ok: true }, '/api/account-team': { ok: true, accountTeam: [] } });
   on._inboxMeDomains = ['quill.example'];
