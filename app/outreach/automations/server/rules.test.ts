@@ -678,3 +678,16 @@ test('what could not be done on a yes waits on, and is done on the next', async 
   expect(await app.api(settleApproval, { op: 'pending', id })).toMatchObject({ results: [{ ok: true }] });
   expect(await waiting()).toEqual([]);
 });
+
+test('the log says when somebody is invited already, and who on a zone is nobody on file', async () => {
+  await app.store.put(tableName('event'), { id: 'ev', name: 'Harbour day' });
+  await add({ trigger: { type: 'zone.view' }, actions: [{ type: 'add_to_event', eventId: 'ev' }] });
+  const sea = { type: 'company', rec: app.store.get('company', 'sea')! };
+  for (const email of ['dana.castell@marsvik.example', 'dana.castell@marsvik.example', 'kim@other.example'])
+    await app.use(rules)._autoEvalEvent('zone.view', sea, { email });
+  expect(runs()).toEqual([
+    'auto: put on the event’s invitation list',
+    'auto: already on the invitation list of “Harbour day”',
+    'auto: kim@other.example is not among your contacts',
+  ]);
+});

@@ -41,9 +41,10 @@ export function contactOf({ app, type, rec, event, details }: Firing): Contact |
 }
 
 export function needContact(firing: Firing): Contact {
-  const { app, type } = firing;
+  const { app, type, event, details } = firing;
   const contact = contactOf(firing);
   if (contact) return contact;
+  if (event.startsWith('zone.')) throw new Error(`${firstText(details, 'email') || 'whoever was on the zone'} is not among your contacts`);
   if (!app.use(customTypes).all().has(type)) throw new Error(`${whoIs(firing)} is not a contact`);
   const { field = '', why } = personField(app, type);
   throw new Error(why ?? `${whoIs(firing)} names no contact in “${labelOf(field)}”`);

@@ -123,7 +123,7 @@ export const shareWithTeam: RuleAction = async (_, { app, rec }) => {
   const me = plainAddress(app.loadConfig().userEmail);
   const found = await app.store.findAny('prospect_room', { entityId: [rec.id, firstText(rec, 'companyId')].filter(Boolean) });
   const zones = found.filter((zone) => isLive(zone) && !zone.teamZone);
-  if (!zones.length) return 'no live zone to share';
+  if (!zones.length) return { idle: 'no live zone to share' };
   const reached = new Set<string>();
   for (const { id, content } of zones) {
     for (const toEmail of (content?.team ?? []).map(({ email }) => plainAddress(email))) {
@@ -133,5 +133,5 @@ export const shareWithTeam: RuleAction = async (_, { app, rec }) => {
       reached.add(toEmail);
     }
   }
-  return reached.size ? `zone shared with ${[...reached].join(', ')}` : 'nobody on the zone’s team is without it';
+  return reached.size ? `zone shared with ${[...reached].join(', ')}` : { idle: 'nobody on the zone’s team is without it' };
 };
