@@ -108,9 +108,12 @@ const enrollInSequence: RuleAction = async ({ sequenceId = '' }, firing) => {
   return enrolled ? `enrolled in “${store.get('sequence', sequenceId)?.name}”` : { idle: `not enrolled: ${reasons[id] ?? 'held back'}` };
 };
 
+const noAddress = 'they have no email address';
+
 const draftFollowUp: RuleAction = async (_, firing) => {
   const person = firing.type === 'lead' ? firing : { type: 'contact', rec: needContact(firing) };
   if (_doNotContact(person.rec)) return { idle: 'no draft: they must not be contacted' };
+  if (!firstText(person.rec, 'email')) throw new Error(noAddress);
   const draft = await draftFollowup(firing.app, person, { subject: firstText(firing.details, 'subject') });
   if (!draft) throw new Error('no follow-up could be written');
   return `follow-up drafted: ${draft.subject}`;
@@ -122,7 +125,7 @@ const sendTemplate: RuleAction = async ({ followupId = '' }, firing) => {
   const [{ id: contactId, ...person }, template] = [needPerson(firing), app.store.get('followup', followupId)];
   const email = firstText(person, 'email');
   if (!template) throw new Error('the template is not on file any more');
-  if (!email) throw new Error('they have no email address');
+  if (!email) throw new Error(noAddress);
   if (_doNotContact(person)) return { idle: 'not sent: they must not be contacted' };
   const queued = comesRound(firing) ? await app.store.find('scheduled_email', { contactId }) : [];
   if (queued.some((row) => row.followupId === followupId && !hasStatus(row, ['cancelled', 'error'])))

@@ -37,7 +37,6 @@ async function _engDraftText(
   person: Subject,
   { subject, received }: Occasion,
 ): Promise<{ subject: string; body: string; mode: string } | null> {
-  if (!app.use(ai)._aiReady()) return null;
   const request = received
     ? `Answer this mail from ${whoIs(person)}:\n${(received.body ?? received.snippet ?? '').slice(0, 4000)}`
     : `Write a follow-up to ${whoIs(person)}${phrase(' after my email “', subject, '”')}.`;

@@ -691,3 +691,11 @@ test('the log says when somebody is invited already, and who on a zone is nobody
     'auto: kim@other.example is not among your contacts',
   ]);
 });
+
+test('a follow-up that was not drafted says why', async () => {
+  await app.store.put('contact', { id: 'tomas', firstName: 'Tomas', companyId: 'sea' });
+  await add({ trigger: { type: 'field.changed', entity: 'contact', field: 'jobTitle' }, actions: ['draft'] });
+  for (const id of ['dana', 'tomas']) await app.store.patch('contact', id, { jobTitle: 'Buyer' });
+  await settled();
+  expect(runs()).toEqual(['auto: No AI provider configured', 'auto: they have no email address']);
+});
