@@ -75,6 +75,13 @@ test('an event finds its sequences again, and a rebuild writes every mail in pla
   expect(app.store.get('followup', ids[0]!)?.subject).toBe('You’re invited: Harbor lunch');
   const emails = await app.api(eventEmails, { type, id: 'dinner' });
   expect(emails.ok && [emails.minted, emails.emails.length]).toEqual([true, 9]);
+  for (const name of ['Harbor — by night', 'Tea']) {
+    await app.store.patch(events, 'dinner', { name } as object);
+    const mails = async (): Promise<number> =>
+      (await app.store.find('followup', { eventId: 'dinner' })).filter((mail) => mail.name?.startsWith(`${name.replace('—', '–')} — `))
+        .length;
+    await expect.poll(mails).toBe(9);
+  }
 });
 
 test('mails after the event that were deleted stay away when its page is published again, and an event of the past says that it is closed', async () => {

@@ -8,7 +8,7 @@ import { sendQueue } from '#outreach/sequences/server/door.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { lookOf } from './invite-look.ts';
 import { factsIn, mailLookOf, mailOf } from './mail-body.ts';
-import { isOfKind, kinds } from './mail-kinds.ts';
+import { inTemplate, isOfKind, kinds } from './mail-kinds.ts';
 import { writeAnew } from './queued-mails.ts';
 
 /** Puts an event's new name in the place of its old one, where that stands as a whole; within a tag it is part of an address. */
@@ -71,7 +71,7 @@ async function changeMails(app: App, before: EventRecord, event: EventRecord, ne
       is && was && asBefore(was) === asBefore(written) ? is : newName ? renamed(moved, xmlText(newName[0]), xmlText(newName[1])) : moved;
     const names = newName && {
       subject: renamed(mail.subject ?? '', ...newName),
-      name: renamed(mail.name ?? '', newName[0], newName[1].replaceAll(' — ', ' – ')),
+      name: renamed(mail.name ?? '', inTemplate(newName[0]), inTemplate(newName[1])),
       eventName: newName[1],
     };
     await app.store.patch('followup', mail.id, { body, ...names }, change);
@@ -82,7 +82,10 @@ async function renameSequences({ store, use }: App, eventId: string, newName: No
   for (const { id, name = '', description = '' } of await store.find('sequence', { eventId })) {
     await store.patch('sequence', id, { name: renamed(name, ...newName), description: renamed(description, ...newName) }, change);
     for (const { id: rowId, sequenceName = '', followupName = '' } of await store.find('scheduled_email', { sequenceId: id })) {
-      const names = { sequenceName: renamed(sequenceName, ...newName), followupName: renamed(followupName, ...newName) };
+      const names = {
+        sequenceName: renamed(sequenceName, ...newName),
+        followupName: renamed(followupName, inTemplate(newName[0]), inTemplate(newName[1])),
+      };
       await use(sendQueue).change(rowId, ['pending', 'paused', 'handed'], names);
     }
   }

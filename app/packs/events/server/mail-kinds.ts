@@ -77,6 +77,9 @@ export const kinds: Readonly<Record<string, MailKind>> = {
   },
 };
 
+/** An event's name as those of its templates begin: with a dash of its own it would end too soon. */
+export const inTemplate = (name: string): string => name.replaceAll(' — ', ' – ');
+
 /** What a template's name says behind the event's, by which its kind is known. */
 const tailOf = ({ name = '' }: Pick<Followup, 'name'>): string => (name.includes(' — ') ? name.slice(name.indexOf(' — ') + 3) : '');
 

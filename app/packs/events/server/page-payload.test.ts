@@ -32,13 +32,19 @@ test.each([
   [{}, { format: 'in_person', online: false }],
 ])('an event with %o is %o', (event, virtual) => expect(_evVirtualOf({ id: 'e', ...event })).toMatchObject(virtual));
 
+test('answers go to the address that was pasted with its name', () => {
+  const event = { id: 'e', replyTo: 'Events, Quill <Events@quill.example>' };
+  expect(_evReplyToListFor(event, { userEmail: 'ann@quill.example' })).toBe('events@quill.example');
+});
+
 test.each([
   ['40', 40],
   ['40 seats', 40],
   ['1,200', 1200],
   ['1.200 places', 1200],
   [15, 15],
-  ['about 40', 0],
+  ['max. 40 Personen', 40],
+  ['no limit', 0],
   ['', 0],
 ])('seats written as %o are %i', (capacity, seats) => expect(seatsIn(capacity)).toBe(seats));
 

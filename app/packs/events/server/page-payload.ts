@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
 import type { Config } from '#core/shared/config.ts';
 import { address } from '#core/shared/addresses.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -53,7 +54,7 @@ function image(value: unknown, most = 220_000): string {
 
 /** Where answers to the event's mail go first: its own address, else the user's. */
 export function _evReplyToFor(event: EventRecord, { userEmail = '' }: Config): string {
-  const own = [event.replyTo, userEmail].map((one) => text(one).toLowerCase());
+  const own = [event.replyTo, userEmail].map((one) => firstAddress(text(one)));
   return own.find((one) => plainAddress.test(one)) ?? '';
 }
 

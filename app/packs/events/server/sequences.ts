@@ -7,7 +7,7 @@ import type { Sequence, Step, StopRules } from '#outreach/sequences/shared/seque
 import type { EventRecord } from '../shared/event.ts';
 import type { EventSequenceIds } from '../shared/routes.ts';
 import { mailLookOf, mailOf, type MailLook } from './mail-body.ts';
-import { isOfKind, kinds } from './mail-kinds.ts';
+import { inTemplate, isOfKind, kinds } from './mail-kinds.ts';
 
 interface Plan {
   /** The end of the sequence's name. */
@@ -72,7 +72,7 @@ async function mailFor({ app, event, look, mails, rebuild }: Made, key: keyof ty
     await app.store.patch('followup', known.id, { ...made, blocks: null });
     return known.id;
   }
-  const name = `${eventName.replaceAll(' — ', ' – ')} — ${kind.tail}`;
+  const name = `${inTemplate(eventName)} — ${kind.tail}`;
   const fixed = { defaultDelayDays: 3, mode: 'template' as const, source: 'event', eventId: event.id };
   const mail = await app.store.put('followup', {
     id: newId('Fu-'),

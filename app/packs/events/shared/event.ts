@@ -89,9 +89,9 @@ export function venueOf(event: object): { location: string; address: string } {
 /** The same in one line. */
 export const placeOf = (event: object): string => [...new Set(Object.values(venueOf(event)))].filter(Boolean).join(', ');
 
-/** Seats are written as a number, at times with a word behind it: `40 seats`, `1,200`. */
+/** Seats are written as a number, at times among words: `40 seats`, `max. 1,200`. */
 export function seatsIn(capacity: unknown): number {
-  const [figure = ''] = /^\d{1,3}(?:[,.’'\u00a0\u202f ]\d{3})+(?!\d)|^\d+/.exec(text(capacity)) ?? [];
+  const [figure = ''] = /\d{1,3}(?:[,.’'\u00a0\u202f ]\d{3})+(?!\d)|\d+/.exec(text(capacity)) ?? [];
   return Number(figure.replace(/\D/g, ''));
 }
 
