@@ -1,3 +1,4 @@
+import { capital } from './capital.ts';
 import { rawLines } from './raw-lines.ts';
 
 export interface HeaderAddress {
@@ -18,6 +19,15 @@ export const everyAddress: RegExp = new RegExp(one, 'giu');
 /** The first address that stands in a text, in lower case; empty when there is none. */
 export function firstAddress(text: string): string {
   return one.exec(text)?.[0].toLowerCase() ?? '';
+}
+
+/** The "Ann Lee" of `ann.lee@…`; empty where an address tells no whole name. */
+export function nameFromAddress(email: string): string {
+  const words = email
+    .slice(0, email.indexOf('@'))
+    .split(/[._-]/)
+    .filter((word) => /^[a-z]{2,}$/i.test(word));
+  return words.length > 1 ? words.map(capital).join(' ') : '';
 }
 
 /** Whether a text is one whole address, as far as its form tells. With the full stop that phones set behind it, it leads nowhere. */

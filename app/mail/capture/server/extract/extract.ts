@@ -1,10 +1,11 @@
+import { nameFromAddress } from '#core/shared/header-addresses.ts';
 import type { Captured, CapturedContact, ClippedText } from '../../shared/capture.ts';
 import { withoutNotice, withoutWarning } from '#mail/mailbox/shared/reading/added.ts';
 import { _ebDeMailto } from '#mail/mailbox/shared/reading/names.ts';
 import { plainName } from '../../shared/person-in-text.ts';
 import { contactCards } from './contact-cards.ts';
 import { eventsIn } from './events.ts';
-import { beginsAs, calledBy, endsAs, isFirm, isNamedAfter, isShortFor, listedOn, nameFromAddress, peopleIn, workDomain } from './people.ts';
+import { beginsAs, calledBy, endsAs, isFirm, isNamedAfter, isShortFor, listedOn, peopleIn, workDomain } from './people.ts';
 import { employerOf, companiesOf, companyAt, listedFirm, factsIn } from './firms.ts';
 import { fromTable } from './tables.ts';
 

@@ -1,5 +1,4 @@
-import { capital } from '#core/shared/capital.ts';
-import { _emailHeaderAddrs, everyAddress, type HeaderAddress } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, everyAddress, nameFromAddress, type HeaderAddress } from '#core/shared/header-addresses.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { unaccented, writtenOut } from '#core/shared/searched.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
@@ -94,14 +93,6 @@ function isMadeOf(email: string, name: string): boolean {
     .split(' ')
     .flatMap(spellingsOf)
     .some((word) => (word.length > 2 && local.includes(word)) || parts.includes(word));
-}
-
-export function nameFromAddress(email: string): string {
-  const words = email
-    .slice(0, email.indexOf('@'))
-    .split(/[._-]/)
-    .filter((word) => /^[a-z]{2,}$/i.test(word));
-  return words.length > 1 ? words.map(capital).join(' ') : '';
 }
 
 export function workDomain(email = ''): string {

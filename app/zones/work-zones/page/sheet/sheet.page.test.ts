@@ -16,7 +16,7 @@ const { asked } = serve({
     partnerRoster: [],
     orgRoster: [],
   },
-  '/api/work-zone/list': { ok: true, zones: [zone('Mia'), zone('Ola', '2026-02-03')] },
+  '/api/work-zone/list': { ok: true, zones: [zone('Mia'), zone('Ola', '2026-02-03'), { ...zone('Zoe'), name: 'Zoe Lind', accounts: [] }] },
   '/api/config': { userEmail: '' },
   '/api/work-zone/share': { ok: true },
 });
@@ -40,14 +40,22 @@ test('an account can be shared anew with somebody whose page was taken down, who
   expect(sent).toMatchObject([{ accountId: 'Comp-1', person: person('Ola') }]);
 });
 
-test('somebody who is typed is shared with, also without a press on Add, by the name that was copied with their address', async () => {
+test('somebody who is typed is shared with, also without a press on Add, by the name beside their address or the one on file', async () => {
   await on._tzOpen('Comp-1');
   document.querySelector<HTMLElement>('#tzRows [data-email^=per] b')!.click();
   const [email, share] = ['#tzEmail', '#tzSheet footer .primary'].map((one) => document.querySelector<HTMLInputElement>(one)!);
   const before = asked.length;
+  email!.value = 'Zoe@quill.example';
+  on._tzAddFree();
+  email!.value = 'ann.lee@quill.example';
+  on._tzAddFree();
   for (const typed of ['Karl', '"Weiß, Karl" <K.Weiss@quill.example>']) {
     email!.value = typed;
     await on._tzShare(share as unknown as HTMLButtonElement);
   }
-  expect(asked.slice(before).map(({ body }) => body)).toMatchObject([{ person: { name: 'Karl Weiß', email: 'k.weiss@quill.example' } }]);
+  expect(asked.slice(before).map(({ body }) => body)).toMatchObject([
+    { person: { name: 'Zoe Lind', email: 'zoe@quill.example' } },
+    { person: { name: 'Ann Lee' } },
+    { person: { name: 'Karl Weiß', email: 'k.weiss@quill.example' } },
+  ]);
 });

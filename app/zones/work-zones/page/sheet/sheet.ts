@@ -1,4 +1,5 @@
 // Shares an account with teammates: each of them gets it on their own Work Zone.
+import { nameFromAddress } from '#core/shared/header-addresses.ts';
 import { holds } from '#core/shared/searched.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, value } from '#core/page/handlers.ts';
@@ -178,7 +179,7 @@ export function _tzSearch(typed: string): void {
 }
 
 /** Ticks somebody who is listed, and lists anybody else. */
-export function _tzPick(name: string, given: string, title: string, org: string = ''): void {
+export function _tzPick(name: string, given: string, title: string = '', org: string = ''): void {
   const email = personKey(given);
   if (!sheet) return;
   if (!isAddress(email)) return tell('info', 'Their email address is needed', 'The page is made for an address.');
@@ -195,11 +196,22 @@ export function _tzPick(name: string, given: string, title: string, org: string 
 
 const typedBoxes = (): HTMLInputElement[] => ['tzName', 'tzEmail', 'tzTitle'].flatMap((id) => byId<HTMLInputElement>(id) ?? []);
 
+/** What is on file of somebody who is typed by their address alone: their page must not be named after that. */
+function knownAt(email: string): { name: string; title: string } | undefined {
+  const { zones = [], pf } = sheet ?? {};
+  const people = [
+    ...zones.map((one) => ({ ...one, title: one.jobTitle })),
+    ...(pf?.orgRoster ?? []).map(({ name = '', role: title = '', email: address = '' }) => ({ name, title, email: address })),
+  ];
+  return people.find((one) => one.name && personKey(one.email) === email);
+}
+
 export function _tzAddFree(): void {
   const boxes = typedBoxes();
   const [typedName = '', typedEmail = '', typedTitle = ''] = boxes.map((box) => box.value);
   const { name, email, title } = typedPerson({ name: typedName, email: typedEmail, title: typedTitle });
-  _tzPick(name || email.replace(/@.*/, ''), email, title);
+  const known = knownAt(email);
+  _tzPick(name || known?.name || nameFromAddress(email) || email.replace(/@.*/, ''), email, title || known?.title);
   if (isAddress(email)) for (const box of boxes) box.value = '';
 }
 

@@ -1,4 +1,5 @@
 // The walk that makes a Work Zone for one person: who, which accounts, their role, and how they hear of changes.
+import { nameFromAddress } from '#core/shared/header-addresses.ts';
 import { holds } from '#core/shared/searched.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, checked, element, on, value } from '#core/page/handlers.ts';
@@ -263,7 +264,13 @@ function chosen({ other, person, people = [] }: Walk): Candidate | string {
   if (!isAddress(typed.email)) return 'That does not look like an email address.';
   const known = people.find((one) => one.email === typed.email);
   // Some teams list an address alone.
-  return { accounts: [], ...known, email: typed.email, name: known?.name || typed.name, title: known?.title || typed.title };
+  return {
+    accounts: [],
+    ...known,
+    email: typed.email,
+    name: known?.name || typed.name || nameFromAddress(typed.email),
+    title: known?.title || typed.title,
+  };
 }
 
 /** Why the walk can't go on from here; empty when it can. */
