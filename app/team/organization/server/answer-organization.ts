@@ -10,7 +10,7 @@ import * as routes from '../shared/routes.ts';
 import { companyDirectory, matches } from './directory.ts';
 import { downloads } from '../shared/downloads.ts';
 import { inviteLetter, maySend, okEmail } from './invite-mail.ts';
-import { joinByCode, joinByInvite, leaveTheOrganization, pairingOf } from './joining.ts';
+import { joinByCode, joinByInvite, leaveTheOrganization, pairingOf, pendingOf } from './joining.ts';
 import { _tsInviteParse, teamInvite, type Pairing } from './key.ts';
 import { addPerson, removePerson, rosterOf, setDepartment } from './people.ts';
 import { askOwn, organizationOf } from './service.ts';
@@ -32,7 +32,9 @@ async function changeRecord(app: App, change: { name?: string | undefined; produ
 async function view(app: App): Promise<routes.OrgAdmin> {
   const config = app.loadConfig();
   const orgId = organizationOf(config);
-  const self = { ok: true, orgId, selfInstallId: config.installId ?? '', paired: Boolean(ownKey(config)) } as const;
+  const waiting = pendingOf(config);
+  const asked = waiting ? waiting.orgName || waiting.orgId || 'The organization' : '';
+  const self = { ok: true, orgId, selfInstallId: config.installId ?? '', paired: Boolean(ownKey(config)), asked } as const;
   if (!orgId) return self;
   const { org, isAdmin, isIt, notMember } = await app.use(standing).read();
   return { ...self, ...(org && { org }), isAdmin: isAdmin === true, isIt: isIt === true, notMember: notMember === true };

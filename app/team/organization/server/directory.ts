@@ -8,6 +8,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
+import { holds } from '#core/shared/searched.ts';
 import { tokens } from '#mail/mailbox/server/door.ts';
 import type { DirectoryRow } from '../shared/routes.ts';
 
@@ -48,9 +49,12 @@ export function rowOf(person: GooglePerson): DirectoryRow | undefined {
 
 /** Each word must stand somewhere in the person's name, address, title or department. */
 export function matches({ name, email, title, department }: DirectoryRow, q: string): boolean {
-  const words = q.trim().slice(0, 120).toLowerCase().split(/\s+/);
-  const text = `${name} ${email} ${title} ${department}`.toLowerCase();
-  return words.every((word) => text.includes(word));
+  const text = `${name} ${email} ${title} ${department}`;
+  return q
+    .trim()
+    .slice(0, 120)
+    .split(/\s+/)
+    .every((word) => holds(text, word));
 }
 
 export function refusalOf(status: number, message: string): string {

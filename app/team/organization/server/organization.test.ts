@@ -144,6 +144,7 @@ test('a join that waits keeps its invite sealed and from the page, and goes on o
     ok: true,
     pending: { orgId: expect.any(String), orgName: 'Quill', at: expect.any(String) },
   });
+  expect(await ben.api(routes.orgAdmin, {})).toMatchObject({ orgId: '', asked: 'Quill' });
   const key = invite.split(':').at(-1)!;
   expect(JSON.stringify(ben.config.forPage())).not.toContain(key);
   expect(await (await import('node:fs/promises')).readFile(ben.config.path, 'utf8')).not.toContain(key);
@@ -155,6 +156,7 @@ test('a join that waits keeps its invite sealed and from the page, and goes on o
   expect(await ben.api(routes.checkJoin, {})).toMatchObject({ ok: true, pending: true });
   await ann.api(routes.approveJoin, { installId });
   expect(await ben.api(routes.checkJoin, {})).toMatchObject({ ok: true, joined: true });
+  expect(await ben.api(routes.orgAdmin, {})).toMatchObject({ asked: '', paired: true });
   expect(pairingOf(ben.loadConfig())).toEqual(pairingOf(ann.loadConfig()));
 });
 

@@ -42,6 +42,8 @@ export interface OrgAdmin extends OrgStanding {
   selfInstallId: string;
   /** This install holds the organization's key. */
   paired: boolean;
+  /** The organization that has yet to answer a request to join; empty for none. */
+  asked: string;
 }
 export const orgAdmin: Route<object, OrgAdmin> = route('GET', '/api/org/admin');
 export const setMemberStatus: Route<{ installId: string; status: 'active' | 'inactive' }, Done> = route(

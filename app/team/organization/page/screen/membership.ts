@@ -16,7 +16,7 @@ import { _orgAdminData, _orgData } from './state.ts';
 export function drawJoinBox(): void {
   // Nobody knows yet whether this computer belongs to an organization.
   if (!_orgAdminData) return drawInto('orgJoinMount', html``);
-  const { orgId, org, notMember, paired, isAdmin } = _orgAdminData;
+  const { orgId, org, notMember, paired, isAdmin, asked } = _orgAdminData;
   const name = org?.name || _orgData?.name || 'an organization';
   const place = orgId && !notMember;
   const code = field({
@@ -37,6 +37,7 @@ export function drawJoinBox(): void {
     html`${place && html`<p class="org-place">You are in <b>${name}</b> ${button({ label: 'Leave', small: true, press: call('_orgLeave') })}</p>`}
       ${place && !paired && !isAdmin && html`<p class="soon">This computer doesn’t hold your organization’s key, so no accounts of your team come here. Ask an administrator for the whole team invite.</p>`}
       ${notMember && html`<p class="soon">You are no longer a member of your organization.</p>`}
+      ${asked && html`<p class="soon">${asked} has your request. An administrator has to approve it.</p>`}
       ${code}<p id="orgClaimMsg" class="says" role="status"></p>
       <p class="hint">${place ? 'Another code moves this computer to that organization. What you made yourself stays.' : 'A whole team invite works here, too.'}
         ${button({ label: 'Open Dave Ridu', small: true, press: call('_orgOpenPairing') })}</p>`,
@@ -62,8 +63,7 @@ export async function _orgClaim(): Promise<void> {
   const answer = await ask(routes.claimCode, { code });
   if (!answer.ok) return say('orgClaimMsg', answer.error || 'Could not join.', 'late');
   setValue('orgClaimCode', '');
-  if (answer.pending)
-    return say('orgClaimMsg', `${answer.orgName || 'The organization'} has your request. An administrator has to approve it.`, 'soon');
+  if (answer.pending) return drawAgain();
   on.showToast({ kind: 'success', title: `Joined ${answer.orgName || 'organization'}` });
   await drawAgain();
   drawAgainLater(1800, 5000);
@@ -94,10 +94,10 @@ export async function _orgWatchTick(): Promise<void> {
   if (shownPanel() !== 'organization' || document.hidden) return;
   const answer = await ask(routes.orgAdmin, {});
   if (!answer.ok) return;
-  const { orgId, isAdmin, isIt, notMember, org } = answer;
+  const { orgId, isAdmin, isIt, notMember, org, asked } = answer;
   const active = Object.values(org?.members ?? {}).filter(({ status }) => status !== 'inactive');
   const counts = [active.length, ...[org?.members, org?.invites, org?.pending].map((map) => Object.keys(map ?? {}).length)];
-  const signature = [orgId, isAdmin, isIt, notMember, ...counts].join('|');
+  const signature = [orgId, isAdmin, isIt, notMember, asked, ...counts].join('|');
   const isNews = seen !== undefined && seen !== signature;
   seen = signature;
   if (isNews) await drawAgain();
