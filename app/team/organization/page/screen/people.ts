@@ -4,6 +4,7 @@ import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, card, empty, field, iconButton, pill, row, select, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { expandTeam } from '#team/sync/shared/teams.ts';
 import { changeAccountTeam } from '../../shared/account-team.ts';
@@ -11,6 +12,8 @@ import { manages } from '../../shared/organization.ts';
 import * as routes from '../../shared/routes.ts';
 import { _orgAdminData, _orgRosterPeople, _orgKeep } from './state.ts';
 
+/** Each row offers everybody else as a manager. */
+const atOnce = 14;
 const nobody = { value: '', label: 'reports to nobody' };
 const nameOf = ({ name, email }: routes.RosterPerson): string => name || email || '?';
 
@@ -102,7 +105,7 @@ export async function _orgRenderTeam(): Promise<void> {
       : 'Join an organization (or use a business email) to build a shared team list.';
   const viewer = viewerOf();
   const body = people.length
-    ? html`${people.map((one) => personRow(one, people, viewer))}`
+    ? lateRows(people, (one) => personRow(one, people, viewer), atOnce)
     : empty(answer.ok ? { text: none } : { text: answer.error, action: tryAgain(call('_orgRenderTeam')), alert: true });
   drawInto(
     'orgRosterMount',
