@@ -76,6 +76,30 @@ test('work is tried again, ever more seldom, until its service confirms it', asy
   expect(await queue.waiting(takeDown)).toEqual([]);
 });
 
+test('what was left while the computer was offline for hours goes as soon as it is back, in its order', async () => {
+  let isOffline = true;
+  const sent: string[] = [];
+  const message: Retried<{ text: string }> = {
+    kind: 'message',
+    async attempt({ text }) {
+      if (isOffline) throw new Error('The service did not answer (No connection).');
+      sent.push(text);
+    },
+  };
+  const app = await started({ retried: [message] });
+  let now = app.now();
+  app.now = () => now;
+  const round = (): Promise<void> => ((now += 60_000), app.use(retries).tryDue());
+  const texts = ['So', 'at', 'one'];
+  for (const text of texts) {
+    await app.use(retries).ensure(message, text, { text });
+    for (let minutes = 0; minutes < 40; minutes++) await round();
+  }
+  isOffline = false;
+  await round();
+  expect(sent).toEqual(texts);
+});
+
 test('a program gets its words as they are, and one that is missing or hangs says so', async () => {
   const { run } = makeSystemPrograms();
   const words = '"; rm -rf $HOME `x`';

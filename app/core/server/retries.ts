@@ -45,6 +45,7 @@ export const retries: Service<Retries> = service('retries');
 
 export const retryEveryMs = 60_000;
 const longestWaitMs = 3_600_000;
+const isOffline = (error: unknown): boolean => /\bNo connection\b/.test(reasonOf(error));
 
 export function makeRetries(app: App): Retries {
   const { store } = app;
@@ -61,7 +62,9 @@ export function makeRetries(app: App): Retries {
       if (latest.get(id) === turn) await store.remove('retry', id);
       return { ok: true };
     } catch (error) {
-      const dueAt = app.now() + Math.min(retryEveryMs * 2 ** attempts, longestWaitMs);
+      // While this computer is offline no service is bothered, and what waits goes with the first round after it.
+      const wait = isOffline(error) ? 0 : Math.min(retryEveryMs * 2 ** attempts, longestWaitMs);
+      const dueAt = app.now() + wait;
       if (latest.get(id) === turn) await store.patch('retry', id, { attempts: attempts + 1, dueAt, lastError: reasonOf(error) });
       return { ok: false, error: reasonOf(error) };
     } finally {
@@ -78,7 +81,8 @@ export function makeRetries(app: App): Retries {
     waiting: ({ kind }) => store.find('retry', { kind }),
     async tryDue() {
       if (app.config.isLocked()) return;
-      for (const { id } of store.findLite('retry', [])) {
+      const inOrder = store.findLite('retry', ['createdAt']).toSorted((a, b) => String(a.createdAt).localeCompare(String(b.createdAt)));
+      for (const { id } of inOrder) {
         const row = store.get('retry', id);
         const work = row && kinds.get(row.kind);
         // What is further away than the longest wait was put off by a clock that has been set back since.
