@@ -110,8 +110,10 @@ test('executives of an account that was ticked off again are not added', async (
   await on._zvsFxStep(3);
   expect(stage()).toContain('1 person added');
   await on._zvsFxGo();
-  expect(asked.at(-1)?.body).toMatchObject({ people: [{ entityId: 'of-polar' }] });
-  expect(asked.at(-1)?.body).not.toHaveProperty('people.1');
+  // Other parts of the page may ask for something at the same time.
+  const sent = asked.findLast(({ path }) => path === '/api/start/find-execs/import')?.body;
+  expect(sent).toMatchObject({ people: [{ entityId: 'of-polar' }] });
+  expect(sent).not.toHaveProperty('people.1');
 });
 
 test('a search for executives that ended when the user left goes on with the next account', async () => {
