@@ -84,6 +84,13 @@ test('an update tells what was read and what is left, and a refusal why', async 
   ]);
 });
 
+test('Update that is pressed twice tells once what it did', async () => {
+  server.answers['POST /api/account/brief/refresh'] = { ok: true, brief, folded: 7, remaining: 0 };
+  await Promise.all([on._briefRefresh('co-1', false), on._briefRefresh('co-1', false)]);
+  const told = [...document.querySelectorAll('.toast')].filter(({ textContent }) => textContent.includes('Folded 7 items.'));
+  expect(told).toHaveLength(1);
+});
+
 test.each([
   [{ running: false, done: 3, total: 3, remaining: 0 }, 'Read 3 items.', '✓ Account Brief — Marsvik: rebuilt — read 3 items'],
   [

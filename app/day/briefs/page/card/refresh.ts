@@ -53,8 +53,20 @@ function _briefFooterName(recordId: string): string {
 const left = (remaining: number): string => (remaining ? ` ${remaining} more still to read — press Update again.` : '');
 const stillToRead = (remaining: number): string => (remaining ? `${remaining} more to read` : '');
 
-/** Folds in what is new, or with `full` reads everything again. Whoever calls it need not wait: it tells its own failures. */
+const underWay = new Set<string>();
+
+/**
+ * Folds in what is new, or with `full` reads everything again. Whoever calls it need not wait: it tells its own failures,
+ * and a second press is told nothing of its own.
+ */
 export async function _briefRefresh(recordId: string, full: boolean): Promise<void> {
+  const asked = `${recordId} ${full}`;
+  if (underWay.has(asked)) return;
+  underWay.add(asked);
+  await refresh(recordId, full).finally(() => underWay.delete(asked));
+}
+
+async function refresh(recordId: string, full: boolean): Promise<void> {
   const label = `Account Brief${_briefFooterName(recordId)}`;
   say(recordId, full ? 'Reading everything on this account…' : 'Folding in new intel…');
   _zvFooterPin(`${label}: ${full ? 'reading everything on this account…' : 'folding in new intel…'}`);

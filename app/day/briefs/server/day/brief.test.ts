@@ -157,6 +157,16 @@ test.for([
   expect(await app.api(eveningWrap, {})).toMatchObject({ ahead: ahead.map((id) => ({ id })), tasksAhead: ahead.length });
 });
 
+test('the evening counts the answers that people wrote, and no absence note or failure report', async () => {
+  const app = await startApp();
+  const answer = { addr: 'dana@marsvik.example', dir: 'in', date: ago(0), inReplyTo: '<offer@quill.example>' } as const;
+  await app.store.put('email', { id: 'yes', subject: 'Re: Offer', ...answer });
+  await app.store.put('email', { id: 'away', subject: 'Abwesenheitsnotiz: Offer', ...answer });
+  await app.store.put('email', { id: 'failed', subject: 'Undelivered', isBounce: true, ...answer });
+  await app.store.put('email', { id: 'invite', subject: 'Accepted: Demo', mailClass: 'event', ...answer });
+  expect(await app.api(eveningWrap, {})).toMatchObject({ replies: 1 });
+});
+
 test('only real opens make a suggestion, and each tracked mail counts once', async () => {
   const app = await startApp();
   const sentAt = ago(3_600_000);

@@ -12,6 +12,8 @@ import { linkFields } from '#mail/filing/shared/wall.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { bulkKey } from '#mail/mailbox/shared/inbox-lists.ts';
 import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
+import type { Email, MailTable } from '#mail/mailbox/shared/message.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { eveningWrap, type EveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
@@ -77,17 +79,19 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
   };
 }
 
-/** The mails of today: those that went out, and the answers that came. What was handed over as a file counts as neither. */
-async function mailOf({ use, loadConfig }: App, today: string): Promise<Pick<EveningWrap, 'emailsSent' | 'replies'>> {
+/** The mails of today: those that went out, and the answers that people wrote. What was handed over as a file counts as neither. */
+async function mailOf({ store, use, loadConfig }: App, today: string): Promise<Pick<EveningWrap, 'emailsSent' | 'replies'>> {
   const start = new Date(`${today}T00:00`).toISOString();
-  let [emailsSent, replies] = [0, 0];
-  await eachInSteps(await use(inboxLists).mails(workAccounts(loadConfig())), ({ at, dir, snt, irt, bk }) => {
+  const answers: { [Table in MailTable]: string[] } = { email: [], email_send: [] };
+  let emailsSent = 0;
+  await eachInSteps(await use(inboxLists).mails(workAccounts(loadConfig())), ({ tbl, id, at, dir, snt, irt, bk }) => {
     if (at < start) return false;
     emailsSent += snt;
-    if (dir === 'in' && irt && bk !== bulkKey) replies += 1;
+    if (dir === 'in' && irt && bk !== bulkKey) answers[tbl].push(id);
     return true;
   });
-  return { emailsSent, replies };
+  const came = (['email', 'email_send'] as const).flatMap((table) => store.findLeanIds(table, answers[table]) as Email[]);
+  return { emailsSent, replies: came.filter(isWritten).length };
 }
 
 async function movedToday({ store, use }: App, today: string): Promise<EveningWrap['dealsMoved']> {
