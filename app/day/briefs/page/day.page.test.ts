@@ -150,6 +150,18 @@ test('what is ticked, typed and unfolded stays when news arrive', async () => {
   press('[data-zvbsec="hot"] [data-pick]');
 });
 
+test('whoever wrote and has no account is found in the inbox where their mail waits', async () => {
+  const idea = { title: '4 companies wrote that you have no account for', detail: '', count: 4, people: [] };
+  server.answers['/api/morning-brief'] = { ...brief(), bizIdeas: [idea] };
+  await on._briefRenderPage();
+  const shown = vi.fn();
+  vi.stubGlobal('_inboxShowBucket', shown);
+  press('[data-zvb="biz"] [onclick]');
+  expect(shown).toHaveBeenCalledWith('__unmatched__');
+  server.answers['/api/morning-brief'] = brief;
+  await on._briefRenderPage();
+});
+
 test('a refused tick comes back, and a task that is done leaves the empty note', async () => {
   server.answers['POST /api/activities'] = { ok: false, error: 'The disk is full.' };
   const box = document.querySelector<HTMLInputElement>('#btd_t1 input')!;

@@ -7,6 +7,7 @@ import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { unmatchedKey } from '#mail/mailbox/shared/inbox-lists.ts';
 import {
   type DraftRow,
   type HotRow,
@@ -89,7 +90,7 @@ function meetingLine({ title, time, start, activityId, linkedName, prospectName,
 }
 
 function ideaLine({ title, detail, people }: Idea, at: number): Html {
-  const press = people.length ? call('_briefBizPeople', at) : call('goPanel', 'inbox');
+  const press = people.length ? call('_briefBizPeople', at) : call('_inboxShowBucket', unmatchedKey);
   return row({ title, detail, press });
 }
 
