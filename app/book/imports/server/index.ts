@@ -3,7 +3,7 @@ import { readImportProgress } from '../shared/import-progress.ts';
 import { makeRowCompanies } from './accounts/company-for-row.ts';
 import { hubspotClient, importLog, importProgress, listAccounts, recordImports } from './door.ts';
 import { answerAccounts } from './accounts/answer-accounts.ts';
-import { answerHubspot } from './hubspot/answer-hubspot.ts';
+import { answerHubspot, hubspotImporting } from './hubspot/answer-hubspot.ts';
 import { makeHubspotClient } from './hubspot/client.ts';
 import { answerImportLog, makeImportLog } from './import-log.ts';
 import { makeImportProgress } from './import-progress.ts';
@@ -26,6 +26,7 @@ export const imports: ServerFeature = {
     provide(importLog, makeImportLog),
     provide(recordImports, (app) => ({ take: (given) => takeRows(app, given) })),
     provide(hubspotClient, makeHubspotClient),
+    provide(hubspotImporting, () => ({ isUnderWay: false })),
     provide(salesforcePulling, () => ({ isUnderWay: false })),
     provide(workerRuns, makeRuns),
     provide(pipelineJob, makePipelineJob),

@@ -152,6 +152,17 @@ test('an account that is a partner here makes no company, and its people come in
   expect(app.store.getAll('contact')).toMatchObject([{ company: 'Kaya Freight', partnerId: 'k' }]);
 });
 
+test('who presses again while an import runs brings nothing in twice', async () => {
+  const { app } = await connect({
+    companies: Array.from({ length: 150 }, (_, at) => ({ id: `${at}`, properties: { name: `Harlow ${at}` } })),
+  });
+  const what = { companies: true };
+  const answers = await Promise.all([app.api(hubspotImport, { what }), app.api(hubspotImport, { what })]);
+  expect(answers).toMatchObject([{ ok: true }, { ok: false, error: 'An import from HubSpot is under way already.' }]);
+  expect(app.store.count('company')).toBe(150);
+  expect(await app.api(hubspotImport, { what })).toMatchObject({ report: { companies: { created: 0, matched: 150 } } });
+});
+
 test('a run reads thirty pages, and a token that is refused is told in a sentence', async () => {
   const { app, hubspot } = await connect({ contacts: Array.from({ length: 3050 }, (_, at) => ({ id: String(at), properties: {} })) });
   const { found, cut } = await makeHubspot(app).page('contacts', 'email', 'companies');
