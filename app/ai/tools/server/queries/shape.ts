@@ -6,6 +6,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { onTheClock } from '#book/records/shared/calendar-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
+import { sizeIn } from '#book/records/shared/typed-field.ts';
 import { dayOrValue } from '#insight/reports/shared/report-values.ts';
 import { isEmpty, type ValueReader } from '../../shared/query.ts';
 import type { AiAction, SearchResults } from '../../shared/tool.ts';
@@ -181,7 +182,7 @@ export async function sortRecs<Row extends object>(
 ): Promise<Row[]> {
   const way = dir === -1 || /^desc/i.test(String(dir)) ? -1 : 1;
   const keyed: { record: Row; key: number | string }[] = [];
-  await eachInSteps(records, (record) => keyed.push({ record, key: sortKey(read(record, sortBy)) }));
+  await eachInSteps(records, (record) => keyed.push({ record, key: sortKey(sizeIn(sortBy, read(record, sortBy))) }));
   const sorted = await sortInSteps(keyed, ({ key: a }, { key: b }) => {
     if (a === '' || b === '') return Number(a === '') - Number(b === '');
     return way * (typeof a === 'number' && typeof b === 'number' ? a - b : alphabetical(String(a), String(b)));

@@ -4,6 +4,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { withStateNames } from '#book/records/shared/order.ts';
+import { sizeIn } from '#book/records/shared/typed-field.ts';
 import { asListed } from '../../shared/report-values.ts';
 import {
   _repDisplay,
@@ -47,7 +48,7 @@ export async function _reportRun(
   const found: { row: AnyRecord; place: Place }[] = [];
   await eachInSteps(rows, (row) => {
     if (!filters.every((filter) => passes(filter, _repResolve(row, filter.field, companyById)))) return;
-    found.push({ row, place: placeOf(sort?.field && _repResolve(row, sort.field, companyById)) });
+    found.push({ row, place: placeOf(sort?.field && sizeIn(sort.field, _repResolve(row, sort.field, companyById))) });
     const counted = agg.field && _repResolve(row, agg.field, companyById);
     const number = readAmount(typeof counted === 'boolean' ? Number(counted) : counted, '.');
     for (const key of groupBy ? new Set(_repGroupKeys(_repResolve(row, groupBy, companyById))) : []) {

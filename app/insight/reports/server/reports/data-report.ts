@@ -6,6 +6,7 @@ import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
+import { sizeIn } from '#book/records/shared/typed-field.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { customTypes, fieldFormats, rows as recordRows } from '#book/records/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -28,7 +29,7 @@ export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<Da
     for (const key of groupBy ? _keysOf(_rowVal(row, groupBy)) : []) counts.set(key, (counts.get(key) ?? 0) + 1);
     const record: AnyRecord = { id: row.id };
     for (const field of fields) record[field] = asListed(_rowVal(row, field));
-    found.push({ record, place: placeOf(sortBy && _rowVal(row, sortBy)) });
+    found.push({ record, place: placeOf(sortBy && sizeIn(sortBy, _rowVal(row, sortBy))) });
   });
   const inOrder = sortBy ? await sortInSteps(found, (a, b) => comparePlaces(a.place, b.place, sortDir === 'desc')) : found;
   const groups = [...counts].map(([key, count]) => ({ key, count })).toSorted((a, b) => b.count - a.count);

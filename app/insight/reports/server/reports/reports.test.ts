@@ -11,6 +11,7 @@ import { runRule, saveRule } from '#outreach/automations/shared/routes.ts';
 import { trackingList } from '#outreach/tracking/shared/tracking.ts';
 import { accountReport, memberMail } from '../../shared/activity.ts';
 import { pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
+import { readSpec, runReport } from '../../shared/report-spec.ts';
 import { reports } from '../door.ts';
 import { _otherDomain, _resolveNam } from './filed-items.ts';
 import { _rptDateFields, _rptSchemaLines } from './schema.ts';
@@ -176,6 +177,21 @@ test('a report sorts, groups and keeps to its days', async () => {
     ],
   });
   expect((await run({ ...spec, dateField: 'closeDate', futureDays: 7 })).records.map(({ id }) => id)).toEqual(['d1']);
+});
+
+test('accounts stand by their size in reports and cards, however roughly it is known', async () => {
+  const app = await startApp();
+  for (const [at, companyEmployees] of ['51-200', '1,200', '11-50', '201-500'].entries())
+    await app.store.put('company', { id: `c${at}`, companyEmployees });
+  const [type, field, dir] = ['company', 'companyEmployees', 'desc'] as const;
+  const spec = readSpec({ entity: type, fields: [field], sort: { field, dir } });
+  const [data, described, card] = [
+    await app.use(reports)._dataReportRun({ entityType: type, fields: [field], sortBy: field, sortDir: dir }),
+    await app.api(runReport, { spec }),
+    await app.api(queryRecords, { type, fields: [field], sort: { field, dir } }),
+  ];
+  const rows = ['c1', 'c3', 'c0', 'c2'].map((id) => ({ id }));
+  expect([data.records, described, card]).toMatchObject([rows, { rows }, { rows }]);
 });
 
 test('a report says where outreach to people stands as their list does', async () => {
