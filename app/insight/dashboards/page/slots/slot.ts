@@ -72,7 +72,7 @@ const editButton = (index: number): Html =>
 
 function drawFrame(slot: HTMLElement, index: number, widget: SlotWidget, body: Html, usual = ''): void {
   const page = widget.clickPanel || kinds[widget.type]?.panel?.(widget);
-  const title = widget.label || usual;
+  const title = widget.label || String(widget['title'] ?? '') || usual;
   slot.innerHTML = card({
     title: page ? html`<button type="button" class="slot-open" onclick="${call('goPanel', page)}">${title || 'Open'}</button>` : title,
     actions: [editButton(index), clearButton(index)],

@@ -26,12 +26,12 @@ beforeEach(() => {
 });
 
 test('the brief gets the first free slot once, and a full page keeps its widgets', async () => {
-  held = { 8: note, 9: note, 0: note };
+  held = { 8: { ...note, title: 'Monday' }, 9: note, 0: note };
   await on._dashLoadSlots();
   expect(saved()).toEqual([{ slots: { 4: { type: 'brief' } } }]);
   await on._dashSlotClear(4);
   await on._dashLoadSlots();
-  expect([held[4], slot(4).classList.contains('free'), slot(8).textContent]).toEqual([null, true, expect.stringContaining('Call')]);
+  expect([held[4], slot(4).classList.contains('free'), slot(8).textContent]).toEqual([null, true, expect.stringMatching(/Monday[^]*Call/)]);
 });
 
 test('the brief’s widget counts the replies that wait, as its page does', async () => {

@@ -73,7 +73,7 @@ async function addJoined(app: App, spec: DataReportSpec, rows: AnyRecord[], name
   }
   const fields = named.filter((field) => field.startsWith('company.')).map((field) => field.slice('company.'.length));
   const companies = await readRows(app, { entityType: 'company', fields, days: spec.days ?? 0, futureDays: spec.futureDays ?? 0 });
-  await joinRecords(rows, companies, { field: 'company', idIn: 'companyId', fields });
+  await joinRecords(rows, companies, { field: 'company', idIn: 'companyId', fields, keepsLists: true });
 }
 
 interface FieldTest {

@@ -37,10 +37,16 @@ interface Reference {
   /** The field that names the record, by its id or with a reference beside it. */
   idIn: string;
   fields: readonly string[];
+  /** Lists stay lists, so that a row counts in the group of each member; else they become text. */
+  keepsLists?: boolean;
 }
 
 /** Writes the records' fields onto the rows that name them; gives the number of those. */
-export async function joinRecords(rows: AnyRecord[], records: AnyRecord[], { field, idIn, fields }: Reference): Promise<number> {
+export async function joinRecords(
+  rows: AnyRecord[],
+  records: AnyRecord[],
+  { field, idIn, fields, keepsLists = false }: Reference,
+): Promise<number> {
   const byId = new Map(records.map((record) => [record.id, record]));
   let matched = 0;
   await eachInSteps(rows, (row) => {
@@ -48,7 +54,7 @@ export async function joinRecords(rows: AnyRecord[], records: AnyRecord[], { fie
     if (!record) return;
     matched += 1;
     for (const inner of fields) {
-      const value = joinable(record[inner]);
+      const value = joinable(record[inner], keepsLists);
       if (value !== undefined) row[`${field}.${inner}`] = value;
     }
   });
@@ -61,8 +67,8 @@ function idOf(reference: unknown): string {
   return String(id ?? '');
 }
 
-function joinable(value: unknown): unknown {
+function joinable(value: unknown, keepsLists: boolean): unknown {
   if (value === null || value === '') return undefined;
-  if (Array.isArray(value)) return namesOf(value).join(', ');
+  if (Array.isArray(value)) return keepsLists ? namesOf(value) : namesOf(value).join(', ');
   return typeof value === 'object' ? undefined : value;
 }

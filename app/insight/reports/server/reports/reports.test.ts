@@ -11,6 +11,7 @@ import { runRule, saveRule } from '#outreach/automations/shared/routes.ts';
 import { trackingList } from '#outreach/tracking/shared/tracking.ts';
 import { accountReport, memberMail } from '../../shared/activity.ts';
 import { pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
+import { reportCsv } from '../../shared/data-report.ts';
 import { readSpec, runReport } from '../../shared/report-spec.ts';
 import { reports } from '../door.ts';
 import { _otherDomain, _resolveNam } from './filed-items.ts';
@@ -177,6 +178,22 @@ test('a report sorts, groups and keeps to its days', async () => {
     ],
   });
   expect((await run({ ...spec, dateField: 'closeDate', futureDays: 7 })).records.map(({ id }) => id)).toEqual(['d1']);
+});
+
+test('a deal counts for each member of its account’s team', async () => {
+  const app = await startApp();
+  for (const [id, names] of Object.entries({ c1: ['Ana', 'Ben'], c2: ['Ben', 'Ana'] })) {
+    await app.store.put('company', { id, accountTeam: names.map((name) => ({ name })) as never });
+    await app.store.put('opportunity', { id: `deal-${id}`, companyId: id });
+  }
+  const [field, entityType] = ['company.accountTeam', 'opportunity'];
+  const { groups } = await app.use(reports)._dataReportRun({ entityType, fields: [field], groupBy: field });
+  expect(groups).toEqual([
+    { key: 'Ana', count: 2 },
+    { key: 'Ben', count: 2 },
+  ]);
+  const file = await app.request(reportCsv.path, { method: 'POST', body: JSON.stringify({ entityType, fields: [field] }) });
+  expect(await file.text()).toContain('"Ana, Ben"');
 });
 
 test('accounts stand by their size in reports and cards, however roughly it is known', async () => {
