@@ -85,3 +85,24 @@ test('a document also brings deals and tasks, rewrites no sentence and asks noth
   ]);
   await app.close();
 });
+
+test('numbers of a German signature are kept, however the model writes them', async () => {
+  const app = await startTestApp(features);
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik' });
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Castell', companyId: 'sea' });
+  await app.store.put('contact', { id: 'kim', firstName: 'Kim', lastName: 'Berg', companyId: 'sea', phone: '030 1234568' });
+  const peter = { firstName: 'Peter', lastName: 'Krüger', mobile: '+49 172 3456789' };
+  const dana = { firstName: 'Dana', lastName: 'Castell', phone: '+49 30 1234567', mobile: '+49 171 9999999' };
+  await scriptAi(app, { json: { people: [dana, peter, { firstName: 'Kim', lastName: 'Berg', phone: '+49 30 1234568' }] } });
+  const signature = 'Dana Castell\nTel. +49 (0)30 / 1234567\nMobil: 0171 2345678\n\nPeter Krüger, 0172-3456789\nKim Berg, 030 1234568';
+  const found = await app.api(scanForFacts, { companyId: 'sea', text: signature });
+  expect(found).toMatchObject({
+    contactProposals: [
+      { field: 'phone', value: '+49 30 1234567' },
+      { create: true, person: peter },
+    ],
+  });
+  await app.api(applyEnrichment, { companyId: 'sea', creates: [peter] });
+  expect(await app.store.find('contact', { mobile: '+49 172 3456789' })).toHaveLength(1);
+  await app.close();
+});

@@ -23,6 +23,7 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { numberIn } from '#book/records/shared/phone-number.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
 import type { CardField } from '#book/records/shared/card-field.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -73,11 +74,13 @@ const quoted = /phone|mobile|email|url|linkedin|zip|address|lastName/i;
 
 /** Tells the value of a field in the model's answer, as far as the text bears it out. */
 function readerOf(text: string): (found: Record<string, unknown>, key: string) => string {
-  const letters = lettersOf(text);
+  const [letters, numbers] = [lettersOf(text), text.match(/\d[\d ()/.-]+\d/g) ?? []];
   return (found, key) => {
     const value = textOf(found[key]);
-    const core = lettersOf(value.replace(/^https?:\/\/(?:www\.)?|^\+1/, ''));
-    return core && (!quoted.test(key) || letters.includes(core)) ? value : '';
+    const core = lettersOf(value.replace(/^https?:\/\/(?:www\.)?/, ''));
+    // "+49 171 …" is the "0171 …" of a signature.
+    const isThere = (): boolean => letters.includes(core) || numbers.some((number) => numberIn(value)?.(number));
+    return core && (!quoted.test(key) || isThere()) ? value : '';
   };
 }
 type Reader = ReturnType<typeof readerOf>;
@@ -87,7 +90,8 @@ function changes(app: App, type: string, record: object, fields: readonly CardFi
   const comparable = (field: string, value: string): string => lettersOf(textOf(formats._fieldFmtNormValueFor(type, field, value)));
   return fields.flatMap(({ key: field, label, or = [] }) => {
     const [value, current] = [valueOf(field), firstText(record, field, ...or)];
-    const isNews = value && (!current || !comparable(field, current).includes(comparable(field, value)));
+    const isSamePhone = /phone|mobile/i.test(field) && numberIn(value)?.(current);
+    const isNews = value && !isSamePhone && (!current || !comparable(field, current).includes(comparable(field, value)));
     const isReadable = typeof formats.readTyped(type, { [field]: value }) !== 'string';
     return isNews && isReadable ? { field, value, label, shown: value, current } : [];
   });
@@ -106,8 +110,10 @@ function techChange(account: Company, found: Record<string, unknown>): FieldProp
 }
 
 function contactChanges(app: App, found: Record<string, unknown>, onFile: Contact[], read: Reader): ContactProposal[] {
-  const [firstName, lastName, jobTitle, phone] = ['firstName', 'lastName', 'jobTitle', 'phone'].map((key) => read(found, key));
-  const person = { firstName, lastName, jobTitle, phone, email: firstAddress(read(found, 'email')) } as Required<NewPerson>;
+  const [firstName, lastName, jobTitle, phone, mobile] = ['firstName', 'lastName', 'jobTitle', 'phone', 'mobile'].map((key) =>
+    read(found, key),
+  );
+  const person = { firstName, lastName, jobTitle, phone, mobile, email: firstAddress(read(found, 'email')) } as Required<NewPerson>;
   const config = app.loadConfig();
   const { emails, domains } = _ownMailIdentity(config);
   const isUser = lettersOf(`${firstName}${lastName}`) === lettersOf(ownName(config)) && ownName(config) !== '';
@@ -245,7 +251,7 @@ const applied = {
   companyId: z.string(),
   fields: z.record(z.string(), z.union([z.string(), z.record(z.string(), z.string())])).optional(),
   contacts: z.record(z.string(), z.record(z.string(), z.string())).optional(),
-  creates: z.array(z.object({ firstName: text, lastName: text, email: text, jobTitle: text, phone: text })).optional(),
+  creates: z.array(z.object({ firstName: text, lastName: text, email: text, jobTitle: text, phone: text, mobile: text })).optional(),
   source: text,
 };
 

@@ -31,6 +31,7 @@ export interface NewPerson {
   email?: string;
   jobTitle?: string;
   phone?: string;
+  mobile?: string;
 }
 
 export type ContactProposal =

@@ -66,8 +66,8 @@ function changeChoice(mark: string, { label, shown, current }: FieldProposal, at
 
 function contactChoice(proposal: ContactProposal, at: number): Html {
   if (!proposal.create) return changeChoice('data-enrichct', proposal, at);
-  const { firstName, lastName, jobTitle, email, phone } = proposal.person;
-  const details = ['New contact', jobTitle, email, phone].filter(Boolean).join(' · ');
+  const { firstName, lastName, jobTitle, email, phone, mobile } = proposal.person;
+  const details = ['New contact', jobTitle, email, phone, mobile].filter(Boolean).join(' · ');
   return choice('data-enrichct', at, [firstName, lastName].filter(Boolean).join(' '), details, true);
 }
 
