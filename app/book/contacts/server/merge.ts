@@ -20,7 +20,9 @@ export const answerContactMerge: Answered = answer(
       const what = counted(errors.length, 'linked record');
       return { ok: false, error: `${what} could not be moved, so both contacts stay. Merge again to finish. ${reason}`.trim() };
     }
-    const movedRefs = Object.values(byTable).reduce((all, count) => all + count, 0);
+    // The journal of what was done names every contact, and is no record that the user knows.
+    const { journal: _journal, ...known } = byTable;
+    const movedRefs = Object.values(known).reduce((all, count) => all + count, 0);
     return { ok: true, movedRefs, byTable, intoName: into.name || into.email || '' };
   },
 );

@@ -141,7 +141,9 @@ test('a contact keeps every address of the one merged into it; a dry run only co
   await put('activity', { id: 'Act-1', contactIds: ['7', '8'] });
   await put('opportunity', { id: 'Opp-1', contactId: 8, amount: 8 });
 
-  const counted = { ok: true, movedRefs: 3, byTable: { activity: 1, note: 1, opportunity: 1 }, intoName: 'Ilsa Varn' };
+  await put('journal', { id: 'j', kind: 'contact_added', contactId: '8' });
+
+  const counted = { ok: true, movedRefs: 3, byTable: { activity: 1, note: 1, opportunity: 1, journal: 1 }, intoName: 'Ilsa Varn' };
   expect(await app.api(contactMerge, { fromId: '8', intoId: '7', dry: true })).toEqual(counted);
   expect(get('contact', '8')).not.toBeNull();
   expect(await app.api(contactMerge, { fromId: '8', intoId: '7' })).toEqual(counted);

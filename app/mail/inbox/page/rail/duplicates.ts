@@ -9,6 +9,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactMerge } from '#book/contacts/shared/merge.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { _contactDupScore, keysToAsk, keysToKeep } from '#book/contacts/shared/same-person.ts';
+import { openAccount } from '../conversation/context.ts';
 import { inbox } from '../state.ts';
 import { readFor } from './work.ts';
 
@@ -54,6 +55,11 @@ export async function loadDuplicates(companyId: string): Promise<void> {
   read.slot.dataset['account'] = companyId;
   read.slot.innerHTML =
     html`${_zvDupPairs.length > 0 && button({ label, icon: 'merge', small: true, press: call('_contactsMergeReview') })}`.text;
+}
+
+/** Contacts were written. An open review keeps its lines, and counts anew when it closes. */
+export function followDuplicates(): void {
+  if (!document.getElementById('zvDupReview')) void loadDuplicates(openAccount());
 }
 
 export function _contactsMergeReview(): void {

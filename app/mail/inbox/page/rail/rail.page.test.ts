@@ -202,6 +202,16 @@ test('a review applies what is ticked, and leaves what would replace a value to 
   expect(texts('#zvEnrichPop[open]')).toEqual([]);
 });
 
+test('a likely duplicate is offered as soon as it is on file', async () => {
+  const before = answers['/api/company-contacts'];
+  answers['/api/company-contacts'] = { ok: true, links: [], contacts: [] };
+  on._inboxWorkColFill('sea');
+  await expect.poll(() => texts('#inbDupReview')).toEqual(['']);
+  answers['/api/company-contacts'] = before;
+  on._zvDataApply(new Set(['contact']));
+  await expect.poll(() => texts('#inbDupReview')).toEqual(['Review 1 possible duplicate']);
+});
+
 test('a duplicate is merged into the older record, after a count and a yes', async () => {
   answers['/api/contact/merge'] = { ok: true, movedRefs: 1, intoName: 'Robert Lind' };
   await expect.poll(() => texts('#inbDupReview')).toEqual(['Review 1 possible duplicate']);

@@ -19,7 +19,7 @@ import { ensureStrip } from '../look/strip.ts';
 import { inbox } from '../state.ts';
 import { _zvRailActionsHtml, _zvRailBtn } from './actions.ts';
 import { _inboxDocsColHtml, _zvRailAcctDocsHtml, followFiles } from './documents.ts';
-import { loadDuplicates } from './duplicates.ts';
+import { followDuplicates, loadDuplicates } from './duplicates.ts';
 import { _inboxPeopleColHtml } from './people.ts';
 import { _inboxSecCount, section } from './sections.ts';
 import { _inboxLoadDrafts, _inboxLoadOpps, _inboxLoadTasks, readAccount, reloadWork } from './work.ts';
@@ -138,5 +138,6 @@ onPeopleKnown(() => {
 
 wrap('_zvDataApply', 'the rail', (before) => (changed) => {
   if (changed.has('opportunity') || changed.has('activity')) reloadWork();
+  if (changed.has('contact')) followDuplicates();
   before(changed);
 });
