@@ -29,8 +29,14 @@ async function mail(
   }
 }
 
-function entryOf(cloud: Cloud, page: PublishedPage, { token, email: to, name }: Guest): InvitedGuest {
-  const { startsAt, days, meetMins, calendarDomain, calendarSequence, title, fromName, location, address, brand } = page;
+/** How often a guest was told to take the event off their calendar. */
+function cancellations({ db }: Cloud, { token, id }: Guest): number {
+  return (db.prepare('SELECT count FROM event_cancellations WHERE token = ? AND id = ?').pluck().get(token, id) as number) ?? 0;
+}
+
+function entryOf(cloud: Cloud, page: PublishedPage, guest: Guest): InvitedGuest {
+  const { token, email: to, name } = guest;
+  const { startsAt, days, meetMins, calendarDomain, calendarSequence = 0, title, fromName, location, address, brand } = page;
   return {
     startMs: startsAt,
     days,
@@ -38,7 +44,8 @@ function entryOf(cloud: Cloud, page: PublishedPage, { token, email: to, name }: 
     meetMins,
     token,
     domain: calendarDomain,
-    sequence: calendarSequence,
+    // Who comes after all is invited anew: calendars ignore what counts less than the cancellation did.
+    sequence: calendarSequence + 2 * cancellations(cloud, guest),
     title,
     fromName,
     from: page.organizer || senderOf(cloud),
@@ -90,6 +97,8 @@ export function mailWaiting(cloud: Cloud, page: PublishedPage, guest: Guest, pos
 
 export function mailCancelled(cloud: Cloud, page: PublishedPage, guest: Guest): Promise<boolean> {
   const text = cancelIcs(entryOf(cloud, page, guest));
+  const sql = 'INSERT INTO event_cancellations VALUES (?, ?, 1) ON CONFLICT DO UPDATE SET count = count + 1';
+  cloud.db.prepare(sql).run(guest.token, guest.id);
   const { title, when } = page;
   const notice = cancelMail({
     title,

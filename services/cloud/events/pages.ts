@@ -160,7 +160,7 @@ function publish(
   })();
 }
 
-const ofPage = ['registrations', 'images', 'views', 'hosts', 'checkins', 'feedback'];
+const ofPage = ['registrations', 'cancellations', 'images', 'views', 'hosts', 'checkins', 'feedback'];
 
 /** Asked until it is confirmed, so a page that is gone already is no failure. */
 function remove({ eventToken }: EventOperations['delete'][0], cloud: Cloud, caller: Caller): object {

@@ -35,7 +35,8 @@ export const registrationTables = `CREATE TABLE IF NOT EXISTS event_registration
     ref TEXT NOT NULL, status TEXT NOT NULL, confirmed INTEGER NOT NULL, key TEXT NOT NULL, at INTEGER NOT NULL, changedAt INTEGER NOT NULL,
     PRIMARY KEY (token, id), UNIQUE (token, email));
   CREATE INDEX IF NOT EXISTS event_registrations_changed ON event_registrations (changedAt);
-  CREATE INDEX IF NOT EXISTS event_registrations_of_page ON event_registrations (token, changedAt);`;
+  CREATE INDEX IF NOT EXISTS event_registrations_of_page ON event_registrations (token, changedAt);
+  CREATE TABLE IF NOT EXISTS event_cancellations (token TEXT NOT NULL, id TEXT NOT NULL, count INTEGER NOT NULL, PRIMARY KEY (token, id));`;
 
 export interface Guest {
   token: string;
@@ -243,7 +244,7 @@ function pull({ pages }: EventOperations['regsPull'][0], cloud: Cloud, { email }
 
 function forget({ ids, deletedAt }: EventOperations['regsAck'][0], { db }: Cloud, { email }: Caller): EventOperations['regsAck'][1] {
   const sql = 'DELETE FROM event_registrations WHERE token = ? AND id = ? AND token IN (SELECT token FROM event_pages WHERE owner = ?)';
-  const more = ['checkins', 'feedback'].map((table) => db.prepare(sql.replace('registrations', table)));
+  const more = ['cancellations', 'checkins', 'feedback'].map((table) => db.prepare(sql.replace('registrations', table)));
   // Who registered again since then has a seat.
   const removeOne = db.prepare(`${sql} AND at <= ?`);
   const pairs = ids.map((id) => id.split(':'));

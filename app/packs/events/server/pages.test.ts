@@ -233,6 +233,15 @@ test('a guest who cancels gets the same calendar entry taken off, and a deleted 
   expect(uid).toMatch(/@events\.zovira\.app$/);
   expect([mailTo('cy').calendar.includes('METHOD:CANCEL'), /UID:(\S+)/.exec(mailTo('cy').calendar)?.[1]]).toEqual([true, uid]);
   expect(await ann.api(pullRegistrations, {})).toMatchObject({ imported: 0, unregistered: 1 });
+  // Who comes after all has it on their calendar again, which takes nothing older than the cancellation.
+  const sequence = (): number => Number(/SEQUENCE:(\d+)/.exec(mailTo('cy').calendar)?.[1]);
+  const cancelled = sequence();
+  await register('Cy');
+  expect([mailTo('cy').calendar.includes('METHOD:REQUEST'), sequence()]).toEqual([true, cancelled + 1]);
+  await ann.api(pullRegistrations, {});
+  const [cy] = await ann.store.find('lead', { email: 'cy@fir.example' });
+  await ann.api(cancelRegistration, { leadId: cy!.id });
+  expect([mailTo('cy').calendar.includes('METHOD:CANCEL'), sequence()]).toEqual([true, cancelled + 2]);
 
   const [dee] = await ann.store.find('lead', { email: 'dee@fir.example' });
   await ann.store.remove('lead', dee!.id);
