@@ -131,10 +131,25 @@ test('a scanner’s clicks are set apart and opt nobody out; a person’s reach 
   );
 });
 
+test('a mail scanner that follows the only link as the mail arrives opts nobody out; who presses it later is heard', async () => {
+  await app.store.put('contact', { id: 'ann', email: 'ann@other.example' });
+  await app.saveConfig(world.smtp.settings);
+  await app.api(sendEmail, { purpose: 'personal', to: 'ann@other.example', subject: 'Ice', html: '<p>See you on Monday.</p>' });
+  const statusAfterClick = async (): Promise<unknown> => {
+    await visit(linksTo('ann')[0]);
+    await app.api(trackingSync, {});
+    return app.store.get('contact', 'ann')?.status;
+  };
+  expect(await statusAfterClick()).toBeUndefined();
+  laterBy(3_600_000);
+  expect(await statusAfterClick()).toBe('opt-out');
+});
+
 test('the unsubscribe link cancels the rest, even of a step that is due before the next sync', async () => {
   await startSequence(app, ['ann']);
   await app.store.put('lead', { id: 'guest', name: 'Ann', email: 'ann@marsvik.example', eventId: 'e', status: 'waitlist' });
   await sendStep(app, 1);
+  laterBy(60_000);
   expect(await (await fetch(linksTo('ann')[1]!)).text()).toContain('unsubscribed');
   await sendStep(app, 2);
   expect(app.store.get('lead', 'guest')).toMatchObject({ status: 'waitlist', unsubscribed: true });
@@ -161,6 +176,7 @@ test('a lead in a sequence is heard too: an answer holds the rest, the unsubscri
     await connectMailbox()
   )(`From: lea@other.example\nSubject: Re: Hello\nIn-Reply-To: ${await messageTo('lea')}`, 'Tell me more.');
   await expect.poll(() => statusesOf(app, 'lea')).toEqual(['sent', 'paused', 'paused']);
+  laterBy(60_000);
   await fetch(linksTo('max')[1]!);
   await app.api(trackingSync, {});
   expect([await statusesOf(app, 'max'), app.store.get('lead', 'max')?.status]).toEqual([['sent', 'cancelled', 'cancelled'], 'opt-out']);

@@ -12,7 +12,7 @@ import { rules } from '#outreach/automations/server/door.ts';
 import type { HandOver } from '#team/policy/server/door.ts';
 import { _trackClickBase, unsubscribePage, type PulledFigures, type TrackingPull } from '../shared/hosted.ts';
 import { _trackParseTs } from '../shared/open-suspect.ts';
-import { BURST_MS, classifyRow, domainOf, firstClickOf, genuineOpens, PEER_MS } from '../shared/scanner-clicks.ts';
+import { BURST_MS, classifyRow, domainOf, firstClickOf, genuineOpens, isTooSoon, PEER_MS } from '../shared/scanner-clicks.ts';
 import type { HandedTracking, TrackingKeys } from '../shared/tracking.ts';
 import type { ClickedLink, EmailTrack } from '../shared/track.ts';
 import { postTo } from './cloud-call.ts';
@@ -28,10 +28,13 @@ const wasClicked = ({ clickCount }: EmailTrack): boolean => Number(clickCount) >
 
 const isUnsubscribe = ({ url }: Pick<ClickedLink, 'url'>): boolean => url.includes(`${unsubscribePage}?c=`);
 
-/** A click on the unsubscribe link counts, unless its last one came in a sweep over the other links too: that is a gateway's. */
-function asksToLeave({ clickedLinks = [], unsubscribedAt }: EmailTrack): boolean {
+/**
+ * A click on the unsubscribe link counts, unless its last one came as the mail arrived, or in a sweep over the other links too:
+ * that is a gateway's. In most personal mails it is the only link.
+ */
+function asksToLeave({ clickedLinks = [], unsubscribedAt, sentAt }: EmailTrack): boolean {
   const link = clickedLinks.find(isUnsubscribe);
-  if (!link || unsubscribedAt) return false;
+  if (!link || unsubscribedAt || isTooSoon({ sentAt }, Date.parse(link.lastAt))) return false;
   const isBeside = (at: string): boolean => Math.abs(Date.parse(at) - Date.parse(link.lastAt)) < BURST_MS;
   return link.count > 1 || !clickedLinks.some((other) => other !== link && isBeside(other.firstAt));
 }

@@ -15,6 +15,12 @@ export const domainOf = ({ toKey = '' }: EmailTrack): string => toKey.toLowerCas
 export const firstClickOf = ({ firstClickAt, lastClickAt }: EmailTrack): number => _trackParseTs(firstClickAt || lastClickAt);
 const seconds = (ms: number): number => Math.max(1, Math.round(ms / 1000));
 
+/** Whether a click came so soon after the send that only a machine can have made it. */
+export function isTooSoon({ sentAt }: Pick<EmailTrack, 'sentAt'>, clickedAt: number): boolean {
+  const afterSend = clickedAt - _trackParseTs(sentAt);
+  return afterSend >= 0 && afterSend < SCAN_WINDOW_MS;
+}
+
 function colleagueGap(row: EmailTrack, peers: readonly EmailTrack[]): number | undefined {
   const isColleague = (other: EmailTrack): boolean =>
     other.id !== row.id &&
@@ -29,8 +35,8 @@ function colleagueGap(row: EmailTrack, peers: readonly EmailTrack[]): number | u
 function whySuspect(row: EmailTrack, peers: readonly EmailTrack[]): string {
   const [clicks, links] = [Number(row.clickCount), row.clickedLinks?.length ?? 0];
   if (!(clicks > 0)) return '';
-  const afterSend = firstClickOf(row) - _trackParseTs(row.sentAt);
-  if (afterSend >= 0 && afterSend < SCAN_WINDOW_MS) return `clicked ${Math.round(afterSend / 1000)} s after the send`;
+  if (isTooSoon(row, firstClickOf(row)))
+    return `clicked ${Math.round((firstClickOf(row) - _trackParseTs(row.sentAt)) / 1000)} s after the send`;
   const span = _trackParseTs(row.lastClickAt || row.firstClickAt) - firstClickOf(row);
   if ((links >= 2 || clicks >= 3) && span >= 0 && span < BURST_MS)
     return `${links >= 2 ? `${links} links` : `${clicks} clicks`} within ${seconds(span)} s`;
