@@ -105,7 +105,9 @@ test('a scanner’s clicks are set apart and opt nobody out; a person’s reach 
   await startSequence(app, ['ann', 'ben']);
   await sendStep(app, 1);
   await app.store.put('engagement_signal', { id: 's', kind: 'click', contactId: 'ann' });
-  for (const url of linksTo('ann')) await visit(url);
+  // Some fetch each link twice, a while after the mail arrived.
+  laterBy(60_000);
+  for (const url of linksTo('ann').flatMap((one) => [one, one])) await visit(url);
   laterBy(3_600_000);
   const [offer, , pixel] = linksTo('ben');
   await visit(pixel);

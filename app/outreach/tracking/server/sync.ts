@@ -36,7 +36,7 @@ function asksToLeave({ clickedLinks = [], unsubscribedAt, sentAt }: EmailTrack):
   const link = clickedLinks.find(isUnsubscribe);
   if (!link || unsubscribedAt || isTooSoon({ sentAt }, Date.parse(link.lastAt))) return false;
   const isBeside = (at: string): boolean => Math.abs(Date.parse(at) - Date.parse(link.lastAt)) < BURST_MS;
-  return link.count > 1 || !clickedLinks.some((other) => other !== link && isBeside(other.firstAt));
+  return !clickedLinks.some((other) => other !== link && [other.firstAt, other.lastAt].some(isBeside));
 }
 
 async function takeOptOuts(app: App, rows: readonly EmailTrack[]): Promise<void> {
