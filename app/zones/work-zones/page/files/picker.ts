@@ -121,7 +121,9 @@ export async function _zvWorkAskDocsSave(id: string, which: Which): Promise<void
   if (!answer.ok) return tell('error', title, answer.error || 'That did not work.');
   byId<HTMLDialogElement>('wzFiles')?.close();
   const isUpdated = await follow(id, answer);
-  const said = docs.length ? `${counted(docs.length, 'file')} ticked.` : 'No files ticked.';
+  // More than there is room for were left out.
+  const kept = which === 'show' ? answer.showTicked : answer.docsTicked;
+  const said = kept ? `${counted(kept, 'file')} ticked.` : 'No files ticked.';
   const next =
     which === 'show'
       ? isUpdated
@@ -129,6 +131,6 @@ export async function _zvWorkAskDocsSave(id: string, which: Which): Promise<void
         : ' They show after the next Update.'
       : answer.on
         ? isUpdated && ' The page is updated.'
-        : docs.length > 0 && ` Turn the chat on to use ${docs.length === 1 ? 'it' : 'them'}.`;
+        : kept > 0 && ` Turn the chat on to use ${kept === 1 ? 'it' : 'them'}.`;
   tell('success', title, said + (next || ''));
 }

@@ -22,8 +22,11 @@ function ackTime(at: string): string {
 }
 
 /** The updates that were marked as read, the newest first. */
-export function _zvWorkAcksHtml(zone: Pick<WorkZone, 'acks' | 'name' | 'email'>): Html | '' {
-  const read = Object.values(zone.acks ?? {})
+export function _zvWorkAcksHtml(zone: Pick<WorkZone, 'acks' | 'name' | 'email' | 'updates'>): Html | '' {
+  // Many say the same, such as "1 new note", of different accounts.
+  const accounts = new Map(zone.updates?.map(({ id, account }) => [id, account]));
+  const read = Object.entries(zone.acks ?? {})
+    .map(([id, ack]) => ({ ...ack, account: accounts.get(id) }))
     .filter(({ at }) => at)
     .sort((a, b) => b.at.localeCompare(a.at));
   if (!read.length) return '';
@@ -31,7 +34,7 @@ export function _zvWorkAcksHtml(zone: Pick<WorkZone, 'acks' | 'name' | 'email'>)
   const more = read.length - mostAcks;
   return card({
     title: `Marked as read by ${who} (${read.length})`,
-    body: html`${read.slice(0, mostAcks).map(({ at, text }) => row({ mark: icon('check', 's'), title: text || 'An update', figure: ackTime(at) }))}${more > 0 && html`<p class="hint">and ${more} earlier</p>`}`,
+    body: html`${read.slice(0, mostAcks).map(({ at, text, account }) => row({ mark: icon('check', 's'), title: text || 'An update', detail: account, figure: ackTime(at) }))}${more > 0 && html`<p class="hint">and ${more} earlier</p>`}`,
   });
 }
 

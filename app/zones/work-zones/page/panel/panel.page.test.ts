@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { serve } from '#core/page/testing.ts';
+import type { UpdateEntry } from '#zones/hub/shared/work-zone.ts';
 import type { OpenZone } from '../../shared/routes.ts';
 
 const text = {
@@ -47,6 +48,15 @@ test('a zone that is gone leaves the recent visits when it is opened, one that c
     await on._wzOpen('Work-1');
   }
   expect(forgotten.mock.calls).toEqual([['work_zone', ['Work-1']]]);
+});
+
+test('each update that a reader has read is told with its account', () => {
+  const at = '2026-02-03T09:00:00Z';
+  const update = (id: string, account: string): UpdateEntry => ({ id, at, account, cid: id, kind: 'note', text: '1 new note' });
+  const acks = Object.fromEntries(['a', 'b', 'old'].map((id) => [id, { at, text: '1 new note' }]));
+  const shown = on._zvWorkAcksHtml({ name: 'Mia Berg', email: '', acks, updates: [update('a', 'Marsvik'), update('b', 'Isfjord')] });
+  document.body.innerHTML = `${shown && shown.text}`;
+  expect(document.body.textContent).toMatch(/read by Mia \(3\)\s+1 new note.*Marsvik\s*1 new note.*Isfjord\s*1 new note/s);
 });
 
 test('what a reader wrote into a plan since it was opened is replaced only after a yes', async () => {
