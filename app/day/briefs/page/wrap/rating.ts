@@ -13,7 +13,7 @@ export const _WRAP_RATE: Readonly<Record<Band, readonly Choice[]>> = {
   low: [
     ['next', 'Kept moving', 'A few things done. Tee up tomorrow and it adds up.'],
     ['layers', 'One brick at a time', 'Small steps count. Which one opens a conversation tomorrow?'],
-    ['sun', 'A light day', 'You kept the thread. The drafts below are a head start.'],
+    ['sun', 'A light day', 'You kept the thread. Pick it up where it leads tomorrow.'],
   ],
   mid: [
     ['dumbbell', 'Solid day', 'Good work went out. Let the answers come in.'],
@@ -23,7 +23,7 @@ export const _WRAP_RATE: Readonly<Record<Band, readonly Choice[]>> = {
   high: [
     ['fire', 'What a day', 'You moved a lot. Take the evening.'],
     ['rocket', 'Flying', 'Few days look like this one. Write down what worked.'],
-    ['trophy', 'That was a big one', 'Deals, mail and tasks all moved. Enjoy it.'],
+    ['trophy', 'That was a big one', 'A lot got done today. Enjoy it.'],
   ],
 };
 
