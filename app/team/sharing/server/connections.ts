@@ -22,6 +22,7 @@ import type { SharedRoom } from '../shared/share-routes.ts';
 import { _transportActive } from '../shared/transport-settings.ts';
 import { plainAddress, typedAddress, type TransportRecord } from '../shared/transport.ts';
 import { transport, type TransportKind } from './door.ts';
+import { _clearShareAlert, createSharedUpdate } from './received/feed.ts';
 import { myAddress, needTransport, sendTo } from './rooms/delivery.ts';
 
 export function _connClean(given: Partial<Connection>): Connection {
@@ -85,7 +86,8 @@ async function connected(app: App, withEmail: string, name = ''): Promise<string
   const known = _connFindByEmail(app, withEmail);
   const withName = name || known?.withName || '';
   const { id: roomId } = await _ensureDmRoom(app, withEmail, withName);
-  await _connUpsert(app, { withEmail, withName, direction: known?.direction, status: 'accepted', roomId });
+  const { id } = await _connUpsert(app, { withEmail, withName, direction: known?.direction, status: 'accepted', roomId });
+  if (known?.status === 'pending') await _clearShareAlert(app, id);
   return roomId;
 }
 
@@ -98,6 +100,7 @@ async function accept(app: App, address: string): Promise<string> {
 /** A room that was removed takes no messages until the two connect again. */
 async function part(app: App, known: Connection): Promise<void> {
   await _connUpsert(app, { ...known, status: 'declined', unsent: undefined });
+  await _clearShareAlert(app, known.id);
   await app.store.patch('shared_room', known.roomId || _dmRoomId(myAddress(app), known.withEmail), { deleted: true });
 }
 
@@ -172,9 +175,16 @@ async function isWelcome(app: App, from: string, known?: Connection): Promise<bo
   return known?.status !== 'declined' && (await teammate(app, from)) !== undefined;
 }
 
+/** Nobody looks at the page of chats for a request that they don't know of. */
+async function keepRequest(app: App, from: string, withName: string, known?: Connection): Promise<void> {
+  const { id } = await _connUpsert(app, { withEmail: from, withName, direction: 'in', status: 'pending' });
+  const told = { ownerEmail: from, ownerName: withName, actionType: 'connect_requested', details: { shareId: id } };
+  if (known?.status !== 'pending') await createSharedUpdate(app, { ...told, entityType: 'connection', entityId: id, entityLabel: from });
+}
+
 export const connectionKinds: Record<string, TransportKind> = {
   connect_request: step(async (app, from, withName, known) => {
-    if (!(await isWelcome(app, from, known))) return _connUpsert(app, { withEmail: from, withName, direction: 'in', status: 'pending' });
+    if (!(await isWelcome(app, from, known))) return keepRequest(app, from, withName, known);
     await connected(app, from, withName);
     return sendTo(app, [from], { kind: 'connect_accept' });
   }),

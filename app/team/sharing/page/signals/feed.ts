@@ -65,5 +65,6 @@ export async function _fetchEntityRecord(type: string, id: string): Promise<AnyR
 export async function _suOpenEntity(type: string, id: string, label = ''): Promise<void> {
   if (!type || !id) return;
   if (type === 'shared_room') await on._saOpenRoom(id);
+  else if (type === 'connection') on.goPanel('chat');
   else await on._openEntityPage(type, id, { name: label, ...(await _fetchEntityRecord(type, id)) });
 }

@@ -33,6 +33,7 @@ const _SU_CATEGORY: ReadonlyMap<string, [label: string, color: string]> = new Ma
   ['share_declined', ['Declined', '#dc2626']],
   ['share_ended', ['No longer shared', '#dc2626']],
   ['access_requested', ['Access requested', '#d97706']],
+  ['connect_requested', ['Asks to chat with you', '#d97706']],
   ['email_send_shared', ['Email shared', '#64748b']],
 ]);
 const machinery = new Set(['transport_test', 'usage_report', 'usage', 'register', 'signup', 'pubkey', 'ack', 'heartbeat', 'presence']);

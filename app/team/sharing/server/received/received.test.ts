@@ -14,6 +14,7 @@ import {
   dismissShare,
   markRead,
   newVersion,
+  sharedFeed,
   shareInbox,
   shareStatus,
   takeBackShares,
@@ -284,7 +285,10 @@ test('two people connect, talk, part and connect again; an acceptance that nobod
   expect(await ann.api(requestConnection, { toEmail: `Ben <${benAt.toUpperCase()}>` })).toEqual({ ok: true, sent: true });
   await takeIn(ben);
   expect(await ben.api(syncConnections, {})).toMatchObject({ accepted: [], pendingIn: [{ withEmail: annAt, withName: 'Ann' }] });
+  const told = async (): Promise<unknown> => ben.api(sharedFeed, {});
+  expect(await told()).toMatchObject({ updates: [{ category: 'Asks to chat with you', ownerName: 'Ann', read: false }] });
   const { roomId } = await askSelf(ben, acceptConnection, { fromEmail: annAt });
+  expect(await told()).toMatchObject({ updates: [] });
   await askSelf(ben, sendToRoom, { roomId, text: 'Hi' });
   await takeIn(ann);
   expect([await ann.api(requestConnection, { toEmail: benAt }), ann.store.count('room_chat')]).toMatchObject([
