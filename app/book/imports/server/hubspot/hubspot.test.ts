@@ -152,6 +152,21 @@ test('an account that is a partner here makes no company, and its people come in
   expect(app.store.getAll('contact')).toMatchObject([{ company: 'Kaya Freight', partnerId: 'k' }]);
 });
 
+test('somebody with several addresses there comes with a second one, and is who writes from it here', async () => {
+  const person = (id: string, firstname: string): HubspotObject => {
+    const name = firstname.toLowerCase();
+    const properties = { firstname, email: `${name}@harlow.example`, hs_additional_emails: `${name}@old.example;${name}@home.example` };
+    return { id, properties };
+  };
+  const { app } = await connect({ contacts: [person('1', 'Ann'), person('2', 'Ben')] });
+  await app.store.put('contact', { id: 'Cont-1', firstName: 'Ann', email: 'ann@old.example' });
+  expect(await app.api(hubspotImport, { what: { contacts: true } })).toMatchObject({ report: { contacts: { created: 1, matched: 1 } } });
+  expect(app.store.getAll('contact')).toMatchObject([
+    { email: 'ann@old.example', hubspotId: '1' },
+    { email: 'ben@harlow.example', altEmail: 'ben@old.example' },
+  ]);
+});
+
 test('who presses again while an import runs brings nothing in twice', async () => {
   const { app } = await connect({
     companies: Array.from({ length: 150 }, (_, at) => ({ id: `${at}`, properties: { name: `Harlow ${at}` } })),

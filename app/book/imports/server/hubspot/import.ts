@@ -52,6 +52,7 @@ const kinds: { readonly [Name in HubspotKind]: Kind } = {
       firstname: 'firstName',
       lastname: 'lastName',
       email: 'email',
+      hs_additional_emails: 'altEmail',
       phone: 'phone',
       mobilephone: 'mobile',
       jobtitle: 'jobTitle',
