@@ -94,6 +94,23 @@ test('two colleagues who keep the same CRM in step have each of its records once
   expect(kept()).toBe(theirs.length);
 });
 
+test('who has another address there than here is one person, and colleagues who share one are not', async () => {
+  const hubspot = await account();
+  hubspot.objects['contacts'] = [
+    row('3', { firstname: 'Ann', lastname: 'Lee', email: 'ann@home.example' }),
+    row('4', { firstname: 'Cy', lastname: 'Roe', email: 'info@harlow.example' }),
+  ];
+  const app = await started(connected(hubspot));
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', email: 'ann@harlow.example', altEmail: 'ann@home.example' });
+  await app.store.put('contact', { id: 'bo', firstName: 'Bo', email: 'bo@harlow.example', altEmail: 'info@harlow.example' });
+  await bringOver(app, 'hubspot');
+  expect(app.store.getAll('contact').map(({ firstName, email }) => [firstName, email])).toEqual([
+    ['Ann', 'ann@harlow.example'],
+    ['Bo', 'bo@harlow.example'],
+    ['Cy', 'info@harlow.example'],
+  ]);
+});
+
 test('what was merged or made anew in the CRM stays the same record here', async () => {
   const hubspot = await account();
   const app = await started(connected(hubspot));

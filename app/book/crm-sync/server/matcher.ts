@@ -2,14 +2,16 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import type { TableName } from '#core/shared/records.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
+import { namesOf as namesIn, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { normalForm } from '../shared/plan.ts';
 
 const read = {
   company: ['companyUrl', 'url', 'website', 'domain', 'companyName', 'name'],
-  person: ['email'],
+  person: [...addressFields, 'firstName', 'lastName', 'name'],
   other: ['name', 'title', 'label', 'companyId'],
 };
 
@@ -21,10 +23,16 @@ function keysOf(kind: keyof typeof read, record: object, idField: string | undef
 
 function namesOf(kind: keyof typeof read, record: object): string[] {
   const key = (mark: string, value: string, more = ''): string[] => (value ? [`${mark}:${value}${more}`] : []);
-  if (kind === 'person') return key('e', comparable(firstText(record, 'email')));
+  if (kind === 'person') return [...key('e', comparable(firstText(record, 'email'))), ...underAnyAddress(record)];
   if (kind === 'other') return key('n', normalForm(firstText(record, 'name', 'title', 'label')), `|${firstText(record, 'companyId')}`);
   const site = websiteOf({ url: firstText(record, 'companyUrl', 'url', 'website', 'domain') });
   return [...key('d', site), ...key('n', normalForm(firstText(record, 'companyName', 'name')))];
+}
+
+/** Many have another address there than here. One that colleagues share, such as info@, tells them apart by their names alone. */
+function underAnyAddress(person: object): string[] {
+  const first = comparableName(withoutTitle(namesIn(person).first));
+  return first ? addressesHeld(person).map((address) => `a:${address}|${first}`) : [];
 }
 
 /** `isFree` rules some out. */
