@@ -188,6 +188,23 @@ test('a slip of the pen joins the right competitor, and a lead is followed to it
   });
 });
 
+test('a source and a partner are one, however they were typed', async () => {
+  const app = await start();
+  for (const [id, source, partnerName] of [
+    ['a', 'web-form', 'Société Orr'],
+    ['b', 'Web form', 'societe orr'],
+    ['c', 'Web Form ', 'Société  Orr'],
+  ] as const) {
+    await app.store.put('lead', { id, name: id, source });
+    await app.store.put('opportunity', { id: `deal-${id}`, name: id, source, partnerName, stage: 'Closed Won' });
+  }
+  expect(await app.api(leadFunnel, {})).toMatchObject({ bySource: [{ source: 'web-form', lead: 3 }] });
+  expect(await app.api(pipelineAnalytics, { days: 30 })).toMatchObject({
+    byPartner: [{ partner: 'Société Orr', deals: 3 }],
+    sources: [{ deals: 3, won: 3 }],
+  });
+});
+
 test('a deal counts once against a competitor that it names and that was linked to it', async () => {
   const app = await start();
   await app.store.put('entity_def', { id: 'custom-entity-registry', types: { competitor: { label: 'Competitors' } } });

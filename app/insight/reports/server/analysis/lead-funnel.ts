@@ -8,6 +8,8 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosed, isWon } from '#book/deals/shared/stages.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { sourceWords } from '#book/records/shared/cell-value.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { LeadFunnel } from '../../shared/analysis.ts';
@@ -74,8 +76,9 @@ export async function followLeads(app: App): Promise<LeadFunnel> {
   const converted: LeadFunnel['converted'] = [];
   for (const lead of leads) {
     const source = cameFrom(lead) || 'Unknown';
-    const row = sources.get(source) ?? { source, lead: 0, converted: 0, opp: 0, closed: 0, won: 0 };
-    sources.set(source, row);
+    const key = comparable(sourceWords(source));
+    const row = sources.get(key) ?? { source, lead: 0, converted: 0, opp: 0, closed: 0, won: 0 };
+    sources.set(key, row);
     row.lead += 1;
     if (!lead['converted'] && !lead['convertedAt'] && !lead['contactId']) continue;
     row.converted += 1;

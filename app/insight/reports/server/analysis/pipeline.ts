@@ -10,6 +10,7 @@ import { historyOf, isOpen, isWon, OPP_STAGES, stageName } from '#book/deals/sha
 import { _compKnownIndex } from '#insight/competitors/server/door.ts';
 import { isCompetitorType } from '#insight/competitors/shared/competitor.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { _cfDayOf, instantOf, localDay, startOfLast } from '#book/records/shared/calendar-day.ts';
 import { isTableName, tableName, type Table } from '#core/shared/records.ts';
 import type { PipelineAnalytics, Reason } from '../../shared/analysis.ts';
@@ -97,8 +98,9 @@ async function analysePipeline(app: App, days: number): Promise<PipelineAnalytic
     if (cycle >= 0) cycles.push(cycle);
     const partner = text(deal.partnerName);
     if (!partner) return;
-    const own = partners.get(partner) ?? { partner, deals: 0, wonValue: 0 };
-    partners.set(partner, own);
+    const key = comparableName(partner);
+    const own = partners.get(key) ?? { partner, deals: 0, wonValue: 0 };
+    partners.set(key, own);
     own.deals += 1;
     if (outcome === 'won') own.wonValue += amount;
   });

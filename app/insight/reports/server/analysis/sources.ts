@@ -6,6 +6,8 @@ import type { Lite } from '#core/server/store.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isWon } from '#book/deals/shared/stages.ts';
+import { sourceWords } from '#book/records/shared/cell-value.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Table } from '#core/shared/records.ts';
 import type { SourceRow } from '../../shared/analysis.ts';
@@ -18,8 +20,10 @@ export async function srcAgg(deals: readonly Opportunity[], keyOf: (deal: Opport
   const rows = new Map<string, SourceRow & { cycles: number[] }>();
   await eachInSteps(deals, (deal) => {
     const source = keyOf(deal).trim() || 'Unknown';
-    const row = rows.get(source) ?? { source, deals: 0, open: 0, won: 0, lost: 0, winRate: 0, wonValue: 0, avgCycleDays: 0, cycles: [] };
-    rows.set(source, row);
+    // Who types a source rarely writes it as the last one did.
+    const key = comparable(sourceWords(source));
+    const row = rows.get(key) ?? { source, deals: 0, open: 0, won: 0, lost: 0, winRate: 0, wonValue: 0, avgCycleDays: 0, cycles: [] };
+    rows.set(key, row);
     row.deals += 1;
     row[outcomeOf(deal)] += 1;
     if (!isWon(deal)) return;
