@@ -2,7 +2,7 @@ import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { searched } from '#core/shared/searched.ts';
 import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
-import { dayOrValue, readOp } from './report-values.ts';
+import { dayOrValue, isOneOf, readOp } from './report-values.ts';
 
 export interface SpecFilter {
   field: string;
@@ -105,14 +105,6 @@ export function _repGroupKeys(value: unknown): string[] {
   const named = keys.filter(Boolean);
   return named.length ? named : ['(none)'];
 }
-
-const isOneOf = (text: string, wanted: string): boolean =>
-  text === wanted ||
-  wanted
-    .split(',')
-    .map((one) => one.trim())
-    .filter(Boolean)
-    .includes(text);
 
 const tests: { readonly [op: string]: (text: string, wanted: string) => boolean } = {
   eq: isSame,

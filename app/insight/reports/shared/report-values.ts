@@ -6,10 +6,20 @@ import { isOrder, isSame, passesOrder, withStateNames } from '#book/records/shar
 /** What a row must hold in one field: a plain value, or an operator such as `contains`, `gt` or `exists`. */
 export type ReportFilter = string | number | boolean | null | { op: string; value?: unknown };
 
+/** Whether a text is one of several with commas between. */
+export const isOneOf = (text: string, wanted: string): boolean =>
+  text === wanted ||
+  wanted
+    .split(',')
+    .map((one) => one.trim())
+    .filter(Boolean)
+    .includes(text);
+
 const tests: { readonly [op: string]: (value: string, target: string) => boolean } = {
   contains: (value, target) => value.includes(target),
   eq: isSame,
   ne: (value, target) => !isSame(value, target),
+  in: isOneOf,
   exists: (value) => Boolean(value.trim()),
   empty: (value) => !value.trim(),
 };

@@ -19,6 +19,8 @@ test('a row passes a filter by its text, its day or its number', () => {
     [1.3, { op: 'gt', value: 1.125 }, true],
     ['12 seats', { op: 'gte', value: '12' }, true],
     [[{ name: 'Ana' }], { op: 'contains', value: 'AN' }, true],
+    ['Proposal', { op: 'in', value: ['Proposal', 'Negotiation'] }, true],
+    ['Proposal', { op: 'in', value: 'Negotiation, Closed Won' }, false],
     [null, { op: 'empty' }, true],
     [' ', { op: 'exists' }, false],
     ['x', { op: 'constructor', value: 'y' }, true],

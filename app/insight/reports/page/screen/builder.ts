@@ -49,6 +49,7 @@ const operators = [
   { value: 'contains', label: 'contains' },
   { value: 'eq', label: 'equals' },
   { value: 'ne', label: 'not equals' },
+  { value: 'in', label: 'is one of' },
   { value: 'exists', label: 'exists' },
   { value: 'empty', label: 'is empty' },
   { value: 'gt', label: '>' },
@@ -274,6 +275,8 @@ async function load(): Promise<void> {
   if (turn !== asked) return;
   // The very same rows stand there already.
   if (answer === _drData && config.title === shownTitle && document.querySelector('#drPreview .rp-rows')) return;
+  // A link or a file that the line tells of holds other rows.
+  say('drStatus', '');
   shownTitle = config.title;
   _drData = answer.ok ? answer : undefined;
   if (!answer.ok)

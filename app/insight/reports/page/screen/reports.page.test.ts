@@ -101,6 +101,12 @@ test('what is shared right after a change has the rows that the change brings', 
   void on.loadDataReportPreview();
   await on.shareDataReport();
   expect(asked.find(({ path }) => path === '/api/report-share')?.body).toMatchObject({ records: [{ id: 'd2' }] });
+  // The link shows what was shared, and goes once other rows stand below it.
+  const line = place.querySelector('#drStatus')!;
+  expect(line.textContent).toContain('/shared-report/1');
+  answers['/api/data-report-data'] = { ok: true, records, fields: ['companyName'], groups: [] };
+  await on.loadDataReportPreview();
+  expect(line.textContent).toBe('');
 });
 
 test('twelve saved reports are offered, and one that is deleted is not loaded first', async () => {
