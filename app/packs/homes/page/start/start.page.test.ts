@@ -248,10 +248,10 @@ test('whoever is searched for and not on file is added by that name, unless anot
   on._zvsApStep(1);
   on._zvsAp('p.firstName', 'Leonora');
   on._zvsApFind('leo');
-  await expect.poll(() => asked.at(-1)?.query.get('q')).toBe('leo');
+  await expect.poll(() => asked.findLast(({ query }) => query.has('q'))?.query.get('q')).toBe('leo');
   await expect.poll(first).toBe('Leonora');
   openAp('buyer', 'jane doe');
-  await expect.poll(() => asked.at(-1)?.query.get('q')).toBe('Jane Doe');
+  await expect.poll(() => asked.findLast(({ query }) => query.has('q'))?.query.get('q')).toBe('Jane Doe');
   on._zvsApFind('joan dow');
   await expect.poll(first).toBe('Joan');
 });
