@@ -22,6 +22,7 @@ import {
   type EventBrand,
   type FormField,
   type HostGroup,
+  longest,
   mostPictures,
   type PageBlock,
   sentKey,
@@ -111,21 +112,25 @@ const cut = (value: unknown, most: number): string =>
   (value === null || value === undefined || typeof value === 'object' ? '' : String(value)).slice(0, most);
 
 const contents: { readonly [Kind in BlockKind]?: (block: Given) => object } = {
-  text: ({ text: words, useDescription }) => ({ text: cut(words, 6000), useDescription: useDescription === true }),
+  text: ({ text: words, useDescription }) => ({ text: cut(words, longest.text), useDescription: useDescription === true }),
   agenda: ({ rows }) => ({
-    rows: rowsOf(rows, 40).map(({ time, item, who }) => ({ time: cut(time, 40), item: cut(item, 200), who: cut(who, 120) })),
+    rows: rowsOf(rows, 40).map(({ time, item, who }) => ({
+      time: cut(time, longest.time),
+      item: cut(item, longest.item),
+      who: cut(who, longest.who),
+    })),
   }),
   speakers: ({ people }) => ({
     people: rowsOf(people, 24).map(({ name, title, company, linkedin, photo, blurb }) => ({
-      name: cut(name, 120),
-      title: cut(title, 120),
-      company: cut(company, 120),
+      name: cut(name, longest.name),
+      title: cut(title, longest.title),
+      company: cut(company, longest.company),
       linkedin: link(linkedin),
       photo: image(photo, 90_000),
-      blurb: cut(blurb, 600),
+      blurb: cut(blurb, longest.blurb),
     })),
   }),
-  faq: ({ items }) => ({ items: rowsOf(items, 30).map(({ q, a }) => ({ q: cut(q, 300), a: cut(a, 2000) })) }),
+  faq: ({ items }) => ({ items: rowsOf(items, 30).map(({ q, a }) => ({ q: cut(q, longest.q), a: cut(a, longest.a) })) }),
   gallery: ({ images }) => ({
     images: (Array.isArray(images) ? images : [])
       .map((one) => image(one, 260_000))
@@ -133,8 +138,8 @@ const contents: { readonly [Kind in BlockKind]?: (block: Given) => object } = {
       .slice(0, mostPictures),
   }),
   video: ({ url }) => ({ url: link(url) }),
-  button: ({ label, url }) => ({ label: cut(label, 60), url: link(url) }),
-  closing: ({ text: words }) => ({ text: cut(words, 600) }),
+  button: ({ label, url }) => ({ label: cut(label, longest.label), url: link(url) }),
+  closing: ({ text: words }) => ({ text: cut(words, longest.closing) }),
 };
 
 export function _evBlocksClean(list: unknown): PageBlock[] {
@@ -143,7 +148,7 @@ export function _evBlocksClean(list: unknown): PageBlock[] {
     id: cut(block['id'], 24) || `b${at}`,
     kind: block['kind'],
     on: block['on'] !== false,
-    ...(block['title'] ? { title: cut(block['title'], 120) } : {}),
+    ...(block['title'] ? { title: cut(block['title'], longest.title) } : {}),
     ...contents[block['kind'] as BlockKind]?.(block),
   })) as PageBlock[];
 }
@@ -151,7 +156,7 @@ export function _evBlocksClean(list: unknown): PageBlock[] {
 export function _evFormFieldsClean(list: unknown): FormField[] {
   const fields = new Map<string, FormField>();
   for (const given of rowsOf(list, 20)) {
-    const label = text(given['label']).slice(0, 80);
+    const label = text(given['label']).slice(0, longest.question);
     const key = sentKey(text(given['key']) || label);
     if (!label || !key || fields.has(key)) continue;
     const type = fieldTypes.find((one) => one === given['type']) ?? 'text';

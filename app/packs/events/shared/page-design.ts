@@ -36,6 +36,23 @@ export interface BlockContents {
 /** So many pictures a gallery holds. */
 export const mostPictures = 12;
 
+/** So many letters of each text go out with a page; the builder takes no more. */
+export const longest = {
+  title: 120,
+  text: 6000,
+  closing: 600,
+  time: 40,
+  item: 200,
+  who: 120,
+  name: 120,
+  company: 120,
+  blurb: 600,
+  q: 300,
+  a: 2000,
+  label: 60,
+  question: 80,
+} as const;
+
 export type BlockKind = keyof BlockContents;
 /** One that is off stays in the design and is not drawn. */
 export type PageBlock<Kind extends BlockKind = BlockKind> = {

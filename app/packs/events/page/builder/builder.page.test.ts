@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 import { zoneWord } from '#day/calendar/shared/event-time.ts';
-import { type FormField, type PageBlock, sentKey } from '../../shared/page-design.ts';
+import { type FormField, longest, type PageBlock, sentKey } from '../../shared/page-design.ts';
 
 let served: Served;
 let builder: typeof import('./index.ts');
@@ -62,6 +62,16 @@ test('a press of the toolbar shows in the preview, and can be undone', async () 
   await expect.poll(shown).toContain('<li>one</li>');
   document.execCommand('undo');
   expect(area.value).toBe('one\ntwo');
+});
+
+test('a text that is longer than the page takes ends in the builder where it will end there', () => {
+  builder.openBuilder('marketing_event', event);
+  on._epdAdd('speakers');
+  on._epdEntryAdd(document.querySelectorAll('.epd-block').length - 2, 'people');
+  const about = find<HTMLInputElement>('.epd-entry input[oninput*=blurb]');
+  about.focus();
+  document.execCommand('insertText', false, 'x'.repeat(900));
+  expect(about.value).toHaveLength(longest.blurb);
 });
 
 test('what is designed shows at once, and is saved with the questions in order; a failed save loses nothing', async () => {

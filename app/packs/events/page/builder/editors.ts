@@ -2,7 +2,7 @@
 import { call, checked, element, event, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, iconButton } from '#core/page/kit.ts';
-import { mostPictures, type BlockKind, type PageBlock } from '../../shared/page-design.ts';
+import { longest, mostPictures, type BlockKind, type PageBlock } from '../../shared/page-design.ts';
 import { videoEmbed } from '../blocks/render.ts';
 import { _epRtBar } from './rich-keys.ts';
 
@@ -12,14 +12,33 @@ interface LineOptions {
   full?: boolean;
 }
 
-/** `key` may lead into a list: `rows.2.time`. */
+/** What a text may hold; `key` may lead into a list: `rows.2.time`. */
+function mostOf(key: string): number | undefined {
+  const part = key.split('.').at(-1) ?? '';
+  return part in longest ? longest[part as keyof typeof longest] : undefined;
+}
+
 const line = (at: number, key: string, label: string, shown: string | undefined, { placeholder, ...more }: LineOptions = {}): Html =>
-  field({ label, over: true, value: shown, input: call('_epdSet', at, key, value), ...more, more: { placeholder } });
+  field({
+    label,
+    over: true,
+    value: shown,
+    input: call('_epdSet', at, key, value),
+    ...more,
+    more: { placeholder, maxlength: mostOf(key) },
+  });
 
 /** A text with its toolbar. */
-export function richArea(at: number, key: string, label: string, shown = '', placeholder = '', rows = 4): Html {
+export function richArea(at: number, key: string, label: string, shown = '', placeholder = '', rows = 4, most?: number): Html {
   const id = `epdTa_${at}_${key}`;
-  const own = { id, rows, placeholder, oninput: call('_epdSet', at, key, value), onkeydown: call('_epRtKey', event, element) };
+  const own = {
+    id,
+    rows,
+    placeholder,
+    maxlength: most,
+    oninput: call('_epdSet', at, key, value),
+    onkeydown: call('_epRtKey', event, element),
+  };
   return html`<div class="cell full tall epd-rich">
     <div class="over"><label for="${id}">${label}</label><span class="grow"></span>${_epRtBar(id)}</div>
     <textarea${attributes(own)}>${shown}</textarea>
@@ -92,7 +111,7 @@ const editors: { readonly [Kind in BlockKind]: Editor<Kind> } = {
   map: () => told('The place from the event’s card, with a map.'),
   button: ({ label, url }, at) =>
     html`${line(at, 'label', 'Words', label)}${line(at, 'url', 'Leads to', url, { type: 'url', placeholder: 'https://' })}`,
-  closing: ({ text }, at) => richArea(at, 'text', 'Text', text, 'What a guest reads after registering'),
+  closing: ({ text }, at) => richArea(at, 'text', 'Text', text, 'What a guest reads after registering', 4, longest.closing),
 };
 
 const untitled: readonly BlockKind[] = ['when', 'countdown', 'map', 'button'];

@@ -17,6 +17,7 @@ import {
   defaultBlocks,
   fieldTypes,
   fixedBlocks,
+  longest,
   mostPictures,
   normalizeBlocks,
   questionKey,
@@ -113,7 +114,7 @@ function isLastFixed({ kind }: PageBlock): boolean {
 function fieldRow({ label, type, required, options = [] }: DraftField, at: number): Html {
   const choices = Array.isArray(options) ? options.join(', ') : options;
   return html`<div class="epd-entry"><div class="form">
-      ${field({ label: 'Question', over: true, value: label, input: call('_epdField', at, 'label', value), more: { id: `epdQ_${at}` } })}
+      ${field({ label: 'Question', over: true, value: label, input: call('_epdField', at, 'label', value), more: { id: `epdQ_${at}`, maxlength: longest.question } })}
       ${select({
         label: 'Answer',
         over: true,
