@@ -80,7 +80,7 @@ test('a shop’s mails give one order with its parcel, a biller’s one bill, an
   const { subscriptions } = granted(await app.api(routes.subscriptionsBrief, {}));
   expect(subscriptions).toMatchObject([{ amount: 9.99, every: 'month', usageBilled: false }]);
   const { notices } = granted(await app.api(routes.lifeNotices, {}));
-  expect(notices.map(({ kind }) => kind)).toEqual(['package', 'bill']);
+  expect(notices).toMatchObject([{ kind: 'package' }, { kind: 'bill', detail: expect.stringMatching(/^\$82\.10 · [A-Z][a-z]{2} \d+/) }]);
 });
 
 test('what the user marked stays marked after a scan', async () => {

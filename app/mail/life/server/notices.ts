@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { startingBetween } from '#day/calendar/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { showsIn } from '#mail/filing/shared/wall.ts';
@@ -54,9 +55,14 @@ export async function readNotices(app: App): Promise<LifeNotice[]> {
       id: `bill:${bill.id}:${bill.due < localDay(now) ? 'late' : bill.due}`,
       kind: 'bill' as const,
       title: `${bill.payee} ${bill.due < localDay(now) ? 'is overdue' : 'is due'}`,
-      detail: [dollars(bill.amount), bill.due].filter(Boolean).join(' · '),
+      detail: [dollars(bill.amount), nearDay(bill.due, now)].filter(Boolean).join(' · '),
     })),
     ...(await appointments(app)),
-    ...returns.map(({ id, title, when }) => ({ id: `return:${id}`, kind: 'return' as const, title, detail: `Last day: ${when}` })),
+    ...returns.map(({ id, title, when }) => ({
+      id: `return:${id}`,
+      kind: 'return' as const,
+      title,
+      detail: `Last day: ${nearDay(when, now)}`,
+    })),
   ];
 }
