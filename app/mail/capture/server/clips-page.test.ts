@@ -119,7 +119,7 @@ test('without an AI a page of nobody’s waits to be filed, and a profile leaves
   await clip({ url: 'https://news.example/a', text: 'Ann Orr\nBuyer\nann@orr.example' });
   await expect.poll(clips).toMatchObject([{ company: '', people: [{ name: 'Ann Orr' }] }]);
   const [{ id } = { id: '' }] = await clips();
-  expect(await app.api(fileClip, { id, companyId: 'harlow' })).toMatchObject({ company: 'Harlow' });
+  expect(await app.api(fileClip, { id, companyId: 'harlow' })).toMatchObject({ company: 'Harlow', isReadable: false });
   await app.store.put('partner', { id: 'orr', name: 'Orr Trading' });
   expect(await app.api(fileClip, { id, companyId: 'orr' })).toMatchObject({ company: 'Orr Trading' });
   await app.api(addClipPeople, { id });

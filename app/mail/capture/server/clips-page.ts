@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { ai } from '#ai/models/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { sameSecret } from '#core/server/http/secret.ts';
@@ -134,6 +135,6 @@ export const answerClipsPage: Answered[] = [
     if (!account) return refuse(404, 'That account is not on file any more.');
     if (!(await app.store.patch('clip', id, { companyId }))) return gone();
     await markKnown(app, id);
-    return { ok: true, company: account.name };
+    return { ok: true, company: account.name, isReadable: app.use(ai)._aiReady() };
   }),
 ];

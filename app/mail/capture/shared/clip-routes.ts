@@ -33,7 +33,11 @@ export const assignClipPerson: Route<
 > = route('POST', '/api/clip/assign-person');
 /** Makes a contact of a found person, or of every one who is none yet. */
 export const addClipPeople: Route<{ id: string; index?: number }, Done & { added: string[] }> = route('POST', '/api/clip/add-people');
-export const fileClip: Route<{ id: string; companyId: string }, Done & { company: string }> = route('POST', '/api/clip/file');
+/** `isReadable` where an AI is set up that reads the clip for the account's brief. */
+export const fileClip: Route<{ id: string; companyId: string }, Done & { company: string; isReadable: boolean }> = route(
+  'POST',
+  '/api/clip/file',
+);
 
 declare module '#core/shared/events.ts' {
   interface ServerEvents {

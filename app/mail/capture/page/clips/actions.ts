@@ -126,7 +126,8 @@ export async function _clipFilePick(id: string): Promise<void> {
 export async function _clipFileTo(id: string, companyId: string): Promise<void> {
   const answer = await ask(fileClip, { id, companyId });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not file the clip', msg: answer.error });
-  on.showToast({ kind: 'success', title: `Filed under ${answer.company}`, msg: 'Folding it into the account brief…' });
-  await ask(refreshBrief, { companyId });
+  const { company, isReadable } = answer;
+  on.showToast({ kind: 'success', title: `Filed under ${company}`, ...(isReadable && { msg: 'Folding it into the account brief…' }) });
+  if (isReadable) await ask(refreshBrief, { companyId });
   await _clipsLoad();
 }

@@ -53,12 +53,16 @@ test('of the windows that hear of a clip, one tells of it; another page of that 
 });
 
 test('a clip is filed with its account’s brief, and a refusal is told', async () => {
-  answers['/api/clip/file'] = { ok: true, company: 'Harlow' };
+  answers['/api/clip/file'] = { ok: true, company: 'Harlow', isReadable: true };
   asked.length = 0;
   await on._clipFileTo('c1', 'harlow');
   // The rest of the page asks for its own things when it pleases.
   const paths = asked.map(({ path }) => path).filter((path) => /\/clip\/|\/brief\//.test(path));
   expect(paths).toEqual(['/api/clip/file', '/api/account/brief/refresh', '/api/clip/list']);
+  expect(toast()).toContain('Folding it into the account brief…');
+  answers['/api/clip/file'] = { ok: true, company: 'Nordhaul', isReadable: false };
+  await on._clipFileTo('c1', 'nordhaul');
+  expect(toast()).toMatch(/Filed under Nordhaul(?! Folding)/);
   answers['/api/clip/delete'] = { ok: false, error: 'That clip is not there any more.' };
   await on._clipDelete('c1');
   expect(toast()).toContain('That clip is not there any more.');
