@@ -75,7 +75,9 @@ export interface InboxState {
   _inboxRowSel: Record<string, string>;
   /** The last delete or spam report, which Undo brings back. */
   _inboxLastDeleted: string[];
+  /** What last left the inbox, archived or done: one of the two is empty. */
   _inboxLastCleared: string[];
+  _inboxLastDone: string[];
   /** What the action bar was last drawn for. */
   _inboxBarLast: { hash: string; msgId: string } | null;
 
@@ -139,6 +141,7 @@ export const inbox: InboxState = {
   _inboxRowSel: {},
   _inboxLastDeleted: [],
   _inboxLastCleared: [],
+  _inboxLastDone: [],
   _inboxBarLast: null,
   _inboxOpenMsgObj: null,
   _inboxOpenMsgId: '',

@@ -60,7 +60,7 @@ export async function _inboxDeleteIds(given: readonly string[], title?: string):
   const ids = given.filter(Boolean).map(String);
   const count = ids.length && countOf(await sayMeanwhile(ids, ask(deleteMessages, { messageIds: ids })), ids, 'Delete failed');
   if (!count) return 0;
-  inbox._inboxLastDeleted = ids;
+  Object.assign(inbox, { _inboxLastDeleted: ids, _inboxLastCleared: [], _inboxLastDone: [] });
   leave(ids);
   const msg = 'Synced mail moves to Trash in Gmail/Outlook too.';
   showToast({ kind: 'success', title: title || `Deleted ${messages(count)}`, msg, ...undo, onclickJs: call('_inboxUndoDelete') });
@@ -79,7 +79,7 @@ export async function _inboxSpamIds(given: readonly string[]): Promise<number> {
   const answer = await sayMeanwhile(ids, ask(deleteMessages, { messageIds: ids, spam: true }));
   const count = countOf(answer, ids, 'Could not mark as spam');
   if (!answer.ok) return 0;
-  inbox._inboxLastDeleted = ids;
+  Object.assign(inbox, { _inboxLastDeleted: ids, _inboxLastCleared: [], _inboxLastDone: [] });
   leave(ids);
   const title = count > 1 ? `Marked ${count} as spam` : 'Marked as spam';
   showToast({ kind: 'success', title, msg: spamNote(answer.told), ...undo, onclickJs: call('_inboxUndoDelete') });
@@ -124,6 +124,12 @@ async function change(
   const answer = await sayMeanwhile(ids, asked);
   const count = countOf(answer, ids, state === 'done' ? 'Mark done failed' : 'Archive failed');
   if (!answer.ok || !count) return;
+  inbox._inboxLastDone = state === 'done' && value ? ids : [];
+  if (state === 'done') {
+    inbox._inboxLastCleared = [];
+    // Its Undo would be of what was archived before.
+    dismissToast(undo.id);
+  }
   // What is done stays in its company's own list.
   if (value && (state === 'archived' || byId('inboxFlat'))) leave(ids);
   tell?.(count, answer.changed ?? ids);
@@ -147,7 +153,9 @@ export function _inboxArchiveIds(given: readonly string[], archived: boolean): P
   });
 }
 
+/** Brings back what last left the inbox. */
 export function _inboxUndoClear(): Promise<void> {
+  if (inbox._inboxLastDone.length) return change('done', false, inbox._inboxLastDone);
   return _inboxArchiveIds(inbox._inboxLastCleared, false);
 }
 
@@ -160,7 +168,10 @@ export function _zvCtxDone(id: string, done: boolean): Promise<void> {
 export function _zvCtxArchive(id: string, archived = true): Promise<void> {
   const ids = _inboxCtxIds(id);
   _zvCtxClose();
-  return change('archived', archived, ids, (count) => ids.length > 1 && success(archived ? 'Archived' : 'Unarchived', messages(count)));
+  return change('archived', archived, ids, (count, changed) => {
+    inbox._inboxLastCleared = archived ? changed : [];
+    if (ids.length > 1) success(archived ? 'Archived' : 'Unarchived', messages(count));
+  });
 }
 
 export function tickedOrRefuse(ids: string[] = _inboxSelectedIds()): string[] {

@@ -134,7 +134,7 @@ export function flatHeadHtml(): Html {
       press: call('_inboxSetTab', key as Tab),
       ...(key === 'drafts' && inbox._inboxDraftsN && { figure: inbox._inboxDraftsN }),
     });
-  const cleared = inbox._inboxLastCleared;
+  const cleared = [...inbox._inboxLastDone, ...inbox._inboxLastCleared];
   const undo =
     cleared.length > 0 &&
     button({

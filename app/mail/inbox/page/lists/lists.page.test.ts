@@ -205,6 +205,15 @@ describe('the flat list', () => {
     ]);
   });
 
+  test('Undo above the list brings back what left it last, also where that was done and not archived', async () => {
+    answers['/api/inbox/archive'] = { ok: true, updated: 1, changed: ['old'] };
+    await on._inboxArchiveIds(['old'], true);
+    answers['/api/inbox/done'] = { ok: true, updated: 1 };
+    await on._inboxDoneIds('new', true);
+    await on._inboxUndoClear();
+    expect([sentTo('archive').length, sentTo('done').at(-1)]).toEqual([1, { messageIds: ['new'], done: false }]);
+  });
+
   test.each([
     ['read', () => on._inboxMarkMsgs(['new'], false)],
     ['archive', () => on._inboxArchiveIds(['new'], true)],
