@@ -106,6 +106,7 @@ test('a run writes reports that can be read, and settles the mails of those who 
   // The user's dentist is no account.
   expect(audit).not.toContain('Molar');
   expect(overview).toContain('<td>(not given)</td><td>2</td>');
+  expect(overview).toContain('<td>Opt-out</td><td>1</td>');
   expect((await app.request('/api/report?path=../zovira.config.json')).status).toBe(404);
 });
 

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3';
+import { capital } from '#core/shared/capital.ts';
 import { host, say } from './link.ts';
 import { writeReport, type Section } from './report.ts';
 
@@ -24,7 +25,7 @@ async function sectionOf(db: Database, { title, table, field, amount }: (typeof 
         {
           title,
           headings: ['', 'Records', ...(amount ? ['Amount'] : [])],
-          rows: rows.map((row) => row.map((cell) => (typeof cell === 'number' ? cell.toLocaleString('en-US') : cell))),
+          rows: rows.map((row) => row.map((cell) => (typeof cell === 'number' ? cell.toLocaleString('en-US') : capital(cell)))),
         },
       ]
     : [];
