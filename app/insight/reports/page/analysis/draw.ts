@@ -4,6 +4,7 @@ import { button, card, empty, pageHead, partHead, select, tryAgain, type Choice 
 import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
 import { sourceWords } from '#book/records/shared/cell-value.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Tile, Tone } from '#insight/charts/shared/charts.ts';
 import {
   bucketDays,
@@ -15,7 +16,7 @@ import {
   type SendAnalytics,
 } from '../../shared/analysis.ts';
 import { _epTable, _rzCol, drawReplyFactors, drawSequences } from './report.ts';
-import { count, day, fine, money, page, percent } from './state.ts';
+import { count, fine, money, page, percent } from './state.ts';
 
 const windows: [days: number, label: string][] = [
   [30, '30d'],
@@ -26,7 +27,11 @@ const windows: [days: number, label: string][] = [
 ];
 export const isAllTime = (days: number): boolean => days >= 3650;
 
-export function drawHead({ window: { days: shown, sends, from }, seqNames, acctNames }: SendAnalytics): Html {
+export function drawHead({
+  window: { days: shown, sends, from },
+  seqNames,
+  acctNames,
+}: Pick<SendAnalytics, 'window' | 'seqNames' | 'acctNames'>): Html {
   const kinds: Choice[] = [
     { value: 'all', label: 'All sends' },
     { value: '__seq__', label: 'Sequence sends only' },
@@ -36,7 +41,7 @@ export function drawHead({ window: { days: shown, sends, from }, seqNames, acctN
   const named = new Set([...seqNames, ...(kinds.some(({ value: kind }) => kind === page._epSeq) ? [] : [page._epSeq])]);
   const scopes = [...kinds, ...[...named].map((name) => ({ value: name, label: name }))];
   const accounts = [...new Set([...acctNames, ...(page._epAcct === 'all' ? [] : [page._epAcct])])];
-  const about = `${isAllTime(shown) ? 'All time' : `Last ${shown} days`} · ${counted(sends, 'tracked send')}${from && ` since ${day(from)}`}`;
+  const about = `${isAllTime(shown) ? 'All time' : `Last ${shown} days`} · ${counted(sends, 'tracked send')}${from && ` since ${nearDay(from)}`}`;
   return html`${pageHead({ title: 'Analysis' })}
     <p class="zva-about">${about}</p>
     <div class="zva-bar">
@@ -195,11 +200,11 @@ export function drawMail(sends: SendAnalytics): Html {
   const { series, hours, dows, subjects, templatePerformance } = sends;
   const biggest = series.reduce((most, one) => (one.n > most.n ? one : most), { n: 0, at: '' });
   const unit = ({ 1: 'day', 7: 'week', 30: 'month' } as const)[bucketDays(sends.window.days)];
-  const when = `${unit === 'day' ? 'on' : 'from'} ${day(biggest.at)}`;
+  const when = `${unit === 'day' ? 'on' : 'from'} ${nearDay(biggest.at)}`;
   const twice = (groups: readonly Group[]): Group[] => groups.filter(({ n }) => n >= 2);
   const last = series.slice(-60);
   const activity = on.zvChart.series(
-    last.map(({ at }) => day(at)),
+    last.map(({ at }) => nearDay(at)),
     { label: 'Sends', values: last.map(({ n }) => n) },
     [
       { label: 'Opens', values: last.map(({ opens }) => opens) },
@@ -242,7 +247,7 @@ export function drawMail(sends: SendAnalytics): Html {
 function _epTrendChart(buckets: SendAnalytics['series']): Html {
   if (buckets.length < 2) return html``;
   const chart = on.zvChart.series(
-    buckets.map(({ at }) => day(at)),
+    buckets.map(({ at }) => nearDay(at)),
     { label: 'Tracked sends', values: buckets.map(({ n }) => n) },
     [{ label: 'Reply rate', values: buckets.map(({ replyRate }) => replyRate), isRate: true }],
   );

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { SequenceRow } from '../../shared/analysis.ts';
+import { drawHead } from './draw.ts';
 import { _epSeqToggle, drawSequences } from './report.ts';
 
 test('a sequence that was opened stays open when the page is drawn anew', () => {
@@ -14,4 +15,14 @@ test('a sequence that was opened stays open when the page is drawn anew', () => 
   expect(draw('Spring & summer', 'Autumn')).toEqual([true, true]);
   _epSeqToggle(document.querySelector<HTMLElement>('[data-epseq]')!.dataset['epseq']!);
   expect(draw('Autumn', 'Spring & summer')).toEqual([true, false]);
+});
+
+test('a figure of all time says in which year it begins', () => {
+  const year = new Date().getFullYear();
+  const since = (from: string): string => {
+    document.body.innerHTML = drawHead({ window: { days: 3650, sends: 2, from }, seqNames: [], acctNames: [] }).text;
+    return document.querySelector('.zva-about')?.textContent ?? '';
+  };
+  expect(since(`${year - 2}-10-04`)).toBe(`All time · 2 tracked sends since Oct 4, ${year - 2}`);
+  expect(since(`${year}-01-01`)).toBe('All time · 2 tracked sends since Jan 1');
 });

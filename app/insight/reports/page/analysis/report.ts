@@ -1,8 +1,9 @@
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card } from '#core/page/kit.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Factor, Reason, SequenceRow } from '../../shared/analysis.ts';
-import { count, day, money, page, percent } from './state.ts';
+import { count, money, page, percent } from './state.ts';
 
 const thin = 10;
 
@@ -119,6 +120,6 @@ export function drawReplyFactors(factors: readonly Factor[]): Html {
 export function _rzCol(title: string, colour: string, reasons: readonly Reason[]): Html {
   if (!reasons.length) return html``;
   const line = ({ reason, deal, company, amount, date }: Reason): Html =>
-    html`<p>“${reason}”<br /><small>${[deal, company, amount ? money(amount) : '', day(date)].filter(Boolean).join(' · ')}</small></p>`;
+    html`<p>“${reason}”<br /><small>${[deal, company, amount ? money(amount) : '', nearDay(date)].filter(Boolean).join(' · ')}</small></p>`;
   return html`<div class="ep-reasons"><h3 style="color:${colour}">${title} (${reasons.length})</h3>${reasons.slice(0, 12).map(line)}${reasons.length > 12 && html`<p>+ ${reasons.length - 12} more</p>`}</div>`;
 }

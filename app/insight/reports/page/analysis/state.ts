@@ -27,7 +27,3 @@ export const fine = (rate: number): string => `${(rate * 100).toFixed(1)}%`;
 export const money = (amount: number): string =>
   amount.toLocaleString('en-US', { style: 'currency', currency: 'USD', maximumFractionDigits: 0 });
 export const count = (n: number): string => n.toLocaleString('en-US');
-export const day = (at: string): string => {
-  const date = new Date(at);
-  return Number.isNaN(date.getTime()) ? '' : date.toLocaleDateString('en-US', { month: 'short', day: 'numeric', timeZone: 'UTC' });
-};
