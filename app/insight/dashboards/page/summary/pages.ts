@@ -105,9 +105,14 @@ export function _spCloseTpl(): void {
   document.querySelector<HTMLDialogElement>('#spTplOv')?.close();
 }
 
+/** Each build has cards of its own, so a second press would add a second page. */
+let isBuilding = false;
+
 export async function _spUseTemplate(templateId: string): Promise<void> {
   const template = _SP_TEMPLATES.find(({ id }) => id === templateId);
-  if (template && (await addPage(template.build()))) _spCloseTpl();
+  if (!template || isBuilding) return;
+  isBuilding = true;
+  if (await addPage(template.build()).finally(() => (isBuilding = false))) _spCloseTpl();
 }
 
 export async function _spRenamePage(): Promise<void> {

@@ -136,6 +136,14 @@ test('a summary that comes while its card is being edited is kept with the edit'
   await vi.waitFor(() => expect(_spState.pages[0]!.cards[0]?.ai).toMatchObject({ prompt: 'At length', lastResult: 'New.' }));
 });
 
+test('a double press on a template adds one page', async () => {
+  const before = saves();
+  await Promise.all([on._spUseTemplate('pipeline'), on._spUseTemplate('pipeline')]);
+  expect(saves()).toBe(before + 1);
+  await on._spUseTemplate('pipeline');
+  expect(saves()).toBe(before + 2);
+});
+
 test('a page stays when the server can’t delete it, and says so', async () => {
   answers['POST /api/summary-pages'] = { ok: false, error: 'The disk is full.' };
   const deleting = on._spDeletePage();
