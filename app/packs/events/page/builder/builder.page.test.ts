@@ -68,10 +68,15 @@ test('a text that is longer than the page takes ends in the builder where it wil
   builder.openBuilder('marketing_event', event);
   on._epdAdd('speakers');
   on._epdEntryAdd(document.querySelectorAll('.epd-block').length - 2, 'people');
-  const about = find<HTMLInputElement>('.epd-entry input[oninput*=blurb]');
-  about.focus();
-  document.execCommand('insertText', false, 'x'.repeat(900));
-  expect(about.value).toHaveLength(longest.blurb);
+  on._epdAdd('text');
+  const typed = (selector: string): string => {
+    const box = find<HTMLInputElement | HTMLTextAreaElement>(selector);
+    box.focus();
+    document.execCommand('insertText', false, 'x'.repeat(7000));
+    return box.value;
+  };
+  expect(typed('.epd-entry input[oninput*=blurb]')).toHaveLength(longest.blurb);
+  expect(typed('.epd-rich textarea')).toHaveLength(longest.text);
 });
 
 test('what is designed shows at once, and is saved with the questions in order; a failed save loses nothing', async () => {

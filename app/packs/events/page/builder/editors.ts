@@ -35,7 +35,7 @@ export function richArea(at: number, key: string, label: string, shown = '', pla
     id,
     rows,
     placeholder,
-    maxlength: most,
+    maxlength: most ?? mostOf(key),
     oninput: call('_epdSet', at, key, value),
     onkeydown: call('_epRtKey', event, element),
   };
