@@ -130,6 +130,27 @@ test('recipients come from the account, the book or the keyboard, each once', as
   expect(on._engRecipients()).toEqual(['ann@x.example', 'bodil@y.example', 'new@z.example']);
 });
 
+test('Enter takes the person whom the user went to, also when more are found meanwhile; nobody from elsewhere joins the account', async () => {
+  const bodil = { id: 'p9', email: 'bodil@y.example', firstName: 'Bodil' };
+  served.answers['/api/allcontacts'] = { contacts: [bodil] };
+  on._entityContactObjs['info@x.example'] = { ...unknown, email: 'info@x.example', id: 'p-i', name: 'info@x.example', firstName: '' };
+  on._entityContactObjs['bob@x.example'] = { ...unknown, email: 'bob@x.example', id: 'p-b', name: 'Bob', firstName: 'Bob' };
+  on._openEntityEngageModal('email', ['ann@x.example']);
+  get('engRecipAdd').focus();
+  await userEvent.keyboard('bo{ArrowDown}');
+  await vi.waitFor(() => expect(on._engRecipHits).toHaveLength(3));
+  await userEvent.keyboard('{Enter}');
+  expect(on._engRecipients()).toEqual(['ann@x.example', 'bob@x.example']);
+
+  await userEvent.keyboard('bodil');
+  await vi.waitFor(() => expect(on._engRecipHits).toHaveLength(1));
+  await userEvent.keyboard('{Enter}');
+  on._engRemoveRecipient(bodil.email);
+  const offered = on._engRecipLocal('').map(({ email }) => email);
+  expect(offered).toContain('info@x.example');
+  expect(offered).not.toContain(bodil.email);
+});
+
 test('recipients are added as they are pasted, and a whole address means nobody whose address only ends like it', async () => {
   on._openEntityEngageModal('email', ['ann@x.example']);
   const enter = async (text: string): Promise<void> => {

@@ -18,7 +18,8 @@ import {
 import { personAt, valuesFor } from './merge.ts';
 
 const text = z.string().optional();
-const byName = (a: { name?: string | undefined }, b: { name?: string | undefined }): number => (a.name ?? '').localeCompare(b.name ?? '');
+const byName = (a: { name?: string | undefined }, b: { name?: string | undefined }): number =>
+  (a.name ?? '').localeCompare(b.name ?? '', undefined, { numeric: true });
 
 /** The stored template with the fields that were sent, or the sentence that refuses them. */
 function merged<Stored extends { id: string; name?: string | undefined }>(stored: Stored | null, sent: object): Stored | string {

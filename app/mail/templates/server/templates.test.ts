@@ -46,6 +46,8 @@ test('a save changes the fields that it sends; a deleted template leaves the ste
   expect(app.store.get('sequence', 's1')?.steps).toMatchObject([{ followupId: '' }, { followupId: 'f2' }]);
   expect(await app.api(followupTemplates, {})).toMatchObject({ followups: [] });
   expect(await app.api(followupTemplates, { includeArchived: '1' })).toMatchObject({ followups: [{ id: 'f2' }] });
+  for (const name of ['Step 10', 'Step 9']) await app.api(saveFollowup, { name });
+  expect(await app.api(followupTemplates, {})).toMatchObject({ followups: [{ name: 'Step 9' }, { name: 'Step 10' }] });
 });
 
 test('a preview fills from the records, then from what the page knows, and leaves the rest in sight', async () => {

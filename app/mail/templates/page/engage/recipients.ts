@@ -46,9 +46,12 @@ const divedCompany = (): string => {
   return shownPanel() === 'deepdive' && entityType === 'company' ? companyId : '';
 };
 
+/** Whom the user typed, pasted or found elsewhere: known here by name, but nobody of the account. */
+const brought = new WeakSet<Person>();
+
 /** Those of the record on screen, or of the company in the Deep Dive. */
 function accountPeople(): Person[] {
-  const [known, companyId] = [Object.values(on._entityContactObjs), divedCompany()];
+  const [known, companyId] = [Object.values(on._entityContactObjs).filter((one) => !brought.has(one)), divedCompany()];
   const isLeft = on._entityDetailState && !pageInView();
   return isLeft ? known.filter((one) => companyId && one.companyId === companyId) : known;
 }
@@ -83,7 +86,9 @@ export function _engRemoveRecipient(email: string): void {
 }
 
 function add(person: Partial<Person> & { email: string }): void {
-  on._entityContactObjs[person.email] ??= { ...nobody, ...person };
+  const added = { ...nobody, ...person };
+  brought.add(added);
+  on._entityContactObjs[person.email] ??= added;
   setValue('engRecipAdd');
   setRecipients([..._engRecipientsEdit, person.email]);
 }
@@ -108,7 +113,7 @@ export function _engRecipLocal(query: string): Hit[] {
   const taken = _engRecipHave();
   const fits = ({ name, email }: Hit): boolean => !taken.has(email.toLowerCase()) && holds(`${name} ${email}`, query);
   const account = accountPeople()
-    .filter(({ email, name }) => email && name !== email)
+    .filter(({ email }) => email)
     .map((one): Hit => ({ email: one.email, name: nameOf(one, one.email), sub: one.jobTitle || one.company, src: 'account' }))
     .filter(fits)
     .toSorted((a, b) => a.name.localeCompare(b.name, undefined, { sensitivity: 'base' }));
@@ -133,7 +138,11 @@ const others = typedSearch(160, findOthers, (contacts, query) => {
     taken.add(email.toLowerCase());
     return [{ email, name: fullName(contact) || name || email, sub: jobTitle || title || company || '', src: 'crm', contact }];
   });
+  const marked = _engRecipHits[_engRecipActive]?.email;
   _engRecipPaint([...local, ...hits.slice(0, 14)], query);
+  // Enter takes whom the user went to, also when the others arrive in between.
+  const at = _engRecipHits.findIndex(({ email }) => email === marked);
+  if (at > 0) _engRecipHover(at);
 });
 
 export function _engRecipLookup(text: string): void {
