@@ -1,7 +1,8 @@
 import { unaccented } from '#core/shared/searched.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { isOneEditApart } from '#book/records/shared/similarity.ts';
 import { _firstNameCanon } from './first-names.ts';
-import { _NAME_SUFFIX_RE, withoutTitle, type PersonParts } from './person-name.ts';
+import { _NAME_SUFFIX_RE, splitName, withoutTitle, type PersonParts } from './person-name.ts';
 
 export interface Person {
   firstName?: string;
@@ -28,6 +29,15 @@ export function _ctNameKey(firstName: string, lastName: string): string {
   const last = familyWords(unaccented(lastName)).join(' ');
   return first && last ? `${first}|${last}` : '';
 }
+
+/** The same of a whole name: "Dr. Bob Reed" is Robert Reed. Empty for "Mr. Reed", who may be any of them. */
+export function wholeNameKey(name: string): string {
+  const { first, last } = splitName(name);
+  return _ctNameKey(first, last);
+}
+
+/** By which somebody who was found or typed is a contact; of one who has a single name, that name. */
+export const writtenNameKey = (name: string): string => wholeNameKey(name) || comparableName(name);
 
 /** How surely two records are one person, from 0 to 1. */
 export function _contactDupScore(a: Person, b: Person): number {

@@ -6,7 +6,13 @@ import { inOrder } from './card/deal-row.ts';
 
 const redraw = vi.fn(async () => {});
 const served = serve({});
-expose({ _entityDetailRefresh: redraw, _entityOpenLinked: () => {}, _isMirror: () => false, _edtDef: () => undefined });
+expose({
+  _entityDetailRefresh: redraw,
+  _entityOpenLinked: () => {},
+  _isMirror: () => false,
+  _edtDef: () => undefined,
+  _zvContactPicture: () => '',
+});
 await import('./second-half.ts');
 
 const page = { type: 'company', id: 'c1', record: { id: 'c1' } };
@@ -222,4 +228,18 @@ test('quota and commission are read as people write them', async () => {
     1,
     expect.stringContaining('“a lot”'),
   ]);
+});
+
+test('two people who are added at once are both on the deal, beside whom a colleague added meanwhile', async () => {
+  let people: { contactId: string; name?: string }[] = [{ contactId: 'p1', name: 'Ada Berg' }];
+  served.answers['/api/deal-people'] = (sent?: { people?: typeof people }) => {
+    people = sent?.people ?? people;
+    return { ok: true, people, set: true, deal: {} };
+  };
+  const card = SECTION_REGISTRY['deal_people']!;
+  const context = { mode: 'entity', type: 'opportunity', id: 'd1', record: { id: 'd1' } } as unknown as CardContext;
+  card.renderEntity?.(Object.assign(context, await card.loadEntity?.(context)));
+  people = [...people, { contactId: 'colleague' }];
+  await Promise.all([on._zvDealPeopleAdd('p2'), on._zvDealPeopleAdd('p3')]);
+  expect(people.map(({ contactId }) => contactId)).toEqual(['p1', 'colleague', 'p2', 'p3']);
 });

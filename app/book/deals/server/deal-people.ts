@@ -6,6 +6,9 @@ import type { Refused, Route } from '#core/shared/route.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { people as accountPeople } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
+import { writtenNameKey } from '#book/contacts/shared/same-person.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { refSearch } from '#book/records/shared/ref-routes.ts';
@@ -40,19 +43,26 @@ function listed(app: App, deal: Opportunity): DealPeople {
     main: contact.id === deal.contactId,
     ...(isElsewhere(app, deal, contact) && { elsewhere: true as const }),
   }));
-  return { ok: true, people, set: people.length > 1 };
+  const { contactId, contactName: name = '', contactEmail: email = '' } = deal;
+  return { ok: true, people, set: people.length > 1, ...(!contactId && email && { named: { name, email } }) };
+}
+
+/** The main person where none was chosen. Somebody who is named on the deal and not on file gives way to nobody else. */
+function mainOf({ contactId, contactName = '', contactEmail = '' }: Opportunity, contacts: readonly Contact[]): Contact | undefined {
+  if (contactId || !(contactName || contactEmail)) return contacts.find(({ id }) => id === contactId) ?? contacts[0];
+  const [email, name] = [comparable(contactEmail), writtenNameKey(contactName)];
+  return contacts.find(
+    (one) => (email && addressesHeld(one).includes(email)) || (name && writtenNameKey(displayName('contact', one)) === name),
+  );
 }
 
 /** Makes these the people of a deal, in its fields and in its links. */
 async function setPeople(store: Store, deal: Opportunity, contacts: readonly Contact[], main: Contact | undefined): Promise<PeopleFields> {
   const people = contacts.map(({ id }) => id);
   const left = peopleOn(store, deal).filter(({ id }) => !people.includes(id));
-  const fields = {
-    people,
-    contactId: main?.id ?? '',
-    contactName: main ? displayName('contact', main) : '',
-    contactEmail: main?.email ?? '',
-  };
+  const { contactName = '', contactEmail = '' } = deal.contactId ? {} : deal;
+  const named = main ? { contactName: displayName('contact', main), contactEmail: main.email ?? '' } : { contactName, contactEmail };
+  const fields = { people, contactId: main?.id ?? '', ...named };
   await Promise.all([
     store.patch('opportunity', deal.id, fields),
     ...left.map(({ id }) => store.unlink(deal.id, id)),
@@ -67,7 +77,7 @@ export async function setMember(store: Store, oppId: string, contactId: string, 
   if (!contact) return { ok: false, error: 'This contact is not on file any more.' };
   const others = peopleOn(store, deal).filter(({ id }) => id !== contactId);
   const contacts = on ? [...others, contact] : others;
-  await setPeople(store, deal, contacts, contacts.find(({ id }) => id === deal.contactId) ?? contacts[0]);
+  await setPeople(store, deal, contacts, mainOf(deal, contacts));
   return { ok: true };
 }
 
@@ -100,7 +110,7 @@ export const answerDealPeople: Answered[] = [
     if (!deal) return gone;
     const contacts = [...new Set(people.map(({ contactId }) => contactId))].flatMap((one) => store.get('contact', one) ?? []);
     const mainId = people.find(({ main }) => main)?.contactId;
-    const fields = await setPeople(store, deal, contacts, contacts.find((contact) => contact.id === mainId) ?? contacts[0]);
+    const fields = await setPeople(store, deal, contacts, contacts.find(({ id }) => id === mainId) ?? mainOf(deal, contacts));
     return { ...listed(app, { ...deal, ...fields }), deal: fields };
   }),
 ];

@@ -187,6 +187,19 @@ test('the people of a deal: the main one is its contact, and who is taken off is
   expect(await app.api(routes.dealPeople, { id: 'd1' })).toMatchObject({ people: [expect.not.objectContaining({ elsewhere: true })] });
 });
 
+test('whom a deal names and nobody has on file stays its contact when others join it', async () => {
+  const { store, use, api } = await start();
+  const eva = { contactName: 'Dr. Eva Holm', contactEmail: 'eva@marsvik.example' };
+  await store.put('opportunity', { id: 'd2', name: 'Imported', ...eva });
+  await store.put('contact', { id: 'p1', firstName: 'Bo', lastName: 'Lund' });
+  await use(deals).setMember('d2', 'p1', true);
+  expect(store.get('opportunity', 'd2')).toMatchObject({ people: ['p1'], ...eva });
+  expect(await api(routes.dealPeople, { id: 'd2' })).toMatchObject({ named: { email: eva.contactEmail }, people: [{ main: false }] });
+  await store.put('contact', { id: 'p2', firstName: 'Eva', lastName: 'Holm' });
+  await use(deals).setMember('d2', 'p2', true);
+  expect(store.get('opportunity', 'd2')).toMatchObject({ contactId: 'p2', people: ['p1', 'p2'] });
+});
+
 test('a deal begun with somebody of no known company is on the account where they are filed later', async () => {
   const { store, api } = await start();
   await store.put('contact', { id: 'p1', firstName: 'Mara', lastName: 'Lind' });

@@ -53,6 +53,8 @@ export interface DealPerson {
 export interface DealPeople {
   ok: true;
   people: DealPerson[];
+  /** Whom the deal names as its contact, with their address, while they are not on file. */
+  named?: Pick<DealPerson, 'name' | 'email'>;
   /** The deal's engagement score counts these people, and not everyone on the account. */
   set: boolean;
 }
@@ -60,6 +62,6 @@ export const dealPeople: Route<{ id: string }, DealPeople> = route('GET', '/api/
 /** Contacts who could be added to the deal, those of its account first. */
 export const findDealPeople: Route<{ id: string; q: string }, { ok: true; found: DealPerson[] }> = route('GET', '/api/deal-people');
 export type PeopleFields = Required<Pick<Opportunity, 'people' | 'contactId' | 'contactName' | 'contactEmail'>>;
-/** Takes the whole new list. Without a `main` among them, the first is the main person. */
+/** Takes the whole new list. Without a `main` among them, the first is the main person, unless the deal names another. */
 export const saveDealPeople: Route<{ id: string; people: Pick<DealPerson, 'contactId' | 'main'>[] }, DealPeople & { deal: PeopleFields }> =
   route('POST', '/api/deal-people');

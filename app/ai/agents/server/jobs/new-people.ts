@@ -11,7 +11,7 @@ import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import { splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
-import { _ctNameKey } from '#book/contacts/shared/same-person.ts';
+import { wholeNameKey } from '#book/contacts/shared/same-person.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
@@ -32,11 +32,7 @@ const WINDOW_DAYS = 14;
 const MAX_COMPANIES = 6;
 const longestText = 12_000;
 
-/** The same for "Dr. Bob Reed" and Robert Reed; empty for "Mr. Reed", who may be any of them. */
-function keyOfName(name: string): string {
-  const { first, last } = splitName(name);
-  return nameKey(_ctNameKey(first, last));
-}
+const keyOfName = (name: string): string => nameKey(wholeNameKey(name));
 
 const keyOf = (contact: object): string => keyOfName(personName(contact) || firstText(contact, 'name'));
 

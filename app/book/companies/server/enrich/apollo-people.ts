@@ -7,7 +7,7 @@ import { credentialMask } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { type ApolloImport, apolloName, apolloPeople, type ApolloPerson, importApolloPeople } from '#book/contacts/shared/apollo-people.ts';
-import { comparableName } from '#book/records/shared/comparable.ts';
+import { wholeNameKey } from '#book/contacts/shared/same-person.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { enrichContacts, testApolloKey } from '../../shared/apollo-runs.ts';
@@ -31,12 +31,12 @@ async function fillContact({ store }: App, id: string, found: object): Promise<b
 type Known = Extract<Revealed, { matched: true }>;
 
 function sameAs(person: Known, contacts: readonly Contact[]): Contact | undefined {
-  const [name, email, linkedIn] = [comparableName(person.name || `${person.firstName} ${person.lastName}`), person.email, person.linkedin];
+  const [name, email, linkedIn] = [wholeNameKey(person.name || `${person.firstName} ${person.lastName}`), person.email, person.linkedin];
   return contacts.find(
     (one) =>
       (email && one.email?.toLowerCase() === email) ||
       (linkedIn && one.linkedIn === linkedIn) ||
-      comparableName(displayName('contact', one)) === name,
+      (name && wholeNameKey(displayName('contact', one)) === name),
   );
 }
 
@@ -53,8 +53,8 @@ async function importPeople(app: App, home: Account, people: readonly ApolloPers
   const outcome = { created: [] as Contact[], skipped: [] as Contact[], notRevealed: [] as ApolloPerson[], revealError: '' };
   for (const person of people) {
     const contacts = await peopleAt(app.store, home);
-    const name = comparableName(apolloName(person));
-    const there = name.includes(' ') ? contacts.find((one) => comparableName(displayName('contact', one)) === name) : undefined;
+    const name = wholeNameKey(apolloName(person));
+    const there = name ? contacts.find((one) => wholeNameKey(displayName('contact', one)) === name) : undefined;
     const revealed = there ? undefined : await provider.revealPerson(person.id);
     if (there) outcome.skipped.push(there);
     else if (revealed?.ok && revealed.matched && revealed.lastName) {

@@ -20,10 +20,20 @@ const section = 'deal_people';
 /** The card belongs to one deal at a time. */
 let card: { id: string; data?: DealPeople; isAdding: boolean } = { id: '', isAdding: false };
 
-async function save(change: (people: DealPerson[]) => Pick<DealPerson, 'contactId' | 'main'>[]): Promise<void> {
-  const { id, data } = card;
-  if (!data) return;
-  const answer = await ask(saveDealPeople, { id, people: change(data.people) });
+type Change = (people: DealPerson[]) => Pick<DealPerson, 'contactId' | 'main'>[];
+let lastSave = Promise.resolve();
+
+/** One after the other: each sends the whole list. */
+function save(change: Change): Promise<void> {
+  const { id } = card;
+  const work = (): Promise<void> => saveTo(id, change);
+  return (lastSave = lastSave.then(work, work));
+}
+
+async function saveTo(id: string, change: Change): Promise<void> {
+  // Somebody else may have added a person since the card was drawn, which waits while the user types in it.
+  const now = await ask(dealPeople, { id });
+  const answer = now.ok ? await ask(saveDealPeople, { id, people: change(now.people) }) : now;
   if (!answer.ok) {
     const msg = answer.error === noServer ? 'The app did not answer. Nothing was changed.' : answer.error;
     return void showToast({ kind: 'error', title: 'Not saved', msg: msg || 'The people on this deal could not be saved.' });

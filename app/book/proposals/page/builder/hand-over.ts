@@ -8,7 +8,7 @@ import { button, checkbox, openFloat, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type Refused, request } from '#core/shared/route.ts';
-import { dealPeople } from '#book/deals/shared/deal-routes.ts';
+import { dealPeople, type DealPerson } from '#book/deals/shared/deal-routes.ts';
 import { quoteZones, stillThere, updateQuote, type QuoteZone } from '#zones/quotes/shared/routes.ts';
 import { _zvQuotePickTo, quoteMail } from '../../shared/document.ts';
 import { proposalPdf } from '../../shared/proposal.ts';
@@ -48,7 +48,8 @@ function insertIntoMail(): Promise<void> {
 function emailIt(): Promise<void> {
   return saveThen({ markUsed: true, usedAs: 'email' }, async ({ version, html: quote }, { oppId, opts, data: { opportunity } }) => {
     const answer = await ask(dealPeople, { id: oppId });
-    const to = _zvQuotePickTo(answer.ok ? answer.people : []);
+    const { named = undefined, people = [] } = answer.ok ? answer : {};
+    const to = _zvQuotePickTo<Partial<DealPerson>>([...(named ? [{ ...named, main: true }] : []), ...people]);
     const { subject, html: body } = quoteMail(quote, opportunity, opts, to);
     on._ppClose();
     const about = { companyId: opportunity.companyId, kind: 'oneoff', source: 'proposal' };

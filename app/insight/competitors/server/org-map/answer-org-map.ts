@@ -6,8 +6,8 @@ import { newId } from '#core/shared/records.ts';
 import { importApolloPeople } from '#book/contacts/shared/apollo-people.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
+import { writtenNameKey } from '#book/contacts/shared/same-person.ts';
 import { deals } from '#book/deals/server/door.ts';
-import { comparableName } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { addToOrg, type NewMember, orgMap, researchOrg, setDealMember } from '../../shared/org-map.ts';
 import { researchMap } from './research.ts';
@@ -32,7 +32,7 @@ async function reveal({ api, store }: App, companyId: string, { name, jobTitle =
 async function memberFor(app: App, subject: Subject, person: NewMember): Promise<Member> {
   const { company, companyName } = subject;
   const known = (await _orgAccountContacts(app, subject)).find(
-    (one) => comparableName(displayName('contact', one)) === comparableName(person.name),
+    (one) => writtenNameKey(displayName('contact', one)) === writtenNameKey(person.name),
   );
   if (known) return { contact: known, existed: true, revealed: false };
   if (person.apolloId && company) return reveal(app, company.id, person);

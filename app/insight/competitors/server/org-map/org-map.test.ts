@@ -55,6 +55,18 @@ test('of two people of one name, the one on the deal is marked on its map', asyn
   expect([await onDeal('d1'), await onDeal('d2')]).toEqual([['p1'], ['p1', 'p2']]);
 });
 
+test('a contact whom the web names with a title is no second person', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const people = [{ name: 'Dr. Jürgen Müller, MBA', title: 'CFO', role: 'Legal' }];
+  await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood', orgMap: { at: '', roles: {}, needed: [], people } });
+  await app.store.put('contact', { id: 'p1', firstName: 'Jürgen', lastName: 'Müller', companyId: 'c1' });
+  const account = { type: 'company', id: 'c1' };
+  expect(await app.api(orgMap, account)).toMatchObject({ found: [] });
+  expect(await app.api(addToOrg, { ...account, name: people[0]!.name })).toMatchObject({ existed: true, name: 'Jürgen Müller' });
+  expect(app.store.getAll('contact')).toHaveLength(1);
+});
+
 test('people whose surnames Apollo hides are told apart, and whoever was added is not found again', async () => {
   const app = await startTestApp(features);
   const person = { first_name: 'Jane', domain: 'marsvik.example' };

@@ -5,6 +5,7 @@ import { companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { wholeNameKey, writtenNameKey } from '#book/contacts/shared/same-person.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
@@ -61,7 +62,7 @@ async function _orgDealMembers({ store, use }: App, deal: Opportunity): Promise<
         // Another may have the name of somebody who is known by id.
         ...rows.map((row) => !firstText(row, 'contactId') && firstText(row, 'contact', 'name')),
       ]
-        .map((name) => comparableName(name || ''))
+        .map((name) => writtenNameKey(name || ''))
         .filter(Boolean),
     ),
   };
@@ -69,8 +70,7 @@ async function _orgDealMembers({ store, use }: App, deal: Opportunity): Promise<
 
 /** By which two findings are one person: a first name alone, as the people search gives it, is that of many. */
 export function findingKey({ name, apolloId }: Pick<FoundPerson, 'name' | 'apolloId'>): string {
-  const key = comparableName(name);
-  return key.includes(' ') ? key : apolloId || key;
+  return wholeNameKey(name) || apolloId || comparableName(name);
 }
 
 export async function mapOf(app: App, subject: Subject): Promise<OrgMap> {
@@ -84,12 +84,12 @@ export async function mapOf(app: App, subject: Subject): Promise<OrgMap> {
       name,
       title: firstText(contact, 'jobTitle', 'title'),
       role: roles[id] ?? '',
-      onDeal: Boolean(members?.ids.has(id) || members?.names.has(comparableName(name))),
+      onDeal: Boolean(members?.ids.has(id) || members?.names.has(writtenNameKey(name))),
     };
   });
-  const known = new Set(contacts.map(({ name }) => comparableName(name)));
+  const known = new Set(contacts.map(({ name }) => writtenNameKey(name)));
   const isOnFile = ({ name, apolloId = '' }: FoundPerson): boolean =>
-    known.has(comparableName(name)) || app.store.get('contact', revealed[apolloId] ?? '') !== null;
+    known.has(writtenNameKey(name)) || app.store.get('contact', revealed[apolloId] ?? '') !== null;
   return {
     ok: true,
     companyName: subject.companyName,
