@@ -113,7 +113,8 @@ export async function groupByAddress<Kind extends MailItem>(mails: readonly Kind
   return groups;
 }
 
-function otherAddresses({ email, contactEmail, addr, from, to, ...mail }: MailItem): Set<string> {
+function otherAddresses(mail: MailItem): Set<string> {
+  const { email, contactEmail, addr, from, to } = mail;
   const lines = [isInbound(mail) ? from : to, email, contactEmail, addr].flat().join(' ').toLowerCase();
   return new Set(lines.match(/[^\s<>,;"]+@[^\s<>,;"]+/g));
 }
