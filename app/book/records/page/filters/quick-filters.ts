@@ -6,6 +6,7 @@ import { keep, kept } from '#core/page/kept.ts';
 import { chip as drawChip } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import type { ColumnFilter } from '../../shared/column-filter.ts';
+import { labelOf } from '../../shared/columns.ts';
 import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/quick-filters.ts';
 import { _entityRenderOpts } from '../grid/state.ts';
 import { viewOf } from '../grid/views.ts';
@@ -62,7 +63,7 @@ function filterOf({ vals, value, op }: QuickFilter): ColumnFilter {
 
 function oneChip(type: string, given: QuickFilter, at: number, total: number): Html {
   const { key, label, n = 0, vals, mine, icon } = given;
-  const title = `${n} of ${total} — same filter the ${key} column funnel sets${vals ? `: ${vals.join(', ')}` : ''}`;
+  const title = `${n} of ${total} — same filter the ${labelOf(key)} column funnel sets${vals ? `: ${vals.join(', ')}` : ''}`;
   return drawChip({
     label: mine && !isIcon(icon) ? `★ ${label}` : label,
     figure: n,
