@@ -8,6 +8,7 @@ await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
 const { groupOf } = await import('./record/simple.ts');
 const { when, _zvsGlanceSeed } = await import('./record/glance.ts');
+const { recents } = await import('./home/pieces.ts');
 const { fieldNamed, openUpdate } = await import('./stage/update.ts');
 
 const stage = (): string => document.querySelector('#zvStartStage')?.textContent ?? '';
@@ -96,4 +97,19 @@ test('the day words, the groups of the record menu and the first card of a layou
   expect(seeded).toMatchObject([{ type: 'at_a_glance', page: 'p1', y: 1 }, {}, { type: 'notes', y: 4 }]);
   expect(_zvsGlanceSeed('company', seeded)).toBe(seeded);
   expect(_zvsGlanceSeed('opportunity', layout)).toBe(layout);
+});
+
+test('the record menu ticks what the record is marked as, and offers nothing that its page has out of reach', async () => {
+  const record = { id: 'joerg', firstName: 'Jörg', lastName: 'Groß', email: 'j@gross.example', optedOut: true };
+  answers['/api/entity/contact/joerg'] = { ok: true, record };
+  await on._openEntityPage('contact', 'joerg');
+  on._zvsRecMenu(document.getElementById('zvsRecMore')!);
+  const entry = (label: string): HTMLButtonElement | undefined =>
+    [...document.querySelectorAll<HTMLButtonElement>('#zvsRecMenu button')].find(({ textContent }) => textContent.trim() === label);
+  expect([entry('Opted out')?.ariaChecked, entry('Mark inactive')?.disabled, entry('Ask')?.ariaChecked]).toEqual(['true', true, null]);
+});
+
+test('a record that was renamed is offered once on the home page, by its new name', () => {
+  for (const label of ['Bakery Gros', 'Bäckerei Groß']) on.trackRecentView({ type: 'company', id: 'gross', label });
+  expect(recents().flatMap(({ id, label }) => (id === 'gross' ? label : []))).toEqual(['Bäckerei Groß']);
 });

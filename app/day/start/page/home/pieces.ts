@@ -70,11 +70,12 @@ export interface Recent extends RecordRef {
   sub?: string | undefined;
 }
 
-/** The records that were opened last. A zone is named after its reader, so it says that it is a zone. */
+/** The records that were opened last, each once: one that was renamed stands among the visits under both names. A zone is named after its reader, so it says that it is a zone. */
 export function recents(most = 8): Recent[] {
-  return on
-    ._rvOfMode()
-    .filter(({ type, id, label }) => type && type !== 'panel' && id && label)
+  const visits = on._rvOfMode().filter(({ type, id, label }) => type && type !== 'panel' && id && label);
+  const byRecord = Map.groupBy(visits, ({ type, id }) => `${type}:${id}`);
+  return [...byRecord.values()]
+    .map(([visit]) => visit!)
     .slice(0, most)
     .map(({ type, id, label, sub }) => ({
       type,

@@ -2,7 +2,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { button, iconButton, type MenuEntry, openMenu } from '#core/page/kit.ts';
+import { button, iconButton, type MenuEntry, type MenuItem, openMenu } from '#core/page/kit.ts';
 import { dressRecordRow } from '#core/page/record-row.ts';
 import { isOn } from '../stage/stage.ts';
 
@@ -54,6 +54,12 @@ export let _zvsRecMenuItems: Entry[] = [];
 const own = new Set(['edEdit', 'edShareMenu', 'edInline', 'edCustomize', 'edRefresh']);
 const wordsOf = (control: HTMLElement): string => (control.textContent.trim() || control.title).replace(/^[^\p{L}]+/u, '').trim();
 
+/** How a button's entry stands in the menu: ticked where the button says that it is so, and out of reach with it. */
+const standingOf = (control: HTMLElement): Pick<MenuItem, 'on' | 'disabled'> => ({
+  ...(control.textContent.trim().startsWith('✓') && { on: true }),
+  disabled: control.matches(':disabled'),
+});
+
 /** What the open record page offers, each by the button that does it. */
 export function recMenuItems(): Entry[] {
   const page = on._entityDetailState?.mountEl;
@@ -64,7 +70,7 @@ export function recMenuItems(): Entry[] {
   const buttons = (of: string): Entry[] =>
     [...(page?.querySelectorAll<HTMLElement>(of) ?? [])].flatMap((control) => {
       const label = wordsOf(control);
-      return label && !own.has(control.id) ? [{ label, control }] : [];
+      return label && !control.hidden && !own.has(control.id) ? [{ label, control }] : [];
     });
   const entries = [...byId('edEdit', 'Edit fields'), ...buttons('.zvs-ways button'), ...buttons('#edRecordHead .rcx-acts button')];
   const seen = new Set<string>();
@@ -82,7 +88,7 @@ export function recMenuItems(): Entry[] {
 /** Things to do with the record first, what can't be taken back last. */
 export function groupOf(label: string): 0 | 1 | 2 | 3 {
   const said = label.toLowerCase();
-  if (/^(?:delete|opt-out|mark inactive|archive)/.test(said)) return 3;
+  if (/^(?:delete|opt-out|opted out|mark inactive|archive)/.test(said)) return 3;
   if (/^(?:edit|fields|design|arrange|customize|refresh)/.test(said)) return 1;
   return /^(?:pop out|minimize)/.test(said) ? 2 : 0;
 }
@@ -98,9 +104,9 @@ export function _zvsRecMenuGo(at: number): void {
 export function _zvsRecMenu(pressed: Element): void {
   _zvsRecMenuItems = recMenuItems();
   const sorted = [..._zvsRecMenuItems.entries()].toSorted(([, a], [, b]) => groupOf(a.label) - groupOf(b.label));
-  const entries = sorted.flatMap(([at, { label }], place): MenuEntry[] => {
+  const entries = sorted.flatMap(([at, { label, control }], place): MenuEntry[] => {
     const before = sorted[place - 1]?.[1];
-    const item = { label, danger: /^delete/i.test(label), run: () => _zvsRecMenuGo(at) };
+    const item = { label, ...standingOf(control), danger: /^delete/i.test(label), run: () => _zvsRecMenuGo(at) };
     return before && groupOf(before.label) !== groupOf(label) ? ['line', item] : [item];
   });
   const all: MenuEntry[] = [...entries, 'line', { label: 'Show full layout', run: () => _zvsRecFull(true) }];
