@@ -414,9 +414,20 @@ test('a list holds what its words, state and limits ask for, the largest first, 
     dueDate: addDays(today, -3),
     endDate: addDays(today, -2),
   });
+  const written = { entityType: 'company', entityId: 'c1', companyId: 'c1', date: '2026-01-04T10:00:00Z' };
+  await app.store.put('note', { ...written, id: 'n1', text: 'They want 15 loggers.\nBy spring.' });
+  await app.store.put('note', { ...written, id: 'n2', text: 'Stage changed', system: true });
+  // The call that this one tells of was logged from it.
+  await app.store.put('note', { ...written, id: 'n3', text: 'Call with Dana' });
+  const call = { companyId: 'c1', source: 'note', activityType: 'call', status: 'done', completedAt: '2026-01-03T10:00:00Z' };
+  await app.store.put('activity', { ...call, id: 'Log-n3', subject: 'Dana called' });
   expect(await app.api(recordSummary, { type: 'company', id: 'c1' })).toMatchObject({
     name: 'Marsvik Seafood',
-    done: [{ kind: 'Call', title: 'Visit' }],
+    done: [
+      { kind: 'Call', title: 'Visit' },
+      { kind: 'Note', title: 'They want 15 loggers.' },
+      { kind: 'Call', title: 'Dana called' },
+    ],
     next: [{ when: today, title: 'Quote' }],
     linked: [{ type: 'opportunity', items: { length: 4 } }],
   });

@@ -11,8 +11,13 @@ import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { isClosing, listedCloseDay } from '#book/deals/shared/stages.ts';
 import { _recLite } from '#book/lists/shared/list-rules.ts';
-import { activitiesWith } from '#book/notes/server/door.ts';
+import { activitiesWith, notesOn } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { _isAiNote } from '#book/notes/shared/ai-note.ts';
+import { type Note, textOf } from '#book/notes/shared/note.ts';
+import { noteWhen } from '#book/notes/shared/note-when.ts';
+import { loggedActivityId } from '#book/notes/shared/promise.ts';
+import { _zvNoteFirstLine } from '#book/notes/shared/row.ts';
 import { anyRecords, customTypes, recordAddresses } from '#book/records/server/door.ts';
 import { localDay, localDayOf, shownForm } from '#book/records/shared/calendar-day.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
@@ -93,17 +98,37 @@ function hasPassed(one: Activity, now: number): boolean {
   return (windowOf(one)?.end ?? now) < now;
 }
 
-function stepsOf(all: readonly Activity[], others: readonly RecordStep[], id: string, now: number): Pick<RecordSummary, 'done' | 'next'> {
+/** What people wrote down. A note that tells of a call or a meeting stands there as that. */
+function writtenDown(notes: readonly Note[], activities: readonly Activity[], now: number): RecordStep[] {
+  const known = new Set(activities.map(({ id }) => id));
+  return notes
+    .filter((note) => !note.system && !note.isTranscript && !_isAiNote(note))
+    .filter((note) => !known.has(loggedActivityId(note)) && !known.has(note.activityId ?? ''))
+    .map((note) => ({ when: noteWhen(note, now), kind: 'Note', title: _zvNoteFirstLine(textOf(note)) }))
+    .filter(({ title }) => title);
+}
+
+interface Happened {
+  activities: readonly Activity[];
+  notes: readonly Note[];
+  others: readonly RecordStep[];
+}
+
+function stepsOf({ activities, notes, others }: Happened, id: string, now: number): Pick<RecordSummary, 'done' | 'next'> {
   const beginsAt = (one: Activity): string => (one.allDay ? daysOf(one).dateKey : (one.meetingStart ?? ''));
   const isDone = ({ status }: Activity): boolean => /^(?:done|completed|closed)$/.test(status ?? '');
   const other = ({ ref, ...step }: RecordStep): RecordStep => ({ ...step, ...(ref && ref.id !== id && { ref }) });
   const isBehind = ({ when }: RecordStep): boolean => (when.length > 10 ? Date.parse(when) < now : when < localDay(new Date(now)));
-  const done = all.filter(isDone).map((one) => other(stepOf(one, one.completedAt || beginsAt(one) || one.date || one.createdAt || '')));
-  const next = all
+  const done = activities
+    .filter(isDone)
+    .map((one) => other(stepOf(one, one.completedAt || beginsAt(one) || one.date || one.createdAt || '')));
+  const next = activities
     .filter((one) => !isDone(one) && (one.meetingStart || one.dueDate) && !hasPassed(one, now))
     .map((one) => other(stepOf(one, beginsAt(one) || dueDay({ dueDate: one.dueDate ?? null }))));
   return {
-    done: [...done, ...others.filter(isBehind)].toSorted((a, b) => b.when.localeCompare(a.when)).slice(0, mostSteps),
+    done: [...done, ...writtenDown(notes, activities, now), ...others.filter(isBehind)]
+      .toSorted((a, b) => b.when.localeCompare(a.when))
+      .slice(0, mostSteps),
     next: [...next, ...others.filter((one) => !isBehind(one))].toSorted((a, b) => a.when.localeCompare(b.when)).slice(0, mostSteps),
   };
 }
@@ -146,7 +171,11 @@ function actionsOf(app: App, type: Table, record: AnyRecord, zone: { id: string 
 
 async function summarize(app: App, type: Table, record: AnyRecord): Promise<RecordSummary> {
   const { id } = record;
-  const [linked, activities] = await Promise.all([linkedRecords(app, type, id), activitiesOf(app, type, id)]);
+  const [linked, activities, notes] = await Promise.all([
+    linkedRecords(app, type, id),
+    activitiesOf(app, type, id),
+    notesOn(app.store, type, id),
+  ]);
   const zone = type === 'contact' ? linked.find((one) => one.type === 'buyer_zone')?.record : undefined;
   // What is planned at a home stands on its listing.
   const offered = await app.use(homesForSale).offered(record, type);
@@ -173,7 +202,7 @@ async function summarize(app: App, type: Table, record: AnyRecord): Promise<Reco
     ...(zone && { buyer: { zone: { id: zone.id } } }),
     ...(stands && { stands }),
     actions: actionsOf(app, type, record, zone),
-    ...stepsOf(activities, read(steps), id, app.now()),
+    ...stepsOf({ activities, notes, others: read(steps) }, id, app.now()),
     linked: groupsOf(app, id, linked),
     roles: Object.fromEntries(people.filter(([, role]) => role)),
     feedback: read(feedback),
