@@ -4,7 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName } from '#core/shared/records.ts';
-import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { accountOf as accountOfDeal, type Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { totalsOf } from '#book/proposals/shared/totals.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
@@ -203,7 +203,7 @@ export const quotes: ServerFeature = {
     answer(quoteZones, { oppId: text }, async ({ oppId }, app) => {
       const deal = app.store.get('opportunity', oppId);
       if (!deal) return { ok: true, zones: [] };
-      const rooted = await app.store.findAny('prospect_room', { entityId: [deal.id, deal.companyId ?? ''].filter(Boolean) });
+      const rooted = await app.store.findAny('prospect_room', { entityId: [deal.id, accountOfDeal(deal)].filter(Boolean) });
       const tied = await app.store.find('prospect_room', { quoteDeal: deal.id });
       return { ok: true, zones: zonesFor([...new Map([...rooted, ...tied].map((zone) => [zone.id, zone])).values()], deal) };
     }),

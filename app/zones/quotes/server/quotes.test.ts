@@ -27,6 +27,10 @@ test('a request is offered the deals that could price it, and one on a teammateâ
     ['z2', 'Opp-n'],
   ]);
   expect(await app.api(quoteZones, { oppId: 'Opp-a' })).toMatchObject({ zones: [{ id: 'z0' }] });
+  // What a partner buys for itself is priced on the partner's zone.
+  await app.store.put('opportunity', { id: 'Opp-p', name: 'Demo units', partnerId: 'Part-1' });
+  await app.store.put('prospect_room', { id: 'zp', roomToken: 'tp', entityType: 'partner', entityId: 'Part-1' });
+  expect(await app.api(quoteZones, { oppId: 'Opp-p' })).toMatchObject({ zones: [{ id: 'zp' }] });
 });
 
 test('whoever asked twice is answered once, and what they or others ask later still waits', async () => {

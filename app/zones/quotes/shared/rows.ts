@@ -1,5 +1,5 @@
 // A deal's proposal as the rows of a zone's pricing section.
-import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { ProposalVersion } from '#book/proposals/shared/proposal.ts';
 import { money, type Totals } from '#book/proposals/shared/totals.ts';
 import { hasAudience, isShownTo, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
@@ -103,7 +103,7 @@ export function pricedFor({ quoteDeal }: Pick<Zone, 'quoteDeal'>, pricing: Block
 }
 
 /** The live zones that a deal's pricing can go on, those that show it already first. */
-export function zonesFor(zones: readonly Zone[], deal: Pick<Opportunity, 'id' | 'companyId'>): QuoteZone[] {
+export function zonesFor(zones: readonly Zone[], deal: Pick<Opportunity, 'id' | 'companyId' | 'partnerId'>): QuoteZone[] {
   if (!deal.id) return [];
   const own = zones.filter((zone) => isLive(zone) && !zone.teamZone);
   const found = own.flatMap((zone): QuoteZone | [] => {
@@ -113,7 +113,7 @@ export function zonesFor(zones: readonly Zone[], deal: Pick<Opportunity, 'id' | 
     const from = pricedFor(zone, pricing);
     const isRooted =
       (entityType === 'opportunity' && entityId === deal.id) ||
-      (entityType === 'company' && Boolean(entityId) && entityId === deal.companyId);
+      (['company', 'partner'].includes(entityType) && Boolean(entityId) && entityId === accountOf(deal));
     if (from !== deal.id && !isRooted) return [];
     return {
       id,
