@@ -121,7 +121,9 @@ test('a quote with a ramp has the same figures in its preview, its PDF and its m
     termMonths: 24,
     product: 'Cold room logger',
     companyId: 'company-1',
-    contactId: 'contact-1',
+    // As an import leaves a deal whose person is not on file.
+    contactName: 'Eva Holm',
+    contactEmail: 'eva@marsvik.example',
   });
   const page = await openRecord(app, 'opportunity', 'd1');
   await button(page, 'Build a quote').click();
@@ -162,6 +164,7 @@ test('a quote with a ramp has the same figures in its preview, its PDF and its m
   }
   await page.frameLocator('#ppFrame').getByText('$26,400').first().waitFor();
   await button(page, 'Save & email it').click();
+  await page.getByText('To Eva Holm. This is v2 on the deal.').waitFor();
   for (const figure of ['Months 7–18', '$24,000', '$26,400']) await page.locator('[contenteditable]').getByText(figure).first().waitFor();
   expect((await stored(app, 'opportunity', 'd1'))['proposals']).toMatchObject([{ v: 1 }, { v: 2, used: true }]);
 });
