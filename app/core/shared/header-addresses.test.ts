@@ -45,6 +45,7 @@ test.each<[string, [email: string, name: string][]]>([
   ['"Ann Lee, Tarn Ice" <ann@mail.tarn-ice.example>', [['ann@mail.tarn-ice.example', 'Ann Lee, Tarn Ice']]],
   [`"Sean  O' Hara" <sean@example.com>`, [['sean@example.com', "Sean O' Hara"]]],
   ['ann@example.com (Ann Lee)', [['ann@example.com', 'Ann Lee']]],
+  ['ann@example.com.', [['ann@example.com', '']]],
   [`'Ann Lee' <ann@example.com>`, [['ann@example.com', 'Ann Lee']]],
   [`"${long}, Ann" <a@example.com>`, [['a@example.com', `${long}, Ann`]]],
   [`${'x'.repeat(61)} <a@example.com>`, [['a@example.com', '']]],

@@ -108,7 +108,8 @@ function nameIn(piece: string): string {
       .replace(/^\s*\(([^()]*)\)\s*$/, '$1'),
   );
   const name = inOrder(written, addressIn(piece));
-  return name.length > 60 ? '' : name;
+  // The full stop behind "Write to ann@…." is nobody's name.
+  return name.length > 60 || /^[\p{P}\s]*$/u.test(name) ? '' : name;
 }
 
 /** The one in angle brackets: a display name may hold an address too, of its writer's choosing. */

@@ -161,9 +161,13 @@ test('recipients are added as they are pasted, and a whole address means nobody 
   served.answers['/api/allcontacts'] = { contacts: [] };
   await enter('Ruth O’Neil <ruth@y.example>; ANN@x.example, cy@y.example');
   await enter('o@x.example');
+  // A column of a spreadsheet comes with blanks between its lines.
+  await enter('ed@y.example fay@y.example');
+  await enter('Gil Orr <gil@y.example> Hal <hal@y.example>');
   await userEvent.fill(get('engRecipAdd'), 'Bo Ode <bo@x.example>');
   expect(on._engRecipHits).toMatchObject([{ email: 'bo@x.example', src: 'account' }]);
-  expect(on._engRecipients()).toEqual(['ann@x.example', 'ruth@y.example', 'cy@y.example', 'o@x.example']);
+  const column = ['ed', 'fay', 'gil', 'hal'].map((name) => `${name}@y.example`);
+  expect(on._engRecipients()).toEqual(['ann@x.example', 'ruth@y.example', 'cy@y.example', 'o@x.example', ...column]);
   expect(on._entityContactObjs['ruth@y.example']).toMatchObject({ name: 'Ruth O’Neil', firstName: 'Ruth' });
   await userEvent.fill(get('engRecipAdd'), 'di@y');
   await on._entityEngageSend();

@@ -9,6 +9,7 @@ import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { _emailHeaderAddrs, type HeaderAddress, isFullAddress, withoutAddress } from '#core/shared/header-addresses.ts';
 import { holds } from '#core/shared/searched.ts';
+import { recipientLine } from '#core/shared/typed-recipients.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
@@ -93,10 +94,14 @@ function add(person: Partial<Person> & { email: string }): void {
   setRecipients([..._engRecipientsEdit, person.email]);
 }
 
-/** One address as it was typed, or those of a pasted line such as "Ann Lee <ann@…>, bo@…"; none when a part of it is no address. */
+/** One address as it was typed, or those of a pasted line or column such as "Ann Lee <ann@…>, bo@…"; none when a part of it is no address. */
 function addressesIn(line: string): HeaderAddress[] {
   if (isFullAddress(line)) return [{ email: line, name: '' }];
-  return withoutAddress(line).length ? [] : _emailHeaderAddrs(line);
+  const apart = recipientLine(line);
+  if (withoutAddress(apart).length) return [];
+  const [people, each] = [_emailHeaderAddrs(line), _emailHeaderAddrs(apart)];
+  // Taken apart, "Ann Lee ann@…" loses its name.
+  return each.length > people.length ? each : people;
 }
 
 export function _engAddRecipient(): void {
