@@ -55,7 +55,6 @@ test('a seller’s day, from the brief to the wrap-up: what is done in one place
     .poll(async () => (await page.evaluate(`goPanel('brief')`), page.getByText('1 company wrote that you have no account for').count()))
     .toBe(1);
   await button(page, /^1 company wrote/).click();
-  await page.getByText('file me').first().click();
   await button(page, 'Choose…').click();
   await page.keyboard.type('Marsvik');
   await page.locator('.inb-choices').getByText('Marsvik Seafood').click();

@@ -155,7 +155,7 @@ test('whoever wrote and has no account is found in the inbox where their mail wa
   server.answers['/api/morning-brief'] = { ...brief(), bizIdeas: [idea] };
   await on._briefRenderPage();
   const shown = vi.fn();
-  vi.stubGlobal('_inboxShowBucket', shown);
+  vi.stubGlobal('_zvInbAAcct', shown);
   press('[data-zvb="biz"] [onclick]');
   expect(shown).toHaveBeenCalledWith('__unmatched__');
   server.answers['/api/morning-brief'] = brief;

@@ -90,7 +90,7 @@ function meetingLine({ title, time, start, activityId, linkedName, prospectName,
 }
 
 function ideaLine({ title, detail, people }: Idea, at: number): Html {
-  const press = people.length ? call('_briefBizPeople', at) : call('_inboxShowBucket', unmatchedKey);
+  const press = people.length ? call('_briefBizPeople', at) : call('_zvInbAAcct', unmatchedKey);
   return row({ title, detail, press });
 }
 
