@@ -309,6 +309,8 @@ test('decks, calls, requests, subscriptions and the export work, and the owner l
   await page.getByLabel('Floor load').fill('2 t');
   await press(page, 'Send');
   await shows(page, 'Thanks — your answers were sent.');
+  // The press counts; the browser's own question about a program for calls would take the keys that follow.
+  await page.evaluate(`addEventListener('click', (press) => press.target.closest('[href^="tel:"]') && press.preventDefault())`);
   await page.getByLabel('Call Ann Quill').click();
   await press(page, 'Make a request');
   await page.keyboard.type('A visit to Harlow');
