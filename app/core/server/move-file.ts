@@ -10,10 +10,15 @@ export async function copyAnew(from: string, to: string): Promise<void> {
   await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
 }
 
-/** Moves a file under the same rule, also to another volume. `rename` would replace what stands there. */
-export async function moveAnew(from: string, to: string): Promise<void> {
+/** Has a file stand at a second path under the same rule, also on another volume. */
+export async function linkAnew(from: string, to: string): Promise<void> {
   await mkdir(dirname(to), { recursive: true });
   await link(from, to).catch((error: unknown) => (isTaken(error) ? Promise.reject(error) : copyAnew(from, to)));
+}
+
+/** Moves a file under the same rule. `rename` would replace what stands there. */
+export async function moveAnew(from: string, to: string): Promise<void> {
+  await linkAnew(from, to);
   await unlink(from).catch(async (error: unknown) => {
     // A file that stays where it was has not moved.
     await rm(to, { force: true });

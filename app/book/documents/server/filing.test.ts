@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
@@ -357,4 +357,31 @@ test('files are found again after their whole folder was moved by hand, once the
   expect(await bytesOf(id)).toBe('kept');
   await app.api(syncVault, {});
   expect([placeOf(id), await bytesOf(id)]).toEqual(['Elsewhere/Companies/Varden Inc/Text/Moved.txt', 'kept']);
+});
+
+test('a file opens at every moment of its move, and its record stays with one that can’t leave', async () => {
+  const id = await upload(varden, 'Terms.txt', 'thirty days');
+  const { patch } = app.store;
+  const seen: string[] = [];
+  const writes = vi.spyOn(app.store, 'patch').mockImplementation(async (...given) => {
+    seen.push(await bytesOf(id));
+    const written = await patch(...given);
+    seen.push(await bytesOf(id));
+    return written;
+  });
+  await app.api(routes.renameDocument, { id, filename: 'Conditions.txt' });
+  expect([new Set(seen), placeOf(id)]).toEqual([new Set(['thirty days']), expect.stringMatching(/Conditions\.txt$/)]);
+
+  const { absPath = '' } = app.store.get('document', id) ?? {};
+  writes.mockImplementation((...given) => {
+    writes.mockRestore();
+    rmSync(absPath);
+    mkdirSync(absPath);
+    return patch(...given);
+  });
+  await app.api(routes.renameDocument, { id, filename: 'Agreement.txt' }).catch(() => {});
+  expect([app.store.get('document', id), existsSync(join(dirname(absPath), 'Agreement.txt'))]).toMatchObject([
+    { filename: 'Conditions.txt', absPath },
+    false,
+  ]);
 });

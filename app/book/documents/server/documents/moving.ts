@@ -1,11 +1,11 @@
-import { rename, rm, stat } from 'node:fs/promises';
+import { rename, rm, stat, unlink } from 'node:fs/promises';
 import { basename, dirname, extname, join } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { copyAnew, isTaken, moveAnew } from '#core/server/move-file.ts';
+import { copyAnew, isTaken, linkAnew, moveAnew } from '#core/server/move-file.ts';
 import { Refusal, Reply } from '#core/server/reply.ts';
 import { _docCategoryOf } from '../../shared/document-category.ts';
-import { ownerOf, type Owner } from '../../shared/document.ts';
+import { ownerOf, type Document, type Owner } from '../../shared/document.ts';
 import { extensionOf, hasEnding } from '../../shared/file-kind.ts';
 import { followDocument, forgetReceipt } from '../files/expenses.ts';
 import { _vaultSafe } from '../vault/tree.ts';
@@ -24,17 +24,28 @@ export function makeFileMoves(): NonNullable<(typeof fileMoves)['type']> {
   };
 }
 
-/** Takes a document's file to a free path, and the record with it. A file that a twin names is copied. */
+/**
+ * Takes a document's file to a free path, and the record with it. Until the record names the new path the file stands at
+ * both, so that nobody misses it, not even after a crash. A file that a twin names is copied.
+ */
 async function bring(app: App, file: StoredFile, to: string, fields: object = {}): Promise<void> {
+  const { document, path } = file;
   const isShared = await hasTwin(app, file);
-  await (isShared ? copyAnew : moveAnew)(file.path, to);
-  try {
-    await app.store.patch('document', file.document.id, { ...pathFields(app, to), ...fields });
-  } catch (error) {
-    await (isShared ? rm(to) : moveAnew(to, file.path));
+  const write = (changes: object): Promise<unknown> => app.store.patch('document', document.id, changes);
+  const giveUp = async (error: unknown): Promise<never> => {
+    await rm(to);
     throw error;
-  }
-  await pruneAbove(app, file.path);
+  };
+  await (isShared ? copyAnew : linkAnew)(path, to);
+  const changes = { ...pathFields(app, to), ...fields };
+  await write(changes).catch(giveUp);
+  if (!isShared)
+    await unlink(path).catch(async (error: unknown) => {
+      // Another program holds the file, which stays where it was.
+      await write(Object.fromEntries(Object.keys(changes).map((key) => [key, document[key as keyof Document]])));
+      return giveUp(error);
+    });
+  await pruneAbove(app, path);
 }
 
 /** On a disk that ignores case, a name that differs only in it is the file's own. */
