@@ -51,8 +51,13 @@ test('a phone finds an account and saves a note that the open record shows; it o
   const { notes } = await (await app.request('/api/m/entity?type=company&id=company-1')).json();
   expect(notes.filter(({ text }: { text: string }) => text.includes('freezer watched'))).toHaveLength(1);
 
-  await phone.goBack();
-  await phone.route('**/api/m/snapshot', (asked) => asked.abort());
-  await phone.reload();
-  await phone.getByText('cached copy, last synced').waitFor();
+  // Scanned once at the office, and opened anew on the road.
+  const scanned = await app.open();
+  const kept = scanned.waitForResponse(`${app.server.address}/m`);
+  await scanned.goto(`${app.server.address}/m?lan=a-token-of-twenty-characters`);
+  await (await kept).finished();
+  await scanned.context().setOffline(true);
+  const away = await scanned.context().newPage();
+  await away.goto(`${app.server.address}/m`);
+  await away.getByText('cached copy, last synced').waitFor();
 });

@@ -7,6 +7,8 @@ import type { Mention } from '#book/notes/shared/note.ts';
 import type { QueryField, QueryType } from '../shared/query.ts';
 import type { AiAction, LoopAnswer, ToolAnswer, ToolDefinition, ToolInput } from '../shared/tool.ts';
 
+export { storedKeys } from './tools/field-rules.ts';
+
 /** One call of a tool. */
 export interface ToolCall {
   app: App;

@@ -1,19 +1,19 @@
 // What a phone changes on a record, by whichever door it comes.
-import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
+import { storedKeys } from '#ai/tools/server/door.ts';
 import { isAiProtected } from '#ai/tools/shared/protected-fields.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { heirs } from '#book/records/server/door.ts';
+import { fieldFormats, heirs } from '#book/records/server/door.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { App } from '#core/server/app.ts';
 import { tokenHash } from '#core/server/http/secret.ts';
 import { Refusal } from '#core/server/reply.ts';
-import { newId, tableName } from '#core/shared/records.ts';
+import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { FieldConflict } from '../shared/log.ts';
-import type { DealUpdate, FieldEdit } from '../shared/near.ts';
+import { phoneFields, type DealUpdate, type FieldEdit } from '../shared/near.ts';
 
 const _DEVICE_EDITABLE: ReadonlySet<string> = new Set(['company', 'contact', 'note', 'activity', 'opportunity', 'lead']);
 
@@ -29,8 +29,14 @@ export interface Merged {
   refused: string[];
 }
 
+/** Whoever has a direct line alone is shown with that as their phone, so that is the one which changes. */
+function lineMeant(record: AnyRecord, numbers: unknown[]): string {
+  return phoneFields.find((line) => record[line] && numbers.some((one) => asText(record[line]) === asText(one))) ?? 'phone';
+}
+
 /** A value lands only where the record still holds what the phone saw; what moved underneath stays, and is noted. */
-export async function _deviceApplyEdit({ store, now, use }: App, edit: FieldEdit): Promise<Merged> {
+export async function _deviceApplyEdit(app: App, edit: FieldEdit): Promise<Merged> {
+  const { store, now, use } = app;
   const { entityType = '', entityId = '', fields, base = {}, capturedAt = '' } = edit;
   if (!entityType || !entityId) throw new Refusal('a record edit needs entityType and entityId');
   if (!_DEVICE_EDITABLE.has(entityType)) throw new Refusal(`this record type cannot be edited from a device: ${entityType}`);
@@ -38,17 +44,20 @@ export async function _deviceApplyEdit({ store, now, use }: App, edit: FieldEdit
   const id = use(heirs)(entityId);
   const record = store.get(tableName(entityType), id);
   if (!record) throw new Refusal('that record no longer exists here');
+  const keyOf = storedKeys(app, entityType);
   const changes = new Map<string, unknown>();
   const [conflicts, refused]: [FieldConflict[], string[]] = [[], []];
   for (const [name, value] of Object.entries(fields)) {
-    const field = normalizeFieldName(name, entityType);
-    const seen = base[name] ?? base[field];
+    const seen = base[name] ?? base[keyOf(name)];
+    const field = keyOf(name) === 'phone' ? lineMeant(record, [seen, value]) : keyOf(name);
     // What stands here already may be this very edit, sent again after its answer got lost.
     if (isAiProtected(field)) refused.push(field);
     else if ([seen, value].some((known) => asText(record[field]) === asText(known))) changes.set(field, value);
     else conflicts.push({ field, mine: cut(record[field]), theirs: cut(value), base: cut(seen) });
   }
-  const written = { ...Object.fromEntries(changes), updatedByDevice: 'mobile' };
+  const read = use(fieldFormats).readTyped(entityType, Object.fromEntries(changes), record);
+  if (typeof read === 'string') throw new Refusal(read);
+  const written = { ...read, updatedByDevice: 'mobile' };
   if (changes.size) await store.patch(tableName(entityType), id, written, { onlyChanges: true });
   if (changes.has('company') && isJoined(entityType)) await use(companies).moveToNamed(entityType, [id]);
   if (conflicts.length) {

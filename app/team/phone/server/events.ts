@@ -1,7 +1,10 @@
 // The people of an event, as a phone carries them and adds to them.
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
+import { Refusal } from '#core/server/reply.ts';
+import { accountWith, worksAt } from '#book/companies/server/door.ts';
+import { fieldFormats } from '#book/records/server/door.ts';
+import { firstText, lacks } from '#book/records/shared/first-text.ts';
 import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
@@ -77,13 +80,21 @@ async function _evStamp({ store }: App, contactId: string, eventId: string): Pro
 const _mCo = (app: App, name: string, eventId: string): Promise<string> =>
   _mkCompany(app, name, { source: eventId ? 'event' : 'mobile', sourceEventId: eventId });
 
+/** What a business card tells beyond what is on file. */
+const news = <Fields extends object>(known: object, given: Fields): Partial<Fields> =>
+  Object.fromEntries(Object.entries(given).filter(([field, value]) => value && lacks(known, field))) as Partial<Fields>;
+
 export async function addMet(app: App, met: MetPerson): Promise<{ contactId: string; companyId: string; joined: boolean }> {
-  const { eventId = '', name, email = '', jobTitle, company = '' } = met;
+  const { eventId = '', name, email = '', jobTitle = '', company = '' } = met;
+  const read = app.use(fieldFormats).readTyped('contact', { email, jobTitle });
+  if (typeof read === 'string') throw new Refusal(read);
   const companyId = await _mCo(app, company, eventId);
-  const known = await knownPerson(app, name, companyId, email);
-  const contactId = known ?? newId('Cont-', 8);
-  const person = { id: contactId, ...nameParts(name), email, jobTitle, company, companyId, createdByDevice: 'mobile' };
-  if (!known) await app.store.put('contact', person);
+  const known = app.store.get('contact', (await knownPerson(app, name, companyId, read.email)) ?? '');
+  const contactId = known?.id ?? newId('Cont-', 8);
+  const account = accountWith(app.store, companyId);
+  const person = { id: contactId, ...nameParts(name), ...read, ...(account && worksAt(account)), createdByDevice: 'mobile' };
+  if (known) await app.store.patch('contact', contactId, news(known, read), { onlyChanges: true });
+  else await app.store.put('contact', person);
   await _evStamp(app, contactId, eventId);
   const joined = eventId !== '' && app.answers(addProspects) && (await app.api(addProspects, { recordId: eventId, add: [contactId] })).ok;
   app.use(rosters).delete(eventId);

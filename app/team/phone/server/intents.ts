@@ -26,7 +26,7 @@ const intent = z.discriminatedUnion('do', [
   z.object({ do: z.literal('edit'), about: z.string(), fields: values, base: values.optional(), capturedAt }),
 ]);
 
-const unresolved = (about: string): string => `Nothing on the computer goes by “${about}”.`;
+const unresolved = (about: string): string => `The computer can’t tell who or what “${about}” is.`;
 
 /** Gives the sentence for the phone when it can't be done; throws when it is worth another try. */
 async function apply(app: App, { id, deviceId, e2e }: Parked): Promise<string | undefined> {

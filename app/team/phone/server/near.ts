@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import { accountWith } from '#book/companies/server/door.ts';
 import { noteTime } from '#book/notes/shared/note-when.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { heirs } from '#book/records/server/door.ts';
@@ -10,7 +11,16 @@ import { builtPage } from '#core/server/http/page.ts';
 import { listOf } from '#core/server/list-reply.ts';
 import { refuse, Reply, storedJson } from '#core/server/reply.ts';
 import { route, type Refused } from '#core/shared/route.ts';
-import { captureAtEvent, nearNote, nearOperation, nearRecord, snapshot, type NearRecord, type Target } from '../shared/near.ts';
+import {
+  captureAtEvent,
+  nearNote,
+  nearOperation,
+  nearRecord,
+  phoneFields,
+  snapshot,
+  type NearRecord,
+  type Target,
+} from '../shared/near.ts';
 import { captureNote } from './capture.ts';
 import { _deviceApplyEdit, oppUpdate } from './edits.ts';
 import { addMet } from './events.ts';
@@ -49,7 +59,7 @@ const shown = {
     state: ['companyState', 'state'],
     owner: ['owner', 'accountOwner'],
   },
-  contact: { email: ['email'], phone: ['phone', 'mobile', 'directPhone', 'workPhone'], title: ['jobTitle', 'title'], company: ['company'] },
+  contact: { email: ['email'], phone: phoneFields, title: ['jobTitle', 'title'], company: ['company'] },
 };
 
 /** A phone's list may be older than a merge. */
@@ -64,7 +74,7 @@ async function readRecord(app: App, sent: Target): Promise<NearRecord | undefine
   const record = store.get(type, id);
   if (!record) return undefined;
   const fields = Object.entries(shown[type]).map(([name, stored]) => [name, firstText(record, ...stored)]);
-  const account = type === 'contact' && store.get('company', firstText(record, 'companyId'));
+  const account = type === 'contact' ? accountWith(store, firstText(record, 'companyId', 'partnerId')) : undefined;
   const written = await store.findAny('note', { entityId: [id], [`${type}Id`]: [id] });
   // A bare day is one of this computer's, whatever the phone makes of it.
   const momentOf = (note: Note): string => new Date(noteTime(note, app.now()) || 0).toISOString();
@@ -75,24 +85,27 @@ async function readRecord(app: App, sent: Target): Promise<NearRecord | undefine
       id,
       name: displayName(type, record),
       ...Object.fromEntries(fields),
-      ...(account && { company: displayName('company', account) }),
+      ...(account && { company: account.name }),
     },
     notes: notes.sort((a, b) => Date.parse(b.at) - Date.parse(a.at)),
   };
 }
+
+/** As long as a phone is paired: away from the network, what its browser kept is all that can open. */
+const pageKeptS = 30 * 86_400;
 
 function phonePage(app: App): Reply {
   const built = app.use(builtPage)('/pages/phone');
   if (!built) return refuse(503, 'The phone page is not built.');
   return new Reply(
     200,
-    { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-cache', 'referrer-policy': 'no-referrer' },
+    { 'content-type': 'text/html; charset=utf-8', 'cache-control': `private, max-age=${pageKeptS}`, 'referrer-policy': 'no-referrer' },
     built.body,
   );
 }
 
 const target = { type: z.enum(['company', 'contact']), id: z.string().min(1) };
-const [words, values] = [z.string().optional(), z.record(z.string(), z.unknown())];
+const [words, values] = [z.string().trim().optional(), z.record(z.string(), z.unknown())];
 const time = z.iso.datetime({ offset: true }).optional().catch(undefined);
 const operation = z.discriminatedUnion('op', [
   z.object({

@@ -23,7 +23,7 @@ import {
 import { mobileLog, reassignNote, rescanNote, settleAction, settleConflict, type OpenConflict } from '../shared/log.ts';
 import { captureAtEvent, nearNote, nearOperation, nearRecord } from '../shared/near.ts';
 import { buildBundle, type Bundle } from './bundle/build.ts';
-import { _deviceTopAccountIds } from './bundle/choose.ts';
+import { _deviceOpenOppAccountIds, _deviceTopAccountIds } from './bundle/choose.ts';
 import { _mailRow } from './bundle/rows.ts';
 import { captureNote } from './capture.ts';
 import { phone } from './index.ts';
@@ -246,12 +246,43 @@ test('an edit lands only where nothing moved underneath, and a deal takes only w
   expect(app.store.getAll('note')).toMatchObject([{ text: 'Stage moved from Proposal to closed-won from your phone.' }]);
 });
 
+test('what a phone shows can be changed there, and reads as it does when it is typed here', async () => {
+  await using app = await startBook();
+  await app.store.patch('contact', 'dana', { directPhone: '0301', mobile: '0171' });
+  await app.store.put('contact', { id: 'kim', firstName: 'Kim', companyId: 'harbor', directPhone: '0302', mobile: '' });
+  await app.store.put('note', { id: 'met', entityType: 'company', entityId: 'harbor', companyId: 'harbor', title: 'Met', text: 'Them.' });
+  const change = (entityType: string, entityId: string, field: string, seen: string, value: string): Promise<unknown> =>
+    app.api(nearOperation, { op: 'edit', payload: { entityType, entityId, fields: { [field]: value }, base: { [field]: seen } } });
+  for (const [type, id, field, seen, value, stored, read = value] of [
+    ['contact', 'kim', 'phone', '0302', '0303', 'directPhone'],
+    // Sent again, for its answer got lost.
+    ['contact', 'kim', 'phone', '0302', '0303', 'directPhone'],
+    ['contact', 'dana', 'mobile', '0171', '0172', 'mobile'],
+    ['note', 'met', 'title', 'Met', 'Met them', 'title'],
+    ['opportunity', 'deal', 'closeDate', '', '31.01.2027', 'closeDate', '2027-01-31'],
+  ] as const) {
+    expect(await change(type, id, field, seen, value)).toMatchObject({ applied: [stored], conflicts: [] });
+    expect(app.store.get(type, id)).toMatchObject({ [stored]: read });
+  }
+  expect(await change('opportunity', 'deal', 'closeDate', '2027-01-31', 'soon')).toMatchObject({
+    error: expect.stringContaining('“soon”'),
+  });
+  expect(await change('contact', 'dana', 'email', 'dana@harborfoods.example', 'dana')).toMatchObject({ ok: false });
+  expect(app.store.get('contact', 'dana')).toMatchObject({ email: 'dana@harborfoods.example', directPhone: '0301' });
+});
+
 test('free text finds its record in any script, and nothing where it names none', async () => {
   await using app = await startBook();
   await app.store.put('partner', { id: 'cold', name: 'Coldline' });
   const found = { coldline: 'cold', 'dana whit': 'dana', 'x@harborfoods.example': 'harbor', 'HARBOR foods': 'harbor', 東京商事: 'tokyo' };
   for (const [text, id] of Object.entries(found)) expect(await _mobileResolveEntity(app, text)).toMatchObject({ id });
   for (const text of ['大阪商事', '—', 'x@foods.example']) expect(await _mobileResolveEntity(app, text)).toBeUndefined();
+  // Of two people of one name, at two companies, neither is guessed at.
+  const namesake = { firstName: 'Dana', lastName: 'Whit' };
+  await app.store.put('contact', { id: 'twice', ...namesake });
+  expect(await _mobileResolveEntity(app, 'Dr. Dana Whit')).toMatchObject({ id: 'dana' });
+  await app.store.put('contact', { id: 'other', ...namesake, companyId: 'tokyo' });
+  expect(await _mobileResolveEntity(app, 'Dana Whit')).toBeUndefined();
 });
 
 test('a note that names strangers proposes them once, and one run files it under their new account', async () => {
@@ -324,11 +355,24 @@ test('somebody met twice is one contact, of the first event', async () => {
     [{ companyId: 'harbor', source: 'event', sourceEventId: 'fair' }],
   ]);
   expect(await _deviceTopAccountIds(app, -3)).toHaveLength(1);
+  // A business card tells more of who is on file, however it writes them.
+  const card = { name: 'Dr. Ola Berg', email: ' Ola@HarborFoods.example ', jobTitle: 'Buyer', company: 'Harbor Foods' };
+  for (const met of [card, { ...card, jobTitle: 'Clerk' }, { name: 'Berg, Ola', company: 'Harbor Foods' }])
+    await app.api(captureAtEvent, met);
+  expect(await app.store.find('contact', { lastName: 'Berg' })).toMatchObject([{ email: 'Ola@HarborFoods.example', jobTitle: 'Buyer' }]);
+  expect(await app.api(captureAtEvent, { ...card, email: 'ola at harbor' })).toMatchObject({ ok: false });
   // Who works for a partner makes no company.
   await app.store.put('partner', { id: 'kaya', companyName: 'Kaya Freight' });
   await app.api(captureAtEvent, { eventId: 'fair', name: 'Kaya, Idris', company: 'Kaya Freight' });
   expect(await app.store.find('contact', { firstName: 'Idris' })).toMatchObject([{ lastName: 'Kaya' }]);
   expect([app.store.count('company'), await app.store.find('contact', { partnerId: 'kaya' })]).toMatchObject([2, { length: 1 }]);
+});
+
+test('only the accounts of the user’s own deals are carried, and none of a colleague’s', async () => {
+  await using app = await startBook();
+  const theirs = { owner: 'Ben Ode', syncedFromInstall: 'inst_ben' };
+  await app.store.put('opportunity', { id: 'bens', name: 'Ovens', companyId: 'tokyo', stage: 'Proposal', ...theirs });
+  expect(await _deviceOpenOppAccountIds(app)).toEqual(['harbor']);
 });
 
 test('a mail is carried as its own words', () => {

@@ -1,13 +1,13 @@
 // A phone names records by free text; nothing found is never guessed at.
-import { companies, partnerIndex } from '#book/companies/server/door.ts';
+import { accountIdOf, companies, partnerIndex } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
-import type { Contact } from '#book/contacts/shared/contact.ts';
-import { splitName } from '#book/contacts/shared/person-name.ts';
+import { splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { lacks } from '#book/records/shared/first-text.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { callerMode } from '#core/server/caller-mark.ts';
-import { newId } from '#core/shared/records.ts';
+import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Target } from '../shared/near.ts';
 
@@ -28,27 +28,40 @@ export async function accountCalled(app: App, name: string): Promise<string | un
 
 const isAddress = (text: string): boolean => text.indexOf('@') > 0;
 
-/** Who goes by that address or by that whole name. */
-async function contactsCalled(app: App, text: string): Promise<string[]> {
+/** Who goes by that address or by that whole name, whichever way it is written. */
+async function contactsCalled(app: App, text: string): Promise<AnyRecord[]> {
   const names = await app.use(nameIndex)();
+  const { first, last } = splitName(text);
+  const name = `${withoutTitle(first)} ${last}`;
   const known = isAddress(text)
     ? names.withAddress(text.toLowerCase())
-    : names.mentionedIn(text).flatMap((mention) => (letters(mention.text) === letters(text) ? mention.records : []));
-  return known.flatMap(({ type, id }) => (type === 'contact' ? id : []));
+    : names.mentionedIn(name).flatMap((mention) => (letters(mention.text) === letters(name) ? mention.records : []));
+  return known.flatMap(({ type, id }) => (type === 'contact' && app.store.get(tableName(type), id)) || []);
 }
 
-/** A name alone may be somebody else's, at another company. */
+/** Of namesakes at several firms nobody can be told to be meant; one without a firm is the same person, noted twice. */
+function onlyOne({ store }: App, namesakes: AnyRecord[]): string | undefined {
+  const employed = namesakes.filter((one) => accountIdOf(store, one));
+  const isOnePlace = new Set(employed.map((one) => accountIdOf(store, one))).size < 2;
+  return isOnePlace ? (employed[0] ?? namesakes[0])?.id : undefined;
+}
+
+/** Who has that address, or goes by that name at the company and has no other address. */
 export async function knownPerson(app: App, name: string, companyId: string, email = ''): Promise<string | undefined> {
-  const called = await contactsCalled(app, email.trim() || name.trim());
-  const worksThere = ({ companyId: firm, partnerId }: Partial<Contact>): boolean => firm === companyId || partnerId === companyId;
-  return called.find((id) => email || !companyId || worksThere(app.store.get('contact', id) ?? {}));
+  const [addressed] = email ? await contactsCalled(app, email) : [];
+  if (addressed) return addressed.id;
+  const namesakes = (await contactsCalled(app, name)).filter((one) => !email || lacks(one, 'email'));
+  if (companyId) return namesakes.find((one) => accountIdOf(app.store, one) === companyId)?.id;
+  // A name alone may be somebody else's.
+  return email ? undefined : onlyOne(app, namesakes);
 }
 
 export async function _mobileResolveEntity(app: App, given: string): Promise<Target | undefined> {
   const text = given.trim();
   if (!letters(text)) return undefined;
-  const [contactId] = await contactsCalled(app, text);
-  if (contactId) return { type: 'contact', id: contactId };
+  const people = await contactsCalled(app, text);
+  const contactId = isAddress(text) ? people[0]?.id : onlyOne(app, people);
+  if (people.length) return contactId ? { type: 'contact', id: contactId } : undefined;
   const id = isAddress(text) ? await _mobileResolveCompany(app, '', text) : await accountCalled(app, text);
   return id ? { type: 'company', id } : undefined;
 }

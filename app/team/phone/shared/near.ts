@@ -12,6 +12,9 @@ export interface Target {
   type: 'company' | 'contact';
   id: string;
 }
+/** A person's lines; the first that they have is shown as their phone. */
+export const phoneFields: readonly string[] = ['phone', 'mobile', 'directPhone', 'workPhone'];
+
 export interface NearNote {
   at: string;
   text: string;

@@ -88,6 +88,8 @@ async function start(): Promise<void> {
   const kept = await keptSnapshot();
   if (kept) take(kept, false);
   await refresh();
+  // Under the address without its token, and as it is by now: the next start opens with this, on the network or off it.
+  if (book?.isLive) await fetch(location.href, { cache: 'reload' }).catch(() => {});
 }
 
 field.addEventListener('input', drawRows);

@@ -1,3 +1,4 @@
+import { deals } from '#book/deals/server/door.ts';
 import { isClosed } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { App } from '#core/server/app.ts';
@@ -22,11 +23,14 @@ export async function _deviceTopAccountIds({ store }: App, asked?: number): Prom
   return newest.map(({ id }) => id);
 }
 
-export async function _deviceOpenOppAccountIds({ store }: App): Promise<string[]> {
+/** The accounts of the user's own open deals; a colleague's are none of theirs. */
+export async function _deviceOpenOppAccountIds({ store, use }: App): Promise<string[]> {
   const ids = new Set<string>();
-  await eachInSteps(await store.findLiteSoon('opportunity', ['stage', 'status', 'companyId', 'entityType', 'entityId']), (deal) => {
+  const isOwn = await use(deals).ownDeals();
+  const fields = ['stage', 'status', 'companyId', 'entityType', 'entityId', 'owner', 'syncedFromInstall'] as const;
+  await eachInSteps(await store.findLiteSoon('opportunity', fields), (deal) => {
     const id = deal.companyId || (deal.entityType === 'company' && deal.entityId);
-    if (id && !_devOppClosed(deal)) ids.add(String(id));
+    if (id && !_devOppClosed(deal) && isOwn(deal)) ids.add(String(id));
     return ids.size < mostAccounts;
   });
   return [...ids];
