@@ -146,10 +146,12 @@ export const events: ServerFeature = {
     if (action !== 'delete') return;
     // One that moved to another table is still on file; of two that were merged, the one that stays has the page and the guests.
     if (_evTypeIsEventish(app, table) && !into && !_evRecById(app, record.id)) await _evRecordDeleted(app, record);
-    const { eventId = '', eventRegId, webLeadId, email = '', converted } = record as Lead;
+    const { eventId = '', eventRegId, webLeadId, email = '', converted, contactId = '' } = record as Lead;
     const event = table === 'lead' && !into && _evRecById(app, eventId);
     // A registration that is deleted is none any more; who became a contact first still comes.
     if (event && !converted) await leaveSequences(app, record as Lead, event.rec);
+    // Without it, their link to the event would make the guest one of its hosts.
+    if (event && converted && !event.rec.teamRoles?.[contactId]) await app.store.unlink(eventId, contactId);
     for (const id of table === 'lead' ? [eventRegId, webLeadId] : [])
       // An erased person's address stays nowhere.
       if (id) await app.store.put('lead_tombstone', tombstoneOf(app, id, isErase(reason) ? '' : email), { actor: 'system' });

@@ -200,12 +200,15 @@ test('the page names hosts and partners, no guests; a merged host keeps their ro
   await store.put('contact', { id: 'new', firstName: 'Bo', lastName: 'Moss', email: 'bo@quill.example' });
   await store.put('contact', { id: 'host', firstName: 'Ann', lastName: 'Lee', email: 'ann@quill.example', jobTitle: 'Founder' });
   await store.put('contact', { id: 'guest', firstName: 'Cy', lastName: 'Fir', email: 'cy@fir.example' });
-  await store.put('lead', { id: 'l', eventId: 'gala', email: 'cy@fir.example', contactId: 'guest' });
+  await store.put('lead', { id: 'l', eventId: 'gala', email: 'cy@fir.example', contactId: 'guest', converted: true });
   await store.put(partner, { id: 'oak', name: 'Oak', website: 'oak.example', logo: `data:image/png;base64,${'A'.repeat(400_000)}` });
   for (const id of ['new', 'host', 'guest', 'oak']) await store.link('gala', id);
   expect(await _evHeal(app, { id: 'gala' }, event)).toMatchObject({ changed: true, aliases: { old: 'new' } });
   const gala = store.get(event, 'gala')!;
   expect((await pageHostsOf(app, gala)).hosts).toMatchObject([{ name: 'Ann Lee', title: 'Founder' }]);
+  // The lead of somebody who has become a contact may be tidied away.
+  await store.remove('lead', 'l');
+  await expect.poll(async () => (await pageHostsOf(app, gala)).hosts).toMatchObject([{ name: 'Ann Lee' }]);
   expect(await _evPartnersFor(app, 'gala')).toMatchObject([
     { name: 'Oak', url: 'https://oak.example', logo: expect.stringContaining('domain=oak.example') as string },
   ]);

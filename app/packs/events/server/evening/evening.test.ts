@@ -16,6 +16,7 @@ import {
   shareFeedback,
 } from '../../shared/evening/routes.ts';
 import { inject } from '../../shared/evening/feedback.ts';
+import { headline } from '../../shared/evening/recap-look.ts';
 import { applyCredit } from '../../shared/evening/link-credit.ts';
 import { _evAttendanceStats, _evHostsFromRoster, _evRollupRating } from '../../shared/evening/ratings.ts';
 import { summaryTo } from '../../shared/new-event.ts';
@@ -61,6 +62,12 @@ test('visits without a personal link move to one row, and none is lost', () => {
   expect(folded).toMatchObject({ dV: 0, dN: 0, drove: [{ pid: 'b', v: 2, n: 2, credited: true }, { pid: 'a' }] });
   expect(note).toBe('includes 1 view and 2 registrations from invites sent before links were personal — they sent those invites.');
   expect(applyCredit({ drove, dV: 1, dN: 0, pid: 'gone' })).toMatchObject({ dV: 1, pid: '', note: '' });
+});
+
+test('more guests may have answered than were marked', () => {
+  const stats = { ..._evAttendanceStats([{ id: 'a' }]), ratings: { hot: 0 } };
+  const feedback = { avg: 4, count: 1, attended: 0 };
+  expect(headline({ stats, feedback })).toContain('Guests rated it 4 of 5 (1 answered).');
 });
 
 const foot = '<div style="border-top:1px solid #e3e8f2;margin-top:22px">foot</div></div>';
@@ -211,7 +218,9 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   expect(mailTo('bo@elm.example')).toContain('With <strong>wine</strong>');
   expect(mailTo('bo@elm.example')).toContain('<a href="https://maps.example/pier-3">Pier 3</a>');
   expect(await app.api(shareFeedback, { recordId })).toMatchObject({ ok: true, to: ['bo@elm.example'] });
-  expect(await app.api(addCost, { recordId, what: 'Venue', amount: 'much' })).toMatchObject({ ok: false });
+  expect(await app.api(addCost, { recordId, what: 'Venue', amount: '1.250' })).toMatchObject({
+    error: expect.stringContaining('Write it like'),
+  });
   expect(await app.api(addCost, { recordId, what: 'Venue', amount: '$1,200.50' })).toMatchObject({ amount: 1200.5, total: 1200.5 });
   const recap = await app.api(eventRecap, { recordId, includeCosts: '1' });
   expect(recap).toMatchObject({ stats: { attended: 1, noShow: 1 } });

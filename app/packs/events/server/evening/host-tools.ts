@@ -10,9 +10,11 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { whyUnread } from '#book/records/shared/typed-field.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { _evAttendanceStats, onRoster } from '../../shared/evening/ratings.ts';
 import { details, dtl, frame, paragraph } from '../../shared/evening/recap-look.ts';
+import { answeredOf } from '../../shared/evening/feedback.ts';
 import { addCost, checkinInvite, hostBrief, setTeamRole, shareFeedback } from '../../shared/evening/routes.ts';
 import { type EventRecord, placeOf } from '../../shared/event.ts';
 import { eventRecords } from '../door.ts';
@@ -95,6 +97,7 @@ export const answerHostTools: Answered[] = [
     const event = app.use(eventRecords).byId(id);
     const amount = readAmount(typed);
     if (!event) return refuse(404, gone);
+    if (typed.trim() && amount === undefined) return refuse(400, whyUnread('currency', typed));
     if (!amount || amount < 0) return refuse(400, 'Enter what it cost, as a number above 0.');
     const own = { payee: what.trim().slice(0, 80) || 'Cost', amount, date: localDay(new Date(app.now())), source: 'typed' };
     await app.store.put(tableName('mail_receipt'), { id: newId('rcp_'), ...own, entityType: event.type, entityId: id });
@@ -159,7 +162,7 @@ export const answerHostTools: Answered[] = [
     const { avg, count, again, questions, comments } = feedback;
     const [title, { accent }] = [titleOf(event), await _evBrandFor(app, event)];
     const facts = [
-      ['Answers', `${count} of ${attended}`],
+      ['Answers', answeredOf(count, attended)],
       ['Rating', avg === null ? '' : `${avg} of 5`],
       ['Would come again', `${again.yes} yes · ${again.maybe} maybe · ${again.no} no`],
     ] as const;

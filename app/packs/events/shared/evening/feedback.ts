@@ -137,6 +137,9 @@ export function summarize(given: readonly (Partial<FeedbackAnswer> & { answeredA
   };
 }
 
+/** How many answered, of those who came; guests whom nobody marked as having come may answer, too. */
+export const answeredOf = (count: number, attended: number): string => (count > attended ? `${count}` : `${count} of ${attended}`);
+
 /** The note on the guest's contact. */
 export function noteText({ rating, again, question, comment }: FeedbackAnswer, eventName: string): string {
   const parts = [rating ? `rated it ${rating} of 5` : '', again ? `would come again: ${againWords[again].toLowerCase()}` : ''];

@@ -1,7 +1,7 @@
 /** The words and the rows of the mails that tell of an event. All values are escaped here. */
 import { counted } from '#core/shared/counted.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
-import type { FeedbackSummary } from './feedback.ts';
+import { answeredOf, type FeedbackSummary } from './feedback.ts';
 import type { AttendanceStats } from './ratings.ts';
 
 export interface RecapPerson {
@@ -27,7 +27,7 @@ export function headline({ stats, feedback, costs }: RecapData): string {
   const { registered, attended, noShow, walkIns, turnoutPct, quality, ratings } = stats;
   if (!registered) return 'Nobody was registered for this event.';
   const { avg = null, count = 0 } = feedback ?? {};
-  const answered = count > 0 ? ` (${count} of ${feedback?.attended || attended} answered)` : '';
+  const answered = count > 0 ? ` (${answeredOf(count, feedback?.attended || attended)} answered)` : '';
   const total = costs?.total ?? 0;
   return [
     `${attended} of ${counted(registered, 'registered guest')} came (${turnoutPct}% turnout)${walkIns > 0 ? `, ${counted(walkIns, 'walk-in')} among them` : ''}.`,
