@@ -97,7 +97,7 @@ const blanks = rawLines`
   (?:your|insert|add|enter|confirm|specify|recipient|${yours})\b[^\]\n<>]{0,60}|
   (?:name|nom|nombre) (?:de[rsl]?|du|ihre[rs]|deine[rs])\b[^\]\n<>]{0,40}|(?:vor|nach|firmen)name|datum|uhrzeit|betrag|preis|
   (?:pr[ée])?nom|montant|nombre|fecha|importe|(?:(?:the )?(?:first|last|full|company|client|customer|product|contact)[ _-]?)?name|
-  company|date|time|day|link|url|amount|price|phone number|(?:PERSON|EMAIL|PHONE)_\d+
+  company|date|time|day|link|url|amount|price|phone number|answer|(?:PERSON|EMAIL|PHONE)_\d+
 `;
 const blank = new RegExp(String.raw`\[(?:${blanks})\](?!\()`, 'gi');
 

@@ -110,6 +110,12 @@ const whole = ({ street, unit, city, state, zip }: Omit<StreetAddress, 'line'>):
   return { line: parts.filter(Boolean).join(', '), street, unit, city, state, zip };
 };
 
+/** What stands behind a state and its zip is no part of the address: a price, the number of a listing. */
+function upToZip(text: string): string {
+  const end = [...text.matchAll(/\b([A-Z]{2}),?\s+\d{5}(?:-\d{4})?(?![\d-])/g)].find(([, state]) => stateCode(state!));
+  return end ? text.slice(0, end.index + end[0].length) : text;
+}
+
 /** Null where no house number stands with the name of a street. A post office box counts only for who asks where mail goes. */
 export function readAddress(text: string, takesBox: boolean = false): StreetAddress | null {
   const given = text
@@ -127,7 +133,7 @@ export function readAddress(text: string, takesBox: boolean = false): StreetAddr
     if (street) return { ...whole({ street, unit: '', city, state: '', zip }), line: `${street}, ${zip} ${city}` };
   }
   const region = regions.map((form) => form.exec(here)).find(Boolean);
-  const line = region ? here.slice(0, region.index) : here;
+  const line = region ? here.slice(0, region.index) : upToZip(here);
   const building = numbered.exec(line.replace(postBox, (box) => ' '.repeat(box.length)));
   const found = building ?? (takesBox ? postBox.exec(line) : null);
   if (!found) return null;
@@ -151,7 +157,10 @@ export function readAddress(text: string, takesBox: boolean = false): StreetAddr
   const wordEnd = named ? first.length - name.length + named.index + named[0].length : first.length;
   const end = wordEnd + (tail.exec(first.slice(wordEnd))?.[0].length ?? 0);
   const street = first.slice(0, end).replace(/[\s.]+$/, '');
-  const parts = [first.slice(end).replace(/^[\s.]+/, ''), ...others].filter((part) => part && !within.test(part));
+  const behind = [first.slice(end).replace(/^[\s.]+/, ''), ...others].filter((part) => part && !within.test(part));
+  // "44 Elm Street is still available" names no town.
+  const sentence = /\s\p{Lu}/u.test(street) ? behind.findIndex((part) => /^\p{Ll}/u.test(part)) : -1;
+  const parts = sentence < 0 ? behind : behind.slice(0, sentence);
   const place = /^(.*?)[\s,]*\b([A-Za-z]\.?[A-Za-z]|[A-Z][a-z]+(?: [A-Z][a-z]+)?)?[\s.,]*(\d{5}(?:-\d{4})?)?$/.exec(
     parts.slice(0, 3).join(', '),
   );

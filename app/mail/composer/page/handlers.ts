@@ -43,7 +43,15 @@ export {
   _zvOrgRoster,
   _zvOrgRosterAt,
 } from './compose/recipients.ts';
-export { _inboxMarkRepliedLocal, _inboxSendReply, _mailComposeSend, _mailSend, _zvMarkReplyTarget, _zvSendGuard } from './compose/send.ts';
+export {
+  _inboxMarkRepliedLocal,
+  _inboxSendReply,
+  _mailComposeSend,
+  _mailMayGoUnfilled,
+  _mailSend,
+  _zvMarkReplyTarget,
+  _zvSendGuard,
+} from './compose/send.ts';
 export { _mailAutoSignature, _mailInsertSignature, _mailSignatureHtml, _zvLogoHintShown } from './compose/signature.ts';
 export {
   _zvComposeSoloAgain,

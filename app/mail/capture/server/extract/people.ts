@@ -36,7 +36,7 @@ export function isFirm(line: string): boolean {
 }
 
 /** "Subject: New buyer" is no post of whoever wrote the mail. */
-const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/[@!?]/.test(line) && !headerKeyOf(line);
+const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/\S@|[!?]/.test(line) && !headerKeyOf(line);
 /** What a page's menu leads to, and who wrote an article. */
 const ofMenu = /\b(?:home|about|services|products|contact|login|support|privacy|careers)\b|^by /i;
 const isPerson = (line: string): boolean =>
@@ -50,7 +50,9 @@ const isPerson = (line: string): boolean =>
 /** "Buyer, Harlow Marine", "Buyer at Harlow Marine" and "Buyer | Harlow Marine" name both. */
 function jobAndFirm(line: string): { jobTitle: string; company: string } {
   const [, job = line, firm = ''] = /^(.+?)(?:\s+(?:at|@)\s+|\s*[|–—·]\s*|,\s+)(.+)$/.exec(line) ?? [];
-  return jobWords.test(firm) || !jobWords.test(job) ? { jobTitle: line, company: '' } : { jobTitle: job, company: firm };
+  // A profile's line goes on behind the firm: "VP Operations at Harlow Marine | Speaker".
+  const [company = ''] = firm.split(/\s+[|·•]\s+/);
+  return jobWords.test(company) || !jobWords.test(job) ? { jobTitle: line, company: '' } : { jobTitle: job, company };
 }
 
 /** "Ann Lee, Buyer at Harlow Marine" on one line is a name and a job. */

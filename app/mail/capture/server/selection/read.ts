@@ -9,13 +9,12 @@ import { _domainBrand } from '#core/shared/domain.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { accountWith, partnerIndex } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
-import type { Contact } from '#book/contacts/shared/contact.ts';
 import { _listParseText } from '#book/lists/shared/pasted-links.ts';
 import { _accKeyFor } from '#book/imports/shared/column-names.ts';
 import type { ListShape } from '#book/imports/shared/list-shape.ts';
 import { peopleMap } from '#book/imports/shared/people-rows.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { called, nameIndex } from '#book/search/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
@@ -93,8 +92,9 @@ async function personOf(
     : undefined;
   if (carrying) return { id: carrying.id, name: displayName('contact', store.get('contact', carrying.id) ?? carrying), same: true };
   const name = profile.name || profile.nameGuess;
-  const found = name ? ((await use(notes)._findEntityForKey('contact', name)) as Contact | null) : null;
-  return found ? { id: found.id, name: displayName('contact', found), same: false } : undefined;
+  const found = name ? called(await use(nameIndex)(), name).filter(({ type }) => type === 'contact') : [];
+  const contact = found.length === 1 && store.get('contact', found[0]!.id);
+  return contact ? { id: contact.id, name: displayName('contact', contact), same: false } : undefined;
 }
 
 const ofMeetings = new RegExp(

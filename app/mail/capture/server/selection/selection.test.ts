@@ -61,6 +61,18 @@ test('a text tells its account and people, or the company that is none yet', asy
   expect(await app.api(routes.readCapture, { text: 'short' })).toMatchObject({ skipped: true });
 });
 
+test('a profile that was copied is the contact’s of that name, and names the employer alone', async () => {
+  await app.store.put('contact', { id: 'zoe', firstName: 'Zoë', lastName: 'Müller', email: 'zoe@muller.example' });
+  const page = (job: string): string => `Zoë Müller\nZoë Müller\n2nd degree connection\n${job}\nHamburg  Contact info\n500+ connections`;
+  const told = async (text: string) => granted(await app.api(routes.suggestCapture, { text }));
+  expect(await told(page('Head of Purchasing @ Tarn Ice | Speaker'))).toMatchObject({
+    person: { id: 'zoe', name: 'Zoë Müller', same: false },
+    newCompany: { name: 'Tarn Ice' },
+  });
+  await app.store.put('contact', { id: 'zoe2', firstName: 'Zoe', lastName: 'Muller', email: 'zoe@other.example' });
+  expect((await told(page('Buyer at Tarn Ice'))).person).toBeUndefined();
+});
+
 test('a mail that was copied whole is a meeting only where it tells of one', async () => {
   const head = 'From: Ann Lee <ann@harlow.example>\nSent: Monday, December 28, 2026 9:12 AM\nTo: Me <me@quill.example>\n';
   const meetingIn = async (text: string): Promise<unknown> => granted(await app.api(routes.suggestCapture, { text: head + text })).meeting;

@@ -79,15 +79,15 @@ export async function _mailSend(request: Omit<SendRequest, 'purpose'>, { answers
   return answer;
 }
 
-/** The composer fills no merge tokens, so those that a template brought are named before they go out. */
-async function mayGoUnfilled(writing: Writing): Promise<boolean> {
-  const tokens = unfilledTokens(`${envelopeOf(writing).subject} ${noteOf(writing.editor).innerHTML}`);
+/** A mail that is written by hand fills no merge tokens, so those that a template brought are named before they go out. */
+export async function _mailMayGoUnfilled(text: string): Promise<boolean> {
+  const tokens = unfilledTokens(text);
   const line = 'Everybody gets this one email, with these as they stand. Send anyway?';
   return !tokens.length || showConfirm(`Not filled in: ${tokens.join(', ')}`, [line], 'Send anyway');
 }
 
 async function sendWriting(writing: Writing): Promise<SendOutcome> {
-  if (!(await mayGoUnfilled(writing))) return declined;
+  if (!(await _mailMayGoUnfilled(`${envelopeOf(writing).subject} ${noteOf(writing.editor).innerHTML}`))) return declined;
   const { companyId, kind, source } = writing.context;
   const html = await outgoingHtml(writing);
   const request = { ...envelopeOf(writing), html, text: _zvHtmlToPlain(html), companyId, kind, source, attachments: on._mailAtts };

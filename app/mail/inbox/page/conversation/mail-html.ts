@@ -47,11 +47,16 @@ export function _zvMailBodyText({ bodyHtml = '' }: Pick<InboxMessage, 'bodyHtml'
   return wordsOf(bodyHtml).slice(0, 20_000);
 }
 
+/** Lists that were pasted from a document are paragraphs, told by their style alone. */
+const listItems = 'li, p[style*="mso-list:l"]';
+
 /** A mail's text with a bullet before each line that is an item of a list in its HTML. */
 export function withBullets(text: string, markup: string = ''): string {
-  const items = new Set([...parsed(markup).querySelectorAll('li')].map((item) => lettersOf(linesOf(item).text.trim().split('\n', 1)[0]!)));
+  const keyOf = (line: string): string => lettersOf(line.replace(/^\s*\d+[.)]/, ''));
+  const found = parsed(markup).querySelectorAll(listItems);
+  const items = new Set(Array.from(found, (item) => keyOf(linesOf(item).text.trim().split('\n', 1)[0]!)));
   items.delete('');
-  const isItem = (line: string): boolean => items.has(lettersOf(line.replace(/^\s*\d+[.)]/, '')));
+  const isItem = (line: string): boolean => items.has(keyOf(line));
   return items.size ? text.replace(/^.+$/gm, (line) => (isItem(line) ? `• ${line.trim()}` : line)) : text;
 }
 

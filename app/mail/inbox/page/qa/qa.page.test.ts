@@ -48,6 +48,11 @@ test('what a mail lists is asked, also without a question mark', async () => {
   await openThread('c1');
   await on._zvCtxQa('c1');
   expect(on._qaData).toEqual([{ cat: 'Pricing', qs: ['What does it cost?', 'Describe your tiers'] }]);
+  const pasted = '<p style="mso-list:l0 level1 lfo1"><span>1.<span> &nbsp; </span></span>Describe your backups.</p>';
+  layOut(served, [mail('d', 1, { body: 'We need this:\n1.      Describe your backups.\nThanks', bodyHtml: pasted })]);
+  await openThread('d1');
+  await on._zvCtxQa('d1');
+  expect(on._qaData).toMatchObject([{ qs: ['Describe your backups.'] }]);
 });
 
 test('answers that could not be read are never saved over', async () => {

@@ -62,6 +62,19 @@ test('a reply leaves once, in its thread, signed and quoted, and its footer name
   await expect.poll(() => posted(served, '/api/inbox/add-contact')).toMatchObject([{ name: 'Dana Castell' }, { name: 'Tomas Whitlock' }]);
 });
 
+test('a reply that holds an open answer waits for a yes, and keeps its words', async () => {
+  layOut(served, [mail('q', 1)]);
+  const hash = await openThread('q1');
+  box().textContent = 'It costs [confirm: the price]. [answer]';
+  const sending = on._msgvSend(hash);
+  const question = (): HTMLDialogElement | null => document.querySelector('dialog:modal');
+  await expect.poll(() => question()?.textContent).toContain('Not filled in: [confirm: the price], [answer]');
+  question()!.close();
+  await sending;
+  expect([posted(served, '/api/email/send'), box().textContent]).toEqual([[], 'It costs [confirm: the price]. [answer]']);
+  box().replaceChildren();
+});
+
 test('whom a reply went to still stands there once it is part of its conversation', async () => {
   layOut(served, [mail('s', 1)]);
   const hash = await openThread('s1');

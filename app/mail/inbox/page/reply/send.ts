@@ -131,7 +131,8 @@ async function dispatch(hash: string, handedOff: boolean, deliver: (reply: Built
 }
 
 export function _msgvSend(hash: string): Promise<void> {
-  return dispatch(hash, false, async ({ to, subject, html: markup, text, answers, inReplyTo, references }) => {
+  return dispatch(hash, false, async ({ to, subject, html: markup, text, noteText, answers, inReplyTo, references }) => {
+    if (!(await on._mailMayGoUnfilled(noteText))) return false;
     say(hash, 'Sending…', 'amber');
     const mail = { to, subject, html: markup, text, inReplyTo, references, attachments: on._msgvAttList(hash) };
     const filing = { companyId: _msgvCompanyId(hash), contactEmail: to[0], kind: 'reply', source: 'quick-reply' };
