@@ -12,6 +12,10 @@ export function domOf(address: unknown): string {
     .trim();
 }
 
+const fileOrFirm = /\.(?:pdf|docx?|xlsx?|pptx?|csv|txt|rtf|ics|eml|html?|png|jpe?g|gif|heic)$|^co\.kg$/i;
+/** "Offer.pdf" names a file and "Müller GmbH & Co.KG" a firm, though both read like a site. */
+export const namesNoSite = (name: string): boolean => fileOrFirm.test(name);
+
 export interface DomainBrand {
   /** The registrable domain. */
   dom: string;

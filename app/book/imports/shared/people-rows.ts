@@ -1,7 +1,7 @@
 import { everyAddress } from '#core/shared/header-addresses.ts';
 import type { TableFile } from '#core/shared/table-file.ts';
 import { isOptOutName, isSet } from '#book/contacts/shared/contact-status.ts';
-import { _geoParseLoc } from '#insight/maps/shared/location.ts';
+import { placeNamed } from '#insight/maps/shared/location.ts';
 import { _listMap, fillMap, type Headings } from './column-names.ts';
 import { listRow } from './list-shape.ts';
 
@@ -52,7 +52,7 @@ export function peopleRows({ headers, rows }: Pick<TableFile, 'headers' | 'rows'
   return rows.map((cells) => {
     const { location = '', unsubscribed: _, ...row } = listRow(map, cells);
     return withAddresses({
-      ...(location && !row['city'] && _geoParseLoc(location)),
+      ...(location && !row['city'] && placeNamed(location)),
       ...row,
       ...(optOuts.some((at) => isSet(cells[at])) && { unsubscribed: 'yes' }),
     });

@@ -295,7 +295,7 @@ test('the people of a file come onto a list once, with the companies they name',
   expect(await other('Price\n3')).toMatchObject({ ok: false });
   // Whoever is on file needs no address in the file.
   await app.store.put('contact', { id: 'p2', name: 'Seán O’Brien', companyId: 'c1', company: 'Harlow Inc.' });
-  expect(await other("Name,Company\nSeán O'Brien,Harlow\nGil Harlow,Harlow")).toMatchObject({ added: 1, wanted: 1 });
+  expect(await other("Name,Company\nDr. Seán O'Brien,Harlow\nGil Harlow,Harlow")).toMatchObject({ added: 1, wanted: 1 });
   expect(app.store.getLinked('l1')).toContain('p2');
   expect(await other("Name,Company,Email\nSeán O'Brien,Harlow,sean@harlow.example")).toMatchObject({ added: 0, newContacts: 0 });
   expect(app.store.get('contact', 'p2')).toMatchObject({ email: 'sean@harlow.example' });

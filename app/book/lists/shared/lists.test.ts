@@ -35,6 +35,8 @@ test.each([
   ['"harlow.example","Harlow, Inc."', 'Harlow, Inc.'],
   ['https://harlow.example/wiki/Cold_(rooms)', 'Harlow'],
   ['✅ harlow.example', 'Harlow'],
+  ['Harlow GmbH & Co.KG, St.Gallen, Offer.pdf: harlow.example', 'Harlow GmbH & Co.KG, St.Gallen, Offer.pdf'],
+  ['https://harlow.example/Offer.pdf – The offer', 'The offer'],
 ])('the site in "%s" is named %s', (line, name) => expect(_listParseText(line).map((item) => item.name)).toEqual([name]));
 
 test('a condition reads texts without their capitals, money as numbers and dates as days', () => {

@@ -1,4 +1,5 @@
-import { _domainBrand, domOf } from '#core/shared/domain.ts';
+import { parse } from 'tldts';
+import { _domainBrand, domOf, namesNoSite } from '#core/shared/domain.ts';
 import type { ListItem } from './list.ts';
 
 const link =
@@ -32,13 +33,18 @@ export function _listParseText(text: string): ListItem[] {
   return [...items.values()];
 }
 
+/** What only reads like a site: "Offer.pdf", and "St.Gallen", where a word follows the point. "Harlow.Com" is one. */
+function isOtherName(hit: string): boolean {
+  return !hit.includes('/') && (namesNoSite(hit) || (/\.\p{Lu}\p{Ll}+$/u.test(hit) && !parse(hit).isIcann));
+}
+
 /** Mail addresses are no sites. */
 function sitesIn(line: string): string[] {
   return [...line.matchAll(link)].flatMap(({ 0: match, index }) => {
     const hit = match.replace(/(?<![.,;:)])[.,;:)]+$/, '');
     const isMail =
       hit.includes('@') || line[index - 1] === '@' || /^[\w.+-]{0,64}@/.test(line.slice(index + match.length, index + match.length + 65));
-    return isMail || !domOf(hit).includes('.') ? [] : hit;
+    return isMail || !domOf(hit).includes('.') || isOtherName(hit) ? [] : hit;
   });
 }
 

@@ -1,5 +1,6 @@
 import type { Store } from '#core/server/store.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Known, Names } from './door.ts';
 
@@ -11,7 +12,7 @@ export function called(names: Names, name: string): Known[] {
 
 /** The people on file who go by this name and work at a company of that one. */
 export function peopleCalled({ store }: { store: Pick<Store, 'get'> }, names: Names, name: string, company: string): Known[] {
-  const found = company ? called(names, name).filter(({ type }) => type !== 'company') : [];
+  const found = company ? called(names, withoutTitle(name)).filter(({ type }) => type !== 'company') : [];
   const accounts = found.length ? called(names, company).filter(({ type }) => type === 'company') : [];
   return found.filter(({ type, id }) => {
     const person = store.get(type, id) ?? {};

@@ -19,6 +19,7 @@ test.each([
   ['Toronto, Ontario, Canada', 'Toronto', ''],
   ['London, England, United Kingdom', 'London', ''],
   ['Toronto, ON M5V 2T6', 'Toronto', ''],
+  ['Palais des Congrès, Lyon', 'Lyon', ''],
   ['10 Downing St, London SW1A 2AA', 'London', ''],
   ['10 Downing St, London, SW1A 2AA', 'London', ''],
   ['Keizersgracht 5, 1015 CJ Amsterdam', 'Amsterdam', ''],
@@ -48,7 +49,11 @@ test('a place is near by its city, less so by its state', () => {
   ] as const;
   expect(cases.map(([city, state]) => nearness(austin, city, state))).toEqual([100, 100, 10, 0, 0]);
   expect(nearness({ city: 'Zürich', state: '' }, 'Zurich', '')).toBe(100);
-  expect(['5013 Bergen', 'Paris', ' ', '78701'].map(placeTyped)).toEqual([
+  expect(['St. Louis', 'St Louis', 'Louisville'].map((city) => nearness({ city: 'Saint Louis', state: '' }, city, ''))).toEqual([
+    100, 100, 0,
+  ]);
+  expect(['München, Bayern', '5013 Bergen', 'Paris', ' ', '78701'].map(placeTyped)).toEqual([
+    { city: 'München', state: '' },
     { city: 'Bergen', state: '' },
     { city: 'Paris', state: '' },
     undefined,

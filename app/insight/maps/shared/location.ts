@@ -43,8 +43,8 @@ function cityAbroad(pieces: string[][], isStreet: boolean): string {
   return ((isStreet ? named.at(-1) : named[0])?.join(' ') ?? '').replace(/(?<=\p{Ll}) [A-Z]{2,3}$/u, '');
 }
 
-/** The city and state in an address or in what somebody typed; undefined when it names none. */
-export function _geoParseLoc(text: string): Location | undefined {
+/** The city and state in an address, which begins with a street or a house; undefined when it names none. */
+export function _geoParseLoc(text: string, isAddress = true): Location | undefined {
   const pieces = text.split(between).map((piece) => wordsOf(piece.trim().replace(/^greater\s+/i, '')));
   const filled = pieces.filter((words) => words.length);
   if (filled.length > 1 && ownCountry.test(filled.at(-1)!.join(' '))) filled.pop();
@@ -58,13 +58,16 @@ export function _geoParseLoc(text: string): Location | undefined {
     const before = found.before.length ? found.before : (filled[at - 1] ?? []);
     return { city: before.join(' '), state: found.state };
   }
-  return filled.length > 1 ? { city: cityAbroad(filled, true), state: '' } : undefined;
+  return filled.length > 1 ? { city: cityAbroad(filled, isAddress), state: '' } : undefined;
 }
+
+/** The same of where somebody is, as profiles and lists name it: "München, Bayern". One with a number is an address. */
+export const placeNamed = (text: string): Location | undefined => _geoParseLoc(text, /\d/.test(text));
 
 /** The place that somebody typed to look around it; undefined when they typed none. A city alone is no address, but they mean it. */
 export function placeTyped(typed: string): Location | undefined {
   const city = wordsOf(typed).join(' ') || typed.trim();
-  return city ? (_geoParseLoc(typed) ?? { city, state: '' }) : undefined;
+  return city ? (placeNamed(typed) ?? { city, state: '' }) : undefined;
 }
 
 /**
@@ -86,10 +89,17 @@ function stateIn(words: string[], isLast: boolean): { state: string; before: str
   return undefined;
 }
 
+const short: { readonly [word: string]: string } = { saint: 'st', sankt: 'st', fort: 'ft', mount: 'mt' };
+/** "St. Louis", "St Louis" and "Saint Louis" are one city. */
+const cityKey = (city: string): string =>
+  comparableName(city)
+    .replaceAll('.', ' ')
+    .replace(/^(\p{L}+)\s+/u, (_, first: string) => `${short[first] ?? first} `);
+
 /** How near two places are by their names: the same city, else the same state; 0 for neither. */
 export function nearness(wanted: Location, city: string, state: string): number {
   const isSameState = wanted.state !== '' && stateCode(state) === wanted.state;
-  const isSameCity = wanted.city !== '' && comparableName(city) === comparableName(wanted.city);
+  const isSameCity = wanted.city !== '' && cityKey(city) === cityKey(wanted.city);
   if (isSameCity && (isSameState || !wanted.state || !state)) return 100;
   return isSameState ? 10 : 0;
 }

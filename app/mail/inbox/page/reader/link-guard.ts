@@ -2,7 +2,7 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, icon, openDialog } from '#core/page/kit.ts';
-import { domOf } from '#core/shared/domain.ts';
+import { domOf, namesNoSite } from '#core/shared/domain.ts';
 import { unwrap } from '#mail/filing/shared/links.ts';
 import { _emailSenderTrusted, _emailTrustSender } from '../conversation/trust.ts';
 
@@ -12,14 +12,9 @@ function host(address: string): string {
   return URL.canParse(reached) ? domOf(new URL(reached).hostname) : '';
 }
 
-/** "Offer.pdf" names a file and "Müller GmbH & Co.KG" a firm, and no site. */
-const otherName = /\.(?:pdf|docx?|xlsx?|pptx?|csv|txt|rtf|ics|eml|html?|png|jpe?g|gif|heic)$|^co\.kg$/;
-
 /** The site that a link's words name where its address leads to another; else empty. The list of public suffixes is long, so it is read when it is first needed. */
 async function mismatch(words: string, address: string): Promise<string> {
-  const names = (words.toLowerCase().match(/(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?![\p{L}\p{N}])/gu) ?? []).filter(
-    (name) => !otherName.test(name),
-  );
+  const names = (words.toLowerCase().match(/(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?![\p{L}\p{N}])/gu) ?? []).filter((name) => !namesNoSite(name));
   if (!names.length || !host(address)) return '';
   const { getDomain, parse } = await import('tldts');
   // Nobody can have a site called "St.Gallen", nor "here.Thanks".
