@@ -35,6 +35,9 @@ export function tableName(text: string): TableName {
   return text;
 }
 
+/** Stands among the tables that changed when records were linked or parted: no card may miss who is on a list. */
+export const linksChanged = 'record_link';
+
 /** A new record's id: what its type's ids begin with, and random hex digits. */
 export function newId(prefix: string, bytes = 4): string {
   return prefix + Array.from(crypto.getRandomValues(new Uint8Array(bytes)), (byte) => byte.toString(16).padStart(2, '0')).join('');

@@ -37,7 +37,8 @@ test('writes made together reach an open window as one notice', async () => {
   await app.store.put(journal, { id: 'e' });
   expect((await events.next()).value).toEqual({ type: 'data', tables: { contact: 3, company: 1 } });
   await app.store.put(company, { id: 'f' });
-  expect((await events.next()).value).toEqual({ type: 'data', tables: { company: 1 } });
+  await app.store.link('a', 'f');
+  expect((await events.next()).value).toEqual({ type: 'data', tables: { company: 1, record_link: 1 } });
 });
 
 test('a notice names the window that made all writes to a table, as long as its request had no answer', async () => {

@@ -3,6 +3,7 @@ import type { ConfigStore } from '../config.ts';
 import type { ServerFeature } from '../feature.ts';
 import { Refusal } from '../reply.ts';
 import { makeSelf } from '../self.ts';
+import { linksChanged } from '../../shared/records.ts';
 import type { StoreSettings } from './open.ts';
 
 /** What a store is told by the features and the ground it stands on; `markChange` counts a write for the open windows. */
@@ -41,7 +42,10 @@ export function joinStore({ app, features, config, log, markChange }: Ground): S
     self: makeSelf(config),
     log,
     beforeWrite: (incoming) => callEach(before, incoming),
-    onLink: (change) => callEach(linked, change),
+    onLink(change) {
+      callEach(linked, change);
+      markChange(linksChanged);
+    },
     onWrite(write) {
       callEach(after, write);
       markChange(write.table);

@@ -5,6 +5,7 @@ import { button, empty, iconButton } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { linksChanged } from '#core/shared/records.ts';
 import { companyRelationship, type PersonStanding } from '#outreach/engagement/shared/relationship-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
@@ -123,7 +124,7 @@ registerSection({
   scope: 'record',
   provenance: 'core',
   defaultSize: { w: 4, h: 4 },
-  tables: ['contact'],
+  tables: ['contact', linksChanged],
   async loadEntity(context) {
     const [contacts, sequences, relByContact] = await Promise.all([readPeople(context), ask(sequenceList, {}), readStanding(context)]);
     if (sequences.ok) keepSequences(sequences.sequences);

@@ -5,6 +5,7 @@ import { button, empty, iconButton } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
+import { linksChanged } from '#core/shared/records.ts';
 import { companyDealRatings, type DealRating } from '#outreach/engagement/shared/relationship-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { type LinkEntry, recordDeals, recordLinks } from '#book/records/shared/link-routes.ts';
@@ -73,7 +74,7 @@ registerSection({
   scope: 'record',
   provenance: 'core',
   defaultSize: { w: 4, h: 4 },
-  tables: ['opportunity'],
+  tables: ['opportunity', linksChanged],
   async loadEntity(context) {
     const [opportunities, dealRatings] = await Promise.all([readDeals(context), readRatings(context)]);
     const productCatalog = await catalogFor(opportunities?.map(({ record }) => record as Opportunity) ?? []);

@@ -4,7 +4,6 @@ import { on } from '#core/page/handlers.ts';
 import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { changeMembers, type MemberChange } from '../../shared/member-routes.ts';
-import { _lmRestorePanels } from './searches.ts';
 import { search } from './state.ts';
 
 /** Draws the card anew in its place: the page, its lists and what was searched for stay as they are. */
@@ -13,7 +12,6 @@ export async function _lmRerender(): Promise<void> {
   const scrolled = [...(card()?.querySelectorAll('*') ?? [])].map(({ scrollTop }) => scrollTop);
   await on._zvCardRefresh(['list_members']);
   for (const [at, one] of card()?.querySelectorAll('*').entries() ?? []) if (scrolled[at]) one.scrollTop = scrolled[at];
-  _lmRestorePanels();
 }
 
 /** Changes who is on the list that is open; throws why that was refused. */

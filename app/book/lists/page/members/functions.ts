@@ -18,5 +18,6 @@ export { _lmNearby, _lmRenderNear, _lmRenderSearch, _lmRestorePanels, _lmSearch,
 export function showMembersOf(recId: string): void {
   if (search._lmState?.recId === recId) return;
   search._lmState = { recId, wanted: '' };
+  Object.assign(search, { _lmProsRs: null, _lmNearRs: null });
   search._lmAdded.clear();
 }

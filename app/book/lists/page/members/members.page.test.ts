@@ -40,6 +40,9 @@ test('a contact that was found is added, and the search stays as it was', async 
     'to',
     expect.stringContaining('New c2'),
   ]);
+  // A mail comes in, and the page draws what shows contacts anew.
+  await on._zvCardRefresh(['list_members']);
+  expect([words('#lmSearchRs'), find('#lmSearch').value]).toEqual(['Tomas Plant✓ Added', 'to']);
 });
 
 test('who is on a list by its saved view can be written to, and not taken off by hand', () => {

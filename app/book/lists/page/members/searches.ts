@@ -18,12 +18,19 @@ function show(id: string, content: Html | string): void {
   place.hidden = !place.innerHTML;
 }
 
+/** What was searched for is what the box says; only what is typed after it is put back by hand when the card is drawn anew. */
+function noteQuery(id: string, q: string): void {
+  const input = box(id);
+  if (input) input.defaultValue = q;
+}
+
 const listOpen = (): string => search._lmState?.recId ?? '';
 
 /** Looks for contacts by the words in the box; with a key, for somebody who is to be found. */
 export async function _lmSearch(wanted = ''): Promise<void> {
   const q = box('lmSearch')?.value.trim() ?? '';
   search._lmLastQ = q;
+  noteQuery('lmSearch', q);
   search._lmProsRs = null;
   if (search._lmState) search._lmState.wanted = wanted;
   if (!q) return show('lmSearch', '');
@@ -64,6 +71,7 @@ export async function _lmWantedFind(key: string, name: string): Promise<void> {
 /** Looks for contacts around the place in the box. */
 export async function _lmNearby(): Promise<void> {
   const [q, recId] = [box('lmNear')?.value.trim() ?? '', listOpen()];
+  noteQuery('lmNear', q);
   show('lmNear', 'Searching…');
   const answer = await ask(nearbyContacts, { recordId: recId, ...(q && { q }) });
   if (listOpen() !== recId) return;
@@ -88,16 +96,10 @@ export function _lmRenderNear(): void {
 }
 
 /** Shows what was searched for again after the card was drawn anew, as long as its list is open. */
-export function _lmRestorePanels(tries = 5): void {
-  const { _lmPanelRec, _lmProsRs, _lmLastQ, _lmNearRs, _lmNearLastQ } = search;
-  if (_lmPanelRec !== listOpen() || !((_lmProsRs && _lmLastQ) || _lmNearRs)) return;
-  const [words, place] = [box('lmSearch'), box('lmNear')];
-  if (!words || !place) {
-    if (tries > 0) setTimeout(() => _lmRestorePanels(tries - 1), 250);
-    return;
-  }
-  if (_lmProsRs) words.value = _lmLastQ;
-  if (_lmNearRs && _lmNearLastQ) place.value = _lmNearLastQ;
+export function _lmRestorePanels(): void {
+  if (search._lmPanelRec !== listOpen()) return;
+  if (search._lmProsRs) noteQuery('lmSearch', search._lmLastQ);
+  if (search._lmNearRs) noteQuery('lmNear', search._lmNearLastQ);
   _lmRenderSearch();
   _lmRenderNear();
 }

@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { type Loader, loader } from '#core/page/handlers.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { linksChanged } from '#core/shared/records.ts';
 import { type ListMembers, listMembers } from '../../shared/member-routes.ts';
 
 declare module '#core/page/sections.ts' {
@@ -24,7 +25,7 @@ registerSection({
   scope: 'record',
   provenance: 'core',
   defaultSize: { w: 7, h: 8 },
-  tables: ['contact'],
+  tables: ['contact', linksChanged],
   async loadEntity({ id }) {
     const [answer] = await Promise.all([ask(listMembers, { recordId: id }), membersCode()]);
     const none = { members: [], wanted: [], events: [], others: 0, othersByView: 0 };
@@ -38,5 +39,8 @@ registerSection({
     membersCode.loaded?.showMembersOf(context.id);
     return membersCode.loaded?.drawMembers(context) ?? '';
   },
-  afterRender: (_context, root) => membersCode.loaded?.searchByEnter(root),
+  afterRender(_context, root) {
+    membersCode.loaded?.searchByEnter(root);
+    membersCode.loaded?._lmRestorePanels();
+  },
 });

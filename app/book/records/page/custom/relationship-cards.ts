@@ -5,7 +5,7 @@ import { button, iconButton } from '#core/page/kit.ts';
 import { registerSection, type Section, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import { unread } from '#core/page/unread-card.ts';
-import { isTableName } from '#core/shared/records.ts';
+import { isTableName, linksChanged } from '#core/shared/records.ts';
 import { _lmRect, type Rect } from '#book/record-page/shared/grid.ts';
 import { isPages, isPlaced, type LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { type LinkEntry, recordLinks } from '../../shared/link-routes.ts';
@@ -41,7 +41,7 @@ function sectionFor(type: string, card: RelatedCard): Section {
     desc: `${pluralLabel(targetType, _edtDef(targetType))} that are linked to the record`,
     defaultSize: { w: 6, h: 3 },
     fits: [type],
-    tables: [targetType],
+    tables: [targetType, linksChanged],
     async loadEntity(context) {
       const answer = await ask(recordLinks, { id: context.id });
       return answer.ok ? { linkedRecords: answer.links } : {};

@@ -5,7 +5,7 @@ import { button, empty, figure, iconButton } from '#core/page/kit.ts';
 import { lateTableRows } from '#core/page/late-rows.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
-import { isTableName } from '#core/shared/records.ts';
+import { isTableName, linksChanged } from '#core/shared/records.ts';
 import { type LinkEntry, pruneLinks, recordLinks } from '../../shared/link-routes.ts';
 import { linkRecords } from '../../shared/record-routes.ts';
 import { linkableTables, listLabel } from '../types.ts';
@@ -59,7 +59,7 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 5, h: 4 },
   get tables() {
-    return linkableTables();
+    return [...linkableTables(), linksChanged];
   },
   async loadEntity({ mode, id }) {
     if (mode === 'room' || !id) return { relatedLinks: [], relatedDangling: 0 };
