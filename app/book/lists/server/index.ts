@@ -52,6 +52,10 @@ export const lists: ServerFeature = {
   routes: [...answerLists, ...answerMembers, answerNearby, ...answerRules, answerExportList, answerImportList, answerImportMembers],
   onWrite: (write, { use }) => use(growing)(write),
   onLink: (change, { use }) => use(takenOff)(change),
+  async belongingTo(id, type, app) {
+    const list = findList(app, id)?.record;
+    return list?.entityType?.trim() === type ? filteredIds(app, list) : [];
+  },
   mergedLists: ['listItems', '_wanted'],
   onFieldsRenamed: (type, names, app) => followFieldNames(app, type, names),
   start(app) {

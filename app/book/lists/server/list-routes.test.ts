@@ -6,6 +6,7 @@ import { readWorkbook } from '#core/server/workbook/workbook.ts';
 import { tableName } from '#core/shared/records.ts';
 import { growCounted } from './answer-rules.ts';
 import { addOwnership } from '#book/deals/shared/deal-routes.ts';
+import { relatedIds } from '#book/records/shared/related-ids.ts';
 import { features } from '#features.server.ts';
 import { allLists, deleteList, filledLists, markInsert, parseLinks, saveList, type FilledList } from '../shared/list-routes.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
@@ -111,6 +112,9 @@ test('whom the saved view of a list shows are on its page and get its mails', as
   });
   expect(await app.api(listRecipients, { recordId: 'l1' })).toMatchObject({ addresses: ['ada@x.example', 'ben@x.example'] });
   expect(await app.api(listMembers, { recordId: 'l2' })).toMatchObject({ members: [], others: 0, othersByView: 1 });
+  // Grids can show only who is on a list.
+  const onList = (type: 'contact' | 'company'): Promise<object> => app.api(relatedIds, { targetId: 'l2', type });
+  expect([await onList('company'), await onList('contact')]).toEqual([['c1'], []].map((ids) => ({ ok: true, ids })));
 });
 
 test('people near a place are found by their own city or by that of their company', async () => {

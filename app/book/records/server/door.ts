@@ -81,6 +81,8 @@ declare module '#core/server/feature.ts' {
   interface ServerFeature {
     /** What names a record beside its id, such as the key in a person's links: always as many, in one order. */
     otherNames?(type: Table, id: string, app: App): string[];
+    /** The records of a type that belong to another one without a link, as those do that a saved view puts on a list. */
+    belongingTo?(id: string, type: Table, app: App): Promise<readonly string[]>;
     /** Fields that hold a list of things with an id, a key or a time of their own, or texts by a key: a merge keeps those of both records. */
     mergedLists?: readonly string[];
     /** Tables that keep one row for a record, and that row's id: a merge gives it to the record that stays. */
