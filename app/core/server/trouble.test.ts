@@ -11,6 +11,8 @@ test.each([
   [fault('ENOSPC', 'write'), 'the disk is full'],
   [fault('SQLITE_FULL'), 'the disk is full'],
   [fault('EROFS', 'open'), 'can’t be written to'],
+  [fault('ENOENT', 'mkdir'), 'the disk of its folder is not there'],
+  [fault('ENOENT', 'open'), 'ENOENT: in no words for people'],
   [fault('SQLITE_IOERR_WRITE'), 'can’t be written to'],
   [fault('SQLITE_CORRUPT'), 'is damaged'],
   // A firewall refuses a connection with the same code as a disk refuses a file.

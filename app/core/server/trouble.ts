@@ -1,4 +1,5 @@
 interface Trouble {
+  /** Of the error's code and the call that gave it. */
   codes: RegExp;
   reason: string;
   advice: string;
@@ -13,6 +14,8 @@ const troubles: Trouble[] = [
     advice: 'put your last backup in its place',
   },
   { codes: /^(SQLITE_BUSY|SQLITE_LOCKED|EBUSY)/, reason: 'another program is using your data', advice: 'close it' },
+  // Folders are made with those above them, so what is missing is the disk: one that was unplugged, or a drive of the cloud.
+  { codes: /^ENOENT mkdir/, reason: 'the disk of its folder is not there', advice: 'connect it' },
   {
     codes: /^(SQLITE_(READONLY|IOERR|CANTOPEN|PERM)|EROFS|EACCES|EPERM|EIO)/,
     reason: 'the disk can’t be written to',
@@ -27,7 +30,7 @@ export function troubleOf(error: unknown, what: string = 'This could not be save
   const { code, syscall = '' } = Object(error) as NodeJS.ErrnoException;
   // Of a request that took too long, and of some libraries, the code is a number.
   if (typeof code !== 'string' || !(code.startsWith('SQLITE_') || ofFiles.test(syscall))) return undefined;
-  const found = troubles.find(({ codes }) => codes.test(code));
+  const found = troubles.find(({ codes }) => codes.test(`${code} ${syscall}`));
   return found && `${what} because ${found.reason}: ${found.advice}, then try again.`;
 }
 

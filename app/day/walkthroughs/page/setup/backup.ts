@@ -3,6 +3,7 @@ import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { checkbox, facts, field } from '#core/page/kit.ts';
 import { type BackupSchedule, backupSettings, saveBackupSettings } from '#book/backup/shared/routes.ts';
+import { vaultConfig } from '#book/documents/shared/vault.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { backupNow } from '../../shared/backup-now.ts';
 import { _zvsWizFlow, type FlowState, whatHappens, type Walkthrough } from '../flow.ts';
@@ -18,6 +19,8 @@ interface State extends FlowState {
     everyDays: string;
     keep: string;
     dir: string;
+    /** Where the files of documents are, which no snapshot holds. */
+    documents: string;
     lastAt: string;
     lastPath: string;
     /** Snapshots leave out what the organization shares. */
@@ -55,7 +58,7 @@ const flow = _zvsWizFlow<State>({
   title: 'Back up your data',
   onStep: '_zvsBkStep',
   async open() {
-    const answer = await ask(backupSettings, {});
+    const [answer, documents] = await Promise.all([ask(backupSettings, {}), ask(vaultConfig, {})]);
     if (!answer.ok) return answer;
     const { backupSchedule, backupEveryDays, backupKeep, backupDir, backupLastAt, backupLastPath, synced } = answer;
     return {
@@ -65,6 +68,7 @@ const flow = _zvsWizFlow<State>({
         everyDays: String(backupEveryDays),
         keep: String(backupKeep),
         dir: backupDir,
+        documents: documents.ok ? documents.root : 'their folder',
         lastAt: backupLastAt,
         lastPath: backupLastPath,
         leavesOut: !synced.effective,
@@ -91,6 +95,7 @@ const flow = _zvsWizFlow<State>({
           ['Last snapshot', ageOf(o.lastAt) || 'none yet'],
         ])}
         ${kit.help('Each is one file with your whole database and your settings. Copy it to another disk now and then. Settings, Export & backup restores one.')}
+        ${kit.help(`The files of your documents are not in it: back up ${o.documents} too.`)}
         ${o.leavesOut && kit.help('What your organization shares with you is left out: it comes back by itself.')}`,
     },
     {
