@@ -129,7 +129,7 @@ export function makeNotify(app: App, { get, change }: Pick<WorkZones, 'get' | 'c
   return async ({ id }) => {
     const zone = get(id);
     const room = zone && app.store.get('prospect_room', zone.roomId ?? '');
-    const due = zone && !zone.demo && !zone.unpublishedAt ? dueMail(zone, app.now()) : undefined;
+    const due = zone && !zone.demo && !zone.unpublishedAt ? dueMail(zone, app.now(), app.store.restoredAt) : undefined;
     if (!zone || !room || !isLive(room) || !due) return { sent: false };
 
     const config = app.loadConfig();

@@ -595,6 +595,33 @@ test('an update mail says on which day a meeting is, and each new task once', as
   expect(text.split('Draw the cold room')).toHaveLength(2);
 });
 
+test('after a backup was put back, readers are mailed what changes from then on', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  const meet = (id: string): Promise<unknown> =>
+    app.store.put('activity', {
+      id,
+      activityType: 'meeting',
+      subject: id,
+      meetingStart: new Date(Date.now() + 3 * 86_400_000).toISOString(),
+      entityType: 'company',
+      entityId: 'Comp-1',
+      companyId: 'Comp-1',
+      status: 'open',
+    });
+  await meet('Site visit');
+  await app.api(routes.refreshWorkZones, {});
+  app.store.restoredAt = Date.now();
+  app.now = () => Date.now() + 5 * 3_600_000;
+  expect(await app.api(routes.refreshWorkZones, {})).toMatchObject({ mailed: 0 });
+  await meet('Cold room');
+  await app.api(routes.refreshWorkZones, {});
+  app.now = () => Date.now() + 10 * 3_600_000;
+  expect(await app.api(routes.refreshWorkZones, {})).toMatchObject({ mailed: 1 });
+  expect(String(world.smtp.deliveries[0]?.source)).not.toContain('Site visit');
+});
+
 test('a file that a reader left is filed once on its account, and their demo plan lands whole', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;

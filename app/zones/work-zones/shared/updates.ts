@@ -218,12 +218,13 @@ export interface DueMail {
 export function dueMail(
   zone: Pick<WorkZone, 'email' | 'url' | 'notify' | 'updates' | 'updatesMailedAt' | 'updatesFrom'>,
   nowMs: number,
+  restoredAt: number = 0,
 ): DueMail | undefined {
   const mode = notifyOf(zone);
   if (mode === 'off' || !zone.email || !zone.url) return undefined;
   const mailedAt = Date.parse(zone.updatesMailedAt ?? '') || 0;
-  // What changed while the mails were off is old news.
-  const since = Math.max(mailedAt, Date.parse(zone.updatesFrom ?? '') || 0);
+  // What changed while the mails were off is old news, and so is what a backup holds that was put back: it has been mailed since, most likely.
+  const since = Math.max(mailedAt, Date.parse(zone.updatesFrom ?? '') || 0, restoredAt);
   const events = (zone.updates ?? []).filter(({ gone, at }) => !gone && Date.parse(at) > since);
   const weighty = events.filter(({ kind }) => major.has(kind));
   if (!weighty.length) return undefined;
