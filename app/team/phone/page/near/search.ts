@@ -1,4 +1,4 @@
-import { findable, searched } from '#core/shared/searched.ts';
+import { findable, wordsTyped } from '#core/shared/searched.ts';
 import type { Snapshot, Target } from '../../shared/near.ts';
 
 export const mostRows = 60;
@@ -9,23 +9,28 @@ export interface Row extends Target {
   line: string;
 }
 
-/** The book is made searchable once, and a search ends with its last row. */
+const withoutScheme = (address: string): string => address.replace(/^\s*https?:\/\//i, '');
+
+/** Each row is made searchable when a search first comes to it, and a search ends with its last row: phones are slow. */
 export function searchIn({ companies, contacts }: Snapshot): (typed: string) => Row[] {
   const account = ({ i, n, d }: Snapshot['companies'][number]): Row => ({
     type: 'company',
     id: i,
     title: n,
-    line: d.replace(/^https?:\/\//, ''),
+    line: withoutScheme(d),
   });
   const person = ({ i, n, e }: Snapshot['contacts'][number]): Row => ({ type: 'contact', id: i, title: n || e, line: e });
-  let texts: string[] | undefined;
+  const all = [...contacts.map(person), ...companies.map(account)];
+  const texts: string[] = [];
   return (typed) => {
-    const wanted = searched(typed.trim());
-    if (!wanted) return companies.slice(0, firstAccounts).map(account);
-    texts ??= [...contacts.map(({ n, e }) => findable(`${n} ${e}`)), ...companies.map(({ n, d }) => findable(`${n} ${d}`))];
+    const words = wordsTyped(withoutScheme(typed));
+    if (!words.length) return companies.slice(0, firstAccounts).map(account);
     const rows: Row[] = [];
-    for (let at = 0; at < texts.length && rows.length < mostRows; at += 1)
-      if (texts[at]!.includes(wanted)) rows.push(at < contacts.length ? person(contacts[at]!) : account(companies[at - contacts.length]!));
+    for (let at = 0; at < all.length && rows.length < mostRows; at += 1) {
+      const { title, line } = all[at]!;
+      const text = (texts[at] ??= findable(`${title} ${line}`));
+      if (words.every((word) => text.includes(word))) rows.push(all[at]!);
+    }
     return rows;
   };
 }
