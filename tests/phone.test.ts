@@ -51,6 +51,15 @@ test('a phone finds an account and saves a note that the open record shows; it o
   const { notes } = await (await app.request('/api/m/entity?type=company&id=company-1')).json();
   expect(notes.filter(({ text }: { text: string }) => text.includes('freezer watched'))).toHaveLength(1);
 
+  // A call written down opens behind its beginning.
+  const text = `${'They spoke of the cold hall. '.repeat(50)}That was all.`;
+  await app.request('/api/m/note', { method: 'POST', body: JSON.stringify({ type: 'company', id: 'company-1', text }) });
+  await phone.reload();
+  await phone.locator('summary').waitFor();
+  expect(await phone.getByText('That was all.').isVisible()).toBe(false);
+  await phone.locator('summary').click();
+  await phone.getByText('That was all.').waitFor();
+
   // Scanned once at the office, and opened anew on the road.
   const scanned = await app.open();
   const kept = scanned.waitForResponse(`${app.server.address}/m`);

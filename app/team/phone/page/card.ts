@@ -1,3 +1,4 @@
+import './phone.css';
 import { ask } from '#core/page/ask.ts';
 import { mayTakeOut } from '#core/page/download.ts';
 import { drawInto, formFoot, say, show, typed } from '#core/page/form-lines.ts';
@@ -16,6 +17,8 @@ const selections = [
   { value: 'recent', label: 'The 50 touched last' },
   { value: 'deals', label: 'Only my deals' },
 ];
+
+const noAddress = 'No private network address — is this Mac on wifi?';
 
 let _lanState = { enabled: false };
 const dayOf = (time: string): string => _cfDayOf(time);
@@ -94,7 +97,7 @@ async function _lanMint(): Promise<void> {
   if (!addresses[0]) {
     // Nobody will ever see this token.
     await ask(routes.revokeLanToken, { id });
-    return sayInBox('No private network address — is this Mac on wifi?');
+    return sayInBox(noAddress);
   }
   const link = `http://${addresses[0].address}:${port}/m?lan=${token}`;
   showInBox(html`${await scannable(link, html`<a href="${link}">${link}</a>`)}
@@ -117,7 +120,11 @@ async function _devMint(): Promise<void> {
   const { code, relay, port, addresses } = minted;
   const near = _lanState.enabled ? addresses.map(({ address }) => `http://${address}:${port}`) : [];
   if (!relay && !near.length)
-    return sayInBox('A phone could not reach this computer. Turn on LAN sync, or verify your sharing identity in My Info.');
+    return sayInBox(
+      _lanState.enabled
+        ? noAddress
+        : 'A phone could not reach this computer. Turn on LAN sync, or verify your sharing identity in My Info.',
+    );
   showInBox(html`${await scannable(JSON.stringify({ code, near, relay }), html``)}
     <p>Scan this in the companion app, or type <b>${code}</b>.</p>
     <p class="hint">It works once, within ten minutes.</p>`);

@@ -1,4 +1,5 @@
 import { html, type Html } from '#core/page/html.ts';
+import { linked } from '#core/page/linked.ts';
 import { telOf } from '#book/records/shared/phone-number.ts';
 import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import { nearNote, nearRecord, type NearNote, type NearRecord, type Target } from '../../shared/near.ts';
@@ -8,9 +9,20 @@ import { ago } from './search.ts';
 const back = html`<button class="near-back" data-back>← Back</button>`;
 const saveLabel = 'Save to the Mac';
 
+/** Longer notes are calls written down. */
+const longestNote = 1200;
+const beginning = 300;
+
+/** A note's words; those of a call open behind their beginning, or they would fill the phone for minutes. */
+function wordsOf(text: string): Html {
+  const end = text.length > longestNote ? text.lastIndexOf(' ', beginning) : -1;
+  if (end < 1) return html`<p>${linked(text)}</p>`;
+  return html`<details><summary>${text.slice(0, end)}</summary><p>${linked(text.slice(end).trim())}</p></details>`;
+}
+
 function notesOf(notes: NearNote[]): Html {
   const written = notes.map(
-    ({ at, text, system }) => html`<article class="${system && 'near-quiet'}"><small>${ago(at)}</small><p>${text}</p></article>`,
+    ({ at, text, system }) => html`<article class="${system && 'near-quiet'}"><small>${ago(at)}</small>${wordsOf(text)}</article>`,
   );
   return html`<h2>Notes${notes.length > 0 && ` (${notes.length})`}</h2>${notes.length ? written : html`<p class="near-quiet">No notes yet.</p>`}`;
 }

@@ -42,5 +42,8 @@ export function ago(time: string, now: number = Date.now()): string {
   if (minutes < 60) return `${minutes}m ago`;
   if (minutes < 24 * 60) return `${Math.floor(minutes / 60)}h ago`;
   const days = Math.floor(minutes / (24 * 60));
-  return days < 30 ? `${days}d ago` : new Date(time).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
+  if (days < 30) return `${days}d ago`;
+  const [day, today] = [new Date(time), new Date(now)];
+  const year = day.getFullYear() === today.getFullYear() ? undefined : 'numeric';
+  return day.toLocaleDateString(undefined, { month: 'short', day: 'numeric', year });
 }
