@@ -1,12 +1,13 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { NetworkInterfaceInfo } from 'node:os';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Answered } from '../feature.ts';
 import { tokenHash } from '../http/secret.ts';
 import { Reply, type Asked } from '../reply.ts';
 import { startTestApp } from '../testing.ts';
 import { _lanIsPrivateHost, makeLanDoor, type LanDoor } from './door.ts';
-import { _lanSelfTest, listenOnLan } from './listen.ts';
+import { _lanSelfTest, listenOnLan, privateAddresses } from './listen.ts';
 
 const phone = 'phone-token-0123456789';
 const device = 'device-token-0123456789';
@@ -134,3 +135,9 @@ test.each([
   ['10.evil.example', false],
   ['', false],
 ])('%s is a private host: %s', (host, isPrivate) => expect(_lanIsPrivateHost(host)).toBe(isPrivate));
+
+test('a phone is sent to the wifi, and not to the network of a VPN or a virtual machine', () => {
+  const at = (address: string): NetworkInterfaceInfo[] => [{ address, family: 'IPv4' } as NetworkInterfaceInfo];
+  const networks = { 'vEthernet (WSL)': at('172.20.0.1'), utun3: at('10.8.0.2'), 'Wi-Fi': at('192.168.1.4'), lo: at('127.0.0.1') };
+  expect(privateAddresses(networks)[0]).toBe('192.168.1.4');
+});

@@ -9,10 +9,15 @@ const checkMs = 5000;
 const flushMs = 60_000;
 const selfTestMs = 1500;
 
-/** This computer's addresses on private networks. */
-export function privateAddresses(): string[] {
-  const all = Object.values(networkInterfaces()).flatMap((found) => found ?? []);
-  return all
+/** VPNs and virtual machines have networks of their own, which no phone is on. */
+const isVirtual = (name: string): boolean =>
+  /^(?:utun|tun|tap|ppp|wg|docker|br-|bridge|virbr|vmnet|zt)|veth|virtual|vmware|tailscale|vpn/i.test(name);
+
+/** This computer's addresses on private networks; first those where a phone may be. */
+export function privateAddresses(networks: ReturnType<typeof networkInterfaces> = networkInterfaces()): string[] {
+  const names = Object.keys(networks).toSorted((one, other) => Number(isVirtual(one)) - Number(isVirtual(other)));
+  return names
+    .flatMap((name) => networks[name] ?? [])
     .filter(({ family, address }) => family === 'IPv4' && parseAddress(address)?.range() === 'private')
     .map(({ address }) => address);
 }
