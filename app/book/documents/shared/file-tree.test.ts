@@ -7,6 +7,9 @@ test('versions share a base', () => {
   expect(['Offer (1) v2.pdf', 'v2.pdf', '.env', 'Renew.pdf'].map(_zvFileBase)).toEqual(['offer (1)', 'v2.pdf', '.env', 'renew']);
   const invoices = ['INV-10002345.pdf', 'INV-10002346.pdf', 'Invoice 20261301.pdf', 'Order 4711-12-34.pdf'];
   expect(invoices.map(_zvFileBase)).toEqual(['inv-10002345', 'inv-10002346', 'invoice 20261301', 'order 4711-12-34']);
+  const ofOneMorning = ['Photo 2026-12-29 at 10.30.12.jpg', 'Photo 2026-12-29 at 10.30.48.jpg', 'Photo 2026-12-29 11-05-12.jpg'];
+  expect(new Set(ofOneMorning.map(_zvFileBase)).size).toBe(3);
+  expect(['Ku\u0308hlung 1.12.26.pdf', 'K\u00fchlung 29-12-2026.pdf'].map(_zvFileBase)).toEqual(['kühlung', 'kühlung']);
 });
 
 test('a tree stacks versions under their kind, in the order asked for', () => {

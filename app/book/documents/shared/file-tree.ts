@@ -9,12 +9,14 @@ const markers = [
   /[ -]*\b(final|draft|latest|new|old|rev|revised)$/,
   // Only what can be a day: two invoices may differ in just such a number.
   /[ -]*(?<!\d)(19|20)\d\d([- .]?)(0[1-9]|1[0-2])\2(0[1-9]|[12]\d|3[01])$/,
-  /[ -]*(?<!\d)\d\d?[- .]\d\d?[- .]\d{2,4}$/,
+  // After a day stands the time, as on the screenshots and photos of one morning.
+  /[ -]*(?<!\d|\d[- .]\d\d?[- .]\d+\D.*)(0?[1-9]|[12]\d|3[01])([- .])(0?[1-9]|[12]\d|3[01])\2(19|20)?\d\d$/,
 ];
 
 /** The name that the versions of one document share. */
 export function _zvFileBase(name: string): string {
   const words = name
+    .normalize()
     .replace(/(?<=.)\.[^.]*$/, '')
     .toLowerCase()
     .replace(/[_\s]+/g, ' ');
