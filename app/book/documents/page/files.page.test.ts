@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import { noFiles } from '../shared/file-sum.ts';
 import { _docSuggestQueuePush } from './drop/suggestions.ts';
 import { _inboxFilesTreeHtml } from './files/tree.ts';
 
@@ -19,13 +20,15 @@ const moves = [
   { ok: true, moved: true },
   { ok: true, moved: false },
 ];
+let archived: string[] = [];
 const uploads = vi.fn(() => Response.json({ ok: true, document: { id: 'sent' } }));
 
 openFrame();
 serve({
   '/api/config': {},
   '/api/entity-types': { ok: true, types: {} },
-  '/api/inbox/files': { ok: true, groups: [group], total: 4, archived: [] },
+  '/api/inbox/files': () => ({ ok: true, groups: [group], total: 4, archived, sum: { ...noFiles(), n: archived.length ? 0 : 4 } }),
+  '/api/inbox/files/archive': ({ companyId }: { companyId: string }) => ({ ok: true, archived: (archived = [companyId]) }),
   '/api/inbox/files/group': { ok: true, group },
   '/api/folders': { ok: true, folders: [{ id: 'f1', name: 'Trips', kind: 'plain' }] },
   '/api/entity-search': {
@@ -79,6 +82,14 @@ test('an attachment that is filed stays open, as the document that it is now', a
   const current = (): string | undefined => document.querySelector<HTMLElement>('#zvFilesTree .current')?.dataset['fkey'];
   await expect.poll(current).toBe('d:9');
   expect(document.querySelector('#zvFilesPane h3')?.textContent).toBe('d.zip');
+});
+
+test('the figures of all files leave an account out as soon as it is archived', async () => {
+  await on._inboxFilesOpenCo('');
+  const figure = (): string | undefined => document.querySelector('#zvFilesStrip b')?.textContent;
+  expect(figure()).toBe('4');
+  await on._zvFilesArchiveSet('1', true);
+  expect(figure()).toBe('0');
 });
 
 test('bytes are sent only where the server can’t use the path', async () => {

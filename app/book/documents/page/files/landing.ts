@@ -135,11 +135,9 @@ export function _zvFilesMoreGroups(section: string): void {
 export async function _zvFilesArchiveSet(companyId: string, archived: boolean): Promise<void> {
   const answer = await ask(archiveFiles, { companyId, archived });
   if (!answer.ok) return tell.failed(`Could not ${archived ? 'archive' : 'restore'} that folder`, answer.error);
-  files._zvFilesArchived = answer.archived;
   if (archived) tell.done('Folder archived', 'It moved to the Archived section. Nothing was moved or deleted on your Mac.');
   else tell.done('Folder restored', 'It is back with the other accounts.');
-  on._inboxFilesOpenKey = '';
-  drawLanding();
+  await on._inboxFilesOpenCo('');
 }
 
 export async function _inboxClearAllFiles(): Promise<void> {

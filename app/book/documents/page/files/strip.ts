@@ -15,10 +15,12 @@ interface Tile {
   value: string;
   line: string;
   hot?: boolean;
+  /** Where there is little room, this one is cut first. */
+  yields?: boolean;
 }
 
-const tileHtml = ({ label, value, line, hot }: Tile): Html =>
-  html`<div class="${hot ? 'hot' : ''}"><span class="k cut" title="${label}">${label}</span><b class="cut">${value}</b><span class="k cut" title="${line}">${line}</span></div>`;
+const tileHtml = ({ label, value, line, hot, yields }: Tile): Html =>
+  html`<div class="${hot ? 'hot' : yields ? 'yields' : ''}"><span class="k cut" title="${label}">${label}</span><b class="cut">${value}</b><span class="k cut" title="${line}">${line}</span></div>`;
 
 function stripHtml(mark: IconKey, name: string, line: Html | string, tiles: (Tile | false)[], action: Html | false): Html {
   return html`<section id="zvFilesStrip" aria-label="Files at a glance">
@@ -30,6 +32,7 @@ const latestTile = ({ latest, latestName }: FileSum): Tile => ({
   label: 'Latest',
   value: _zvFileWhen(latest).short || 'None',
   line: latestName,
+  yields: true,
 });
 
 /** The most frequent first. */
@@ -39,7 +42,7 @@ function kindsOf({ kinds }: FileSum): [string, number][] {
 
 function kindsTile(sum: FileSum): Tile | false {
   const [value, ...others] = kindsOf(sum).map(([label, count]) => counted(count, label.replace(/s$/, ''), label));
-  return value ? { label: 'Kinds', value, line: others.join(' · ') } : false;
+  return value ? { label: 'Kinds', value, line: others.join(' · '), yields: true } : false;
 }
 
 const sizeTile = ({ size }: FileSum): Tile | false => size > 0 && { label: 'Size', value: _formatBytes(size), line: 'all together' };
