@@ -67,14 +67,16 @@ export function orderByWrite(sql: SideTables, source: string): void {
 
 export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates, hasTable, log, breathe = pause }: Parts): FtsSync {
   let running: Promise<number> | undefined;
-  // An index that keeps its place in `_place` has its rows in no order of their dates, and is read anew.
+  // An index that keeps its place in `_place` has its rows in no order of their dates, and one that keeps it in `_reached`
+  // lacks the names of files: both are read anew.
   sql.rawExec(`CREATE TABLE IF NOT EXISTS ${side}_rows (row INTEGER PRIMARY KEY, source TEXT, id TEXT, UNIQUE (source, id));
-    CREATE TABLE IF NOT EXISTS ${side}_reached (source TEXT PRIMARY KEY, at TEXT, id TEXT) WITHOUT ROWID;
-    DROP TABLE IF EXISTS ${side}_place`);
+    CREATE TABLE IF NOT EXISTS ${side}_upto (source TEXT PRIMARY KEY, at TEXT, id TEXT) WITHOUT ROWID;
+    DROP TABLE IF EXISTS ${side}_place;
+    DROP TABLE IF EXISTS ${side}_reached`);
 
   /** A clock that was ahead left times that no new write comes up to: they become now. */
   function placeOf(source: string): Place {
-    const [place = start] = sql.rawAll<Place>(`SELECT at, id FROM ${side}_reached WHERE source = ?`, [source]);
+    const [place = start] = sql.rawAll<Place>(`SELECT at, id FROM ${side}_upto WHERE source = ?`, [source]);
     const [ahead] = sql.rawAll<{ place: number; rows: number }>(
       `SELECT ? > datetime('now') AS place, EXISTS (SELECT 1 FROM "${source}" WHERE updated_at > datetime('now')) AS rows`,
       [place.at],
@@ -85,7 +87,7 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates
 
   function savePlace(source: string, { at, id }: Place): void {
     sql.rawRun(
-      `INSERT INTO ${side}_reached (source, at, id) VALUES (?, ?, ?) ON CONFLICT (source) DO UPDATE SET at = excluded.at, id = excluded.id`,
+      `INSERT INTO ${side}_upto (source, at, id) VALUES (?, ?, ?) ON CONFLICT (source) DO UPDATE SET at = excluded.at, id = excluded.id`,
       [source, at, id],
     );
   }

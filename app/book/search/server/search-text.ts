@@ -1,12 +1,13 @@
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { searched } from '#core/shared/searched.ts';
+import type { SlimFile } from '#mail/mailbox/shared/message.ts';
 import type { SearchHit } from '../shared/search-all.ts';
 
 /** The tables whose text can be searched, with the only fields that are read of each. */
 export const searchedFields = {
   note: ['title', 'subject', 'text', 'content', 'body'],
-  email: ['subject', 'from', 'to', 'body', 'snippet'],
-  email_send: ['subject', 'contactEmail', 'to', 'from', 'bodyText', 'body', 'text'],
+  email: ['subject', 'from', 'to', 'body', 'snippet', 'attMeta'],
+  email_send: ['subject', 'contactEmail', 'to', 'from', 'bodyText', 'body', 'text', 'attMeta'],
   activity: ['title', 'subject', 'activityType', 'notes', 'description', 'text'],
   document: ['name', 'title', 'filename', 'text', 'summary', 'extractedText'],
 } as const;
@@ -18,6 +19,12 @@ export interface SearchText {
 }
 type Fields = { [field: string]: unknown } | null | undefined;
 
+/** The names of a mail's files, by which people look for it; pictures in its text have none that anybody knows. */
+function fileNames(attMeta: unknown): string[] {
+  const files = (typeof attMeta === 'string' ? JSON.parse(attMeta) : (attMeta ?? [])) as SlimFile[];
+  return files.flatMap(({ name, inline, removed }) => (inline || removed ? [] : name));
+}
+
 export function _ftsDocFor(table: string, record: Fields): SearchText {
   const first = (...fields: string[]): string => {
     const found = fields.map((field) => record?.[field]).find(Boolean) ?? '';
@@ -27,11 +34,20 @@ export function _ftsDocFor(table: string, record: Fields): SearchText {
     case 'note':
       return { title: first('title', 'subject') || 'Note', body: first('text', 'content', 'body') };
     case 'email':
-      return { title: first('subject') || '(no subject)', body: [first('from'), first('to'), first('body', 'snippet')].join(' ') };
+      return {
+        title: first('subject') || '(no subject)',
+        body: [first('from'), first('to'), first('body', 'snippet'), ...fileNames(record?.['attMeta'])].join(' '),
+      };
     case 'email_send':
       return {
         title: first('subject') || '(no subject)',
-        body: [first('contactEmail'), first('to'), first('from'), first('bodyText', 'body', 'text')].join(' '),
+        body: [
+          first('contactEmail'),
+          first('to'),
+          first('from'),
+          first('bodyText', 'body', 'text'),
+          ...fileNames(record?.['attMeta']),
+        ].join(' '),
       };
     case 'activity':
       return { title: first('title', 'subject', 'activityType') || 'Activity', body: first('notes', 'description', 'text') };

@@ -55,6 +55,15 @@ test('an amount is found without its commas, and a mail by the subject of its an
   expect(await ids('Fwd: AW: Cold room quote')).toEqual(['m1']);
 });
 
+test('a mail is found by the name of a file that it brought, and not by the pictures in its text', async () => {
+  const file = (name: string, inline: boolean): object => ({ name, inline, mime: '', size: 1 });
+  const attMeta = [file('image001.png', true), file('Angebot Kühlung.pdf', false)];
+  await put('email', { id: 'm1', subject: 'As promised', body: 'See below', attMeta });
+  await put('email_send', { id: 's1', subject: 'Re: As promised', bodyText: 'Thank you', attMeta });
+  await expect.poll(async () => (await ids('angebot kuehlung')).toSorted()).toEqual(['m1', 's1']);
+  expect([(await find('Angebot'))[0]?.snippet, await ids('image001')]).toEqual([expect.stringContaining('Angebot Kühlung.pdf'), []]);
+});
+
 test('what has a word behind a minus is left out, and takes no place', async () => {
   await put('note', { id: 'n1', text: 'Harlow wants the quote' });
   for (let at = 0; at < 25; at++) await put('note', { id: `x${at}`, title: 'Harlow', text: 'Rang Ann' });
