@@ -57,6 +57,8 @@ export interface Teammates {
   isColleagues(record: Kept): boolean;
   /** The install of another member who goes by a name or an address. */
   colleague(called: unknown): string | undefined;
+  /** The same with all of their computers. */
+  installsNamed(called: unknown): string[];
   /** Whether somebody in the organization reports to this user. */
   isManager(): boolean;
   /** Whether an address is only of members whose seats were deactivated: nothing new is for them, until they have one again. */

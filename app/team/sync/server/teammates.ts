@@ -102,6 +102,11 @@ export function makeTeammates(app: App): Teammates {
     const own = new Set([...addressesOf(installId), comparable(userEmail)].filter(Boolean));
     return new Set([installId, ...Object.keys(members).filter((id) => addressesOf(id).some((one) => own.has(one)))].filter(Boolean));
   }
+  function installsNamed(called: unknown): string[] {
+    const theirs = called ? installsOf.get(comparable(called)) : undefined;
+    // This is asked for each deal of a book, and most names are nobody's.
+    return theirs?.filter((id) => !ownInstalls().has(id)) ?? [];
+  }
   /** The install of the owner, where they use the app, else the one that a record was made on. */
   function keeperOf({ owner, syncedFromInstall }: Kept): string {
     const maker = String(syncedFromInstall || app.loadConfig().installId || '');
@@ -123,11 +128,8 @@ export function makeTeammates(app: App): Teammates {
       const keeper = keeperNow(members, keeperOf(record));
       return keeper !== '' && !ownInstalls().has(keeper) && !isGone(members, keeper);
     },
-    colleague(called) {
-      const theirs = called ? installsOf.get(comparable(called)) : undefined;
-      // This is asked for each deal of a book, and most names are nobody's.
-      return theirs?.find((id) => !ownInstalls().has(id));
-    },
+    colleague: (called) => installsNamed(called)[0],
+    installsNamed,
     isManager() {
       const own = ownInstalls();
       return Object.values(members).some(({ reportsTo, status }) => status !== 'inactive' && own.has(reportsTo));

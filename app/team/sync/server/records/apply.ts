@@ -14,8 +14,8 @@ import { isTaken } from './fields.ts';
 import { _rsAudOf, both, hadBy, isAboutNothing, isRefiled } from './audience.ts';
 import { _rsClockGet, _rsClockPut, keptListsOf, timeOf } from './clocks.ts';
 import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
-import { noteDeletion, takeBack } from './outgoing.ts';
-import { _rsEnsureType, inNewNames, isOwnTask, isSyncable, takeOwnFields } from './types.ts';
+import { takeBack } from './outgoing.ts';
+import { _rsEnsureType, inNewNames, isOwnTask, isSyncable, isTakenFrom, takeOwnFields } from './types.ts';
 import { applyDeletion, giveUp } from './deletions.ts';
 import { isTaking, others, passOn } from './pass-on.ts';
 
@@ -89,12 +89,15 @@ interface Applied {
 function tellOthers(app: App, incoming: FieldsChange, applied: Applied, sender: string, view: RecSyncView): void {
   const { type, rid, t } = incoming;
   const { record, stored, fields, times, isHandedOver, isBack } = applied;
-  if (isOwnTask(type, stored)) {
-    if (record && !record.syncedFromInstall && !isOwnTask(type, record)) noteDeletion(app, { table: type, record }, view);
-  } else if (record && isAboutNothing(type, stored) && !isAboutNothing(type, record)) {
+  const isOwnAgain = isOwnTask(type, stored)
+    ? record && !record.syncedFromInstall && (!isOwnTask(type, record) || isTakenFrom(type, record, stored))
+    : record && isAboutNothing(type, stored) && !isAboutNothing(type, record);
+  if (record && isOwnAgain) {
     takeBack(app, { action: 'update', table: type, record: stored, previous: record, actor: 'sync' }, view);
-  } else if (record && !stored.syncedFromInstall && isRefiled(app, type, record, stored)) {
-    // Whoever looks after its new account, the sender too, may lack what came here meanwhile.
+  } else if (isOwnTask(type, stored)) {
+    return;
+  } else if (record && !stored.syncedFromInstall && (isRefiled(app, type, record, stored) || isOwnTask(type, record))) {
+    // Whoever looks after its new account, the sender too, may lack what came here meanwhile; a task that was done is new to most.
     const aud = view.on && _rsAudOf(app, type, stored, view);
     if (aud) _rsQueueRecord(app, type, stored, aud, { def: definitionOf(app, type) }, view);
   } else if (stored.syncedFromInstall || (record && isAboutNothing(type, record) && !isAboutNothing(type, stored))) {

@@ -116,14 +116,25 @@ export function _rsAudSame(a: unknown, b: unknown): boolean {
   return plain(a) === plain(b);
 }
 
-/** What is its maker's alone for now: a note from the phone that waits to be filed may be about anything, their own life too, and what an AI put up for review may never be. */
-export const isStillOwn = (type: string, record: AnyRecord): boolean =>
-  (type === 'note' && record['mobileUnfiled'] === true) || isUnderReview(record) || isOwnTask(type, record);
+/** A note from the phone that waits to be filed may be about anything, its maker's own life too, and what an AI put up for review may never be. */
+const isUnsettled = (type: string, record: AnyRecord): boolean =>
+  (type === 'note' && record['mobileUnfiled'] === true) || isUnderReview(record);
+
+/** What is its maker's alone for now, but for a task that they gave to a colleague. */
+export const isStillOwn = (type: string, record: AnyRecord): boolean => isUnsettled(type, record) || isOwnTask(type, record);
+
+/** What is still to be done is between whoever made it and the colleague to whom it was given by name. */
+function othersOfTask(app: App, { syncedFromInstall, assignee }: AnyRecord): Audience {
+  const { ownInstalls, installsNamed } = app.use(teammates);
+  const isGivenHere = syncedFromInstall && !ownInstalls().has(syncedFromInstall);
+  const others = isGivenHere ? [keeperOf(app, syncedFromInstall)] : installsNamed(assignee);
+  return others.length ? others : undefined;
+}
 
 /** Whom a record of a type that is kept in step goes to now; nobody when it stays here. Throws when its side can't be told. */
 export function leavesFor(app: App, type: string, record: AnyRecord, view: RecSyncView, sideOf?: SideOf): Audience {
-  if (isStillOwn(type, record) || !_rsSideOk(app, type, record, sideOf)) return undefined;
-  return _rsAudOf(app, type, record, view);
+  if (isUnsettled(type, record) || !_rsSideOk(app, type, record, sideOf)) return undefined;
+  return isOwnTask(type, record) ? both(hadBy(app, type, record, view), othersOfTask(app, record)) : _rsAudOf(app, type, record, view);
 }
 
 /** Whom a change that waits goes to by now: what it is about may be kept to oneself, of the user's own life, or for fewer people since. */
@@ -135,10 +146,10 @@ export function reachedNow(app: App, change: RecordChange): Audience {
   return aud === 'org' && isSyncable(app, type) ? hadBy(app, type, record, app.use(_rsCfg)()) : aud;
 }
 
-/** Whether a change that waits is for the user's own computers, and for no manager of theirs either. */
+/** Whether a change that waits is for those whom it names alone, and for no manager of theirs. */
 export function isPrivate(app: App, change: RecordChange): boolean {
   const record = change.k === 'rec' ? (app.store.get(tableName(change.type), change.rid) as AnyRecord | null) : null;
-  return Boolean(record && change.k === 'rec' && isOwnAlone(app, change.type, record));
+  return Boolean(record && change.k === 'rec' && (isOwnAlone(app, change.type, record) || isOwnTask(change.type, record)));
 }
 
 /** Who gets one of two records. */

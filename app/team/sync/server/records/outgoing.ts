@@ -10,7 +10,7 @@ import type { Audience } from '../../shared/record-sync.ts';
 import { _rsRootOf, fieldsLeftOut, isAccount } from '../accounts.ts';
 import { _rsCfg, type RecSyncView } from '../view.ts';
 import { _rsFieldOk } from './fields.ts';
-import { isOwnTask, isSyncable } from './types.ts';
+import { isOwnTask, isSyncable, isTakenFrom } from './types.ts';
 import { _rsClockGet, _rsClockPut, clockId, keptListsOf, timeOf } from './clocks.ts';
 import { _rsAudOf, _rsAudSame, both, either, hadBy, isAboutNothing, isOwnAlone, isRefiled, leavesFor, mayHave } from './audience.ts';
 import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
@@ -151,7 +151,8 @@ export function _rsFromWrite(app: App, write: Write): void {
       void app.store.put('sync_state', { id: 'recsync_cursor', key: '', at: new Date(app.now()).toISOString(), reason: 'shared again' });
     if (previous && isMoved) return noteChange(app, write, view, undefined);
     const isOwnAgain = [isOwnTask, isAboutNothing].some((isOwn) => previous && isOwn(table, record) && !isOwn(table, previous));
-    if (previous && isOwnAgain && !record.syncedFromInstall) return takeBack(app, { ...write, previous }, view);
+    if (previous && (isOwnAgain || isTakenFrom(table, previous, record)) && !record.syncedFromInstall)
+      return takeBack(app, { ...write, previous }, view);
     // Whose it is gets it back as their own.
     const aud = isOwnAgain ? _rsAudOf(app, table, record, view) : leavesFor(app, table, record, view);
     if (!aud && previous) callOff(app, table, record.id);
@@ -232,8 +233,9 @@ export function _rsLinkHook(app: App, { action, a, b }: LinkChange): void {
   const found = app.use(anyRecords).find([a, b]);
   const reach: Reach = (id) => {
     const at = found.get(id);
-    if (!at || !isSyncable(app, at.type) || view.send[at.type] === false || !leavesFor(app, at.type, at.record, view)) return undefined;
-    return hadBy(app, at.type, at.record, view);
+    if (!at || !isSyncable(app, at.type) || view.send[at.type] === false) return undefined;
+    const aud = leavesFor(app, at.type, at.record, view);
+    return aud && !isOwnTask(at.type, at.record) ? hadBy(app, at.type, at.record, view) : aud;
   };
   const aud = both(reach(a), reach(b));
   if (aud) _rsQueue(app, { k: action, a, b, t: app.now(), aud });

@@ -7,6 +7,7 @@ import { isTableName, newId, tableName, type AnyRecord, type TableName } from '#
 import { columns, customTypes, fieldRenames } from '#book/records/server/door.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { CUSTOM_LISTS, type FieldDef } from '#book/records/shared/column-registry.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
@@ -28,9 +29,15 @@ export function isSyncable({ use }: App, type: string): type is TableName {
   return isTableName(type) && (coreTypes.includes(type) || use(customTypes).all().has(type));
 }
 
-/** What is still to be done is its owner's alone, and would stand among the tasks of everyone else. */
+/** What is still to be done is for whoever does it, and would stand among the tasks of everyone else. */
 export function isOwnTask(type: string, { status }: AnyRecord): boolean {
   return type === 'activity' && !/^(done|completed?|closed|held)$/i.test(String(status ?? ''));
+}
+
+/** Whether a write took a task from the colleague who had it. */
+export function isTakenFrom(type: string, before: AnyRecord, now: AnyRecord): boolean {
+  const [had, has] = [before['assignee'], now['assignee']].map(comparable);
+  return isOwnTask(type, before) && isOwnTask(type, now) && had !== '' && had !== has;
 }
 
 const mostLayout = 16_000;
