@@ -24,7 +24,7 @@ import {
   type Trigger,
 } from '../shared/rule.ts';
 import { engagementTriggers, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
-import { _autoData, _autoEntOptions, _autoFlowHtml, _autoTrigLabel } from './picture.ts';
+import { _autoData, _autoEntOptions, _autoFlowHtml, _autoTrigLabel, startOfRule } from './picture.ts';
 import { families, transforms, wordsFor } from './vocabulary.ts';
 
 /** The rule as it was opened, whose fields without an input stay; what the form held then; and what it holds now. */
@@ -348,7 +348,7 @@ export async function _autoSaveRule(editId = ''): Promise<void> {
   const now = editId ? await ask(automations, {}) : undefined;
   const stored = now?.ok && now.rules.find(({ id }) => id === editId);
   const whole = stored ? withChanges(stored, rule) : rule;
-  const name = whole.name || `When ${_autoTrigLabel(whole.trigger)}`;
+  const name = whole.name || startOfRule(whole);
   const { enabled = true } = whole;
   const answer =
     now?.ok === false ? now : await ask(saveRule, { op: 'save', rule: { ...whole, name, enabled, ...(editId && { id: editId }) } });

@@ -1,13 +1,14 @@
 /** A rule in words and as a picture, the same in the list and in the builder. */
 import { html, type Html } from '#core/page/html.ts';
 import { type Choice, icon, type IconKey } from '#core/page/kit.ts';
+import { capital } from '#core/shared/capital.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 import { conditionsIn, conditionWords, operators } from '../shared/conditions.ts';
 import type { Automations, Named, UnsavedRule } from '../shared/routes.ts';
 import { actionsOf, asksFirst, type Action, type Trigger } from '../shared/rule.ts';
-import { triggerLabel } from '../shared/triggers.ts';
+import { startWords, triggerLabel } from '../shared/triggers.ts';
 import { families, transforms, triggerIcon, wordsFor } from './vocabulary.ts';
 
 /** The last answer of the server. */
@@ -27,10 +28,16 @@ export function _autoEntOptions(selected = ''): Choice[] {
   return !selected || listed.some(({ value }) => value === selected) ? listed : [...listed, { value: selected, label: selected }];
 }
 
-export function _autoTrigLabel(trigger: Trigger | undefined): string {
-  const kindOf = (type: string): string => _autoEntList().find((kind) => kind.type === type)?.labelSingular ?? singularLabel(type);
-  return triggerLabel(trigger, (type) => kindOf(type).toLowerCase());
+function kindOf(type: string): string {
+  return (_autoEntList().find((kind) => kind.type === type)?.labelSingular ?? singularLabel(type)).toLowerCase();
 }
+
+export function _autoTrigLabel(trigger: Trigger | undefined): string {
+  return triggerLabel(trigger, kindOf);
+}
+
+/** What starts a rule, as its sentence begins. */
+export const startOfRule = (rule: UnsavedRule): string => capital(startWords(rule, kindOf));
 
 export function actionLabel({ type, sequenceId, followupId, listId, eventId, field, stage, subject }: Action): string {
   const nameIn = (all: Named[] | undefined, id: string | undefined): string | undefined => all?.find((one) => one.id === id)?.name;
@@ -46,8 +53,9 @@ export const _autoWords: {
   transforms: typeof transforms;
   wordsFor: typeof wordsFor;
   actionLabel: typeof actionLabel;
+  startOfRule: typeof startOfRule;
   keepData: typeof keepData;
-} = { families, operators, transforms, wordsFor, actionLabel, keepData };
+} = { families, operators, transforms, wordsFor, actionLabel, startOfRule, keepData };
 
 export function _autoFlowHtml(rule: UnsavedRule): Html {
   const node = (tone: string, mark: IconKey, words: string): Html =>

@@ -25,7 +25,7 @@ import {
 import type { Rule, Run } from '../shared/rule.ts';
 import { _autoApprovalList, resultWords } from './approvals.ts';
 import { resumeBuilder } from './builder.ts';
-import { _autoData, _autoFlowHtml, _autoTrigLabel, _engScopeHtml, keepData } from './picture.ts';
+import { _autoData, _autoFlowHtml, _autoTrigLabel, _engScopeHtml, keepData, startOfRule } from './picture.ts';
 import { _engRenderHot, _engRenderSignals, fill } from './signals.ts';
 import { families, familyOf, otherFamily } from './vocabulary.ts';
 
@@ -45,7 +45,7 @@ function ruleRow(rule: Rule): Html {
   return html`${row({
     title,
     mark: icon(expanded.has(id) ? 'down' : 'right', 's'),
-    detail: _engScopeHtml(rule) || `When ${_autoTrigLabel(trigger)}`,
+    detail: _engScopeHtml(rule) || startOfRule(rule),
     detailFigure: runs ? `${counted(runs, 'run')} · ${nearDay(lastRunAt)}` : '',
     press: call('_autoExpand', id),
     actions: html`${draft && pill('Draft', 'muted')}${switched}`,

@@ -43,7 +43,7 @@ import { _engRulesEval } from './engagement-rules.ts';
 import { ruleActionsOf } from './engine.ts';
 import { waitingApprovals } from './pending-views.ts';
 import { bySystem, nowOf, seedRules } from './rule-book.ts';
-import { whyNobody } from './whom.ts';
+import { whyInVain } from './whom.ts';
 
 const mostRuns = 30;
 const mostSignals = 50;
@@ -155,7 +155,7 @@ function withFieldNames({ use }: App, rule: UnsavedRule): UnsavedRule {
 
 /** The counters are the engine's: a copy that was open in a builder meanwhile does not set them back. */
 async function save(app: App, rule: UnsavedRule): Promise<{ ok: true; rule: Rule } | Reply> {
-  const fault = (rule.draft ? '' : faultOf(rule)) || whyNobody(app, rule);
+  const fault = (rule.draft ? '' : faultOf(rule)) || whyInVain(app, rule);
   if (fault) return refuse(400, fault);
   await seedRules(app);
   const id = rule.id || newId('rule_', 6);

@@ -84,4 +84,4 @@ export interface DuplicateSweeps {
 }
 export const duplicateSweeps: Service<DuplicateSweeps> = service('sweeps for duplicates');
 
-export { needContact, whyNobody } from './whom.ts';
+export { needContact, whyInVain } from './whom.ts';

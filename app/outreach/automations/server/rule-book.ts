@@ -4,6 +4,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { _newsLines } from '#book/companies/shared/news-texts.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _engDefaultRules, type ActionResult, type Rule, type Run } from '../shared/rule.ts';
 import { engagementTriggers } from '../shared/triggers.ts';
@@ -11,7 +12,8 @@ import type { Subject } from './door.ts';
 
 export const bySystem = { actor: 'system' } as const;
 export const nowOf = (app: App): string => new Date(app.now()).toISOString();
-export const whoIs = ({ type, rec }: Subject): string => displayName(type, rec) || rec.id;
+/** A lead may be no more than a firm from a fair, or a number that called. */
+export const whoIs = ({ type, rec }: Subject): string => displayName(type, rec) || firstText(rec, 'company', 'phone') || rec.id;
 
 /** The text of an action for one record; for many at once its tokens are left open. */
 export function filled(text: string, subject: Subject | null): string {

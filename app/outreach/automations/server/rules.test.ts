@@ -391,6 +391,14 @@ test('what a rule asked about is no question any more once it was undone, answer
   expect(await shown()).toEqual(['lena']);
 });
 
+test('a task for a lead of whom only the firm or the number is known names that', async () => {
+  await add({ trigger: { type: 'record.created', entity: 'lead' }, actions: [{ type: 'task', subject: 'Call {name}' }] });
+  await app.store.put('lead', { id: 'l1', company: 'Harlow Timber' });
+  await app.store.put('lead', { id: 'l2', phone: '555 0148' });
+  await settled();
+  expect(tasks()).toEqual(['Call Harlow Timber', expect.stringMatching(/^Call .*0148$/)]);
+});
+
 test('a dry run names the record that it was tried on', async () => {
   await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee' });
   const id = await add({ trigger: { type: 'record.created', entity: 'contact' }, actions: [{ type: 'task', subject: 'Call {name}' }] });
@@ -580,6 +588,9 @@ test('what was dismissed is not asked again by the clock, unless it only came at
 test('a rule that could not run is refused with what it lacks', async () => {
   const rule = { trigger: { type: 'opp.won' }, actions: [{ type: 'webhook', url: 'http://a.example' }] };
   expect(await app.api(saveRule, { op: 'save', rule })).toEqual({ ok: false, error: 'The webhook needs an https:// address.' });
+  const moving = { trigger: { type: 'replied' }, actions: [{ type: 'move_stage', stage: 'Qualified' }] };
+  expect(await app.api(saveRule, { op: 'save', rule: moving })).toMatchObject({ error: expect.stringContaining('Only opportunities') });
+  expect(await app.api(saveRule, { op: 'save', rule: { ...moving, trigger: { type: 'opp.won' } } })).toMatchObject({ ok: true });
 });
 
 test('a rule on records of an own type writes to the contact that they name, and is refused where that can’t be told', async () => {

@@ -52,11 +52,13 @@ export function needContact(firing: Firing): Contact {
 
 const toPeople = ['flag_hot', 'enroll_sequence', 'draft', 'send_template', 'add_to_event'];
 
-/** Why a rule's actions would find nobody to write to, whichever record of its type it fires for. */
-export function whyNobody(app: App, rule: Omit<Rule, 'id'>): string {
+/** Why one of a rule's actions could never do anything, whichever record of its type it fires for. */
+export function whyInVain(app: App, rule: Omit<Rule, 'id'>): string {
+  const [type, actions] = [recordTypeOf(rule), actionsOf(rule).map((action) => action.type)];
+  if (type !== 'opportunity' && actions.includes('move_stage'))
+    return 'Only opportunities have a stage to move. Pick something that happens to an opportunity.';
   const isFromZone = rule.trigger?.type.startsWith('zone.');
-  if (isFromZone || !actionsOf(rule).some((action) => toPeople.includes(action.type))) return '';
-  const type = recordTypeOf(rule);
+  if (isFromZone || !actions.some((action) => toPeople.includes(action))) return '';
   if (type === 'company') return `${needsPerson}, and the rule is about companies. Let it watch contacts instead.`;
   const definition = app.use(customTypes).all().get(type);
   return definition && !definition.fields?.includes('contactId') ? (personField(app, type).why ?? '') : '';

@@ -99,7 +99,7 @@ export function periodOf(every: string | undefined): 'hour' | 'day' | 'week' {
   return every === 'hourly' ? 'hour' : every === 'weekly' ? 'week' : 'day';
 }
 
-/** The sentence that follows "When"; `kindOf` names a record type. */
+/** What starts a rule, in a few words; `kindOf` names a record type. */
 export function triggerLabel(trigger: Trigger | undefined, kindOf: (type: string) => string): string {
   const { type = '', entity, field, to, every, stage, days, minutes, count } = trigger ?? {};
   const kind = kindOf(entity || triggerDefaults.entity);
@@ -126,4 +126,10 @@ export function triggerLabel(trigger: Trigger | undefined, kindOf: (type: string
     default:
       return plainLabels.get(type) ?? (type || '?');
   }
+}
+
+/** How a sentence about a rule begins: "when a link is clicked", "every week, over every matching contact". */
+export function startWords(rule: Omit<Rule, 'id'>, kindOf: (type: string) => string): string {
+  const label = triggerLabel(rule.trigger, kindOf);
+  return rule.trigger?.type === 'schedule' ? label.replace('record', kindOf(recordTypeOf(rule))) : `when ${label}`;
 }

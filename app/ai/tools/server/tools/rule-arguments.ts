@@ -8,7 +8,7 @@ import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { readOp } from '#insight/reports/shared/report-values.ts';
-import { whyNobody } from '#outreach/automations/server/door.ts';
+import { whyInVain } from '#outreach/automations/server/door.ts';
 import { conditionWords, operators } from '#outreach/automations/shared/conditions.ts';
 import type { Automations, UnsavedRule } from '#outreach/automations/shared/routes.ts';
 import {
@@ -22,7 +22,7 @@ import {
   faultOf,
   type Trigger,
 } from '#outreach/automations/shared/rule.ts';
-import { engagementTriggers, recordTypeOf, triggerLabel, triggerTypes } from '#outreach/automations/shared/triggers.ts';
+import { engagementTriggers, recordTypeOf, startWords, triggerTypes } from '#outreach/automations/shared/triggers.ts';
 import type { ToolInput } from '../../shared/tool.ts';
 import { recordQueries, ToolRefusal } from '../door.ts';
 import { fieldFinder } from '../queries/select.ts';
@@ -203,7 +203,7 @@ export async function readRule(app: App, rule: UnsavedRule, input: ToolInput, ch
   // They look at mails, and at no record.
   if (changed.conditions?.rules?.length && conditions && engagementTriggers.includes(trigger.type))
     throw new ToolRefusal(`Nothing was saved: a rule on opens, clicks and replies acts for everybody, and has no conditions.`);
-  const fault = faultOf(changed) || whyNobody(app, changed);
+  const fault = faultOf(changed) || whyInVain(app, changed);
   if (fault) throw new ToolRefusal(`Nothing was saved: ${fault}`);
   return changed;
 }
@@ -220,9 +220,5 @@ export function wordsOf(app: App, rule: UnsavedRule, choices: Choices): string {
   const { match, rules = [] } = rule.conditions ?? {};
   const only = rules.map(conditionWords).join(match === 'any' ? ' or ' : ' and ');
   const asks = asksFirst(rule) ? ' It asks first each time.' : '';
-  const isOnClock = rule.trigger?.type === 'schedule';
-  const when = isOnClock
-    ? triggerLabel(rule.trigger, kindOf).replace('record', kindOf(recordTypeOf(rule)))
-    : `when ${triggerLabel(rule.trigger, kindOf)}`;
-  return `${when}${phrase(', if ', only)}: ${deeds.join(', ') || 'only log it'}.${asks}`;
+  return `${startWords(rule, kindOf)}${phrase(', if ', only)}: ${deeds.join(', ') || 'only log it'}.${asks}`;
 }

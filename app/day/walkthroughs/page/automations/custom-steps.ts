@@ -119,6 +119,7 @@ export function recordsStep({ o }: AutoState): Html {
 function isOffered(type: string, { gates, lists, custom }: Options): boolean {
   if (type === 'share_zone') return gates['zones'] === true;
   if (type === 'add_to_event') return lists.events.length > 0;
+  if (type === 'move_stage') return kindOf(custom.trigger) === 'opportunity';
   return type !== 'find_duplicates' || custom.trigger.type === 'schedule';
 }
 

@@ -36,7 +36,7 @@ export interface AutoState extends FlowState {
 /** What starts a rule, and what it does. */
 export function summaryOf(rule: UnsavedRule): string {
   const actions = actionsOf(rule).map(on._autoWords.actionLabel);
-  return `When ${on._autoTrigLabel(rule.trigger)}${phrase(' → ', actions.join(' + '))}`;
+  return `${on._autoWords.startOfRule(rule)}${phrase(' → ', actions.join(' + '))}`;
 }
 
 export const asksAbout = (rule: UnsavedRule): string => (asksFirst(rule) ? ' · asks first' : '');

@@ -50,3 +50,17 @@ test('a task at one stage is not taken for the task at another', async () => {
   on._zvsAwBlank('next', 'stage', 'Negotiation');
   expect(text()).not.toContain('does this already');
 });
+
+test('what was changed on the Automations page is so in the steps, once the user comes back', async () => {
+  const weekly = { ...rule, trigger: { type: 'schedule', every: 'weekly' }, entityTypes: ['contact'] };
+  const listed = (enabled: boolean): object => ({ ok: true, groups: [], recipes: [], rules: [{ ...weekly, enabled }] });
+  const text = (): string => document.getElementById('zvStartStage')!.textContent;
+  answers['GET /api/start/automations'] = listed(true);
+  await on._zvOpenAutoWizard({});
+  expect(text()).toContain('1 automation, 1 on');
+  expect(text()).toContain('Every week, over every matching contact');
+  await on.goPanel('menus');
+  answers['GET /api/start/automations'] = listed(false);
+  await on.goPanel('summary');
+  await expect.poll(text).toContain('1 automation, 0 on');
+});

@@ -1,6 +1,7 @@
 /** Sets up automations: ready-made ones or one of the user's own, each tried before it is turned on. */
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
+import type { Refused } from '#core/shared/route.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import {
   automations,
@@ -13,7 +14,7 @@ import {
   type UnsavedRule,
 } from '#outreach/automations/shared/routes.ts';
 import { asksFirst } from '#outreach/automations/shared/rule.ts';
-import { type Blanks, buildRecipe, listRecipes } from '../../shared/recipes.ts';
+import { type Blanks, buildRecipe, listRecipes, type RecipeList } from '../../shared/recipes.ts';
 import { _zvsWizFlow, type Flow, type Opened, type Walkthrough } from '../flow.ts';
 import { setupChanged } from '../guide.ts';
 import { _zvsWizKit as kit } from '../kit.ts';
@@ -28,20 +29,26 @@ export interface AutoOptions {
   edit?: string;
 }
 
-async function open({ path, edit }: AutoOptions): Promise<Opened<AutoState> | { ok: false; error: string }> {
+/** What there is to pick from, and the rules that the user has. */
+async function read(): Promise<({ ok: true; lists: AutoState['o']['lists'] } & RecipeList) | Refused> {
   const { re, events } = (on._zvsWizCtx().ST.pack ?? {}) as { re?: boolean; events?: boolean };
   const flags = { ...(re && { re: '1' as const }), ...(events && { events: '1' as const }) };
   const [known, rules] = await Promise.all([ask(listRecipes, flags), ask(automations, {})]);
   if (!known.ok) return { ok: false, error: kit.err(known, 'The automations could not be read.') };
   if (!rules.ok) return { ok: false, error: kit.err(rules, 'The automations could not be read.') };
   if (!on._autoData?.rules.length) on._autoWords.keepData(rules);
+  return { ...known, lists: rules };
+}
+
+async function open({ path, edit }: AutoOptions): Promise<Opened<AutoState> | Refused> {
+  const known = await read();
+  if (!known.ok) return known;
   const edited = known.rules.find(({ id }) => id === edit);
   return {
     step: edited || path ? 2 : 1,
     o: {
       ...known,
       path: edited ? 'custom' : (path ?? ''),
-      lists: rules,
       picks: new Map(),
       drafts: [],
       custom: edited ? editOf(edited, summaryOf(edited)) : newRule(),
@@ -67,8 +74,8 @@ export const flow: Flow<AutoState> = _zvsWizFlow<AutoState>({
   onStep: '_zvsAwStep',
   open,
   async again({ o }) {
-    const lists = await ask(automations, {});
-    if (lists.ok) o.lists = lists;
+    const now = await read();
+    if (now.ok) Object.assign(o, now);
   },
   steps: ({ o }) =>
     o.path === 'custom'

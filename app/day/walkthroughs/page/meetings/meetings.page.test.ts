@@ -27,7 +27,7 @@ const read = {
 };
 const prep = { subject: 'Demo', startsAt: '', meetingId: '', sections: [{ name: 'Meeting prep', text: '', error: 'No credit is left.' }] };
 openFrame();
-const { asked } = serve({
+const { answers, asked } = serve({
   '/api/config': {},
   '/api/entity-types': { ok: true, types: {} },
   'GET /api/meetings/after/list': { ok: true, meetings: [] },
@@ -77,4 +77,12 @@ test('a task to prepare opens the prep of its own meeting, and not the newest of
   };
   expect(await asksFor({ source: 'meeting_prep', sourceMeetingId: 'm2' })).toEqual({ meetingId: 'm2' });
   expect(await asksFor({ source: 'after_meeting', sourceMeetingId: 'm1' })).toEqual({ type: 'company', id: 'c1' });
+});
+
+test('whoever declined a meeting is not named as one it is with', async () => {
+  const people = [{ name: 'Ann Lee' }, { name: 'Bo Oak', declined: true }];
+  const meeting = { id: 'm1', subject: 'Demo', startsAt: '2027-01-04T10:00:00Z', external: people, rec: null, prep: null };
+  answers['GET /api/meetings/prep-candidates'] = { ok: true, meetings: [meeting], settings: {}, prompts: [], library: [] };
+  await on._zvOpenMeetingPrep({});
+  expect(document.querySelector('#zvStartStage .wiz-tiles')!.textContent).toMatch(/With Ann Lee$/);
 });

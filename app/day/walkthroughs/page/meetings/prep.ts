@@ -40,7 +40,7 @@ function tile(meeting: MeetingCandidate): Html {
   const from = calendars[calendar || source] ?? calendar;
   const line = [meetingWhen(startsAt), from].filter(Boolean).join(' · ') + (url ? ' · video' : '');
   const company = rec?.company && rec.company !== rec.name ? ` · ${rec.company}` : '';
-  const names = external.map(({ name, email }) => name || email);
+  const names = external.flatMap(({ name, email, declined }) => (declined ? [] : name || email));
   const others = names.length > 3 ? ` +${names.length - 3}` : '';
   return html`<button type="button" onclick="${call('_zvsMpMeeting', id)}"><b>${subject || 'A meeting'} ${prepMark(meeting)}</b>
     <small>${line}</small>
