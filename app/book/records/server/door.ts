@@ -141,7 +141,7 @@ export interface Columns {
 }
 export const columns: Service<Columns> = service('columns');
 
-/** Money, counts and percentages are stored as plain numbers. Every write is put in that form by itself. */
+/** Money, counts and percentages are stored as plain numbers, and declared days as `YYYY-MM-DD`. Every write is put in that form by itself. */
 export interface FieldFormats {
   _fieldFormatFor(type: string, field: string): FieldFormat | undefined;
   _fieldFmtNormValueFor(type: string, field: string, value: unknown): unknown;
@@ -154,8 +154,8 @@ export interface FieldFormats {
    * the fields to store, or the sentence that refuses them: also where the record would lose its name.
    */
   readTyped<Typed extends object>(type: string, typed: Typed, stored?: object | null): Typed | string;
-  /** Puts the stored records in the form that their fields ask for now. */
-  _fieldFmtMigrate(): Promise<{ rowsFixed: number; valsFixed: number }>;
+  /** Puts the stored records, of all types or of these, in the form that their fields ask for now. */
+  _fieldFmtMigrate(types?: Iterable<string>): Promise<{ rowsFixed: number; valsFixed: number }>;
 }
 export const fieldFormats: Service<FieldFormats> = service('field formats');
 

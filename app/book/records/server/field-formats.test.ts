@@ -1,7 +1,8 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { normalizeFields } from '../shared/record-routes.ts';
+import { saveType } from '../shared/type-routes.ts';
 import { columns, fieldFormats, receipts, rows } from './door.ts';
 import { records } from './index.ts';
 
@@ -30,6 +31,18 @@ test('a definition decides a field, then the type, then its name; a new one coun
   expect(app.store.get(boat, 'b1')).toMatchObject({ share: 50 });
   expect(await app.api(normalizeFields, {})).toEqual({ ok: true, rowsFixed: 0, valsFixed: 0 });
   expect(app.lines.filter((line) => line.startsWith('[field-formats]'))).toEqual(['[field-formats] normalized 1 value(s) across 1 row(s)']);
+});
+
+test('what was typed before a field held days or money is put in form once it does', async () => {
+  const app = await startApp();
+  const lease = { type: tableName('lease'), label: 'Leases', fields: ['name', 'from', 'rent'] };
+  await app.api(saveType, lease);
+  await app.store.put(lease.type, { id: 'l1', from: '01.02.2027', rent: '1.250,50 €' });
+  await app.store.put(lease.type, { id: 'l2', from: '3/4/2027', rent: 'free' });
+  await app.api(saveType, { ...lease, edit: true, fieldTypes: { from: 'date', rent: 'currency' } });
+  await vi.waitFor(() => expect(app.store.get(lease.type, 'l1')).toMatchObject({ from: '2027-02-01', rent: 1250.5 }));
+  // It may be a day in March or in April.
+  expect(app.store.get(lease.type, 'l2')).toMatchObject({ from: '3/4/2027', rent: 'free' });
 });
 
 test('a record costs what its receipts add up to now', async () => {

@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { _cfDayOf } from '../shared/calendar-day.ts';
-import { readDay } from '../shared/read-day.ts';
+import { isUnclearDay, readDay } from '../shared/read-day.ts';
 import type { FieldDef } from '../shared/column-registry.ts';
 import { isProtected, labelOf } from '../shared/columns.ts';
 import { _fieldFmtNormValue, guessFormat, isFieldFormat, type FieldFormat } from '../shared/field-format.ts';
@@ -25,6 +25,8 @@ export interface FormatRegistry {
   /** The types whose records are put in form. */
   types: ReadonlySet<string>;
   found: Map<string, FieldFormat | undefined>;
+  /** The fields of a type that were declared to hold days. */
+  days: Map<string, ReadonlySet<string>>;
 }
 
 export function makeFieldFormats(app: App): FieldFormats {
@@ -35,7 +37,14 @@ export function makeFieldFormats(app: App): FieldFormats {
     if (kept && kept.at === store.tableVersion('entity_def')) return kept;
     const defs = loadCustomColumnRegistry(app).fieldDefs;
     const ce = app.use(customTypes).all();
-    kept = { at: store.tableVersion('entity_def'), defs, ce, types: new Set([...coreTypes, ...ce.keys()]), found: new Map() };
+    kept = {
+      at: store.tableVersion('entity_def'),
+      defs,
+      ce,
+      types: new Set([...coreTypes, ...ce.keys()]),
+      found: new Map(),
+      days: new Map(),
+    };
     return kept;
   }
 
@@ -48,13 +57,21 @@ export function makeFieldFormats(app: App): FieldFormats {
   const _fieldFmtNormValueFor: FieldFormats['_fieldFmtNormValueFor'] = (type, field, value) =>
     _fieldFmtNormValue(_fieldFormatFor(type, field), value);
 
+  function daysOf(type: string): ReadonlySet<string> {
+    const registry = _ffRegistry();
+    const known = registry.days.get(type) ?? dayFields(registry, type);
+    registry.days.set(type, known);
+    return known;
+  }
+
   const _fieldFmtNormRec: FieldFormats['_fieldFmtNormRec'] = (type, record) => {
     // The definitions of formats stand in this table themselves.
     if (type === 'entity_def' || !_ffRegistry().types.has(type)) return 0;
     let changed = 0;
+    const days = daysOf(type);
     for (const [field, value] of Object.entries(record)) {
       if (typeof value !== 'string' || !value || isProtected(field)) continue;
-      const plain = _fieldFmtNormValueFor(type, field, value);
+      const plain = days.has(field) ? dayInForm(value) : _fieldFmtNormValueFor(type, field, value);
       if (plain === value) continue;
       record[field] = plain;
       changed += 1;
@@ -101,7 +118,7 @@ export function makeFieldFormats(app: App): FieldFormats {
     _fieldFormatFor,
     _fieldFmtNormValueFor,
     _fieldFmtNormRec,
-    _fieldFmtMigrate: () => sweepFormats(app, _ffRegistry().types, _fieldFmtNormRec),
+    _fieldFmtMigrate: (types = _ffRegistry().types) => sweepFormats(app, types, _fieldFmtNormRec),
   };
 }
 
@@ -126,6 +143,20 @@ function isNameless(type: string, stored: object, read: object): boolean {
 function isAddressOf(type: string, field: string): boolean {
   if (type === 'opportunity') return field === 'contactEmail';
   return (type === 'contact' || type === 'lead') && (field === 'email' || field === 'altEmail');
+}
+
+function dayFields({ defs, ce }: FormatRegistry, type: string): ReadonlySet<string> {
+  const typed = Object.entries(ce.get(type)?.fieldTypes ?? {});
+  const added = Object.entries(defs).flatMap(([key, { dataType = '' }]) =>
+    key.startsWith(`${type}:`) ? [[key.slice(type.length + 1), dataType] as const] : [],
+  );
+  return new Set([...typed, ...added].flatMap(([field, kind]) => (String(kind).toLowerCase() === 'date' ? field : [])));
+}
+
+/** A text that was stored before its field held days. One that may be two of them stays as it was written. */
+function dayInForm(written: string): string {
+  const isUnclear = !written.includes('.') && isUnclearDay(written);
+  return (!isUnclear && readDay(written)) || written;
 }
 
 function declaredFormat({ defs, ce }: FormatRegistry, type: string, field: string): FieldFormat | undefined {

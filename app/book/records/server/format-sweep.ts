@@ -35,6 +35,11 @@ function written(write: Promise<unknown>): Promise<boolean> {
   );
 }
 
+/** Has the records of a type follow once its fields hold other kinds of value; what they say meanwhile is shown as it was written. */
+export function sweepType(app: App, type: string): void {
+  app.after(`putting ${type} in the form of its fields`, 0, () => app.use(fieldFormats)._fieldFmtMigrate([type]));
+}
+
 /** Every write is put in form, so a sweep finds nothing new before a definition or the rules change. */
 export async function sweepWhenChanged(app: App): Promise<void> {
   const rules = createHash('sha256')
@@ -48,5 +53,5 @@ export async function sweepWhenChanged(app: App): Promise<void> {
 function rulesNow(app: App): unknown {
   const defined = Object.entries(loadCustomColumnRegistry(app).fieldDefs).map(([key, { dataType }]) => [key, dataType]);
   const typed = [...app.use(customTypes).all()].map(([type, { fieldTypes }]) => [type, fieldTypes]);
-  return [formatWords, defined, typed];
+  return [formatWords, 'days', defined, typed];
 }

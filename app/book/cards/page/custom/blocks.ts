@@ -44,11 +44,11 @@ function boundValue({ binding, label, dataType }: Block, { _ccBoundRecords }: Ar
   return html`<div class="cc-fact"><span class="muted cut">${label}</span>${shown}</div>`;
 }
 
-/** An input that shows the value: one of days or numbers would stay empty over any other text, such as an imported one. */
+/** An input that shows the value: one of days would stay empty over any other text, and of `70,25` one of numbers makes 7025. */
 function inputFor(dataType: string, value: string): { type: string; value: string } {
   const day = dataType === 'date' && (_cfDayOf(value) || readDay(value));
   if (day || (dataType === 'date' && !value)) return { type: 'date', value: day || '' };
-  return { type: dataType === 'number' && Number.isFinite(Number(value)) ? 'number' : 'text', value };
+  return { type: 'text', value };
 }
 
 /** A field that holds one plain value: an input, or the value alone where the app keeps it itself. */

@@ -65,5 +65,5 @@ export async function _etLighthouseSelected(sourceType: string): Promise<void> {
     msg: tally.failures[0]?.error,
     ...on._etWhichFailed(tally.failures),
   });
-  endRun();
+  endRun(ids);
 }

@@ -59,5 +59,5 @@ export async function _etAiPromptSelected(sourceType: string, { name, prompt, we
   if (done) status.done(summary);
   else status.error('All runs failed');
   showToast({ kind: done ? 'success' : 'warning', title: summary, msg: failures[0]?.error, ...on._etWhichFailed(failures) });
-  endRun();
+  endRun(ids);
 }

@@ -12,7 +12,7 @@ const rows: AnyRecord[] = [
 const hidden: AnyRecord = { id: 'd', companyId: 'd', companyName: 'Orlick', companyUrl: 'orlick.example' };
 let ticked: string[] = [];
 const left: object[] = [];
-const cleared = vi.fn<(type: string) => void>();
+const cleared = vi.fn<(type: string, done: readonly string[]) => void>();
 const { answers, asked } = serve({});
 expose({
   _getSelectionForType: () => ({ ids: ticked, items: [...rows, hidden].filter(({ id }) => ticked.includes(id)) }),
@@ -57,6 +57,8 @@ test('a saved prompt runs over every company after asking, over ticked ones at o
   ticked = ['c'];
   await on._etAiPromptSelected('company', prompt);
   expect([toast(), confirmed.mock.calls.length, cleared.mock.calls.length]).toEqual(['Fit: 1 account done — saved as notes', 1, 2]);
+  // What the user ticked while it ran stays.
+  expect(cleared).toHaveBeenLastCalledWith('company', ['c']);
   // It was ticked before the list was filtered.
   ticked = ['d'];
   await on._etAiPromptSelected('company', prompt);

@@ -26,7 +26,7 @@ export function siteOf(row: Partial<AnyRecord>): string {
 }
 
 /** What was ticked is done, and the list shows what changed. */
-export function endRun(): void {
-  on._etClearSelection('company');
+export function endRun(done: readonly string[]): void {
+  on._etClearSelection('company', done);
   void on.filterCompanyList(false);
 }

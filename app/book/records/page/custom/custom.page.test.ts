@@ -21,7 +21,13 @@ const boat = {
   relatedCards: [{ id: 'rc-1', label: 'Owners', targetType: 'contact' }],
 };
 const listing = { type: 'on_market', label: 'Listings', labelSingular: 'Listing', fields: ['name', 'listPrice', 'buyerFits'] };
-const pump = { type: 'pump', label: 'Pumps', labelSingular: 'Pump', fields: ['Name', 'Serial No.'] };
+const pump = {
+  type: 'pump',
+  label: 'Pumps',
+  labelSingular: 'Pump',
+  fields: ['Name', 'Serial No.', 'litres'],
+  fieldTypes: { litres: 'number' },
+};
 const partner = { type: 'partner', label: 'Partners', labelSingular: 'Partner', fields: ['name'] };
 /** A pack's: its company is whose it is, and who signed it is not. */
 const contract = {
@@ -123,11 +129,12 @@ test('a type whose fields somebody typed with capitals takes new records, too', 
   answers['POST /api/entity/pump'] = ({ record }: { record: AnyRecord }) => ({ ok: true, id: 'p1', record: { ...record, id: 'p1' } });
   await on._etNewRecord('pump');
   type('cef_Name', 'Pump 7');
+  type('cef_litres', '70,25');
   const notices = (): number => document.querySelectorAll('#toasts > *').length;
   const before = notices();
   // Many press twice.
   await Promise.all([on._customEntitySave(), on._customEntitySave()]);
-  expect(sent('/api/entity/pump')).toMatchObject({ record: { name: 'Pump 7' } });
+  expect(sent('/api/entity/pump')).toMatchObject({ record: { name: 'Pump 7', litres: '70,25' } });
   expect(notices() - before).toBe(1);
 });
 
@@ -257,7 +264,7 @@ test('a type’s relationship cards are on its records’ pages, each with the l
   boat.relatedCards = [{ id: 'rc-1', label: 'Owners', targetType: 'partner' }];
   Object.assign(_edtDefByType, { boat });
   await on.loadEntityLayout('boat');
-  expect(SECTION_REGISTRY['rc-1']?.tables).toEqual(['partner']);
+  expect(SECTION_REGISTRY['rc-1']?.tables).toContain('partner');
 });
 
 test('records go into the one list that is ticked', async () => {

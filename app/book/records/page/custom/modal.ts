@@ -24,7 +24,8 @@ let writtenTime = '';
 /** What the form of a stored record said once it was drawn. */
 let drawn: Partial<AnyRecord> | undefined;
 
-const inputTypes: { readonly [kind: string]: string } = { date: 'date', email: 'email', phone: 'tel', url: 'url', number: 'number' };
+/** A number is typed as text: of `70,25` a browser's own box for numbers makes 7025. */
+const inputTypes: { readonly [kind: string]: string } = { date: 'date', email: 'email', phone: 'tel', url: 'url' };
 
 function timeField(label: string, value: string): Html {
   const { t, z } = timeInForm(value);
@@ -45,10 +46,7 @@ function fieldHtml(key: string, def: TypeDefinition | null, record: Partial<AnyR
 }
 
 /** A value that the browser would not show in such a box is shown as text, so that it is not lost. */
-function fits(type: string, value: string): boolean {
-  if (!value) return true;
-  return type === 'date' ? /^\d{4}-\d\d-\d\d$/.test(value) : type !== 'number' || Number.isFinite(Number(value));
-}
+const fits = (type: string, value: string): boolean => !value || type !== 'date' || /^\d{4}-\d\d-\d\d$/.test(value);
 
 /** Opens the form of the type on screen: with the open record's values, or empty for a new record. */
 export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null): void {

@@ -77,6 +77,7 @@ export function _etCheckAll(type: string, ticked: boolean): void {
   });
 }
 
-export function _etClearSelection(type: string): void {
-  change(type, (ids) => ids.clear());
+/** Unticks all rows, or those that a long run went through: meanwhile the user may have ticked others. */
+export function _etClearSelection(type: string, done?: readonly string[]): void {
+  change(type, (ids) => (done ? done.forEach((id) => ids.delete(id)) : ids.clear()));
 }

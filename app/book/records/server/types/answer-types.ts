@@ -11,6 +11,7 @@ import type { Capability } from '../../shared/type-definition.ts';
 import { addTypeField, removeType, saveCardDesign, savePageDefault, saveType, saveTypeFields, typeList } from '../../shared/type-routes.ts';
 import { dropEntityColumnConfig } from '../columns/config.ts';
 import { customTypes } from '../door.ts';
+import { sweepType } from '../format-sweep.ts';
 import { recordType } from '../record-type.ts';
 import { defineType, withFields, withoutType } from './define-type.ts';
 import { followNewNames, withNewNames } from './rename-fields.ts';
@@ -60,6 +61,7 @@ export const answerTypes: Answered[] = [
       await app.use(customTypes).change((types) => types.set(type, typeDef));
       app.store.ensureTable(tableName(type));
       if (stored && Object.keys(renamed).length) await followNewNames(app, type, renamed);
+      if (stored && sent.fieldTypes) sweepType(app, type);
       if (!stored) await startPage(app, typeDef, usual, ccCards);
       return { ok: true, typeDef };
     },
@@ -87,6 +89,7 @@ export const answerTypes: Answered[] = [
     { type: recordType, fields: texts.optional(), hiddenFields: texts.optional(), fieldTypes, relatedCards: z.array(card).optional() },
     async ({ type, ...sent }, app) => {
       const typeDef = await changeType(app, type, (stored) => withFields(stored, sent));
+      if (typeDef && sent.fieldTypes) sweepType(app, type);
       return typeDef ? { ok: true, typeDef } : noSuchType(type);
     },
   ),
