@@ -5,6 +5,8 @@ import { basename, join } from 'node:path';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { clipperKey } from '#mail/capture/shared/capture.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { openZip } from '#core/server/zip-reader.ts';
+import { writeZip } from '#core/server/zip-writer.ts';
 import { features } from '#features.server.ts';
 import { backupSettings, restoreFile, restorePending, snapshotList, snapshotNow, type SnapshotFile } from '../shared/routes.ts';
 
@@ -121,6 +123,22 @@ test('a restore can leave the settings and the key as they are', async () => {
   expect(readFileSync(app.config.path, 'utf8')).toBe(before);
   expect(existsSync(`${app.config.keyPath}.restore`)).toBe(false);
   await app.close();
+});
+
+test('a snapshot that a browser unpacked is restored once it is packed again, folder and all', async () => {
+  const backupDir = folder();
+  const app = await startTestApp(features);
+  await app.saveConfig({ backupDir, gmailAppPassword: 'four secret words' });
+  const { name } = await snapshotOf(app);
+  const zip = await openZip(join(backupDir, name));
+  const files = zip.entries.map(async (entry) => ({ name: `zovira-snapshot/${entry.name}`, data: (await zip.read(entry))! }));
+  const again = [{ name: '__MACOSX/zovira-snapshot/._zovira.db', data: Buffer.from('x') }, ...(await Promise.all(files))];
+  await writeZip(join(backupDir, 'zovira-snapshot-again.zip'), again);
+  await zip.close();
+  const elsewhere = await startTestApp(features);
+  await elsewhere.saveConfig({ backupDir });
+  expect(await elsewhere.api(restoreFile, { name: 'zovira-snapshot-again.zip' })).toMatchObject({ configRestored: true, keyStaged: true });
+  await Promise.all([app.close(), elsewhere.close()]);
 });
 
 test('a file that is no snapshot is refused and nothing is staged', async () => {

@@ -4,7 +4,7 @@ import { keepEarlierCopy, replaceFile } from '#core/server/files.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Staged } from '../shared/routes.ts';
 import type { OrgSettings } from './shared-data.ts';
-import { openZip, type ZipReader } from '#core/server/zip-reader.ts';
+import { openZip, type ZipEntry, type ZipReader } from '#core/server/zip-reader.ts';
 
 /** The install that a snapshot is put back into. */
 export type Install = Pick<App, 'log'> & { store: { path: string }; config: Pick<App['config'], 'path' | 'keyPath' | 'opensSealedIn'> };
@@ -28,8 +28,13 @@ export async function _stageSnapshotRestore(install: Install, zipPath: string, i
   }
 }
 
+/** Browsers unpack what they download: whoever packs the snapshot again has its files in a folder. */
+function entryOf({ entries }: ZipReader, file: string): ZipEntry | undefined {
+  return entries.find(({ name }) => name.slice(name.indexOf('/') + 1) === file);
+}
+
 async function stageDatabase(zip: ZipReader, staged: string): Promise<number> {
-  const entry = zip.entries.find(({ name }) => name === 'zovira.db');
+  const entry = entryOf(zip, 'zovira.db');
   if (!entry) throw new Error('Not a zovira snapshot — zovira.db not found in the zip.');
   const partial = `${staged}.partial`;
   try {
@@ -120,6 +125,6 @@ async function stageKey(zip: ZipReader, { config, log }: Install): Promise<'plai
 }
 
 async function readText(zip: ZipReader, name: string): Promise<string | undefined> {
-  const entry = zip.entries.find((one) => one.name === name);
+  const entry = entryOf(zip, name);
   return entry && (await zip.read(entry))?.toString('utf8');
 }
