@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'no
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import type { Config } from '#core/shared/config.ts';
 import { backupSettings, saveBackupSettings, snapshotNow } from '../shared/routes.ts';
 import { backup } from './index.ts';
 import { _maybeAutoBackup } from './schedule.ts';
@@ -54,6 +55,20 @@ test('a clock that was a year ahead costs no snapshot once it is right', async (
   const right = await at(now);
   expect(right).not.toBe(ahead);
   expect(await at(now + 3_600_000)).toBe(right);
+  await app.close();
+});
+
+test('a computer that got its settings from another one makes a snapshot of its own at once', async () => {
+  const app = await startTestApp([backup]);
+  const backupDir = join(app.dataDir, 'kept');
+  const [madeThere, movedHere] = [2, 1].map((hours) => new Date(Date.now() - hours * 3_600_000).toISOString());
+  const brought = { backupDir, backupSchedule: 'weekly', backupLastAt: madeThere, backupLastPath: '/there.zip', restoredAt: movedHere };
+  await app.saveConfig(brought as Config);
+  expect(await app.api(backupSettings, {})).toMatchObject({ backupLastAt: '', backupLastPath: '' });
+  await _maybeAutoBackup(app);
+  expect(readdirSync(backupDir)).toHaveLength(1);
+  await _maybeAutoBackup(app);
+  expect(await app.api(backupSettings, {})).toMatchObject({ backupLastPath: join(backupDir, readdirSync(backupDir).join()) });
   await app.close();
 });
 

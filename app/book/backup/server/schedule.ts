@@ -20,6 +20,11 @@ function intervalOf({ backupSchedule, backupEveryDays }: Config): number {
   return { off: 0, daily: day, weekly: 7 * day, everyN: (backupEveryDays || 3) * day }[backupSchedule ?? 'off'] ?? 0;
 }
 
+/** When this computer last made a snapshot, as the settings note it. Those that came from another computer tell of that one's. */
+function notedAt({ backupLastAt = '', restoredAt = '' }: Config): string {
+  return backupLastAt > restoredAt ? backupLastAt : '';
+}
+
 /** Writes a snapshot when one is due, and lets the oldest go. The folder tells when the last was made, whatever the settings say. */
 export async function _maybeAutoBackup(app: App): Promise<void> {
   const writer = app.use(snapshots);
@@ -30,7 +35,7 @@ export async function _maybeAutoBackup(app: App): Promise<void> {
   const now = app.now();
   const { failed } = app.use(scheduledBackup);
   if (failed && Math.abs(now - failed.at) < restAfterFailureMs) return;
-  const noted = Date.parse(config.backupLastAt ?? '') || 0;
+  const noted = Date.parse(notedAt(config)) || 0;
   // A time to come is from a clock that was ahead: nobody waits until it is reached.
   const last = Math.max(noted <= now ? noted : 0, await writer.newestAt(folder, now));
   if ((last && now - last < interval) || writer.isRunning()) return;
@@ -60,18 +65,20 @@ export async function writeScheduled(app: App): Promise<{ path: string; at: stri
 }
 
 function settingsOf(app: App): { ok: true } & BackupSettings {
-  const { backupSchedule = 'off', backupEveryDays = 3, backupKeep = 10, backupLastAt = '', backupLastPath = '' } = app.loadConfig();
+  const config = app.loadConfig();
+  const { backupSchedule = 'off', backupEveryDays = 3, backupKeep = 10, backupLastPath = '' } = config;
+  const backupLastAt = notedAt(config);
   return {
     ok: true,
     backupSchedule,
     backupEveryDays,
     backupKeep,
     backupLastAt,
-    backupLastPath,
+    backupLastPath: backupLastAt && backupLastPath,
     backupDir: backupFolder(app),
     trouble: app.use(scheduledBackup).failed?.why ?? '',
-    blocked: localBlocked(app.loadConfig()) ? onlyInOwnStorage : '',
-    synced: _bkSyncedInBackup(app.loadConfig()),
+    blocked: localBlocked(config) ? onlyInOwnStorage : '',
+    synced: _bkSyncedInBackup(config),
   };
 }
 
