@@ -103,8 +103,8 @@ test('what was typed over in a sheet is sent back, and goes for another sheet on
 
 test('an amount and a day that are typed as people write them stay ones, so that the sheet still sums them up', async () => {
   const rows = [
-    ['Item', 'Price', 'From'],
-    ['0047', '1234.5', '2027-01-05'],
+    ['Item', 'Price', 'From', 'Off'],
+    ['0047', '1234.5', '2027-01-05', '15%'],
   ];
   const before = server.answers['/api/documents/d3/sheet'];
   server.answers['/api/documents/d3/sheet'] = { ok: true, sheets: ['Q1'], sheet: 0, rows, total: 2, formulas: [] };
@@ -113,14 +113,18 @@ test('an amount and a day that are typed as people write them stay ones, so that
     [1, 0, '0048'],
     [1, 1, '$1,300.00'],
     [1, 2, '2/15/2027'],
+    [1, 3, '7,5 %'],
     [2, 1, '12,50'],
+    [2, 2, '15.4.2027'],
+    [2, 3, '20'],
   ];
   for (const [row, column, text] of typed) {
     at(`#zvSheetTbl [data-r="${row}"][data-c="${column}"]`).focus();
     document.execCommand('insertText', false, text);
   }
   await on._zvSheetEditSave('d3', 0, at('#card header button') as HTMLButtonElement);
-  expect(lastSent('/api/documents/d3/sheet-save')).toEqual({ sheet: 0, grid: [null, ['0048', '1300', '2027-02-15'], [null, '12.5']] });
+  const grid = [null, ['0048', '1300', '2027-02-15', '7.5%'], [null, '12.5', '2027-04-15', '20%']];
+  expect(lastSent('/api/documents/d3/sheet-save')).toEqual({ sheet: 0, grid });
   server.answers['/api/documents/d3/sheet'] = before;
 });
 

@@ -89,6 +89,22 @@ test('cells are changed in the file, and nothing else is', async () => {
   await expect(saveCells({ path, sheet: 4, grid: [] })).rejects.toThrow('no such sheet');
 });
 
+test('a new row is filled like the one above it, so that its days and shares are none of text', async () => {
+  const path = write('prices.xlsx', {
+    'xl/workbook.xml': `<workbook xmlns="${main}"><sheets><sheet name="Prices" r:id="r1"/></sheets></workbook>`,
+    'xl/_rels/workbook.xml.rels': `<Relationships><Relationship ${sheetType} Id="r1" Target="worksheets/sheet1.xml"/></Relationships>`,
+    'xl/styles.xml': '<styleSheet><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="9"/></cellXfs></styleSheet>',
+    'xl/worksheets/sheet1.xml':
+      '<worksheet><sheetData><row r="1"><c r="A1" s="2" t="str"><v>Item</v></c></row>' +
+      '<row r="2"><c r="A2" s="2" t="str"><v>Sensor</v></c><c r="B2" s="1"><v>46083</v></c><c r="C2" s="2"><v>0.25</v></c></row></sheetData></worksheet>',
+  });
+  await saveCells({ path, sheet: 0, grid: [null, null, ['7', '2026-04-15', '7.5%'], ['8', '2026-04-16']] });
+  const xml = strFromU8(unzipSync(readFileSync(path))['xl/worksheets/sheet1.xml']!);
+  expect(xml).toContain(
+    '<row r="3"><c r="A3"><v>7</v></c><c r="B3" s="1"><v>46127</v></c><c r="C3" s="2"><v>0.075</v></c></row><row r="4"><c r="A4"><v>8</v></c><c r="B4" s="1"><v>46128</v></c></row>',
+  );
+});
+
 test('a small file can’t ask for more memory than its cells are worth', async () => {
   const book = (name: string, rows: string): string =>
     write(name, {

@@ -22,6 +22,8 @@ interface Made {
   prefix: string;
   row: string;
   looks: Looks;
+  /** The styles of the figures and days above, by column: a new cell below one looks alike. */
+  above: ReadonlyMap<number, string>;
 }
 
 function cellXml({ prefix, row, looks }: Made, column: number, text: string, style = ''): string {
@@ -31,6 +33,8 @@ function cellXml({ prefix, row, looks }: Made, column: number, text: string, sty
   if (number !== undefined) return `${open}><${prefix}v>${number}</${prefix}v></${prefix}c>`;
   return `${open} t="inlineStr"><${prefix}is><${prefix}t xml:space="preserve">${xmlText(text)}</${prefix}t></${prefix}is></${prefix}c>`;
 }
+
+const isFigure = ({ t = 'n' }: Cell['attributes']): boolean => t === 'n';
 
 /** The cells of a row, old and new, in their order. */
 function cellsXml(xml: string, cells: readonly Cell[], texts: readonly (string | null)[], made: Made): string {
@@ -42,7 +46,8 @@ function cellsXml(xml: string, cells: readonly Cell[], texts: readonly (string |
       const cell = kept.get(column);
       const text = texts[column - 1] ?? null;
       const stays = cell && (text === null || cell.hasFormula);
-      return stays ? xml.slice(cell.start, cell.end) : cellXml(made, column, text ?? '', cell?.attributes['s']);
+      const style = cell ? cell.attributes['s'] : made.above.get(column);
+      return stays ? xml.slice(cell.start, cell.end) : cellXml(made, column, text ?? '', style);
     });
   return written.join('');
 }
@@ -57,21 +62,26 @@ export function writeCells(xml: string, grid: Grid, looks: Looks): string {
   const pieces: string[] = [];
   let done = 0;
   let last = 0;
+  const above = new Map<number, string>();
   /** The rows up to this one that the file doesn't hold: it leaves out those that are empty. */
   const newRows = (upTo: number): string[] =>
     grid.slice(last, upTo).flatMap((texts, at) => {
       const row = String(last + at + 1);
-      return texts?.some(Boolean) ? `<${prefix}row r="${row}">${cellsXml(xml, [], texts, { prefix, row, looks })}</${prefix}row>` : [];
+      return texts?.some(Boolean)
+        ? `<${prefix}row r="${row}">${cellsXml(xml, [], texts, { prefix, row, looks, above })}</${prefix}row>`
+        : [];
     });
   for (const { attributes, start, inside, end: after, cells } of readRows(xml)) {
     const row = Number(attributes['r'] ?? last + 1);
     pieces.push(xml.slice(done, start), ...newRows(row - 1));
     [done, last] = [start, row];
     const texts = grid[row - 1];
-    if (!holds(texts)) continue;
-    const open = xml.slice(start, inside).replace(/\s*\/>$/, '>');
-    pieces.push(open, cellsXml(xml, cells, texts, { prefix, row: String(row), looks }), `</${prefix}row>`);
-    done = after;
+    if (holds(texts)) {
+      const open = xml.slice(start, inside).replace(/\s*\/>$/, '>');
+      pieces.push(open, cellsXml(xml, cells, texts, { prefix, row: String(row), looks, above }), `</${prefix}row>`);
+      done = after;
+    }
+    for (const { column, attributes: own } of cells) above.set(column, isFigure(own) ? (own['s'] ?? '') : '');
   }
   pieces.push(xml.slice(done, end.index), end[1] === undefined ? `<${prefix}sheetData>` : '', ...newRows(grid.length));
   return [...pieces, `</${prefix}sheetData>`, xml.slice(end.index + end[0].length)].join('');

@@ -65,12 +65,15 @@ export function _zvSheetTyped(happened: Event): void {
 
 const day = /^\d{4}-\d\d-\d\d$/;
 const number = /^-?(?:0|[1-9]\d*)(?:\.\d+)?$/;
+const share = /^-?\d+(?:\.\d+)?%$/;
 
-/** `$1,300` typed where a number stood, or below one, is a number, and `2/15/2027` typed over a day is one: sums leave texts out. */
+/** What is typed where a number, a share or a day stood, or below one, is one too, as `$1,300`, `7,5 %` and `2/15/2027`: sums leave texts out. */
 function asInFile(text: string, was: string, above: string): string {
-  if (day.test(was)) return readDay(text) || text;
-  const amount = number.test(was || above) && !/\p{L}/u.test(text) ? readAmount(text) : undefined;
-  return amount === undefined ? text : String(amount);
+  const like = was || above;
+  if (day.test(like)) return readDay(text) || text;
+  const isShare = share.test(like);
+  const amount = (isShare || number.test(like)) && !/\p{L}/u.test(text) ? readAmount(isShare ? text.replace('%', '') : text) : undefined;
+  return amount === undefined ? text : `${amount}${isShare ? '%' : ''}`;
 }
 
 /** The texts of the cells that were typed into, at their places: the others may have changed in the file. */
