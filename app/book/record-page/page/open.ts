@@ -101,6 +101,8 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   const mount = showHost();
   if (!mount) return;
   mount.innerHTML = record ? writeHead({ type, id, record: { ...record, id }, mountEl: mount }).text : '';
+  // The browser keeps how far the last record was scrolled when this one is drawn before it lays out the empty page.
+  mount.scrollTop = 0;
   const stored = await reading;
   const answer = await asked;
   const now = stored ? undefined : await standsAt(type, id, answer);

@@ -414,6 +414,19 @@ test('a page whose record was deleted elsewhere says so, so that nothing is type
   expect(shown()).toBe('The disk is full.Try again');
 });
 
+test('a record opens at its top, however far the last one was scrolled', async () => {
+  section('long', { renderEntity: () => html`<p style="height:3000px"></p>` });
+  const { answers } = await openBoard([at('long', 1, 1, 6)]);
+  for (const id of ['near', 'far']) answers[`GET /api/entity/boat/${id}`] = { ok: true, record: { id, name: id } };
+  await on._openEntityPage('boat', 'near');
+  const { mountEl } = on._entityDetailState!;
+  mountEl!.style.cssText = 'height:200px;overflow:auto';
+  mountEl!.scrollTop = 300;
+  expect(mountEl!.scrollTop).toBe(300);
+  await on._openEntityPage('boat', 'far');
+  expect([on._entityDetailState?.id, mountEl!.scrollTop]).toEqual(['far', 0]);
+});
+
 test('a record that was merged into another leads to that one, which takes its place on the way back', async () => {
   const { answers } = await openBoard([at('hull', 1, 1, 6)]);
   const { type, id, record } = on._entityDetailState!;
