@@ -27,7 +27,7 @@ export function guessFormat(key: string): FieldFormat | undefined {
 }
 
 const codes = new Set(
-  'id no nr ext extension direct cell tel telefon telephone postal plz founded established built since sic naics duns ein vat apn mls'.split(
+  'id no nr ext extension direct cell tel telefon telephone postal plz founded established built since sic naics duns ein ssn vat apn mls'.split(
     ' ',
   ),
 );

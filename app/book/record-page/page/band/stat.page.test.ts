@@ -19,6 +19,8 @@ test.each([
   ['seats', 10_000, '', 'num / 10K / 10,000'],
   ['seats', '1234567890123456', 'text', 'text / 1234567890123456'],
   ['accountId', '12', '', 'text / 12'],
+  ['Baujahr', '2019', '', 'text / 2019'],
+  ['machine', '0047', '', 'text / 0047'],
   ['winRate', 45.26, '', 'num / 45.3%'],
   ['status', 'Active', 'pill', 'pill / Active'],
   ['owner', '', '', 'none'],

@@ -1,5 +1,5 @@
 import { on } from '#core/page/handlers.ts';
-import { guessFormat } from '#book/records/shared/field-format.ts';
+import { guessFormat, isCode } from '#book/records/shared/field-format.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
 import { clockText, _clock } from '#book/records/shared/time-of-day.ts';
@@ -26,7 +26,6 @@ const late = '#dc2626';
 const soon = '#d97706';
 /** The day on which dues were paid or a sale closed is none. */
 const _DEADLINE = /^(?!.*(?:paid|closed)).*(?:due|deadline|expir|renew|close|end(s|ing)?(date|at|on)?$|by$|nextstep)/i;
-const _NOT_A_QUANTITY = /id$|phone|mobile|fax|zip|postal|code|number$|no$|sku|year|founded|ssn|ein|apn|mls/i;
 const _PCT_KEY = /percent|pct|probability|(win|close|open|click|reply|tax|interest)rate$/i;
 const _SETTLED = /\bpaid|settled|void|refunded|cancel/i;
 const _FINISHED = /\b(won|lost|closed|done|complete|sold|cancel|archiv|expired|withdrawn|paid)/i;
@@ -92,7 +91,9 @@ export function _rcStatFmt(key: string, val: unknown, ftype = ''): Stat | undefi
   if (ftype === 'percent') return number === undefined ? undefined : { kind: 'num', text: `${_trim(number)}%` };
   const moment = /^date(time)?$/.test(ftype) || (dateKey.test(key) && dayMs.test(text)) ? readMoment(val) : undefined;
   if (moment) return dateStat(key, moment);
-  const counts = /^(count|number|integer|text|)$/.test(ftype) && number !== undefined && !_NOT_A_QUANTITY.test(key) && text.length <= 15;
+  // `0047` is no forty-seven.
+  const isQuantity = number !== undefined && !isCode(key) && !/^0\d/.test(text) && text.length <= 15;
+  const counts = isQuantity && /^(count|number|integer|text|)$/.test(ftype);
   if (!counts) return { kind: 'text', text: clockText(text) };
   return _PCT_KEY.test(key) ? { kind: 'num', text: `${_trim(number)}%` } : numberStat(number, 10_000);
 }

@@ -71,7 +71,15 @@ export async function _loadCustomEntityNav(): Promise<void> {
   if (isChanged) await on.saveNavItems();
 }
 
+/** The open record is drawn by its type's definition, which another window may have changed. */
+async function followTypes(): Promise<void> {
+  const drawnBy = (): string | undefined => JSON.stringify(_edtDef(on._entityDetailState?.type ?? ''));
+  const before = drawnBy();
+  await _loadCustomEntityNav();
+  if (drawnBy() !== before && !on._zvDataBusy()) await on._entityDetailRefresh();
+}
+
 wrap('_zvDataApply', 'record types', (before) => (changed) => {
   before(changed);
-  if (changed.has('entity_def') || changed.has('*')) void _loadCustomEntityNav();
+  if (changed.has('entity_def') || changed.has('*')) void followTypes();
 });

@@ -3,6 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { registerSection } from '#core/page/sections.ts';
 import type { NavItem } from '#frame/navigation/shared/nav-item.ts';
+import type { CardDesign } from '../../shared/card-design.ts';
 import { _ceSlug } from '../../shared/slug.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
 import type { PageDefault, TypeRequest } from '../../shared/type-routes.ts';
@@ -190,6 +191,21 @@ test('a window that shows the records of a type leaves them when another removes
   delete types['raft'];
   await on._loadCustomEntityNav();
   expect(went).toHaveBeenCalledExactlyOnceWith('summary');
+});
+
+test('an open record follows how another window arranged the cards of its type', async () => {
+  const ferry = { type: 'ferry', fields: ['name', 'harbour'] } as TypeDefinition;
+  types['ferry'] = ferry;
+  await on._loadCustomEntityNav();
+  const redraw = vi.fn(async () => {});
+  Object.assign(on, { _entityDetailState: { type: 'ferry', id: 'f-1' }, _entityDetailRefresh: redraw });
+  types['ferry'] = { ...ferry, cardLayout: { hero: ['harbour'], groups: [] } as unknown as CardDesign };
+  on._zvDataApply(new Set(['entity_def']));
+  await vi.waitFor(() => expect(redraw).toHaveBeenCalledOnce());
+  expect(_edtDefByType['ferry']?.cardLayout?.hero).toEqual(['harbour']);
+  delete types['ferry'];
+  Object.assign(on, { _entityDetailState: null });
+  await on._loadCustomEntityNav();
 });
 
 test('an export has the chosen types; a pack file that brings nothing new says so', async () => {
