@@ -34,7 +34,7 @@ beforeEach(() => {
   stage.innerHTML = `
     <section data-edkey="other" hidden><i></i><div id="away" class="doc-pane" data-zvdocpane hidden></div></section>
     <section data-edkey="documents"><i></i><div id="card" class="doc-pane" data-zvdocpane hidden></div><p data-zvviewerhint>Choose one</p></section>
-    <section data-edkey="viewer" hidden><div id="viewer" data-zvviewercard hidden></div></section>`;
+    <section class="card" data-edkey="viewer" hidden><div id="viewer" data-zvviewercard hidden></div></section>`;
 });
 
 test('a document goes to the viewer card, else to its own card, else to a pane that can be seen', () => {
@@ -156,4 +156,20 @@ test('a document over the page goes with its viewer, and never while it is writt
   dialog.querySelector<HTMLDialogElement>('dialog[open]')!.close();
   on._zvDocPaneClose(dialog.querySelector('textarea'));
   await vi.waitFor(() => expect(document.querySelector('#zvTlDoc')).toBeNull());
+});
+
+test('a document that is pressed where the viewer card can’t be seen shows over the page, or brings that card into view', async () => {
+  at('[data-edkey=viewer]').hidden = false;
+  const large = document.createElement('dialog');
+  stage.append(large);
+  large.showModal();
+  on._zvTlDocOpen('d1', 'Call.txt', '');
+  await vi.waitFor(() => expect(document.querySelector('#zvTlDoc pre')).not.toBeNull());
+  document.querySelector<HTMLDialogElement>('#zvTlDoc')!.close();
+  large.close();
+  stage.style.cssText = 'height: 300px; overflow: auto';
+  at('[data-edkey=viewer]').style.cssText = 'margin-top: 3000px; height: 200px';
+  on._zvTlDocOpen('d1', 'Call.txt', '');
+  await vi.waitFor(() => expect(at('#viewer pre')).not.toBeNull());
+  expect(stage.scrollTop).toBeGreaterThan(2000);
 });

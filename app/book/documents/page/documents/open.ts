@@ -14,7 +14,11 @@ function openOver(name: string, show: Show): void {
   const earlier = document.querySelector<HTMLDialogElement>('#zvTlDoc');
   earlier?.close();
   earlier?.remove();
-  if (viewerCard()) return void show();
+  const viewer = viewerCard();
+  if (viewer) {
+    void show();
+    return viewer.closest('.card')?.scrollIntoView({ block: 'nearest' });
+  }
   const opened = openDialog({ id: 'zvTlDoc', title: name, width: 980, body: html`<div class="doc-pane" data-zvdocpane="" hidden></div>` });
   const pane = opened.querySelector<HTMLElement>('[data-zvdocpane]')!;
   const isWriting = (): boolean => pane.classList.contains('editing');

@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { topmost } from '#core/page/kit/float.ts';
 import type { FileEntry } from '../../shared/files.ts';
 
 /** The pane that a document was last shown in. */
@@ -17,8 +18,11 @@ function visible(selector: string): HTMLElement | undefined {
   return [...document.querySelectorAll<HTMLElement>(selector)].find((pane) => pane.parentElement?.checkVisibility());
 }
 
-/** A card of the page that is there for reading alone. */
-export const viewerCard = (): HTMLElement | undefined => visible('[data-zvviewercard]');
+/** A card of the page that is there for reading alone; none while a dialog or a card that is open large stands before it. */
+export function viewerCard(): HTMLElement | undefined {
+  const card = visible('[data-zvviewercard]');
+  return card && topmost().contains(card) ? card : undefined;
+}
 
 function find(host?: Element | null): HTMLElement | null | undefined {
   if (host?.matches('[data-files]')) return host as HTMLElement;
