@@ -5,6 +5,7 @@ import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { heirs } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { builtPage } from '#core/server/http/page.ts';
@@ -29,21 +30,22 @@ const gone: Refused = { ok: false, error: 'That record no longer exists.' };
 /** The companion app is a page of another origin; its token lets it in. */
 const forPhones = { anyOrigin: true };
 
-function* each<Row>(rows: readonly Row[], entryOf: (row: Row) => object): Iterable<object> {
-  for (const row of rows) yield entryOf(row);
+/** What an AI proposes is nobody's account yet. */
+function* each<Row extends object>(rows: readonly Row[], entryOf: (row: Row) => object): Iterable<object> {
+  for (const row of rows) if (!isUnderReview(row)) yield entryOf(row);
 }
 
 /** Written piece by piece, as it is sent. */
 async function wholeBook({ store, now }: App): Promise<Reply> {
-  const companies = await store.findLiteSoon('company', ['companyName', 'name', 'companyUrl', 'url']);
-  const contacts = await store.findLiteSoon('contact', ['name', 'firstName', 'lastName', 'email']);
+  const companies = await store.findLiteSoon('company', ['companyName', 'name', 'companyUrl', 'url', '_pendingConfirm']);
+  const contacts = await store.findLiteSoon('contact', ['name', 'firstName', 'lastName', 'email', '_pendingConfirm']);
   function* pieces(): Iterable<string> {
     yield `{"ok":true,"at":"${new Date(now()).toISOString()}","companies":`;
     yield* listOf(
       each(companies, (row) => ({ i: row.id, n: firstText(row, 'companyName', 'name'), d: firstText(row, 'companyUrl', 'url') })),
     );
     yield ',"contacts":';
-    yield* listOf(each(contacts, (row) => ({ i: row.id, n: personName(row), e: firstText(row, 'email') })));
+    yield* listOf(each(contacts, (row) => ({ i: row.id, n: personName(row) || firstText(row, 'name'), e: firstText(row, 'email') })));
     yield '}';
   }
   return storedJson(pieces());
@@ -78,7 +80,11 @@ async function readRecord(app: App, sent: Target): Promise<NearRecord | undefine
   const written = await store.findAny('note', { entityId: [id], [`${type}Id`]: [id] });
   // A bare day is one of this computer's, whatever the phone makes of it.
   const momentOf = (note: Note): string => new Date(noteTime(note, app.now()) || 0).toISOString();
-  const notes = written.map((note) => ({ at: momentOf(note), text: textOf(note), system: note.system === true }));
+  const notes = written.map((note) => ({
+    at: momentOf(note),
+    text: textOf(note) || firstText(note, 'title'),
+    system: note.system === true,
+  }));
   return {
     type,
     rec: {

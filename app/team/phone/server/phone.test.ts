@@ -21,7 +21,7 @@ import {
   revokeLanToken,
 } from '../shared/devices.ts';
 import { mobileLog, reassignNote, rescanNote, settleAction, settleConflict, type OpenConflict } from '../shared/log.ts';
-import { captureAtEvent, nearNote, nearOperation, nearRecord } from '../shared/near.ts';
+import { captureAtEvent, nearNote, nearOperation, nearRecord, snapshot } from '../shared/near.ts';
 import { buildBundle, type Bundle } from './bundle/build.ts';
 import { _deviceOpenOppAccountIds, _deviceTopAccountIds } from './bundle/choose.ts';
 import { _mailRow } from './bundle/rows.ts';
@@ -366,6 +366,17 @@ test('somebody met twice is one contact, of the first event', async () => {
   await app.api(captureAtEvent, { eventId: 'fair', name: 'Kaya, Idris', company: 'Kaya Freight' });
   expect(await app.store.find('contact', { firstName: 'Idris' })).toMatchObject([{ lastName: 'Kaya' }]);
   expect([app.store.count('company'), await app.store.find('contact', { partnerId: 'kaya' })]).toMatchObject([2, { length: 1 }]);
+});
+
+test('a phone lists whoever has a whole name alone, and nobody whom an AI only proposes', async () => {
+  await using app = await startBook();
+  await app.store.put('contact', { id: 'anna', name: 'Anna Schmidt', companyId: 'harbor' });
+  const proposed = { id: 'staged', firstName: 'Ola', companyId: 'harbor', _pendingConfirm: true };
+  await app.store.put('contact', proposed);
+  const names = ['Dana Whit', 'Anna Schmidt'];
+  const listed = await app.api(snapshot, {});
+  expect(listed.ok && listed.contacts.map(({ n }) => n)).toEqual(names);
+  expect((await buildBundle(app, ['harbor'])).accounts[0]?.contacts.map(({ name }) => name)).toEqual(names);
 });
 
 test('only the accounts of the user’s own deals are carried, and none of a colleague’s', async () => {

@@ -2,6 +2,7 @@
 import { people } from '#book/contacts/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
@@ -49,12 +50,12 @@ function _acctOfRow(row: object, accountOf: ReadonlyMap<string, string>): string
 async function bundleAccount(app: App, company: AnyRecord): Promise<BundledAccount> {
   const { store } = app;
   const { id } = company;
-  const contacts = (await app.use(people).of({ companyId: id })).map(({ record }) => record);
+  const contacts = (await app.use(people).of({ companyId: id })).map(({ record }) => record).filter((one) => !isUnderReview(one));
   const contactIds = contacts.map((contact) => contact.id);
   const accountOf = new Map(contactIds.map((contactId) => [contactId, id]));
   const rowsOf = async (table: string, byEntity = true): Promise<AnyRecord[]> => {
     const wanted = { companyId: [id], contactId: contactIds, ...(byEntity && { entityId: [id, ...contactIds] }) };
-    return (await store.findAny(tableName(table), wanted)).filter((row) => _acctOfRow(row, accountOf) === id);
+    return (await store.findAny(tableName(table), wanted)).filter((row) => !isUnderReview(row) && _acctOfRow(row, accountOf) === id);
   };
   const stored = await app.use(accountMail)(id, contacts);
   // What the app sent comes back from the mailbox as a copy.
@@ -80,7 +81,7 @@ async function bundleAccount(app: App, company: AnyRecord): Promise<BundledAccou
     }),
     contacts: contacts.map((contact) =>
       lineOf(contact, 'email mobile jobTitle', {
-        name: personName(contact),
+        name: personName(contact) || firstText(contact, 'name'),
         phone: firstText(contact, 'phone', 'directPhone', 'workPhone'),
       }),
     ),
