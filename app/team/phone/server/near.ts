@@ -14,6 +14,7 @@ import { refuse, Reply, storedJson } from '#core/server/reply.ts';
 import { route, type Refused } from '#core/shared/route.ts';
 import {
   captureAtEvent,
+  firstAccounts,
   nearNote,
   nearOperation,
   nearRecord,
@@ -22,6 +23,7 @@ import {
   type NearRecord,
   type Target,
 } from '../shared/near.ts';
+import { _deviceTopAccountIds } from './bundle/choose.ts';
 import { captureNote } from './capture.ts';
 import { _deviceApplyEdit, oppUpdate } from './edits.ts';
 import { addMet } from './events.ts';
@@ -36,13 +38,21 @@ function* each<Row extends object>(rows: readonly Row[], entryOf: (row: Row) => 
 }
 
 /** Written piece by piece, as it is sent. */
-async function wholeBook({ store, now }: App): Promise<Reply> {
+async function wholeBook(app: App): Promise<Reply> {
+  const { store, now } = app;
   const companies = await store.findLiteSoon('company', ['companyName', 'name', 'companyUrl', 'url', '_pendingConfirm']);
+  const latest = new Map((await _deviceTopAccountIds(app, firstAccounts)).map((id, at) => [id, at]));
+  const first = companies.filter(({ id }) => latest.has(id)).toSorted((a, b) => latest.get(a.id)! - latest.get(b.id)!);
+  const others = companies.filter(({ id }) => !latest.has(id));
   const contacts = await store.findLiteSoon('contact', ['name', 'firstName', 'lastName', 'email', '_pendingConfirm']);
   function* pieces(): Iterable<string> {
     yield `{"ok":true,"at":"${new Date(now()).toISOString()}","companies":`;
     yield* listOf(
-      each(companies, (row) => ({ i: row.id, n: firstText(row, 'companyName', 'name'), d: firstText(row, 'companyUrl', 'url') })),
+      each([...first, ...others], (row) => ({
+        i: row.id,
+        n: firstText(row, 'companyName', 'name'),
+        d: firstText(row, 'companyUrl', 'url'),
+      })),
     );
     yield ',"contacts":';
     yield* listOf(each(contacts, (row) => ({ i: row.id, n: personName(row) || firstText(row, 'name'), e: firstText(row, 'email') })));

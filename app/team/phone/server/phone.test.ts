@@ -123,6 +123,21 @@ test('what a phone sends again after a lost answer is one note and one edit, als
   expect(app.store.getAll('mobile_conflict')).toMatchObject([{ conflicts: [{ field: 'phone' }] }]);
 });
 
+test('a phone begins with the accounts that were touched last, and carries the newest of a busy one', async () => {
+  await using app = await startBook();
+  const listed = async (): Promise<string[]> => {
+    const taken = await app.api(snapshot, {});
+    return taken.ok ? taken.companies.map(({ i }) => i) : [];
+  };
+  expect(await listed()).toEqual(['tokyo', 'harbor']);
+  await app.store.patch('company', 'harbor', { companyPhone: '0301' });
+  expect(await listed()).toEqual(['harbor', 'tokyo']);
+  const day = (at: number): string => new Date(Date.UTC(2026, 0, at)).toISOString();
+  for (let at = 1; at <= 60; at += 1) await app.store.put('note', { id: `n${at}`, companyId: 'harbor', text: `Call ${at}`, date: day(at) });
+  const { accounts } = await buildBundle(app, ['harbor']);
+  expect([accounts[0]?.notes.length, accounts[0]?.notes[0]]).toMatchObject([50, { text: 'Call 60' }]);
+});
+
 test('a mail that the app sent is carried once, though its mailbox holds a copy', async () => {
   await using app = await startBook();
   const mail = { companyId: 'harbor', contactId: 'dana', subject: 'Quote', body: 'Here it is.' };

@@ -1,6 +1,9 @@
 // What a phone on the same network asks. The snapshot's names are short, for it holds the whole book.
 import { route, type Route } from '#core/shared/route.ts';
 
+/** So many accounts are shown before anybody searches: those that were touched last, which stand first. */
+export const firstAccounts = 40;
+
 export interface Snapshot {
   at: string;
   companies: { i: string; n: string; d: string }[];

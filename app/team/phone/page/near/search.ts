@@ -1,8 +1,7 @@
 import { findable, wordsTyped } from '#core/shared/searched.ts';
-import type { Snapshot, Target } from '../../shared/near.ts';
+import { firstAccounts, type Snapshot, type Target } from '../../shared/near.ts';
 
 export const mostRows = 60;
-const firstAccounts = 40;
 
 export interface Row extends Target {
   title: string;

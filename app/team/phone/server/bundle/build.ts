@@ -14,6 +14,8 @@ import { _mailRow, zoneEntry, type MailLine } from './rows.ts';
 
 /** Of each mail table, for each account. */
 const newestMails = 25;
+/** Of its notes and of its activities: fifty busy accounts must find room. */
+const newestRows = 50;
 
 type Line = Record<string, string>;
 export interface BundledAccount {
@@ -36,9 +38,9 @@ const lineOf = (record: object, fields: string, more: Line = {}): Line => ({
   ...more,
 });
 
-/** By the first of these fields that a row has. */
-const latestFirst = (rows: readonly AnyRecord[], ...times: string[]): AnyRecord[] =>
-  rows.toSorted((a, b) => (Date.parse(firstText(b, ...times)) || 0) - (Date.parse(firstText(a, ...times)) || 0));
+/** The latest first, by the first of these fields that a row has. */
+const newest = (rows: readonly AnyRecord[], ...times: string[]): AnyRecord[] =>
+  rows.toSorted((a, b) => (Date.parse(firstText(b, ...times)) || 0) - (Date.parse(firstText(a, ...times)) || 0)).slice(0, newestRows);
 
 /** `accountOf` tells the account of the contacts that were read. */
 function _acctOfRow(row: object, accountOf: ReadonlyMap<string, string>): string | undefined {
@@ -72,8 +74,8 @@ async function bundleAccount(app: App, company: AnyRecord): Promise<BundledAccou
         !row.inboxHidden &&
         (table === 'email' ? !sent.has(messageIdOf(row)) : _mailHappened(row)),
     );
-    const newest = real.sort((a, b) => when(b).localeCompare(when(a))).slice(0, newestMails);
-    await eachInSteps(newest, (row) => mail.push(_mailRow((store.get(table, row.id) ?? row) as AnyMail, table, me)));
+    const latest = real.sort((a, b) => when(b).localeCompare(when(a))).slice(0, newestMails);
+    await eachInSteps(latest, (row) => mail.push(_mailRow((store.get(table, row.id) ?? row) as AnyMail, table, me)));
   }
   return {
     company: lineOf(company, 'companyUrl companyPhone companyIndustry companyAddress companyCity companyState', {
@@ -86,10 +88,10 @@ async function bundleAccount(app: App, company: AnyRecord): Promise<BundledAccou
       }),
     ),
     deals: (await rowsOf('opportunity', false)).map((deal) => lineOf(deal, 'name stage amount closeDate nextStep')),
-    notes: latestFirst(await rowsOf('note'), 'date', 'createdAt').map((note) =>
+    notes: newest(await rowsOf('note'), 'date', 'createdAt').map((note) =>
       lineOf(note, 'date title contactId', { text: firstText(note, 'text', 'content', 'body').slice(0, 6000) }),
     ),
-    activities: latestFirst(await rowsOf('activity'), 'dueDate', 'date', 'createdAt').map((activity) =>
+    activities: newest(await rowsOf('activity'), 'dueDate', 'date', 'createdAt').map((activity) =>
       lineOf(activity, 'activityType subject status dueDate date contactId'),
     ),
     mail: mail.sort((a, b) => firstText(b, 'sentAt').localeCompare(firstText(a, 'sentAt'))),
