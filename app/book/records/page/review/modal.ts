@@ -41,7 +41,11 @@ function repeats(duplicates: Staged['duplicates'] = []): Html | false {
   return duplicates.length > 0 && html`<p class="like-these">${icon('warning', 's')}<span><b>On file already?</b> ${names}</span></p>`;
 }
 
-const moreWaiting = (): string => (_ccmQueue.length ? `${_ccmQueue.length} more to look at` : '');
+/** Somebody who was closed without a word waits in the queue, and comes again with the next note that names them. */
+function moreWaiting(): string {
+  const waiting = new Set(_ccmQueue.map(({ entityId }) => entityId).filter((id) => id !== _ccmState?.entityId && !_ccmDone.includes(id)));
+  return waiting.size ? `${waiting.size} more to look at` : '';
+}
 
 /** Shows a proposed record, to be put right, saved or discarded; after the one that is open. Closing it leaves the record waiting. */
 export function _ccmOpen(entityType: string, entityId: string, record: Partial<AnyRecord>, duplicates: Staged['duplicates'] = []): void {

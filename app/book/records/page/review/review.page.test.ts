@@ -65,7 +65,8 @@ test('a proposed record is saved as it was put right; a refusal keeps what was t
 test('people who were found for the open company come one after another, and the user stays there', async () => {
   const person = (id: string): Parameters<typeof on._ccmOpen> => ['contact', id, { firstName: id, companyId: 'co1' }];
   const [first, second] = [person('a'), person('b')];
-  on._ccmQueue.push({ entityType: second[0], entityId: second[1], record: second[2] });
+  // The note was read twice.
+  for (const _ of [1, 2]) on._ccmQueue.push({ entityType: second[0], entityId: second[1], record: second[2] });
   await on._ccmOpen(...first);
   expect(find('#confirmCreateModal').textContent).toContain('1 more to look at');
   await on._ccmReject();
