@@ -28,7 +28,10 @@ const listHeadings: Headings = [
   ['email', /^(?:(?:work|business|contact|attendee|client|customer) )?e-?mail(?: ?(?:address|id|1))?$/i],
   ['firstName', /^(?:first|given|fore) ?name$|^first$/i],
   ['lastName', /^(?:last|family) ?name$|^(?:last|surname)$/i],
-  ['name', /^(?:(?:full|contact|attendee|participant|guest|person) ?)?name$|^(?:contact|attendee|participant|guest|person|who)$/i],
+  [
+    'name',
+    /^(?:(?:full|contact|attendee|participant|guest|person) ?)?name$|^last(?: ?name)?, ?first(?: ?name)?$|^(?:contact|attendee|participant|guest|person|who)$/i,
+  ],
   ['jobTitle', /^(?:(?:job|position) ?)?title$|^(?:role|position|function|designation)$/i],
   ['company', /^(?:company|account|organi[sz]ation|employer|firm|business|client|customer|exhibitor)(?: ?name)?$/i],
   ['companyUrl', _ACC_SYN[1]![1]],
@@ -107,7 +110,7 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
       e-?post(?:adress?e?)?|mail(?:adresse)?
     `,
   ],
-  ['full name', 'vor- und nachname|nom complet|nombre completo|nome completo|teilnehmer(?:in)?'],
+  ['full name', '(?:nach|familien)?name, ?vorname|vor- und nachname|nom complet|nombre completo|nome completo|teilnehmer(?:in)?'],
   ['first name', 'vorname|prénom|voornaam|fornavn|förnamn'],
   ['last name', 'nachname|familienname|nom de famille|apellidos?|cognome|achternaam|sobrenome|etternavn|efternavn|efternamn'],
   ['job title', 'funktion|stelle|berufsbezeichnung|fonction|poste|cargo|puesto|ruolo|functie|stilling|befattning'],

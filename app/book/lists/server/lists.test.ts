@@ -21,7 +21,8 @@ test('a list holds its linked records, its pasted links and what its filters mat
   await app.store.put('company', { id: 'c2', companyName: 'Corvane', companyCity: 'Salem', rating: 4 });
   await app.store.put('contact', { id: 'p1', firstName: 'Ana', companyId: 'c1' });
   await app.store.put('contact', { id: 'p2', firstName: 'Ben', email: 'ben@brightwater.example' });
-  for (const id of ['c1', 'p1', 'p2', 'gone']) await app.store.link('l1', id);
+  await app.store.put('contact', { id: 'p3', firstName: 'Cem', email: 'cem@gmail.com' });
+  for (const id of ['c1', 'p1', 'p2', 'p3', 'gone']) await app.store.link('l1', id);
 
   const { _listItemsFor } = app.use(lists);
   const pasted = { name: 'HARLOW', url: 'https://harlow.example', domain: 'harlow.example', note: 'twice' };
@@ -36,6 +37,7 @@ test('a list holds its linked records, its pasted links and what its filters mat
     'Harlow https://www.harlow.example/about',
     'Ana https://www.harlow.example/about',
     'Ben https://brightwater.example',
+    'Cem ',
     'Shop https://harlow.example',
     'Corvane ',
   ]);

@@ -4,6 +4,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { ColumnFilter, ColumnFilters } from '#book/records/shared/column-filter.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
@@ -100,7 +101,8 @@ export function _listItemFromRecord(record: Fields, companyOf: CompanyOf): ListI
   const person = personName(record);
   const name = firstText(record, 'name', 'companyName') || person || firstText(record, 'title');
   const mailDomain = _domainFromEmail(firstText(record, 'email'));
-  const site = siteIn(record) || siteIn(companyOf(firstText(record, 'companyId')) ?? {}) || mailDomain;
+  const ownDomain = isFreeMail(mailDomain) ? '' : mailDomain;
+  const site = siteIn(record) || siteIn(companyOf(firstText(record, 'companyId')) ?? {}) || ownDomain;
   if (!site && !name) return null;
   const domain = domOf(site);
   return { name: name || domain, url: site && addressOf(site), domain, note: '' };
