@@ -40,8 +40,8 @@ function wordsOf(state: Captured, list: ListKey, at: number): [title: string, de
     return [name, join(domain, phone, [address, city, region].filter(Boolean).join(', '))];
   }
   if (list === 'contacts') {
-    const { name, jobTitle, company, email, phone } = state.contacts[at]!;
-    return [name, join(jobTitle, company, email === name ? '' : email, phone)];
+    const { name, jobTitle, company, email, phone, mobile } = state.contacts[at]!;
+    return [name, join(jobTitle, company, email === name ? '' : email, phone, mobile)];
   }
   if (list === 'events') {
     const { title, date, time } = state.events[at]!;

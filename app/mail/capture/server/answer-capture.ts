@@ -15,7 +15,16 @@ export const stagedClips: Service<StagedClips> = service('staged clips');
 const text = z.string().optional();
 const clipped = { text: z.string().max(1_000_000), sourceUrl: text, sourceTitle: text };
 const company = z.object({ name: z.string().min(1), domain: text, phone: text, address: text, city: text, state: text, zip: text });
-const contact = z.object({ name: z.string(), email: text, phone: text, jobTitle: text, company: text, linkedIn: text, unsubscribed: text });
+const contact = z.object({
+  name: z.string(),
+  email: text,
+  phone: text,
+  mobile: text,
+  jobTitle: text,
+  company: text,
+  linkedIn: text,
+  unsubscribed: text,
+});
 const event = z.object({ title: z.string(), date: z.iso.date(), time: text });
 
 export const answerCapture: Answered[] = [

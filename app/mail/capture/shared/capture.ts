@@ -14,6 +14,8 @@ export interface CapturedContact {
   name: string;
   email?: string;
   phone?: string;
+  /** Beside a phone of their desk. */
+  mobile?: string;
   jobTitle?: string;
   /** The company's name, as the text has it. */
   company?: string;

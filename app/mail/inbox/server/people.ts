@@ -124,6 +124,7 @@ const newContact = {
   companyId: z.string().optional(),
   jobTitle: z.string().optional(),
   phone: z.string().optional(),
+  mobile: z.string().optional(),
   company: z.string().optional(),
   explicitHint: z.boolean().optional(),
   mode: z.string().optional(),
@@ -167,6 +168,7 @@ export const peopleRoutes: Answered[] = [
       email,
       jobTitle: sent.jobTitle ?? '',
       ...(sent.phone && { phone: sent.phone }),
+      ...(sent.mobile && { mobile: sent.mobile }),
       source: 'inbox',
       ...(account ? worksAt(account) : madeIn(mode, 'contact')),
     });

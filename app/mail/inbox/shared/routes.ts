@@ -190,6 +190,7 @@ export const addContact: Route<
     companyId?: string;
     jobTitle?: string;
     phone?: string;
+    mobile?: string;
     company?: string;
     explicitHint?: boolean;
     mode?: string;

@@ -36,8 +36,8 @@ export async function _zvSelCapApply(capture: PendingCapture, known?: AccountRef
   const people = ticked.flatMap((box) => state._zvSelCapPpl[Number(box.dataset['i'])] ?? []);
   if (!people.length) return void showToast({ kind: 'info', title: 'Nothing selected', msg: 'Tick at least one person first.' });
   let [added, already, failed] = [0, 0, 0];
-  for (const { email = '', name = '', jobTitle = '', phone = '', company = '' } of people) {
-    const answer = await ask(addContact, { email, name, jobTitle, phone, company, ...at });
+  for (const { email = '', name = '', jobTitle = '', phone = '', mobile = '', company = '' } of people) {
+    const answer = await ask(addContact, { email, name, jobTitle, phone, mobile, company, ...at });
     if (!answer.ok) failed += 1;
     else if (answer.already) already += 1;
     else added += 1;

@@ -7,6 +7,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { isIcon } from '#core/page/icons/icon.ts';
 import { button, empty, facts, field, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { capital } from '#core/shared/capital.ts';
 import { type AnyRecord, type TableName, tableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { oneRecord, recordList, saveRecord } from '#book/records/shared/record-routes.ts';
@@ -42,11 +43,13 @@ export function _placePartsHtml({ street, unit, city, state, zip }: StreetAddres
 }
 
 function placeBody({ addr, matches, P: { place, engage } }: NonNullable<typeof _placeClip>): Html {
+  // A home and its listing have one name.
+  const labelOf = (type: string): string => capital((type === engage?.type ? engage : place).label || 'Record');
   const known = ({ type, id, name }: PlaceMatch): Html =>
-    row({ title: name, detail: 'On file at this address', press: call('_placeOpen', type, id) });
+    row({ title: name, detail: `${labelOf(type)} on file at this address`, press: call('_placeOpen', type, id) });
   return html`${field({ label: 'Address', value: addr.line, input: call('_placeReRead'), more: { id: 'placeLine' } })}
     <div id="placeParts">${_placePartsHtml(addr)}</div>${matches.map(known)}
-    <p class="lead-acts">${button({ label: 'As the account’s address', press: call('_placeAsAccount') })}<span class="grow"></span>
+    <p class="lead-acts">${button({ label: 'To the account', press: call('_placeAsAccount') })}<span class="grow"></span>
       ${button({ label: `Add ${place.label}`, ...(!engage && { kind: 'primary' }), press: call('_placeCreate', false) })}
       ${engage && button({ label: `Add ${engage.label}`, kind: 'primary', press: call('_placeCreate', true) })}</p>`;
 }
@@ -101,23 +104,34 @@ async function create(what: PackPlace['place'], addr: StreetAddress): Promise<An
   return saved.record;
 }
 
+/** The building that is on file at an address; what is joined to it makes no second one. */
+async function placeAt({ type }: PackPlace['place'], { line }: StreetAddress): Promise<string | undefined> {
+  const answer = await ask(resolvePlace, { text: line, types: [type] });
+  return answer.ok ? answer.matches[0]?.id : undefined;
+}
+
+const added = (label: string): string => `${capital(label || 'Record')} added`;
+
 async function createBoth({ place, engage }: PackPlace, addr: StreetAddress, withEngage: boolean): Promise<void> {
-  const made = await create(place, addr);
   if (!withEngage || !engage?.type) {
-    showToast({ kind: 'success', title: `${place.label || 'Record'} added`, msg: addr.line });
-    return on._openEntityPage(place.type, made.id);
+    const { id } = await create(place, addr);
+    showToast({ kind: 'success', title: added(place.label), msg: addr.line });
+    return on._openEntityPage(place.type, id);
   }
+  const onFile = await placeAt(place, addr);
+  const placeId = onFile ?? (await create(place, addr)).id;
   const joined = await create(engage, addr).catch(() => {
-    throw new Error(`the building was created but the ${engage.label || 'record'} was not`);
+    const label = engage.label || 'record';
+    throw new Error(onFile ? `the ${label} could not be made` : `the building was created but the ${label} was not`);
   });
   if (engage.ref) {
-    const pointer = { entityType: tableName(engage.type), entityId: joined.id, key: engage.ref, refType: place.type, refId: made.id };
+    const pointer = { entityType: tableName(engage.type), entityId: joined.id, key: engage.ref, refType: place.type, refId: placeId };
     const linked = await ask(setRef, pointer);
     if (!linked.ok) throw new Error(`both were created, but not linked: ${linked.error}`);
   }
   showToast({
     kind: 'success',
-    title: `${engage.label || 'Record'} added`,
+    title: added(engage.label),
     msg: `${addr.line} — linked to the ${place.label || 'record'}`,
   });
   await on._openEntityPage(engage.type, joined.id);

@@ -231,6 +231,20 @@ test('a home that is made of an address is known by its street; its town has a f
   await on._placeCreate(false);
   const known = { name: '12 Quay Road #4', address: '12 Quay Road #4', city: 'Astoria', zip: '97103' };
   expect(sent('/api/entity/property')).toMatchObject({ record: known });
+  // What is joined to a home on file makes no second home.
+  answers['/api/places/resolve'] = { ok: true, addr, matches: [{ type: 'property', id: 'p0', name: known.name }] };
+  answers['POST /api/entity/unit'] = { ok: true, id: 'u1', record: { id: 'u1' } };
+  answers['/api/entity/ref-set'] = { ok: true };
+  press(addr.line);
+  choose('Find or add this address');
+  await vi.waitFor(() => expect(document.querySelector('dialog[open]')?.textContent).toContain('Property on file'));
+  const before = asked.length;
+  await on._placeCreate(true);
+  const written = asked.slice(before).flatMap(({ path, body }) => (path.startsWith('/api/entity') && body ? path : []));
+  expect([written, sent('/api/entity/ref-set')]).toEqual([
+    ['/api/entity/unit', '/api/entity/ref-set'],
+    expect.objectContaining({ entityId: 'u1', refId: 'p0' }),
+  ]);
 });
 
 test('a contact begun from a selection is at the company of their address', async () => {

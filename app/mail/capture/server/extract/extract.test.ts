@@ -224,7 +224,7 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     'a firm without a legal form at a shorter address, and the mobile of its person',
     'Bo Tarn\nOperations Manager\nTarn Ice Works\nO: 503-555-0142 C: 503-555-0199\nbo@tarnice.example',
     {
-      contacts: [{ name: 'Bo Tarn', phone: '503-555-0142', company: 'Tarn Ice Works' }],
+      contacts: [{ name: 'Bo Tarn', phone: '503-555-0142', mobile: '503-555-0199', company: 'Tarn Ice Works' }],
       companies: [{ name: 'Tarn Ice Works', domain: 'tarnice.example', phone: '503-555-0142' }],
     },
   ],

@@ -5,7 +5,7 @@ import type { CapturedCompany, CapturedContact } from '../../shared/capture.ts';
 import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
 import { anyPhoneIn } from '../../shared/person-in-text.ts';
 import { addressIn } from '../../shared/street-address.ts';
-import { beginsAs, isNamedAfter, siteOn, workDomain } from './people.ts';
+import { beginsAs, isNamedAfter, ofMobile, siteOn, workDomain } from './people.ts';
 
 export function employerOf({ company = '', email }: CapturedContact): CapturedCompany {
   return { name: company, domain: workDomain(email) };
@@ -50,12 +50,10 @@ export function listedFirm(lines: readonly string[]): CapturedCompany[] {
   return [{ ...site, name: lines.find((line) => isNamedAfter(line, site.domain!)) ?? site.name }];
 }
 
-const mobile = /(?<!\p{L})(?:m|c|cell|mobile?|mobil|handy|portable|móvil)[ .:]*(?=[+(\d])[\d ()+./-]+/giu;
-
 /** A page on a firm's team has the numbers of its people before the firm's own, and none answers for the firm on a mobile. */
 function withoutTheirs(text: string, people: readonly CapturedContact[]): string {
   const theirs = people.flatMap(({ name, email, phone }) => (phone && name !== email ? phone : []));
-  const atDesks = text.replace(mobile, ' ');
+  const atDesks = text.replace(ofMobile, ' ');
   const left = theirs.reduce((rest, phone) => rest.replaceAll(phone, ''), atDesks);
   return anyPhoneIn(left) ? left : atDesks;
 }

@@ -205,6 +205,14 @@ function personAt({ email, name }: HeaderAddress): CapturedContact {
   return { email, name: name && isPerson(name) ? name : nameFromAddress(email) || email };
 }
 
+export const ofMobile: RegExp = /(?<!\p{L})(?:m|c|cell|mobile?|mobil|handy|portable|móvil)[ .:]*(?=[+(\d])[\d ()+./-]+/giu;
+
+/** The number at the desk and the mobile; one alone is the phone. */
+function numbersIn(text: string): Pick<CapturedContact, 'phone' | 'mobile'> {
+  const [desk, mobile] = [anyPhoneIn(text.replace(ofMobile, ' ')), anyPhoneIn(text.match(ofMobile)?.join('\n') ?? '')];
+  return { phone: desk || mobile, mobile: desk && mobile };
+}
+
 /** The people of a block of lines: a list, or the signature of one person. */
 export function peopleIn(given: readonly string[]): CapturedContact[] {
   if (given.flatMap(onePerAddress).flatMap(addressesIn).length > 1) return peopleOf(given);
@@ -231,16 +239,15 @@ export function peopleIn(given: readonly string[]): CapturedContact[] {
     '';
   if (!address && !(named && (job || firm))) return [];
   const { jobTitle, company } = jobAndFirm(job);
-  const block = lines.join('\n');
   // On a page, the firm's number may stand above the line that has all of a person's.
   const line = given.find((one) => addressesIn(one).length) ?? '';
   const found = {
     name: named || nameFromAddress(address?.email ?? '') || (address?.email ?? ''),
     email: address?.email ?? '',
-    phone: anyPhoneIn(line) || anyPhoneIn(block),
+    ...numbersIn(anyPhoneIn(line) ? line : given.join('\n')),
     jobTitle,
     company: firm || company,
-    linkedIn: linkedIn.exec(block)?.[0] ?? '',
+    linkedIn: linkedIn.exec(lines.join('\n'))?.[0] ?? '',
   };
   return [Object.fromEntries(Object.entries(found).filter(([, value]) => value)) as unknown as CapturedContact];
 }

@@ -60,12 +60,13 @@ function personOf({
   name = '',
   email = '',
   phone = '',
+  mobile = '',
   jobTitle = '',
   company = '',
   unsubscribed = '',
 }: {
   [field: string]: string;
 }): CapturedContact {
-  const given = { name: `${firstName} ${lastName}`.trim() || name || email, email, phone, jobTitle, company, unsubscribed };
+  const given = { name: `${firstName} ${lastName}`.trim() || name || email, email, phone, mobile, jobTitle, company, unsubscribed };
   return Object.fromEntries(Object.entries(given).filter(([, value]) => value)) as unknown as CapturedContact;
 }

@@ -21,14 +21,20 @@ const known = new Map<string, DealState>();
 
 export const dealOf = (companyId: string): DealState => known.get(companyId) ?? 'loading';
 
-/** A deal that was won meanwhile is not open any more, and what could not be read is asked for again. */
-export const forgetDeals = (): void => known.clear();
+/** The last question for the deals of each account, since any of them changed. */
+const asked = new Map<string, object>();
+
+/** Has the deals asked for again; until the answer is there, what was known stands. */
+export const readDealsAgain = (): void => asked.clear();
 
 /** Asks for an account's deals unless that was done; `landed` runs once they are there. */
 export async function loadDeal(companyId: string, landed: () => unknown): Promise<void> {
-  if (known.has(companyId)) return;
-  known.set(companyId, 'loading');
+  if (asked.has(companyId)) return;
+  const own = {};
+  asked.set(companyId, own);
+  if (dealOf(companyId) === 'failed') known.delete(companyId);
   const answer = await ask(recordDeals, { id: companyId, type: tableName('company') });
+  if ((asked.get(companyId) ?? own) !== own) return;
   const open = answer.ok ? answer.links.map(({ record }) => record as Opportunity).filter((deal) => deal.id && isOpen(deal)) : [];
   const [first, ...more] = open.toSorted((a, b) => amountOf(b) - amountOf(a));
   if (!answer.ok) known.set(companyId, 'failed');

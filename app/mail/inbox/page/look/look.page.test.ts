@@ -96,6 +96,9 @@ test('the strip names the account that a mail is filed under, and shows no other
   answers['/api/entity-opportunities/bay'] = { ok: true, links: [] };
   read('bay');
   await expect.poll(segments).toBe('Bay Foods | None | Dana | None | Call them');
+  // What is known stands while it is read again.
+  on._zvInbAStripAgain();
+  expect(segments()).toBe('Bay Foods | None | Dana | None | Call them');
   read('yard');
   expect(segments()).toBe('Dry Dock | … | Dana | None | …');
   // A search that began among the companies shows its mail in the same list.

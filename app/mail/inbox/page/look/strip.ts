@@ -21,7 +21,7 @@ import { daysBetween } from '../conversation/waiting.ts';
 import { _inboxFitHeight, byId } from '../lists/frame.ts';
 import { _zvRailActionsHtml, type RailAction } from '../rail/actions.ts';
 import { inbox } from '../state.ts';
-import { dealOf, forgetDeals, loadDeal } from './deals.ts';
+import { dealOf, loadDeal, readDealsAgain } from './deals.ts';
 import { _zvInbLookOn } from './sidebar.ts';
 
 const weekday = new Intl.DateTimeFormat('en', { weekday: 'short' });
@@ -133,12 +133,13 @@ function dealHtml(companyId: string): Html {
   return segment(deal.line || 'Open deal', deal.amount, call('drillIntoOppDetail', deal.id));
 }
 
-/** The next task of the account that was asked for last; nothing while it is on its way. */
-let next: { companyId: string; task?: Activity | 'none' | 'failed' } = { companyId: '' };
+/** The next task of the account that was asked for last; nothing while it is first on its way. */
+let next: { companyId: string; task?: Activity | 'none' | 'failed' | undefined; isOld?: boolean } = { companyId: '' };
 
 async function loadNext(companyId: string): Promise<void> {
-  if (next.companyId === companyId) return;
-  const own = (next = { companyId });
+  const isSame = next.companyId === companyId;
+  if (isSame && !next.isOld) return;
+  const own: typeof next = (next = { companyId, task: isSame && next.task !== 'failed' ? next.task : undefined });
   const answer = await ask(activityList, activitiesFor('company', companyId));
   if (own !== next) return;
   const tasks = answer.ok
@@ -190,8 +191,8 @@ export function ensureStrip(): void {
 
 /** Reads the account's deals and tasks again, which have changed or could not be read. */
 export function _zvInbAStripAgain(): void {
-  next = { companyId: '' };
-  forgetDeals();
+  next.isOld = true;
+  readDealsAgain();
   ensureStrip();
 }
 
