@@ -211,6 +211,11 @@ test('what two hosts mark at the door and what a guest says comes into the book,
       .replaceAll('=\r\n', '')
       .replaceAll('=3D', '=');
   expect(await app.api(checkinInvite, { recordId })).toMatchObject({ ok: true, sent: 2, hosts: 2, failed: 0 });
+  await app.store.put('contact', { id: 'flo', firstName: 'Flo' });
+  await app.store.link('dinner', 'flo');
+  await app.api(setTeamRole, { recordId, personId: 'flo', role: 'host' });
+  expect(await app.api(hostBrief, { recordId })).toMatchObject({ hosts: ['bo'], failed: ['Flo has no email address'] });
+  await app.store.unlink('dinner', 'flo');
   const [, key = ''] = /checkin\/\w+\?key=(\w+)/.exec(mailTo('bo@elm.example')) ?? [];
   expect(await ask('checkinGet', { eventToken, key })).toMatchObject({ ok: true, host: { id: 'bo' } });
   expect(await ask('checkinGet', bo!)).toMatchObject({ ok: false });

@@ -21,7 +21,7 @@ import { eventRecords } from '../door.ts';
 import { _evWhenWords } from '../mail-body.ts';
 import { _evRichText, plainText } from '../../shared/rich-text.ts';
 import { _evVirtualOf } from '../../shared/virtual.ts';
-import { _evBrandFor } from '../page-payload.ts';
+import { _evBrandFor, eventTeam } from '../page-payload.ts';
 import { checkinLinks, hostsOf, mailAll, type OwnMail } from './own-mail.ts';
 import { feedbackDetails, feedbackOf } from './recap.ts';
 
@@ -29,6 +29,12 @@ const gone = 'That event is not on file any more.';
 const noHosts = 'Nobody hosts this event yet. Give somebody on its team the role of host.';
 const recordId = z.string();
 const titleOf = (event: EventRecord): string => firstText(event, 'name', 'title') || 'The event';
+
+/** The hosts who can't be written to, each in words. */
+async function withoutAddress(app: App, event: EventRecord): Promise<string[]> {
+  const hosts = (await eventTeam(app, event)).filter(({ role, email }) => role === 'host' && !email);
+  return hosts.map(({ name }) => `${name} has no email address`);
+}
 
 /** Who is linked no more has no role, and gets no summary. */
 export async function leftTeam(app: App, { action, a, b }: LinkChange): Promise<void> {
@@ -133,13 +139,14 @@ export const answerHostTools: Answered[] = [
     }));
     const { sent: reached, failed } = await mailAll(app, event, mails);
     if (!reached.length) return refuse(502, failed.join('; '));
-    return { ok: true, sent: reached.length, hosts: hosts.length, failed: failed.length };
+    const { length: unreached } = await withoutAddress(app, event);
+    return { ok: true, sent: reached.length, hosts: hosts.length + unreached, failed: failed.length + unreached };
   }),
   answer(hostBrief, { recordId }, async (sent, app) => {
     const event = app.use(eventRecords).byId(sent.recordId)?.rec;
     if (!event) return refuse(404, gone);
-    const hosts = await hostsOf(app, event);
-    if (!hosts.length) return refuse(409, noHosts);
+    const [hosts, unreached] = [await hostsOf(app, event), await withoutAddress(app, event)];
+    if (!hosts.length) return refuse(409, unreached.join('; ') || noHosts);
     // The brief goes without the links where the page is not up.
     const links = event.eventToken ? await checkinLinks(app, event) : '';
     const linkOf = (email: string): string => (typeof links === 'string' ? '' : (links.find((one) => one.email === email)?.link ?? ''));
@@ -150,14 +157,16 @@ export const answerHostTools: Answered[] = [
       hosts.map(({ email }) => brief(email, linkOf(email))),
     );
     if (!reached.length) return refuse(502, failed.join('; '));
-    return { ok: true, sent: reached.length, hosts: hosts.flatMap(({ name, email }) => (reached.includes(email) ? name : [])), failed };
+    const names = hosts.flatMap(({ name, email }) => (reached.includes(email) ? name : []));
+    return { ok: true, sent: reached.length, hosts: names, failed: [...failed, ...unreached] };
   }),
   answer(shareFeedback, { recordId }, async (sent, app) => {
     const event = app.use(eventRecords).byId(sent.recordId)?.rec;
     if (!event) return refuse(404, gone);
     const { attended } = _evAttendanceStats(await app.store.find('lead', { eventId: event.id }));
-    const [hosts, feedback] = [await hostsOf(app, event), await feedbackOf(app, event.id, attended)];
-    if (!hosts.length) return refuse(409, noHosts);
+    const [hosts, unreached] = [await hostsOf(app, event), await withoutAddress(app, event)];
+    if (!hosts.length) return refuse(409, unreached.join('; ') || noHosts);
+    const feedback = await feedbackOf(app, event.id, attended);
     if (!feedback) return refuse(409, 'No guest has answered yet.');
     const { avg, count, again, questions, comments } = feedback;
     const [title, { accent }] = [titleOf(event), await _evBrandFor(app, event)];
@@ -189,6 +198,6 @@ export const answerHostTools: Answered[] = [
       })),
     );
     if (!to.length) return refuse(502, failed.join('; '));
-    return { ok: true, sent: to.length, to, failed };
+    return { ok: true, sent: to.length, to, failed: [...failed, ...unreached] };
   }),
 ];

@@ -76,7 +76,7 @@ export function peopleText(label: string, people: readonly RecapPerson[]): strin
 const mostInSection = 60;
 const heading = (label: string): string => `<div style="margin-top:24px;font-size:12px;font-weight:bold;${muted}">${xmlText(label)}</div>`;
 const table = (rows: string): string =>
-  `<table role="presentation" width="100%" cellpadding="0" cellspacing="0" style="margin-top:6px">${rows}</table>`;
+  `<table role="presentation" width="100%" cellpadding="0" cellspacing="0" style="margin:6px 0 14px">${rows}</table>`;
 
 export function sectionH(label: string, people: readonly RecapPerson[]): string {
   if (!people.length) return '';
@@ -87,10 +87,12 @@ export function sectionH(label: string, people: readonly RecapPerson[]): string 
 
 /** Rows of labelled facts; those without a value are left out. */
 export function dtl(label: string, value: unknown, link = ''): string {
-  const shown = xmlText(String(value ?? ''));
+  const shown = xmlText(String(value ?? '')).replaceAll('\n', '<br>');
   if (!shown) return '';
+  // A guest's whole name would push the rest off a phone.
+  const wraps = label.length > 20 ? 'word-break:break-word' : 'white-space:nowrap';
   const words = /^https?:\/\//i.test(link) ? `<a href="${xmlText(link)}">${shown}</a>` : shown;
-  return `<tr><td style="padding:8px 16px 8px 0;white-space:nowrap;vertical-align:top;font-size:12px;${muted}">${xmlText(label)}</td><td style="padding:8px 0;font-size:14px">${words}</td></tr>`;
+  return `<tr><td style="padding:8px 16px 8px 0;${wraps};vertical-align:top;font-size:12px;${muted}">${xmlText(label)}</td><td style="padding:8px 0;font-size:14px">${words}</td></tr>`;
 }
 export function details(label: string, rows: readonly string[]): string {
   return rows.some(Boolean) ? (label && heading(label)) + table(rows.join('')) : '';
