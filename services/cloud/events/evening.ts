@@ -113,6 +113,12 @@ function entered<Entry extends { byEmail: string; byName: string }>(list: readon
   return [...list.filter(({ byEmail, byName }) => byEmail !== own.byEmail || byName !== own.byName), own];
 }
 
+/** Whoever is met again, as at a stand that goes from fair to fair, keeps what the host wrote the first time. */
+function addedTo({ notes }: CheckinPerson, { id }: Host, said: string): string {
+  const before = notes.find(({ by }) => by === id)?.text ?? '';
+  return `\n${before}\n`.includes(`\n${said}\n`) ? before : [before, said].filter(Boolean).join('\n');
+}
+
 interface Marks {
   attended?: boolean | null | undefined;
   rating?: string | undefined;
@@ -250,7 +256,7 @@ export const eveningEndpoints: Endpoint[] = [
       const person = marked(known ?? { ...before, ...given, walkIn: true }, host, {
         attended: true,
         ...(rated && { rating: rated }),
-        ...(said.trim() && { note: said }),
+        ...(said.trim() && { note: known && known.id !== id ? addedTo(known, host, said.trim()) : said }),
       });
       keep(cloud, eventToken, person);
       return { person };

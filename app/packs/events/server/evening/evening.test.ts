@@ -144,6 +144,9 @@ test('what two hosts mark at the door and what a guest says comes into the book,
     error: 'Enter a valid email address.',
   });
   await ask('checkinWalkIn', { ...bo, name: 'Di Elm', email: 'di@elm.example', company: '', rating: 'warm', note: 'Asked for a sample' });
+  // She is met again; the second of these forms is sent twice.
+  for (const entry of ['again', 'again'])
+    await ask('checkinWalkIn', { ...bo, entry, name: 'Di Elm', email: 'di@elm.example', company: '', note: 'Wants two' });
   // A form whose answer was lost comes again; the list is sent only where it has changed.
   for (const name of ['Gil', 'Gil Oak']) await ask('checkinWalkIn', { ...bo, entry: 'one-form', name, email: '', company: '' });
   const list = (await ask('checkinGet', bo!)) as { people: object[]; version?: string };
@@ -161,7 +164,7 @@ test('what two hosts mark at the door and what a guest says comes into the book,
       attended: true,
       eventId: 'dinner',
       eventRatingList: [{ rating: 'warm' }],
-      eventNoteList: [{ text: 'Asked for a sample' }],
+      eventNoteList: [{ text: 'Asked for a sample\nWants two' }],
     },
   ]);
   const summary = (): string => app.store.get('note', summaryKey('dinner'))?.text ?? '';
