@@ -13,7 +13,7 @@ import { activeStatuses, hasStatus, type ScheduledEmail } from '#outreach/sequen
 import { registrationState, type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
 import type { EventOperations } from '../shared/function.ts';
 import { eventRecords, type FoundEvent } from './door.ts';
-import { _evNotifyLinked, followState } from './queued-mails.ts';
+import { _evNotifyLinked, followState, queueAgain } from './queued-mails.ts';
 import { isHostedElsewhere, isOwnEvent } from './records.ts';
 import { askEvents } from './service.ts';
 
@@ -162,6 +162,23 @@ export function followSeat(app: App, lead: Lead, previous: Partial<Lead> = {}): 
     else if (seat && !(await goingTo(app, await guestIds(app, now), [registeredSeqId])).length) await guestChanged(app, found, now, true);
     else await cutSends(app, await guestIds(app, now), [inviteSeqId], 'registered');
     if (seat) await app.use(retries).ensure(seating, now.eventRegId ?? '', { ...seat, quiet: true, changedAt });
+  });
+}
+
+/** A guest whose contact is deleted, such as one who was on file twice, still comes: what waited for the contact goes to them. */
+export function followAlone(app: App, { id, eventId = '' }: Lead, { contactId = '' }: Partial<Lead>): void {
+  if (!eventId) return;
+  app.after('the mails of a guest whose contact was deleted', settledMs, async () => {
+    const [lead, event] = [app.store.get('lead', id), app.use(eventRecords).byId(eventId)?.rec];
+    if (!lead || !event || registrationState(lead.status) !== 'registered') return;
+    const [ids, { registeredSeqId, followupSeqId, noShowSeqId }] = [await guestIds(app, lead), event];
+    const own = [registeredSeqId, followupSeqId, noShowSeqId].flatMap((sequenceId) => sequenceId || []);
+    const going = new Set((await goingTo(app, ids, own)).map(({ sequenceId }) => sequenceId));
+    for (const row of await app.store.find('scheduled_email', { contactId })) {
+      const { sequenceId = '', dueAt = '', cancelReason } = row;
+      const isLeft = cancelReason === 'contact deleted' && own.includes(sequenceId) && !going.has(sequenceId);
+      if (isLeft && Date.parse(dueAt) > app.now()) await queueAgain(app, row, { contactId: ids[0] ?? id, dueAt });
+    }
   });
 }
 

@@ -39,7 +39,7 @@ import { tombstoneOf } from './registration.ts';
 import { handOver } from './take-over.ts';
 import { provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
-import { followSeat, leaveSequences, seating } from './guests.ts';
+import { followAlone, followSeat, leaveSequences, seating } from './guests.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
 import {
   _eventsUnifyMigrate,
@@ -142,6 +142,8 @@ export const events: ServerFeature = {
     if ((table === 'contact' || table === 'lead') && previous && action === 'update') await followAddress(app, previous, record);
     // What the page itself said is followed as it is taken in, and must not come back to it over what the guest says next.
     if (table === 'lead' && action !== 'delete' && actor !== 'zone') followSeat(app, record as Lead, previous);
+    if (table === 'lead' && action === 'update' && previous?.['contactId'] && !record['contactId'])
+      followAlone(app, record as Lead, previous);
     if (table === 'lead' && action !== 'delete' && actor === 'sync') await followMark(app, record as Lead, previous as Lead | undefined);
     if (action !== 'delete') return;
     // One that moved to another table is still on file; of two that were merged, the one that stays has the page and the guests.

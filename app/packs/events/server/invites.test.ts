@@ -90,6 +90,20 @@ test('a guest who is marked as not coming in a list gets no more of the event’
   await app.close();
 });
 
+test('a guest whose contact is deleted is reminded all the same, once', async () => {
+  const app = await startTestApp(features);
+  const event = { id: 'e1', name: 'Tasting', date: '2999-05-01', inviteSeqId: 's0', registeredSeqId: 's1' };
+  await app.store.put(tableName('marketing_event'), event);
+  await app.store.put('contact', { id: 'twice', email: 'cy@fir.example' });
+  await app.store.put('lead', { id: 'g1', contactId: 'twice', email: 'cy@fir.example', eventId: 'e1', status: 'registered' });
+  const waiting = { contactId: 'twice', status: 'pending', dueAt: '2999-04-30T09:00:00Z' };
+  await app.store.put('scheduled_email', { id: 'r1', sequenceId: 's1', ...waiting });
+  await app.store.put('scheduled_email', { id: 'other', sequenceId: 'news', ...waiting });
+  await app.store.remove('contact', 'twice');
+  await expect.poll(() => app.store.find('scheduled_email', { status: 'pending' })).toMatchObject([{ contactId: 'g1', sequenceId: 's1' }]);
+  await app.close();
+});
+
 test('nobody is invited who has answered, by whichever address, nor to an event that takes no guests', async () => {
   const app = await startTestApp(features);
   const type = tableName('marketing_event');

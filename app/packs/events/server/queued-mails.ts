@@ -46,6 +46,12 @@ export async function _evNotifyLinked(app: App, event: EventRecord, subject: str
   }
 }
 
+/** A mail that was cancelled waits once more, beside the row that tells of it. */
+export async function queueAgain(app: App, cancelled: ScheduledEmail, to: { contactId: string; dueAt: string }): Promise<void> {
+  const { id: _id, cancelledAt: _at, cancelReason: _reason, cloudSendAt: _cloud, handedAt: _handed, sendId: _send, ...row } = cancelled;
+  await app.use(sendQueue).add({ ...row, status: 'pending', ...to });
+}
+
 /**
  * A reminder that a day left no time for is queued again once another day does, for the first may have been mistyped. Nobody gets one
  * twice, and only those who still come.
@@ -59,8 +65,7 @@ async function remindAgain(app: App, event: EventRecord, rows: readonly Schedule
     const at = last?.anchor && coming.has(last.contactId ?? '') ? timeOf(last) : null;
     if (!last || at === null || at < app.now() + 10 * minuteMs) continue;
     if (last.cancelReason !== movedPast || step.some((row) => !hasStatus(row, ['cancelled']))) continue;
-    const { id: _id, cancelledAt: _at, cancelReason: _reason, cloudSendAt: _cloud, handedAt: _handed, sendId: _send, ...row } = last;
-    await app.use(sendQueue).add({ ...row, contactId: last.contactId ?? '', status: 'pending', dueAt: new Date(at).toISOString() });
+    await queueAgain(app, last, { contactId: last.contactId ?? '', dueAt: new Date(at).toISOString() });
     added += 1;
   }
   return added;
