@@ -73,6 +73,14 @@ test('a chosen file is restored once the user says yes, without the settings whe
   ]);
 });
 
+test('who moves to another computer is told to quit the old one, so that no scheduled mail goes twice', async () => {
+  answers['/api/backup/restore-file'] = { ok: true, staged: true, dbBytes: 4096, configRestored: true, keyStaged: true };
+  const restored = on._bkRestoreFile('zovira-snapshot-1.zip');
+  [...document.querySelectorAll<HTMLElement>('#confirmModal button')].find(({ textContent }) => textContent === 'Restore')?.click();
+  await restored;
+  expect([...document.querySelectorAll('.toast')].at(-1)?.textContent).toContain('quit it there');
+});
+
 test('a backup made by hand is one, however often it is pressed, and the last that the card names', async () => {
   answers['/api/backup/snapshot'] = { ok: true, path: '/b/zovira-snapshot-3.zip', bytes: 2048 };
   answers['/api/backup/settings'] = { ...settings, backupSchedule: 'daily', backupLastAt: '2026-09-01T08:00:00Z' };

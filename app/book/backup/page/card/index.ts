@@ -16,7 +16,9 @@ const showAll = (): Promise<unknown> => Promise.all([schedule._bkLoadSchedule(),
 
 wrap('onEvent', 'backups on screen', (before) => (event) => {
   before(event);
-  if (event.type === 'backup_tried' && document.getElementById('bkSnapshots')) void showAll();
+  // Restored settings hold at once, the schedule of the backups too.
+  const isNews = event.type === 'backup_tried' || event.type === 'restore_staged';
+  if (isNews && document.getElementById('bkSnapshots')) void showAll();
 });
 
 export async function openBackups(place: HTMLElement): Promise<void> {

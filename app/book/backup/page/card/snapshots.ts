@@ -42,14 +42,15 @@ export async function _bkToFolder(): Promise<void> {
   await Promise.all([_bkLoadSchedule(), _bkListSnapshots()]);
 }
 
-/** Another computer's App Lock comes with its settings. */
-const tellStaged = (msg: string, { asksPassphrase }: Staged): void =>
-  void showToast({
-    kind: 'success',
-    title: 'Restore staged',
-    msg: asksPassphrase ? `${msg} It will ask for the App Lock passphrase of the time when this snapshot was made.` : msg,
-    persistent: asksPassphrase,
-  });
+/** What the user has to know of a snapshot from another computer: its App Lock comes with its settings, and so does its scheduled mail. */
+function tellStaged(msg: string, { asksPassphrase, keyStaged }: Staged): void {
+  const more = [
+    asksPassphrase && 'It will ask for the App Lock passphrase of the time when this snapshot was made.',
+    keyStaged &&
+      'If zovira still runs on the computer that this snapshot is from, quit it there: mail that is scheduled would leave from both.',
+  ];
+  showToast({ kind: 'success', title: 'Restore staged', msg: [msg, ...more].filter(Boolean).join(' '), persistent: more.some(Boolean) });
+}
 
 /** Has a snapshot of the backup folder take the place of the book at the next start. */
 export async function _bkRestoreFile(name: string): Promise<void> {
