@@ -1,5 +1,6 @@
 // Pairs a phone by a one-time code, here or at the relay. Only hashes of codes and tokens are kept or sent.
 import { randomInt } from 'node:crypto';
+import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -29,6 +30,8 @@ const codeMs = 10 * 60_000;
 const spentKeptMs = 86_400_000;
 const seenGapMs = 5 * 60_000;
 const shortestToken = 20;
+/** A phone gives up after 1.5 seconds; whoever looks at the screen waits longer. */
+const patience = { phone: 1200, person: 5000 };
 /** Without the letters and digits that look alike. */
 const codeAlphabet = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 const purpose = 'Pair a phone, or take one off';
@@ -58,6 +61,10 @@ async function tell(app: App, op: string, sent: object): Promise<boolean> {
       () => false,
     );
 }
+
+/** On a wifi without internet the relay leaves everybody waiting, and pairing needs only the wifi. What it still does later, counts. */
+const soon = (done: Promise<boolean>, patienceMs: number): Promise<boolean> =>
+  Promise.race([done, wait(patienceMs, false, { ref: false })]);
 
 const _devPairOfferCloud = (app: App, { hash, label }: PairingCode): Promise<boolean> =>
   tell(app, 'devicePairOffer', { codeHash: hash, label });
@@ -108,12 +115,12 @@ async function claim(
   });
   if (!checked.ok) return checked;
   const keys = app.use(shareKeys);
-  const [cloud] = await Promise.all([
-    _devRegisterCloud(app, device, checked.row),
-    keys._devPublishKey(device.id, pub),
-    keys._e2eEnsureKeys(),
-  ]);
-  await changeDevice(app, device.id, { cloud });
+  const registering = Promise.all([_devRegisterCloud(app, device, checked.row), keys._devPublishKey(device.id, pub)]);
+  const registered = registering.then(async ([cloud]) => {
+    await changeDevice(app, device.id, { cloud });
+    return cloud;
+  });
+  const [cloud] = await Promise.all([soon(registered, patience.phone), keys._e2eEnsureKeys()]);
   return { ok: true, token, device: _devPublic({ ...device, cloud }), desktopPub: app.loadConfig().e2ePubKey ?? '' };
 }
 
@@ -176,7 +183,7 @@ export const answerDevices: Answered[] = [
     const row = { hash: _devHash(code), expiresAt: timeOf(app.now() + codeMs), label: label || 'Phone' };
     await dropOldCodes(app);
     await changeDevices(app, ({ pending }) => ({ pending: [...pending, row] }));
-    const isOffered = await _devPairOfferCloud(app, row);
+    const isOffered = await soon(_devPairOfferCloud(app, row), patience.person);
     return { ok: true, code, expiresAt: row.expiresAt, relay: isOffered ? _transportProxyUrl(app.loadConfig()) : '', ...whereabouts(app) };
   }),
   answer(
@@ -195,6 +202,6 @@ export const answerDevices: Answered[] = [
     const device = _devCfg(app.loadConfig()).devices.find((known) => known.id === id);
     if (!device) return { ok: false, error: 'That phone is not paired.' };
     await changeDevice(app, id, { revokedAt: device.revokedAt || timeOf(app.now()) });
-    return { ok: true, unpublished: await takeOffRelay(app, id) };
+    return { ok: true, unpublished: await soon(takeOffRelay(app, id), patience.person) };
   }),
 ];

@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { inflateRawSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { withCallerWindow } from '#core/server/caller-mark.ts';
@@ -69,7 +72,8 @@ test('a code pairs one phone, once; its token brings the sealed accounts until i
   expect(JSON.stringify(app.loadConfig())).not.toMatch(new RegExp(`${token}|${code}`));
   const published = async (): Promise<string[]> =>
     (await app.use(shareKeys)._e2eFetchPubKeys('ann@quill.example')).map((key) => key.installId);
-  expect([device.cloud, await published()]).toEqual([true, expect.arrayContaining([device.id])]);
+  const isInCloud = (): boolean | undefined => app.loadConfig().devices?.devices?.[0]?.cloud;
+  await expect.poll(async () => [isInCloud(), await published()]).toEqual([true, expect.arrayContaining([device.id])]);
 
   const pull = (): Promise<Response> => app.request('/api/device/bundle?myDeals=true', { headers: { authorization: `Bearer ${token}` } });
   const { bundle } = (await (await pull()).json()) as { bundle: Envelope };
@@ -82,6 +86,20 @@ test('a code pairs one phone, once; its token brings the sealed accounts until i
   expect(await atRelay()).toMatchObject({ ok: true });
   await meetPhonesAtRelay(app);
   expect([await published(), await atRelay()]).toEqual([expect.not.arrayContaining([device.id]), expect.objectContaining({ ok: false })]);
+});
+
+test('on a wifi without internet a phone pairs all the same', async () => {
+  await using app = await startBook();
+  const silent = createServer(() => {}).listen(0, '127.0.0.1');
+  await once(silent, 'listening');
+  const transportProxyUrl = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`;
+  await app.saveConfig({ userEmail: 'ann@quill.example', appToken: 'a', transportProxyUrl });
+  const since = performance.now();
+  const code = await codeOf(app);
+  expect(await app.api(claimPairCode, { code, pub })).toMatchObject({ ok: true, device: { active: true, cloud: false } });
+  expect(performance.now() - since).toBeLessThan(20_000);
+  silent.closeAllConnections();
+  silent.close();
 });
 
 test('what a phone sends again after a lost answer is one note and one edit, also on a record that was merged meanwhile', async () => {
