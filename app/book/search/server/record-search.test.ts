@@ -45,6 +45,9 @@ test('records are found by their names and addresses, the near ones first', asyn
   ]);
   expect((await search({ q: 'harlow', mode: 'work' })).filter(({ otherSide }) => otherSide).map(({ id }) => id)).toEqual(['c2']);
 
+  // So she stands in a signature or on a list.
+  expect([await ids({ q: 'Frau Dr. Ana Berg, MBA' }), await ids({ q: 'Dr. Ben Berg' })]).toEqual([['p1'], []]);
+
   expect(await search({ scope: 'contact:p1' })).toMatchObject([
     { id: 'c1', scoped: true, via: 'Ana Berg' },
     { id: 'o1', scoped: true, via: 'Harlow & Sons' },

@@ -5,6 +5,7 @@ import { findable, searched, spelledOut } from '#core/shared/searched.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { _recLite } from '#book/lists/shared/list-rules.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
+import { _personNameStrip, withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { customTypes, type AnyFound } from '#book/records/server/door.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -60,8 +61,10 @@ export function makeRecordSearch(app: App): RecordSearch {
     const also = type ? [wordOfType(type)] : [];
     const found = await index.begin(words, also, mostRanked);
     if (found.length < most) found.push(...(await index.find([...words, ...also], mostRanked)));
-    // Somebody may type more marks than the record has, "O’Neil" for Oneil, a firm's "&" as a word, or "Dana at Marsvik".
-    const plain = wordsOf(withoutMarks(q)).filter((word) => !/^(?:and|und|et|at|from|bei|chez)$/.test(word));
+    // Somebody may type more than the record has: "O’Neil" for Oneil, a firm's "&" as a word, "Dana at Marsvik", "Dr. Dana Castell, MBA".
+    const plain = wordsOf(withoutMarks(_personNameStrip(withoutTitle(q)))).filter(
+      (word) => !/^(?:and|und|et|at|from|bei|chez)$/.test(word),
+    );
     if (!found.length && plain.length < words.length) found.push(...(await index.find([...plain, ...also], mostRanked)));
     if (!found.length) found.push(...(await findPasted(q, also)));
     const ranked = found
