@@ -96,6 +96,9 @@ test('what a new company’s website gave can be looked at and undone', async ()
   await on._coFillNew('a', 'Marsvik', 'sea.example');
   expect(sent('/api/company-enrich')).toEqual([]);
   answers['/api/config'] = { aiProvider: 'ollama' };
+  answers['/api/company-enrich'] = { ok: true, filled: { companyCity: 'Astoria' }, fetched: false };
+  await on._coFillNew('a', 'Marsvik', 'sea.example');
+  expect(toast()).toContain('Filled 1 field The website could not be read');
   answers['/api/company-enrich'] = { ok: true, filled: { companyCity: 'Astoria', companyState: 'Oregon' }, fetched: true };
   await on._coFillNew('a', 'Marsvik', 'sea.example');
   expect(toast()).toContain('Filled 2 fields from the website');

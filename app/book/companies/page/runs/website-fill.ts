@@ -13,7 +13,7 @@ export async function _coFillNew(id: string, name: string, url: string): Promise
   const status = _procStatus(`Reading the website of ${name}…`);
   const answer = await ask(enrichCompany, { companyId: id, name, url });
   if (!answer.ok) return status.error('Could not read the website');
-  const { filled } = answer;
+  const { filled, fetched } = answer;
   const count = Object.keys(filled).length;
   const fields = counted(count, 'field');
   if (!count) status.done(`Nothing to add for ${name}`);
@@ -22,8 +22,8 @@ export async function _coFillNew(id: string, name: string, url: string): Promise
     keepReport([{ name, id, filled }], Object.fromEntries(Object.keys(filled).map((field) => [field, 1])), 1, 0);
     showToast({
       kind: 'success',
-      title: `Filled ${fields} from the website`,
-      msg: 'Click to see exactly what was written.',
+      title: `Filled ${fields}${fetched ? ' from the website' : ''}`,
+      msg: fetched ? 'Click to see exactly what was written.' : 'The website could not be read, so check what was written.',
       actionLabel: 'Show',
       onclickJs: call('_etEnrichShow'),
     });
