@@ -28,6 +28,7 @@ export function _autoEntOptions(selected = ''): Choice[] {
   return !selected || listed.some(({ value }) => value === selected) ? listed : [...listed, { value: selected, label: selected }];
 }
 
+/** What one record of a type is called within a sentence. */
 function kindOf(type: string): string {
   return (_autoEntList().find((kind) => kind.type === type)?.labelSingular ?? singularLabel(type)).toLowerCase();
 }
@@ -53,9 +54,10 @@ export const _autoWords: {
   transforms: typeof transforms;
   wordsFor: typeof wordsFor;
   actionLabel: typeof actionLabel;
+  kindOf: typeof kindOf;
   startOfRule: typeof startOfRule;
   keepData: typeof keepData;
-} = { families, operators, transforms, wordsFor, actionLabel, startOfRule, keepData };
+} = { families, operators, transforms, wordsFor, actionLabel, kindOf, startOfRule, keepData };
 
 export function _autoFlowHtml(rule: UnsavedRule): Html {
   const node = (tone: string, mark: IconKey, words: string): Html =>
@@ -82,7 +84,9 @@ export function _engScopeHtml({ entityTypes, minScore, sources, companyDomainOnl
     companyDomainOnly && 'company-owned email domains only',
     ...conditionsIn(conditions).map(conditionWords),
   ].filter(Boolean);
-  const kinds = entityTypes?.map((type) => pluralLabel(type).toLowerCase()).join(' and ');
+  const kinds = entityTypes
+    ?.map((type) => (_autoEntList().find((kind) => kind.type === type)?.label ?? pluralLabel(type)).toLowerCase())
+    .join(' and ');
   const words = [phrase('for ', kinds), phrase('if ', bits.join(' · '))].filter(Boolean).join(', ');
   return words ? html`<span class="cut">only ${words}</span>` : '';
 }

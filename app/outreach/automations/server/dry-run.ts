@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { _autoDomainOk, conditionsIn, conditionWords } from '../shared/conditions.ts';
 import type { DryRun } from '../shared/routes.ts';
@@ -85,7 +86,8 @@ export async function dryRun(app: App, rule: Rule): Promise<DryRun> {
       ...(await judge(app, rule, sample)),
     };
   }
-  const [sample, kind] = [await newestOf(app, type), singularLabel(type).toLowerCase()];
+  const kind = singularLabel(type, app.use(customTypes).all().get(type)).toLowerCase();
+  const sample = await newestOf(app, type);
   if (!sample) return { ok: true, note: `There is no ${kind} to try it on yet.` };
   const sampleNote = `Tried on your newest ${kind}. Nothing was changed.`;
   return { ok: true, sample: { who: whoIs(sample), type }, actions: actionsFor(sample), sampleNote, ...(await judge(app, rule, sample)) };

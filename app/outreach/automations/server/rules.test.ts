@@ -403,6 +403,9 @@ test('a dry run names the record that it was tried on', async () => {
   await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee' });
   const id = await add({ trigger: { type: 'record.created', entity: 'contact' }, actions: [{ type: 'task', subject: 'Call {name}' }] });
   expect(JSON.stringify(await app.api(testRule, { op: 'test', id }))).toMatch(/Call Ann Lee/);
+  await app.api(saveType, { type: 'plans', label: 'Maintenance plans', labelSingular: 'Maintenance plan', fields: ['name'] });
+  const ofPlans = await add({ trigger: { type: 'record.created', entity: 'plans' }, actions: ['task'] });
+  expect(await app.api(testRule, { op: 'test', id: ofPlans })).toMatchObject({ note: 'There is no maintenance plan to try it on yet.' });
 });
 
 test('a sweep files one batch, and its approval leaves what was edited since', async () => {
@@ -591,6 +594,8 @@ test('a rule that could not run is refused with what it lacks', async () => {
   const moving = { trigger: { type: 'replied' }, actions: [{ type: 'move_stage', stage: 'Qualified' }] };
   expect(await app.api(saveRule, { op: 'save', rule: moving })).toMatchObject({ error: expect.stringContaining('Only opportunities') });
   expect(await app.api(saveRule, { op: 'save', rule: { ...moving, trigger: { type: 'opp.won' } } })).toMatchObject({ ok: true });
+  const enrolling = { trigger: { type: 'import.completed' }, actions: [{ type: 'enroll_sequence', sequenceId: 's' }] };
+  expect(await app.api(saveRule, { op: 'save', rule: enrolling })).toMatchObject({ error: expect.stringContaining('a whole import') });
 });
 
 test('a rule on records of an own type writes to the contact that they name, and is refused where that can’t be told', async () => {

@@ -52,6 +52,11 @@ export function needContact(firing: Firing): Contact {
 
 const toPeople = ['flag_hot', 'enroll_sequence', 'draft', 'send_template', 'add_to_event'];
 
+const peopleless: ReadonlyMap<string, string> = new Map([
+  ['company', 'companies'],
+  ['import_log', 'a whole import'],
+]);
+
 /** Why one of a rule's actions could never do anything, whichever record of its type it fires for. */
 export function whyInVain(app: App, rule: Omit<Rule, 'id'>): string {
   const [type, actions] = [recordTypeOf(rule), actionsOf(rule).map((action) => action.type)];
@@ -59,7 +64,8 @@ export function whyInVain(app: App, rule: Omit<Rule, 'id'>): string {
     return 'Only opportunities have a stage to move. Pick something that happens to an opportunity.';
   const isFromZone = rule.trigger?.type.startsWith('zone.');
   if (isFromZone || !actions.some((action) => toPeople.includes(action))) return '';
-  if (type === 'company') return `${needsPerson}, and the rule is about companies. Let it watch contacts instead.`;
+  const without = peopleless.get(type);
+  if (without) return `${needsPerson}, and the rule is about ${without}. Let it watch contacts instead.`;
   const definition = app.use(customTypes).all().get(type);
   return definition && !definition.fields?.includes('contactId') ? (personField(app, type).why ?? '') : '';
 }

@@ -148,6 +148,12 @@ export function makeAhead(app: App): Ahead {
     return { emails: own.emails, domains: inferred ? [inferred] : [] };
   }
 
+  /** Whom the user said a meeting on the books is with, when they prepared it. */
+  function preparedFor({ id }: Activity): RecordRef | undefined {
+    const rec = store.get('meeting_prep', ofActivity + id)?.rec;
+    return rec && store.get(tableName(rec.type), rec.id) ? rec : undefined;
+  }
+
   /** The record that an activity is filed on: its account, its person, or whatever else it is about. */
   function recordOf(activity: Activity): RecordRef | undefined {
     const companyId = accountOf(activity);
@@ -160,7 +166,7 @@ export function makeAhead(app: App): Ahead {
     ] as const;
     const [type, id] = places.find(([of, one]) => one && isTableName(of) && store.get(of, one)) ?? ['', ''];
     const record = isTableName(type) && store.get(type, id);
-    if (!record) return undefined;
+    if (!record) return preparedFor(activity);
     const name = displayName(type, record);
     // A person's account is what the meeting is about, too.
     return {

@@ -213,6 +213,20 @@ test('a meeting on the books, or none at all, is prepared for the record that is
   expect(asked.at(-1)?.text).toMatch(/When: tomorrow$/m);
 });
 
+test('whom the user said a meeting on the books is with is known from then on', async () => {
+  const { app } = await start();
+  const attendees = [{ name: 'Jörg Größe', email: 'joerg@gmail.com' }];
+  const meeting = { activityType: 'meeting', subject: 'Kennenlernen', attendees, meetingStart: '2026-03-21T09:00:00Z' };
+  await app.store.put('activity', { id: 'Act-1', ...meeting });
+  const isWith = async (): Promise<unknown> => {
+    const listed = await app.api(prepCandidates, {});
+    return listed.ok && listed.meetings.find(({ id }) => id === 'act:Act-1')?.rec?.id;
+  };
+  expect(await isWith()).toBeUndefined();
+  await app.api(writePrep, { meetingId: 'act:Act-1', type: 'company', id: 'harlow', name: 'Harlow' });
+  expect(await isWith()).toBe('harlow');
+});
+
 test('what was prepared on the books is there when the calendar tells of the meeting, by whichever name it is asked for', async () => {
   const { app, answer } = await start();
   const meetingStart = '2026-03-21T09:00:00.000Z';

@@ -106,12 +106,10 @@ export function recordsStep({ o }: AutoState): Html {
     return html`${kit.help('Opens, clicks and replies count for everyone you write to, whatever their record says.')}
       <p class="hint wiz-beside">Who never counts, such as colleagues and partners, is said once for all of them: ${rules}</p>`;
   }
-  const kind = kindOf(trigger);
-  const label = o.lists.kinds.find(({ type }) => type === kind)?.labelSingular ?? kind;
   const matches =
     conditions.length > 1 &&
     html`<p class="wiz-chips">Match ${kit.chip('all of these', call('_zvsAwMatch', 'all'), match !== 'any')}${kit.chip('any of these', call('_zvsAwMatch', 'any'), match === 'any')}</p>`;
-  return html`${kit.help(`It looks at the ${label.toLowerCase()} each time. Leave this empty to act on every one.`)}${matches}
+  return html`${kit.help(`It looks at the ${on._autoWords.kindOf(kindOf(trigger))} each time. Leave this empty to act on every one.`)}${matches}
     ${conditions.map(conditionRow)}<div class="wiz-chips">${kit.chip('+ Only if…', call('_zvsAwCondAdd'))}</div>${fieldNames(o)}`;
 }
 

@@ -39,4 +39,8 @@ export function summaryOf(rule: UnsavedRule): string {
   return `${on._autoWords.startOfRule(rule)}${phrase(' → ', actions.join(' + '))}`;
 }
 
-export const asksAbout = (rule: UnsavedRule): string => (asksFirst(rule) ? ' · asks first' : '');
+/** The line under a rule's name; a rule that is named after its summary doesn't say that twice. */
+export function lineUnder(rule: UnsavedRule, runs: string = ''): string {
+  const summary = summaryOf(rule);
+  return [rule.name !== summary && summary, asksFirst(rule) && 'asks first', runs].filter(Boolean).join(' · ');
+}

@@ -6,7 +6,7 @@ import type { DryRun } from '#outreach/automations/shared/routes.ts';
 import type { Rule } from '#outreach/automations/shared/rule.ts';
 import type { Blank, Blanks, RecipeOffer } from '../../shared/recipes.ts';
 import { _zvsWizKit as kit, type Tile } from '../kit.ts';
-import { asksAbout, type AutoState, type Draft, summaryOf } from './state.ts';
+import { type AutoState, type Draft, lineUnder, summaryOf } from './state.ts';
 
 type State = AutoState;
 
@@ -29,10 +29,9 @@ export function pathStep({ o }: State): Html {
 function ruleRow(rule: Rule): Html {
   const { id, name, enabled, runs = 0 } = rule;
   const isOn = enabled !== false;
-  const detail = `${summaryOf(rule)}${asksAbout(rule)}${runs ? ` · ran ${kit.plural(runs, 'time')}` : ''}`;
   return row({
     title: name || summaryOf(rule),
-    detail,
+    detail: lineUnder(rule, runs ? `ran ${kit.plural(runs, 'time')}` : ''),
     actions: html`${kit.chip('Edit', call('_zvsAwEdit', id))}${kit.chip(isOn ? 'On' : 'Off', call('_zvsAwToggleRule', id), isOn, isOn ? 'Switch it off' : 'Switch it on')}`,
     more: isOn ? {} : { class: 'li wiz-off' },
   });
@@ -124,7 +123,7 @@ function verdict({ error, test }: Draft): Html {
   const passes = gates.map(
     ({ pass, label }, at) => html`${at > 0 && ' · '}<span class="${pass ? 'ok' : 'late'}">${pass ? '✓' : '✗'} ${label}</span>`,
   );
-  return html`<p>Tried on <b>${sample.who}</b> <span class="muted">(${sample.type})</span>: ${says}</p>
+  return html`<p>Tried on <b>${sample.who}</b> <span class="muted">(${on._autoWords.kindOf(sample.type)})</span>: ${says}</p>
     ${sampleNote && html`<p class="muted">${sampleNote}</p>`}${passes.length > 0 && html`<p>${passes}</p>`}
     <p class="muted">Nothing was done — this is what a real one would do.</p>`;
 }
@@ -135,7 +134,7 @@ export function tryStep({ o }: State): Html {
     const chip = o.path === 'setup' && !error && kit.chip(keep ? '✓ Turn on' : 'Left out', call('_zvsAwKeep', at), keep);
     return html`<section class="${keep || error ? 'wiz-block' : 'wiz-block wiz-off'}">
       <div class="row"><b class="grow">${title}</b>${chip}</div>
-      ${rule && html`<p class="muted">${summaryOf(rule)}${asksAbout(rule)}</p>`}${verdict(draft)}
+      ${rule && html`<p class="muted">${lineUnder(rule)}</p>`}${verdict(draft)}
     </section>`;
   };
   return html`${o.drafts.map(one)}`;

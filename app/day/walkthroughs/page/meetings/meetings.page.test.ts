@@ -79,10 +79,11 @@ test('a task to prepare opens the prep of its own meeting, and not the newest of
   expect(await asksFor({ source: 'after_meeting', sourceMeetingId: 'm1' })).toEqual({ type: 'company', id: 'c1' });
 });
 
-test('whoever declined a meeting is not named as one it is with', async () => {
+test('a meeting names neither who declined it nor a prep that came to nothing', async () => {
   const people = [{ name: 'Ann Lee' }, { name: 'Bo Oak', declined: true }];
-  const meeting = { id: 'm1', subject: 'Demo', startsAt: '2027-01-04T10:00:00Z', external: people, rec: null, prep: null };
+  const failed = { ok: false, error: 'No credit is left.', sections: prep.sections };
+  const meeting = { id: 'm1', subject: 'Demo', startsAt: '2027-01-04T10:00:00Z', external: people, rec: null, prep: failed };
   answers['GET /api/meetings/prep-candidates'] = { ok: true, meetings: [meeting], settings: {}, prompts: [], library: [] };
   await on._zvOpenMeetingPrep({});
-  expect(document.querySelector('#zvStartStage .wiz-tiles')!.textContent).toMatch(/With Ann Lee$/);
+  expect(document.querySelector('#zvStartStage .wiz-tiles')!.textContent).toMatch(/^Demo Failed[^]*With Ann Lee$/);
 });

@@ -31,7 +31,7 @@ async function open(): Promise<Opened<PrepState> | Refused> {
 const calendars: { readonly [source: string]: string } = { google: 'Google Calendar', feed: 'Calendar link', outlook: 'Outlook' };
 
 function prepMark({ prep }: MeetingCandidate): Html | '' {
-  if (prep?.sections.length) return html`<span class="ok">Ready</span>`;
+  if (prep?.ok) return html`<span class="ok">Ready</span>`;
   return prep?.error ? html`<span class="soon">Failed</span>` : '';
 }
 
