@@ -42,5 +42,5 @@ export function summaryOf(rule: UnsavedRule): string {
 /** The line under a rule's name; a rule that is named after its summary doesn't say that twice. */
 export function lineUnder(rule: UnsavedRule, runs: string = ''): string {
   const summary = summaryOf(rule);
-  return [rule.name !== summary && summary, asksFirst(rule) && 'asks first', runs].filter(Boolean).join(' · ');
+  return [rule.name && rule.name !== summary && summary, asksFirst(rule) && 'asks first', runs].filter(Boolean).join(' · ');
 }

@@ -53,14 +53,16 @@ test('a task at one stage is not taken for the task at another', async () => {
 
 test('what was changed on the Automations page is so in the steps, once the user comes back', async () => {
   const weekly = { ...rule, trigger: { type: 'schedule', every: 'weekly' }, entityTypes: ['contact'] };
-  const listed = (enabled: boolean): object => ({ ok: true, groups: [], recipes: [], rules: [{ ...weekly, enabled }] });
+  const rules = [weekly, { ...weekly, id: 'r3', name: '' }];
+  const listed = (enabled: boolean): object => ({ ok: true, groups: [], recipes: [], rules: rules.map((one) => ({ ...one, enabled })) });
   const text = (): string => document.getElementById('zvStartStage')!.textContent;
   answers['GET /api/start/automations'] = listed(true);
   await on._zvOpenAutoWizard({});
-  expect(text()).toContain('1 automation, 1 on');
-  expect(text()).toContain('Every week, over every matching contact');
+  expect(text()).toContain('2 automations, 2 on');
+  // Once under the name of the first, and once in the place of the other's.
+  expect(text().match(/Every week, over every matching contact/g)).toHaveLength(2);
   await on.goPanel('menus');
   answers['GET /api/start/automations'] = listed(false);
   await on.goPanel('summary');
-  await expect.poll(text).toContain('1 automation, 0 on');
+  await expect.poll(text).toContain('2 automations, 0 on');
 });
