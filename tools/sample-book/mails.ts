@@ -33,7 +33,7 @@ export interface Thread {
 function fileFor(text: string, random: Random): object {
   if (!/attached|inside/.test(text)) return {};
   const { name, mime, bytes } = random.pick(sentFiles);
-  const file = { name, mime, size: bytes.length, inline: false };
+  const file = { name, mime, size: Math.ceil(bytes.length / 3) * 4, inline: false };
   return { attachments: [{ ...file, hasFile: true, b64: bytes.toString('base64') }], attMeta: [{ ...file, hasFile: true }] };
 }
 

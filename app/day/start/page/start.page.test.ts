@@ -255,7 +255,8 @@ test('the list of open deals opens the pipeline, and a creator’s brand deals t
   ] as const) {
     const pack = { basics: [{ ...tile, title, ask: title.toLowerCase() }], howto: [], chips: [], samples: [] };
     answers['/api/start/home'] = { ...home, pack };
-    on._zvDataApply(new Set(['activity']));
+    // A line of work that is set up brings record types.
+    on._zvDataApply(new Set(['entity_def']));
     const button = (): HTMLElement | undefined =>
       [...document.querySelectorAll<HTMLElement>('.zvs-do button')].find((one) => one.textContent === title);
     await vi.waitFor(() => expect(button()).toBeDefined());

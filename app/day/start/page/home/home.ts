@@ -87,7 +87,7 @@ function readWhatIsOld(): void {
 
 /** The home page follows what is written in any window. Mail comes in all the time: it is looked at once a minute. */
 export function followHome(changed: Set<string>): void {
-  if (touches(changed, ['activity', 'automation_pending', 'prospect_room', 'relay_bounce'])) {
+  if (touches(changed, ['activity', 'automation_pending', 'prospect_room', 'relay_bounce', 'entity_def'])) {
     readAt = 0;
     outdateNeeds();
   }
