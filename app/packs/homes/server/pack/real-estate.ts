@@ -31,7 +31,7 @@ export const REAL_ESTATE: Pack = makePack({
       { icon: 'search', title: 'Buyer searches', sub: 'Who looks for what', ask: 'buyer searches' },
     ],
     samples: ['My day', 'listings under 750k', 'bring up '],
-    hints: { seller: 'contact', sellers: 'contact', offer: 'offer', offers: 'offer' },
+    hints: { client: 'contact', clients: 'contact', seller: 'contact', sellers: 'contact', offer: 'offer', offers: 'offer' },
     howto: [
       { id: 'showing_day', icon: 'car', title: 'Plan a showing day', sub: 'Several homes in one tour' },
       { id: 'open_house', icon: 'door', title: 'Set up an open house', sub: 'The page, the sign-in and the invitations' },

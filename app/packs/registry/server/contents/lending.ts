@@ -25,7 +25,7 @@ export const LENDING: Pack = makePack({
     find: { title: 'Find a borrower', sub: 'Their loan and what is missing' },
     lists: [{ icon: 'dollar', title: 'Open loans', sub: 'Every loan under way and what it adds up to', ask: 'open loans' }],
     samples: ['My day', 'open loans over 500k', 'lenders'],
-    hints: { borrower: 'contact', borrowers: 'contact' },
+    hints: { client: 'contact', clients: 'contact', borrower: 'contact', borrowers: 'contact' },
   },
   types: [
     {
