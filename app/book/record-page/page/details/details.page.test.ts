@@ -10,6 +10,7 @@ const definition: TypeDefinition = {
   labelSingular: 'Boat',
   fields: ['name', 'hull', 'cardId', 'price', 'Crew', 'secret'],
   hiddenFields: ['Secret'],
+  removedFields: ['Rig'],
 };
 let served: Served;
 const card = (): HTMLElement => document.querySelector<HTMLElement>('.card[data-edkey=entity_details]')!;
@@ -29,7 +30,9 @@ async function open(record: object): Promise<void> {
 
 // The kind of a list that was made from a view is a word for the app alone.
 const ofView = { kind: 'rules', colFilters: {} };
-beforeEach(() => open({ ...ofView, hull: 'oak', price: 1200, length: '38 ft', createdAt: '2026-01-01T08:00:00Z', secret: 'x' }));
+beforeEach(() =>
+  open({ ...ofView, hull: 'oak', price: 1200, length: '38 ft', createdAt: '2026-01-01T08:00:00Z', secret: 'x', rig: 'sloop' }),
+);
 
 test.each([
   ['winRate', 'Win Rate'],

@@ -22,13 +22,13 @@ export function definitionOf(type: string): TypeDefinition | undefined {
   return on._edtDef(type) ?? on._builtinEntityDef(type) ?? undefined;
 }
 
-/** In lower case: what the user hid, and what stands under another name too. */
+/** In lower case: what the user hid or took off the type, and what stands under another name too. */
 export function leftOut(type: string): ReadonlySet<string> {
-  const { fields = [], hiddenFields = [] } = definitionOf(type) ?? {};
+  const { fields = [], hiddenFields = [], removedFields = [] } = definitionOf(type) ?? {};
   // A partner's site stands under both names.
   const site = type === 'partner' && fields.includes('website') ? ['url'] : [];
   const copies = [...(fieldsOf(SUPERSEDED, type) ?? []), ...site].filter((key) => !fields.includes(key));
-  return new Set([...hiddenFields, ...copies].map((key) => key.toLowerCase()));
+  return new Set([...hiddenFields, ...removedFields, ...copies].map((key) => key.toLowerCase()));
 }
 
 /** The fields that a type declares, or that the user added to it, and its cards show. */

@@ -11,7 +11,16 @@ import { loadCustomColumnRegistry } from './registry.ts';
 /** Every field that a list of the type's records may offer: its own, those worked out, those added, and what its records carry. */
 export function getEntityAvailableFields(app: App, type: TableName): string[] {
   const hidden = new Set(fieldsOf(SUPERSEDED, type));
-  const all = [...ownFields(app, type), ...derivedFields(app, type), ...addedFields(app, type), ...carriedFields(app, type)];
+  // Values stay in the records of a type that a field was taken off, and come back with it.
+  const gone = new Set(
+    app
+      .use(customTypes)
+      .all()
+      .get(type)
+      ?.removedFields?.map((field) => field.toLowerCase()),
+  );
+  const carried = carriedFields(app, type).filter((field) => !gone.has(field.toLowerCase()));
+  const all = [...ownFields(app, type), ...derivedFields(app, type), ...addedFields(app, type), ...carried];
   // Of two that are one in the records, the first stands.
   const byKey = new Map(all.toReversed().map((field) => [heldUnder(field), field]));
   return [...new Set(all)].filter((field) => byKey.get(heldUnder(field)) === field && !isProtected(field) && !hidden.has(field));

@@ -2,7 +2,9 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { fieldSource } from '../../shared/column-routes.ts';
+import { saveType } from '../../shared/type-routes.ts';
 import { columns } from '../door.ts';
 import { records } from '../index.ts';
 
@@ -87,6 +89,15 @@ test('a list offers the fields of its type, those added and those that its oldes
   expect(getEntityAvailableFields('contact')).toContain('pastClientSince');
   expect(getEntityAvailableFields('buyer_zone')).toEqual(['name', 'budget']);
   expect(getEntityAvailableFields('constructor')).toEqual([]);
+
+  const boat = { type: tableName('boat'), label: 'Boats', fields: ['name', 'berth'] };
+  await app.api(saveType, boat);
+  await app.store.put(boat.type, { id: 'b1', name: 'Alma', berth: 'A 4', flag: 'NO' });
+  await app.api(saveType, { ...boat, fields: ['name'], edit: true });
+  expect(getEntityAvailableFields(boat.type)).toEqual(expect.arrayContaining(['name', 'flag']));
+  expect(getEntityAvailableFields(boat.type)).not.toContain('berth');
+  await app.api(saveType, { ...boat, edit: true });
+  expect(getEntityAvailableFields(boat.type)).toContain('berth');
 });
 
 test('a new list shows no ids of other records, and nothing that its type hides', async () => {
