@@ -76,7 +76,12 @@ function matches({ count, matched }: Evaluation): Html {
   return html`${matched.slice(0, matchesShown).map(matchRow)}${rest > 0 && html`<p class="hint">and ${rest} more</p>`}`;
 }
 
-function writeRules(place: ListPlaced, { entityType, match, autoGrow, conds }: EditedRules, found: Evaluation = { matched: [] }): Html {
+function writeRules(
+  place: ListPlaced,
+  { entityType, match, autoGrow, conds }: EditedRules,
+  found: Evaluation = { matched: [] },
+  status = '',
+): Html {
   const { listId, listType } = place;
   const all = [
     { value: 'all', label: 'All of these hold' },
@@ -93,7 +98,7 @@ function writeRules(place: ListPlaced, { entityType, match, autoGrow, conds }: E
     </div>
     <div class="acts">${button({ label: 'Sync matches', kind: 'line', small: true, press: call('_lrSync', listId, listType) })}
       ${button({ label: 'Save rules', small: true, press: call('_lrSave', listId, listType) })}
-      <span id="lrStatus_${listId}" role="status"></span></div>
+      <span id="lrStatus_${listId}" class="muted" role="status">${status}</span></div>
     ${matches(found)}`;
 }
 
@@ -110,10 +115,10 @@ function asText({ entityType = 'contact', match, autoGrow = false, conditions = 
   return JSON.stringify([entityType, match === 'any', autoGrow, said]);
 }
 
-/** What is being typed outlives a redrawing of the page; where nobody typed, what another window saved takes its place. */
+/** What was typed outlives a redrawing of the page, and another page in between; where nobody typed, what another window saved takes its place. */
 function rulesToShow(listId: string, stored: ListRules | undefined): ListRules | undefined {
-  const onPage = document.getElementById(`lrBody_${listId}`) ? _lrCollect(listId) : undefined;
-  const typed = onPage && asText(onPage) !== drawnAs.get(listId) ? onPage : undefined;
+  const edited = _lrCollect(listId);
+  const typed = edited && asText(edited) !== drawnAs.get(listId) ? edited : undefined;
   if (!typed || asText(typed) === asText(stored)) drawnAs.set(listId, asText(stored));
   return typed ?? stored;
 }
@@ -122,8 +127,15 @@ export function drawRules({ id, type, record, lrFound = { matched: [] } }: CardC
   if (record['colFilters'] && !record['rules']) return empty({ text: 'The saved view that it was made from fills this list.' });
   const place = { listId: id, listType: type };
   evaluations.set(id, lrFound);
-  const rules = rulesToShow(id, record['rules'] as ListRules | undefined);
-  return html`<div class="list-rules" id="lrBody_${id}">${writeRules(place, editRules(id, rules), lrFound)}</div>`;
+  const stored = record['rules'] as ListRules | undefined;
+  const rules = rulesToShow(id, stored);
+  const status = asText(rules) === asText(stored) ? '' : 'Not saved yet';
+  return html`<div class="list-rules" id="lrBody_${id}">${writeRules(place, editRules(id, rules), lrFound, status)}</div>`;
+}
+
+/** Notes each stroke, for the page may be left before the rules are saved. */
+export function noteTyped(listId: string): void {
+  document.getElementById(`lrBody_${listId}`)?.addEventListener('input', () => void _lrCollect(listId));
 }
 
 /** Draws a list's rules anew, with what they match as far as it is known. */

@@ -8,7 +8,7 @@ declare module '#core/page/handlers.ts' {
 }
 expose(state);
 
-export { _lrRender, drawRules, rulesHead } from './card.ts';
+export { _lrRender, drawRules, noteTyped, rulesHead } from './card.ts';
 export { _lrCollect } from './collect.ts';
 export { _lrAddRow, _lrDropRow, _lrEnsureFields, _lrSetMatch, _lrSetOperator, _lrSetType } from './edit.ts';
 export { _lrExport, _lrExportFile, _lrExportMenu } from './export.ts';

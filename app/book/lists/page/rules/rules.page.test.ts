@@ -55,6 +55,7 @@ test('a list that its saved view fills asks for no rules', async () => {
 
 test('rules that another window saves show where nobody is typing, and take nothing from who is', async () => {
   const { record } = on._entityDetailState!;
+  delete on._lrState['l1'];
   const save = async (field: string): Promise<string> => {
     const rules = { entityType: 'company', conditions: [{ field, op: 'eq', value: 'x' }] };
     Object.assign(on._entityDetailState!, { record: { ...record, rules } });
@@ -65,6 +66,11 @@ test('rules that another window saves show where nobody is typing, and take noth
   expect((await on._lrCollect('l1'))?.conditions).toMatchObject([{ field: 'companyRevenue' }]);
   find('#lrV_l1_0').value = 'y';
   expect(await save('zip')).toBe('Revenue');
+  // Another page is opened, and then the list again.
+  find('#lrV_l1_0').value = 'yz';
+  find('#lrV_l1_0').dispatchEvent(new Event('input', { bubbles: true }));
+  find('#lrBody_l1').remove();
+  expect([await save('zip'), find('#lrV_l1_0').value, find('#lrStatus_l1').textContent]).toEqual(['Revenue', 'yz', 'Not saved yet']);
   Object.assign(on._entityDetailState!, { record });
 });
 

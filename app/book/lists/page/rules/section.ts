@@ -30,6 +30,8 @@ registerSection({
   },
   headerActions: (context) => rulesCode.loaded?.rulesHead(context) ?? '',
   renderEntity: (context) => rulesCode.loaded?.drawRules(context) ?? '',
-  afterRender: ({ id, record }) =>
-    void rulesCode.loaded?._lrEnsureFields((record['rules'] as { entityType?: string } | undefined)?.entityType ?? 'contact', id),
+  afterRender({ id, record }) {
+    void rulesCode.loaded?._lrEnsureFields((record['rules'] as { entityType?: string } | undefined)?.entityType ?? 'contact', id);
+    rulesCode.loaded?.noteTyped(id);
+  },
 });
