@@ -13,7 +13,8 @@ function typed({ entityType, record }: Staged): { [field: string]: string } {
   const edits: { [field: string]: string } = {};
   for (const key of Object.keys(record)) {
     const input = ownFields.has(key) ? null : (document.getElementById(`ccmf_${key}`) as HTMLInputElement | null);
-    if (input) edits[key] = input.value.trim();
+    // What nobody touched goes as it was proposed, and not as it is shown: an amount is no text.
+    if (input) edits[key] = (input.value === input.defaultValue ? String(record[key] ?? '') : input.value).trim();
   }
   // Two fields that say the same stay in step.
   if (entityType === 'company' && edits['companyName'] !== undefined) edits['name'] = edits['companyName'];

@@ -1,10 +1,13 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, field, icon, openDialog, textArea } from '#core/page/kit.ts';
+import { button, field, icon, openDialog, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { choicesOf } from '#book/record-page/shared/field-choices.ts';
 import { labelOf } from '../../shared/columns.ts';
+import { fullMoney } from '../../shared/short-money.ts';
 import { singularLabel } from '../../shared/type-label.ts';
+import { valueKindOf } from '../../shared/typed-field.ts';
 import { pressOnEnter } from '../press-on-enter.ts';
 import { _edtDef } from '../types.ts';
 import { _ccmDone, _ccmQueue, _ccmState, review, type Staged } from './state.ts';
@@ -15,17 +18,20 @@ export const ownFields: ReadonlySet<string> = new Set(
 );
 const long = 80;
 
-function inputFor(key: string, value: unknown, isGuessed: boolean): Html {
-  const given = {
-    label: `${labelOf(key)}${isGuessed ? ' (guessed from the domain)' : ''}`,
-    value: String(value ?? ''),
-    over: true,
-    more: { id: `ccmf_${key}` },
-  };
-  return given.value.length > long ? textArea(given) : field(given);
+function inputFor(type: string, key: string, value: unknown, isGuessed: boolean): Html {
+  const label = `${labelOf(key)}${isGuessed ? ' (guessed from the domain)' : ''}`;
+  const text = String(value ?? '');
+  const given = { label, value: text, over: true, more: { id: `ccmf_${key}` } };
+  // A deal whose stage is typed may end up in none.
+  const choices = choicesOf(type, key, text);
+  if (choices) return select({ ...given, choices: [...choices] });
+  const kind = valueKindOf(key);
+  if (kind === 'date' && /^(?:\d{4}-\d\d-\d\d)?$/.test(text)) return field({ ...given, type: 'date' });
+  if (kind === 'currency' && typeof value === 'number') return field({ ...given, value: fullMoney(value) });
+  return text.length > long ? textArea(given) : field(given);
 }
 
-function fieldsOf(record: Partial<AnyRecord>): Html[] {
+function fieldsOf(type: string, record: Partial<AnyRecord>): Html[] {
   // A name that is made of others follows them, and an account is chosen by its name.
   const follows = (key: string): boolean => key === 'name' && ['firstName', 'lastName', 'companyName'].some((part) => record[part]);
   const isPlain = ([key, value]: [string, unknown]): boolean =>
@@ -33,7 +39,7 @@ function fieldsOf(record: Partial<AnyRecord>): Html[] {
   const isGuessed = Boolean(record['emailGuessed'] || record['emailIsGuess']);
   return Object.entries(record)
     .filter(isPlain)
-    .map(([key, value]) => inputFor(key, value, isGuessed && key === 'email'));
+    .map(([key, value]) => inputFor(type, key, value, isGuessed && key === 'email'));
 }
 
 function repeats(duplicates: Staged['duplicates'] = []): Html | false {
@@ -63,7 +69,7 @@ export function _ccmOpen(entityType: string, entityId: string, record: Partial<A
     id: 'confirmCreateModal',
     width: 560,
     title: `New ${singularLabel(entityType, _edtDef(entityType)).toLowerCase()}: is this right?`,
-    body: html`${repeats(duplicates)}<div class="form">${fieldsOf(record)}</div><p id="ccmStatus" class="failed" role="alert"></p>`,
+    body: html`${repeats(duplicates)}<div class="form">${fieldsOf(entityType, record)}</div><p id="ccmStatus" class="failed" role="alert"></p>`,
     actions: [
       html`<span class="muted grow" id="ccmWaiting">${moreWaiting()}</span>`,
       button({ label: 'Discard', press: call('_ccmReject') }),

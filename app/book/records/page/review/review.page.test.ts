@@ -88,6 +88,21 @@ test('who is found during a review waits for its end, and a press that was one t
   await on._ccmReject();
 });
 
+test('the stage of a proposed deal is chosen, its day picked, and its amount reads as money', async () => {
+  await on._ccmOpen('opportunity', 'o1', { name: 'Cold room', stage: 'Proposal', closeDate: '2027-03-15', amount: 12_500 });
+  const [stage, day, amount] = ['stage', 'closeDate', 'amount'].map((key) => find<HTMLInputElement>(`#ccmf_${key}`));
+  expect([stage!.type, stage!.value, day!.type, day!.value, amount!.value]).toEqual([
+    'select-one',
+    'Proposal',
+    'date',
+    '2027-03-15',
+    '$12,500',
+  ]);
+  stage!.value = 'Negotiation';
+  await on._ccmConfirm();
+  expect(sent('/api/entity/confirm')).toMatchObject({ edits: { stage: 'Negotiation', closeDate: '2027-03-15', amount: '12500' } });
+});
+
 test('a review that is closed decides nothing; the last fifty decisions are remembered', async () => {
   await on._ccmOpen('company', 'x', { companyName: 'Quill' });
   find<HTMLDialogElement>('#confirmCreateModal').close();
