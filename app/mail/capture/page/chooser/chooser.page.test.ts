@@ -52,6 +52,22 @@ beforeEach(() => {
   served.answers['/api/capture/suggest'] = { ok: true, newCompany, fields: [field], people: [person], dealFields: [] };
 });
 
+test('somebody whose profile names another employer is not filed at the account in view', async () => {
+  const linkedin = { displayName: 'Ann Lee', nameGuess: '', headline: 'Buyer at Tarn Ice', profileUrl: 'https://l.example/in/ann' };
+  served.answers['/api/capture/suggest'] = { ok: true, newCompany, fields: [], people: [], dealFields: [], linkedin };
+  served.answers['POST /api/entity/contact'] = { ok: true, id: 'ann', record: { id: 'ann' } };
+  const mountEl = document.body.appendChild(document.createElement('div'));
+  mountEl.textContent = 'Vesper Ice';
+  Object.assign(window, { _entityDetailState: { type: 'company', id: 'vesper', record: { companyName: 'Vesper Ice' }, mountEl } });
+  on._zvSelCapShow({ text: 'Ann Lee' });
+  await vi.waitFor(() => expect(modal()?.textContent).toContain('Add Ann Lee as a contact'));
+  await on._zvSelCapFile();
+  expect(sent('/api/entity/contact')).toMatchObject([{ record: { lastName: 'Lee', company: 'Tarn Ice' } }]);
+  expect(sent('/api/entity/contact')).not.toMatchObject([{ record: { companyId: 'vesper' } }]);
+  Object.assign(window, { _entityDetailState: null });
+  mountEl.remove();
+});
+
 test('an account that is made by a double click is made once, with its town', async () => {
   const stored = Promise.withResolvers<unknown>();
   served.answers['/api/entity/company'] = stored.promise;

@@ -116,7 +116,7 @@ export async function _zvSelCapSuggest(capture: PendingCapture): Promise<void> {
     _zvSelCapShapePaint(answer);
   }
   // What the text says outranks what the screen shows: people of a firm that is no account yet are not at the one in view.
-  const isOfOthers = answer.ok && answer.people.length > 0 && answer.newCompany !== undefined;
+  const isOfOthers = answer.ok && (answer.people.length > 0 || answer.linkedin) && answer.newCompany !== undefined;
   if (!state._zvSelCapAcct && context && !isOfOthers) state.setAccount(context);
   on._zvSelCapAcctPaint();
   _zvSelCapSuggPaint();

@@ -73,6 +73,7 @@ async function fileProfile(): Promise<boolean> {
   const name = (displayName || nameGuess).trim();
   if (!name) return failed('The text names nobody. Pick an existing contact.');
   const account = state._zvSelCapAcct;
+  const employer = state._zvSelCapSugg?.newCompany?.name;
   const { first: firstName, last: lastName } = splitName(name);
   const record = {
     id: newId('Cont-'),
@@ -80,7 +81,9 @@ async function fileProfile(): Promise<boolean> {
     lastName,
     linkedIn: profileUrl,
     jobTitle: headline,
-    ...(account ? { companyId: account.id, company: account.name } : madeIn(on._zvUiMode(), 'contact')),
+    ...(account
+      ? { companyId: account.id, company: account.name }
+      : { ...madeIn(on._zvUiMode(), 'contact'), ...(employer && { company: employer }) }),
   };
   const saved = await ask(saveRecord, { type: 'contact', record: record as AnyRecord });
   if (!saved.ok) return failed(saved.error);

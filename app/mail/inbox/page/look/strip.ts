@@ -102,7 +102,7 @@ function pplHtml(people: readonly ThreadPerson[], companyId: string, accountName
     return iconButton({ label, icon: 'plus', small: true, press, more: { class: 'btn icon small zvS-plus' } });
   };
   return html`<div class="zvS-seg zvS-people"><span class="zvS-stack">${rows.slice(0, mostFaces).map(face)}</span>
-    <span class="two"><span class="zvS-k">On this thread</span><span class="zvS-v cut">${names || 'Just you'}</span></span>${missing && add(missing)}</div>`;
+    <span class="two"><span class="zvS-k cut">On this thread</span><span class="zvS-v cut">${names || 'Just you'}</span></span>${missing && add(missing)}</div>`;
 }
 
 /** The account's own domain, never a guest's. */
@@ -122,8 +122,8 @@ function iconBtn({ key, label, icon: glyph = 'grid', col }: RailAction, press: C
 
 const segment = (label: string, value: Html | string, press?: Call): Html =>
   press
-    ? html`<button type="button" class="zvS-seg" onclick="${press}"><span class="two"><span class="zvS-k">${label}</span><span class="zvS-v cut">${value}</span></span></button>`
-    : html`<div class="zvS-seg"><span class="two"><span class="zvS-k">${label}</span><span class="zvS-v cut">${value}</span></span></div>`;
+    ? html`<button type="button" class="zvS-seg" onclick="${press}"><span class="two"><span class="zvS-k cut">${label}</span><span class="zvS-v cut">${value}</span></span></button>`
+    : html`<div class="zvS-seg"><span class="two"><span class="zvS-k cut">${label}</span><span class="zvS-v cut">${value}</span></span></div>`;
 
 function dealHtml(companyId: string): Html {
   const deal = dealOf(companyId);

@@ -14,13 +14,16 @@ beforeEach(() => {
 });
 
 test('a draft fills the blanks alone and rests on the table’s own company; closing the table loses nothing', async () => {
-  answers['/api/ai/run-prompt'] = { ok: true, text: '1. Drafted one\n2) In Oslo\n3.\n9. Nobody asked' };
+  answers['/api/ai/run-prompt'] = { ok: true, text: '1. Drafted one\n**2.** In **Oslo**\n3.\n9. Nobody asked' };
   await on._qaOpen('Who?\nWhere?\nWhen?', '', about);
   field(0).value = 'Mine';
   field(0).dispatchEvent(new Event('input'));
   await on._qaDraftAnswers('', control());
   expect([0, 1, 2].map((at) => field(at).value)).toEqual(['Mine', 'In Oslo', '']);
   expect(posted(served, '/api/ai/run-prompt')).toMatchObject([{ entityType: 'company', entityId: 'sea' }]);
+  answers['/api/ai/run-prompt'] = { ok: true, text: 'Which product is this about?' };
+  await on._qaDraftAnswers('', control());
+  expect(lastToast()).toContain('No answers were drafted');
   document.querySelector<HTMLDialogElement>('#qaModal')!.close();
   await on._qaOpen('Who?\nWhere?\nWhen?', '', about);
   expect(field(0).value).toBe('Mine');

@@ -6,6 +6,7 @@ import { call, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { uploadDocument } from '#book/documents/shared/document.ts';
 import { unwrapped } from '#mail/mailbox/shared/reading/plain-body.ts';
@@ -219,7 +220,11 @@ export async function _qaDraftAnswers(_hash: string, pressed: HTMLButtonElement)
     return void showToast({ kind: 'error', title: 'AI unavailable', msg });
   }
   if (opening !== openings) return;
-  for (const [, number, words = ''] of answer.text.matchAll(/^[ \t]*(\d+)[.)][ \t]*(\S.*?)[ \t]*$/gm)) {
+  const drafted = [...withoutMarks(answer.text).matchAll(/^[ \t]*(\d+)[.)][ \t]*(\S.*?)[ \t]*$/gm)];
+  if (!drafted.length) {
+    return void showToast({ kind: 'error', title: 'No answers were drafted', msg: 'The AI answered in another form. Try it again.' });
+  }
+  for (const [, number, words = ''] of drafted) {
     const field = fieldAt(Number(number) - 1);
     if (!field || field.value.trim()) continue;
     field.value = words;
