@@ -181,6 +181,10 @@ test('from the network only the page and the claim come without a token, and a r
   expect(others).toEqual(['/api/device/bundle', '/api/mobile/action']);
   await app.api(revokeLanToken, { id: app.loadConfig().lanSync!.tokens![0]!.id });
   expect(openTo({ 'x-zv-lan': token })).toEqual(withoutToken);
+  const old = { id: 'old', hash: '', expiresAt: '2026-01-01T00:00:00Z' };
+  await app.saveConfig({ lanSync: { enabled: true, tokens: [old] } });
+  await app.api(mintLanToken, {});
+  expect(app.loadConfig().lanSync?.tokens).toHaveLength(1);
 });
 
 test('on the road a phone pairs at the relay, fetches its accounts and parks what it wrote, all unread by the relay', async () => {

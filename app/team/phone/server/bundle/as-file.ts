@@ -1,9 +1,15 @@
+import { fmtAmount } from '#book/deals/shared/money.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import type { Bundle, BundledAccount } from './build.ts';
 
 const style = `body{font:16px/1.45 system-ui;max-width:44em;margin:auto;padding:1em}summary{padding:.7em 0;font-weight:600}
 details{border-top:1px solid #8884}p{white-space:pre-wrap;overflow-wrap:anywhere}h3{margin-bottom:0}:root{color-scheme:light dark}`;
+
+function written(field: string, value: unknown): unknown {
+  if (field === 'amount') return value && fmtAmount(value);
+  return /At$|^date$/.test(field) ? _cfDayOf(String(value)) : value;
+}
 
 function section(title: string, lines: unknown[][]): string {
   const written = lines.map((parts) => `<p>${xmlText(parts.filter(Boolean).join(' · '))}</p>`);
@@ -12,7 +18,7 @@ function section(title: string, lines: unknown[][]): string {
 
 function account({ company, contacts, deals, notes, activities, mail, zones }: BundledAccount): string {
   const pick = (rows: Record<string, unknown>[], fields: string): unknown[][] =>
-    rows.map((row) => fields.split(' ').map((field) => (/At$|^date$/.test(field) ? _cfDayOf(String(row[field])) : row[field])));
+    rows.map((row) => fields.split(' ').map((field) => written(field, row[field])));
   return [
     `<details><summary>${xmlText(company['name'] ?? '')}</summary>`,
     section('Account', pick([company], 'companyUrl companyPhone companyAddress companyCity companyState')),
