@@ -70,3 +70,29 @@ test('a phone finds an account and saves a note that the open record shows; it o
   await away.goto(`${app.server.address}/m`);
   await away.getByText('cached copy, last synced').waitFor();
 });
+
+test('a phone that was laid aside shows what was written since; out of reach it keeps what it showed', async () => {
+  await using app = await startApp({ companies: 12 });
+  const phone = await app.open({ viewport: { width: 390, height: 844 } });
+  await phone.clock.install();
+  await phone.goto(`${app.server.address}/m?lan=a-token-of-twenty-characters`);
+  await phone.locator('[data-id=company-1]').click();
+  await phone.getByText('Add a note').waitFor();
+  const text = 'Written at the desk since';
+  await app.request('/api/m/note', { method: 'POST', body: JSON.stringify({ type: 'company', id: 'company-1', text }) });
+  const turn = (hidden: boolean): Promise<unknown> =>
+    phone.evaluate(`Object.defineProperty(document, 'hidden', { value: ${hidden}, configurable: true });
+      document.dispatchEvent(new Event('visibilitychange'))`);
+  const layAside = async (): Promise<void> => {
+    await turn(true);
+    await phone.clock.fastForward('20:00');
+    await turn(false);
+  };
+  await layAside();
+  await phone.getByText(text).waitFor();
+  await phone.context().setOffline(true);
+  const failed = phone.waitForEvent('requestfailed', (asked) => asked.url().includes('/api/m/entity'));
+  await layAside();
+  await failed;
+  expect(await phone.getByText(text).isVisible()).toBe(true);
+});

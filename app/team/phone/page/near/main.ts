@@ -3,7 +3,7 @@ import './near.css';
 import { html, type Html } from '#core/page/html.ts';
 import { snapshot, type Snapshot, type Target } from '../../shared/near.ts';
 import { askDesk, keepSnapshot, keptDrafts, keptSnapshot, takeToken } from './desk.ts';
-import { placeOf } from './record.ts';
+import { placeOf, renewed } from './record.ts';
 import { ago, mostRows, searchIn, type Row } from './search.ts';
 
 const view = document.getElementById('view')!;
@@ -43,6 +43,7 @@ function drawRows(): void {
 
 history.scrollRestoration = 'manual';
 let listTop = 0;
+const laidAsideMs = 10 * 60_000;
 
 /**
  * Shows what the phone's own history names, a record or else the list: so its way back leads from a record to the list, and a
@@ -103,8 +104,23 @@ view.addEventListener('click', ({ target }) => {
   showPlace();
 });
 addEventListener('popstate', () => book && showPlace());
+/** A phone that was laid aside shows what was written since, where the user was reading. */
+async function renewRecord(): Promise<void> {
+  const [shown, record] = [view.firstElementChild, history.state as Target | null];
+  const place = shown && record && (await renewed(shown, record));
+  if (!place || view.firstElementChild !== shown) return;
+  const top = scrollY;
+  view.replaceChildren(place);
+  scrollTo(0, top);
+}
+
 // On a home screen the page stays open for days.
+let leftAt = 0;
 document.addEventListener('visibilitychange', () => {
-  if (book && !document.hidden) void refresh();
+  if (document.hidden) leftAt = Date.now();
+  else if (book) {
+    void refresh();
+    if (Date.now() - leftAt > laidAsideMs) void renewRecord();
+  }
 });
 void start();

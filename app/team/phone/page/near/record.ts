@@ -88,7 +88,8 @@ async function save(place: HTMLElement, target: Target, notes: NearNote[], faile
 /** Records whose note is on its way: who went back meanwhile finds them as they were left. */
 const saving = new Map<string, HTMLElement>();
 
-async function fill(place: HTMLElement, target: Target, failed: () => void): Promise<void> {
+/** Gives whether the record could be read. */
+async function fill(place: HTMLElement, target: Target, failed: () => void): Promise<boolean> {
   place.innerHTML = html`${back}<p class="near-quiet">Loading…</p>`.text;
   const read = await askDesk(nearRecord, target).catch((error: Error) => error);
   const typed = keptDraft(target)?.text;
@@ -106,6 +107,7 @@ async function fill(place: HTMLElement, target: Target, failed: () => void): Pro
     saving.delete(target.id);
   });
   if (!isRead) failed();
+  return isRead;
 }
 
 /** The place is the record's own, so an answer that comes after the user went back is seen by nobody. */
@@ -115,4 +117,11 @@ export function placeOf(target: Target, failed: () => void): HTMLElement {
   const place = document.createElement('div');
   void fill(place, target, failed);
   return place;
+}
+
+/** The same record as it is by now; nothing while a note is being written there, or while the computer is out of reach. */
+export async function renewed(shown: Element, target: Target): Promise<HTMLElement | undefined> {
+  const place = document.createElement('div');
+  const isBusy = (): boolean => saving.has(target.id) || shown.contains(document.activeElement);
+  return !isBusy() && (await fill(place, target, () => {})) && !isBusy() ? place : undefined;
 }
