@@ -21,6 +21,7 @@ const moves = [
   { ok: true, moved: false },
 ];
 let archived: string[] = [];
+const pageRead = Promise.withResolvers<object>();
 const uploads = vi.fn(() => Response.json({ ok: true, document: { id: 'sent' } }));
 
 openFrame();
@@ -35,6 +36,8 @@ serve({
     ok: true,
     results: [{ entityType: 'company', id: 'co', name: 'Pellham Organ Couriers', entityLabel: 'Company' }],
   },
+  '/api/org-resources/web/list': { ok: true, docs: [] },
+  '/api/org-resources/web/look': () => pageRead.promise,
   '/api/documents/refile': () => Response.json(moves.shift()),
   '/api/documents/file-path': () => refused(404, byPath),
   '/api/documents/upload': uploads,
@@ -90,6 +93,20 @@ test('the figures of all files leave an account out as soon as it is archived', 
   expect(figure()).toBe('4');
   await on._zvFilesArchiveSet('1', true);
   expect(figure()).toBe('0');
+});
+
+test('the panel for web pages says that it still reads, also when it was closed meanwhile', async () => {
+  const look = (): HTMLButtonElement => document.querySelector('#zvWrLook')!;
+  await on._zvWebResOpen();
+  document.querySelector<HTMLInputElement>('#zvWrUrl')!.value = 'varden.example';
+  const looking = on._zvWebResLook();
+  document.querySelector<HTMLDialogElement>('#zvWr')!.close();
+  await on._zvWebResOpen();
+  expect([look().disabled, document.querySelector('#zvWrNote')?.textContent]).toEqual([true, expect.stringContaining('still being read')]);
+  pageRead.resolve({ ok: false, error: 'There is no page at that address (404).' });
+  await looking;
+  expect([look().disabled, document.querySelector('#zvWrNote')?.textContent]).toEqual([false, '']);
+  document.querySelector<HTMLDialogElement>('#zvWr')!.close();
 });
 
 test('bytes are sent only where the server can’t use the path', async () => {

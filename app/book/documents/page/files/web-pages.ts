@@ -46,18 +46,26 @@ export async function _zvWebResOpen(): Promise<void> {
     press.preventDefault();
     void _zvWebResLook();
   });
+  // The panel was closed meanwhile, and opened again.
+  if (isBusy) say('zvWrNote', 'The pages from before are still being read.');
+  setBusy(isBusy);
   await shelf();
 }
 
-/** One request at a time; Add is there only for a page that was found. */
+/** Add is there only for a page that was found. */
+function setBusy(now: boolean): void {
+  isBusy = now;
+  byId('zvWrLook')?.toggleAttribute('disabled', now);
+  byId('zvWrAdd')?.toggleAttribute('disabled', now || !found);
+}
+
+/** One request at a time. */
 async function alone<Answer>(control: HTMLButtonElement | null, work: () => Promise<Answer>): Promise<Answer | undefined> {
   if (isBusy || !control) return undefined;
-  isBusy = true;
-  const buttons = [byId('zvWrLook'), byId('zvWrAdd')];
-  for (const one of buttons) if (one) one.disabled = true;
+  setBusy(true);
   const answer = await whilePressed(control, 'Reading...', work());
-  isBusy = false;
-  for (const one of buttons) if (one) one.disabled = one.id === 'zvWrAdd' && !found;
+  setBusy(false);
+  say('zvWrNote', '');
   return answer;
 }
 
