@@ -52,6 +52,13 @@ export function _msgTime(date: string | number): string {
   return Number.isNaN(time.getTime()) ? '' : _clock(time);
 }
 
+/** The label of a day, and its year where that is another than this. */
+function dayOf(date: string | number): string {
+  const [label, year] = [_msgDayLabel(date), new Date(date).getFullYear()];
+  return /\d/.test(label) && year !== new Date().getFullYear() ? `${label}, ${year}` : label;
+}
+export const whenOf = (date: string | number): string => [dayOf(date), _msgTime(date)].filter(Boolean).join(', ');
+
 /** The note under a turn that the server shortened. */
 export function _turnCutHtml({ cut, mId }: Pick<ShownTurn, 'cut' | 'mId'>): Html {
   if (!cut) return html``;
@@ -111,7 +118,7 @@ function partyColours({ dir, _email = '', _company, who }: ShownTurn): Colours {
 /** One turn of the threaded view. */
 export function _inboxTurnHtml(turn: ShownTurn): Html {
   const { c, dim, bd } = partyColours(turn);
-  const time = [_msgDayLabel(turnTime(turn)), _msgTime(turnTime(turn))].filter(Boolean).join(', ');
+  const time = whenOf(turnTime(turn));
   const ink = turn.dir === 'out' ? c : _msgColorFor(nameOf(turn));
   return bubble(turn, { bg: dim, bd, tx: 'var(--text)', ink, time, company: turn.dir === 'out' ? '' : turn._company });
 }
@@ -127,8 +134,8 @@ export function column(hash: string, content: Html[]): Html {
 export function _msgConvoBodyHtml(turns: readonly ShownTurn[], hash: string): Html {
   let shown = '';
   const withDay = (turn: ShownTurn): Html => {
-    const day = _msgDayLabel(turnTime(turn));
-    const pill = day && day !== shown && html`<span class="day" data-msgday="${day}">${day}</span>`;
+    const day = dayOf(turnTime(turn));
+    const pill = day && day !== shown && html`<span class="day" data-msgday="${_msgDayLabel(turnTime(turn))}">${day}</span>`;
     shown = day || shown;
     return html`${pill}${_msgBubble(turn)}`;
   };

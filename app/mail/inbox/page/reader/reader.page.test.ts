@@ -21,6 +21,18 @@ test('a conversation reads as a chat, as turns with the newest first, or mail by
   expect([texts('.mail-card').length, texts('#qt_a2'), texts('#qh_a2:not([hidden])')]).toEqual([3, ['⋯ hide quoted history'], [quoted]]);
 });
 
+test('the day of a mail from another year says which', async () => {
+  const at = '2019-03-12T12:00:00Z';
+  layOut(served, [
+    mail('y', 1, { at, segments: [{ who: '', date: at, email: '', text: 'Long ago' }] }),
+    mail('y', 2, { at: new Date().toISOString() }),
+  ]);
+  await openThread('y1');
+  expect(texts('[data-msgday]')[0]).toBe('Tuesday, Mar 12, 2019');
+  on._inboxBubbleSet('view', 'mails');
+  expect(texts('.mail-card time').join()).toContain('Tuesday, Mar 12, 2019, ');
+});
+
 test('a photograph sent from a telephone without a word is part of its conversation', async () => {
   const photo = { idx: 0, name: 'dock.pdf', mime: 'application/pdf', size: 900_000, inline: false, hasFile: true, filed: false };
   const quoted = { who: 'Elin Hale', date: '', email: '', text: 'Can you send me a picture of the dock?' };

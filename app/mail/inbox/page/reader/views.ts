@@ -9,15 +9,7 @@ import type { InboxMessage } from '../../shared/message.ts';
 import { _inboxVisAtts } from '../../shared/turns/attachments.ts';
 import { _zvBareAddr } from '../../shared/turns/names.ts';
 import { _inboxCleanSubject } from '../../shared/turns/threads.ts';
-import {
-  _inboxQuotedHtml,
-  _inboxTurnHtml,
-  _msgConvoBodyHtml,
-  _msgDayLabel,
-  _msgTime,
-  column,
-  type ShownTurn,
-} from '../conversation/bubbles.ts';
+import { _inboxQuotedHtml, _inboxTurnHtml, _msgConvoBodyHtml, column, type ShownTurn, whenOf } from '../conversation/bubbles.ts';
 import { _zvTurnsPrimeDom } from '../conversation/colours.ts';
 import { _inboxMsgThreadHash, messagesOf } from '../conversation/context.ts';
 import { _msgDisplayName, _zvMsgPersonOf, partyLabel } from '../conversation/identity.ts';
@@ -30,8 +22,6 @@ import { sumCardHtml } from '../conversation/summary.ts';
 import { waitingHtml } from '../conversation/waiting.ts';
 import { inbox } from '../state.ts';
 import { frameHtml } from './frame.ts';
-
-const whenOf = (at: string): string => [_msgDayLabel(at), _msgTime(at)].filter(Boolean).join(', ');
 
 function filesOf({ id, attachments }: InboxMessage): Html | false {
   const { shown } = _inboxVisAtts(attachments);
