@@ -29,6 +29,8 @@ test.each([
   ['dueDate', '2026-10-21', '', 'date / Oct 21 / Wed · yesterday / #dc2626'],
   ['dueDate', '2026-10-25', 'date', 'date / Oct 25 / Sun · in 3 days / #d97706'],
   ['dueDate', '2026-10-26', 'date', 'date / Oct 26 / Mon · in 4 days'],
+  ['closeDate', '2026-10-20', 'date', 'date / Oct 20 / Tue · 2 days ago / #dc2626'],
+  ['closedAt', '2026-10-20', 'date', 'date / Oct 20 / Tue · 2 days ago'],
   ['dueDate', '4.11.2026', 'date', 'date / Nov 4 / Wed · in 13 days'],
   ['dueDate', 'May 5', 'date', 'text / May 5'],
   ['dueDate', 'TBD 2027', 'date', 'text / TBD 2027'],

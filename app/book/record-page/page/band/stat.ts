@@ -24,8 +24,8 @@ export interface DateShown {
 
 const late = '#dc2626';
 const soon = '#d97706';
-/** The day on which dues were paid or a sale closed is none. */
-const _DEADLINE = /^(?!.*(?:paid|closed)).*(?:due|deadline|expir|renew|close|end(s|ing)?(date|at|on)?$|by$|nextstep)/i;
+/** The day on which dues were paid or a sale closed is none; `closeDate` is one. */
+const _DEADLINE = /^(?!.*(?:paid|closed(?!ate|ay))).*(?:due|deadline|expir|renew|close|end(s|ing)?(date|at|on)?$|by$|nextstep)/i;
 const _PCT_KEY = /percent|pct|probability|(win|close|open|click|reply|tax|interest)rate$/i;
 const _SETTLED = /\bpaid|settled|void|refunded|cancel/i;
 const _FINISHED = /\b(won|lost|closed|done|complete|sold|cancel|archiv|expired|withdrawn|paid)/i;
