@@ -16,9 +16,17 @@ function isTypedIn(card: Element, type: string): boolean {
   return card.matches('.editing') || card.querySelector('.editing') !== null || on._cardEditing?.(type) !== undefined;
 }
 
+/** A card of the open record's page that is open large, out of its place there. */
+export const largeCard = 'dialog > .card[data-edkey]';
+
+/** What holds a card of the page. */
+function placeOf({ mountEl }: RecordPage, type: string): ParentNode {
+  return document.querySelector(`${largeCard}[data-edkey="${CSS.escape(type)}"]`)?.parentElement ?? mountEl ?? document;
+}
+
 /** Draws one card of the page anew; false when it can't be done in place. */
 async function redraw(page: RecordPage, type: string): Promise<boolean> {
-  const root = page.mountEl ?? document;
+  const root = placeOf(page, type);
   const card = root.querySelector(`.card[data-edkey="${CSS.escape(type)}"]`);
   // A card that had nothing to show is not on the page; it may have now.
   if (!card && !on._edEmptyCards?.[type]) return true;
@@ -39,7 +47,7 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   body.innerHTML = content;
   unfoldAgain();
   on._edCardHead?.(card, context);
-  on._edTabBadges?.(root);
+  on._edTabBadges?.(page.mountEl ?? document);
   if (scrollTop) fillRows(body);
   else drawRowsInView(body);
   body.scrollTop = scrollTop;

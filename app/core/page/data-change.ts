@@ -1,3 +1,4 @@
+import { largeCard } from './card-refresh.ts';
 import { on, wrap } from './handlers.ts';
 import { isNews, refreshPanel } from './panels.ts';
 
@@ -80,19 +81,23 @@ document.addEventListener('selectionchange', () => (selectedAt = performance.now
 
 function isCopying(): boolean {
   const { type, anchorNode } = getSelection() ?? {};
-  return type === 'Range' && performance.now() - selectedAt < copyingMs && Boolean(anchorNode?.parentElement?.closest('#pages'));
+  return (
+    type === 'Range' && performance.now() - selectedAt < copyingMs && Boolean(anchorNode?.parentElement?.closest(`#pages, ${largeCard}`))
+  );
 }
 
 /** True while a redraw would take something out of the user's hands: typing, selected text, a choice in a dialog or menu, a drag. */
 export function _zvDataBusy(): boolean {
   const typing = document.activeElement?.closest<HTMLInputElement>(
-    '#pages :is(input:not([type=checkbox], [type=radio]), textarea, select, [contenteditable])',
+    `:is(#pages, ${largeCard}) :is(input:not([type=checkbox], [type=radio]), textarea, select, [contenteditable])`,
   );
   // A record's cards are drawn anew around what has the focus: a field there in which nothing stands holds nothing up.
   // What is marked as staying is never drawn anew.
   const isIdle = typing?.closest('[data-stays]') || (typing?.value === '' && typing.closest('.card[data-edkey]'));
   // A form on a page that was left holds nothing up either.
-  const inHand = [...document.querySelectorAll('dialog:modal, [popover=auto]:popover-open, .editing, .dragging')];
+  const inHand = [
+    ...document.querySelectorAll('dialog:modal:not(:has(> .card[data-edkey])), [popover=auto]:popover-open, .editing, .dragging'),
+  ];
   return Boolean(typing && !isIdle) || isCopying() || inHand.some((one) => !one.closest('.panel:not(.active)'));
 }
 

@@ -1,3 +1,4 @@
+import { largeCard } from '#core/page/card-refresh.ts';
 import { on, wrap } from '#core/page/handlers.ts';
 import { shownPanel, touches } from '#core/page/panels.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
@@ -15,7 +16,10 @@ import { rememberTyped } from '#core/page/typed-lines.ts';
 /** The cards on screen that show any of what changed. */
 function cardsWith(changed: Set<string>): string[] {
   const cards = on._entityDetailState?.mountEl?.querySelectorAll<HTMLElement>('.card[data-edkey]') ?? [];
-  return [...cards].flatMap(({ dataset: { edkey = '' } }) => (touches(changed, SECTION_REGISTRY[edkey]?.tables ?? []) ? [edkey] : []));
+  const large = document.querySelectorAll<HTMLElement>(largeCard);
+  return [...cards, ...large].flatMap(({ dataset: { edkey = '' } }) =>
+    touches(changed, SECTION_REGISTRY[edkey]?.tables ?? []) ? [edkey] : [],
+  );
 }
 
 /** Those that had nothing to show, and may have now. */

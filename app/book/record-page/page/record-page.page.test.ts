@@ -551,6 +551,28 @@ test('a card that is open large is the same element, and there is one of it afte
   ]);
 });
 
+test('a card that is open large shows at once what is added to it, and what is typed there stays', async () => {
+  let crew = 'Ada';
+  section('crew', {
+    tables: ['sailor'],
+    loadEntity: async () => ({ crew }),
+    renderEntity: (context) => html`<input aria-label="Somebody new" />${Reflect.get(context, 'crew')}`,
+  });
+  await openBoard([at('crew', 1, 1, 6), at('hull', 7, 1, 6)]);
+  on._cardDrawerOpen(card('crew').querySelector('.size button')!);
+  const box = (): HTMLInputElement => on._zvDrawer!.card.querySelector('input')!;
+  box().focus();
+  expect(on._zvDataBusy()).toBe(false);
+  crew = 'Ada and Bo';
+  on._zvDataApply(new Set(['sailor']));
+  await vi.waitFor(() => expect(on._zvDrawer?.card.textContent).toContain('Ada and Bo'));
+  expect(document.activeElement).toBe(box());
+  box().value = 'Cy';
+  expect(on._zvDataBusy()).toBe(true);
+  on._cardDrawerClose();
+  expect(cards()).toEqual(['Ada and Bo', 'hull']);
+});
+
 test('a card grows to what it holds and pushes those below it; then it takes its old height again', async () => {
   section('log', { renderEntity: () => html`<div style="height:500px"></div>` });
   const { stored } = await openBoard([at('log', 1, 1, 6, 2), at('hull', 1, 3, 6, 1), at('sail', 7, 1, 6, 2)]);

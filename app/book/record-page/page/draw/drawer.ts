@@ -121,7 +121,9 @@ export function _cardDrawerResync(): void {
   if (!fresh) return _cardDrawerClose();
   if (looksLike(drawer.card, fresh)) return fresh.replaceWith(drawer.slot);
   const { scrollTop } = drawer.wrap;
+  const focusAgain = rememberFocus();
   drawer.card.remove();
   Object.assign(drawer, lift(fresh, drawer.wrap));
   drawer.wrap.scrollTop = scrollTop;
+  focusAgain(drawer.wrap);
 }
