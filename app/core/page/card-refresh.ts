@@ -16,23 +16,39 @@ function isTypedIn(card: Element, type: string): boolean {
   return card.matches('.editing') || card.querySelector('.editing') !== null || on._cardEditing?.(type) !== undefined;
 }
 
-/** A card of the open record's page that is open large, out of its place there. */
-export const largeCard = 'dialog > .card[data-edkey]';
+/** The dialog in which a card of the open record is shown large, out of its place on the page. */
+export const largeCard = 'dialog:has(> .card[data-edkey])';
 
-/** What holds a card of the page. */
-function placeOf({ mountEl }: RecordPage, type: string): ParentNode {
-  return document.querySelector(`${largeCard}[data-edkey="${CSS.escape(type)}"]`)?.parentElement ?? mountEl ?? document;
+/** Where the record's page shows a section: on a card of its own, or as a tab of a combined one. */
+export function partOf(root: ParentNode, section: string): HTMLElement | null {
+  const name = CSS.escape(section);
+  return root.querySelector(`.card[data-edkey="${name}"], .card [role=tabpanel][data-tab="${name}"]`);
+}
+
+/** The sections that the open record shows, those of a card that is open large included. */
+export function sectionsShown(): string[] {
+  const { mountEl } = on._entityDetailState ?? {};
+  const places = mountEl ? [mountEl, ...document.querySelectorAll<HTMLElement>(largeCard)] : [];
+  const parts = places.flatMap((place) => [...place.querySelectorAll<HTMLElement>('.card[data-edkey], .card [role=tabpanel][data-tab]')]);
+  return [...new Set(parts.map(({ dataset }) => dataset['edkey'] ?? dataset['tab'] ?? ''))];
+}
+
+function placeOf({ mountEl }: RecordPage, section: string): ParentNode {
+  const large = document.querySelector(largeCard);
+  return large && partOf(large, section) ? large : (mountEl ?? document);
 }
 
 /** Draws one card of the page anew; false when it can't be done in place. */
 async function redraw(page: RecordPage, type: string): Promise<boolean> {
   const root = placeOf(page, type);
-  const card = root.querySelector(`.card[data-edkey="${CSS.escape(type)}"]`);
+  const part = partOf(root, type);
+  const card = part?.closest('.card');
   // A card that had nothing to show is not on the page; it may have now.
   if (!card && !on._edEmptyCards?.[type]) return true;
   const section = SECTION_REGISTRY[type];
   if (card && isTypedIn(card, type)) return true;
-  const body = card?.lastElementChild;
+  const scroller = card?.lastElementChild;
+  const body = part === card ? scroller : part;
   if (!section?.renderEntity || (card ? !body : !section.loadEntity)) return false;
   const { type: recordType, id, record } = page;
   const context: CardContext = { mode: 'entity', type: recordType, scope: recordType, id, record, docs: [], _primary: true, _idp: '' };
@@ -40,17 +56,17 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   if (!stillOpen(page) || (card && isTypedIn(card, type))) return true;
   if (typeof loaded === 'object') Object.assign(context, loaded);
   const content = String(section.renderEntity(context));
-  if (!card || !body) return !content.trim();
+  if (!card || !scroller || !body) return !content.trim();
   if (!content.trim()) return false;
-  const { scrollTop } = body;
+  const { scrollTop } = scroller;
   const [focusAgain, unfoldAgain] = [rememberFocus(), rememberFolds(body)];
   body.innerHTML = content;
   unfoldAgain();
-  on._edCardHead?.(card, context);
+  if (part === card) on._edCardHead?.(card, context);
   on._edTabBadges?.(page.mountEl ?? document);
   if (scrollTop) fillRows(body);
   else drawRowsInView(body);
-  body.scrollTop = scrollTop;
+  scroller.scrollTop = scrollTop;
   focusAgain(root);
   try {
     section.afterRender?.(context, root);

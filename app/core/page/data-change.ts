@@ -95,9 +95,7 @@ export function _zvDataBusy(): boolean {
   // What is marked as staying is never drawn anew.
   const isIdle = typing?.closest('[data-stays]') || (typing?.value === '' && typing.closest('.card[data-edkey]'));
   // A form on a page that was left holds nothing up either.
-  const inHand = [
-    ...document.querySelectorAll('dialog:modal:not(:has(> .card[data-edkey])), [popover=auto]:popover-open, .editing, .dragging'),
-  ];
+  const inHand = [...document.querySelectorAll(`dialog:modal:not(${largeCard}), [popover=auto]:popover-open, .editing, .dragging`)];
   return Boolean(typing && !isIdle) || isCopying() || inHand.some((one) => !one.closest('.panel:not(.active)'));
 }
 

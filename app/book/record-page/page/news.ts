@@ -1,4 +1,4 @@
-import { largeCard } from '#core/page/card-refresh.ts';
+import { sectionsShown } from '#core/page/card-refresh.ts';
 import { on, wrap } from '#core/page/handlers.ts';
 import { shownPanel, touches } from '#core/page/panels.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
@@ -13,13 +13,9 @@ import { underWay } from './draw/render.ts';
 import { readRecord } from './reload.ts';
 import { rememberTyped } from '#core/page/typed-lines.ts';
 
-/** The cards on screen that show any of what changed. */
+/** The sections on screen that show any of what changed. */
 function cardsWith(changed: Set<string>): string[] {
-  const cards = on._entityDetailState?.mountEl?.querySelectorAll<HTMLElement>('.card[data-edkey]') ?? [];
-  const large = document.querySelectorAll<HTMLElement>(largeCard);
-  return [...cards, ...large].flatMap(({ dataset: { edkey = '' } }) =>
-    touches(changed, SECTION_REGISTRY[edkey]?.tables ?? []) ? [edkey] : [],
-  );
+  return sectionsShown().filter((section) => touches(changed, SECTION_REGISTRY[section]?.tables ?? []));
 }
 
 /** Those that had nothing to show, and may have now. */

@@ -573,6 +573,21 @@ test('a card that is open large shows at once what is added to it, and what is t
   expect(cards()).toEqual(['Ada and Bo', 'hull']);
 });
 
+test('a combined card follows what changes in each of its tabs', async () => {
+  let crew = 'Ada';
+  section('crew', {
+    tables: ['sailor'],
+    loadEntity: async () => ({ crew }),
+    renderEntity: (context) => html`${Reflect.get(context, 'crew')}`,
+  });
+  await openBoard([at('group', 1, 1, 6, 2, { id: 'grp_1', tabs: ['hull', 'crew'] })]);
+  const tab = (name: string): string | undefined => card('grp_1').querySelector(`[role=tabpanel][data-tab=${name}]`)?.textContent.trim();
+  expect([tab('hull'), tab('crew')]).toEqual(['hull', 'Ada']);
+  crew = 'Bo';
+  on._zvDataApply(new Set(['sailor']));
+  await vi.waitFor(() => expect([tab('hull'), tab('crew')]).toEqual(['hull', 'Bo']));
+});
+
 test('a card grows to what it holds and pushes those below it; then it takes its old height again', async () => {
   section('log', { renderEntity: () => html`<div style="height:500px"></div>` });
   const { stored } = await openBoard([at('log', 1, 1, 6, 2), at('hull', 1, 3, 6, 1), at('sail', 7, 1, 6, 2)]);

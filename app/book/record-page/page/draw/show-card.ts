@@ -1,4 +1,5 @@
 /** Leads to one card of the open record, whichever of its pages it stands on. */
+import { partOf } from '#core/page/card-refresh.ts';
 import { on } from '#core/page/handlers.ts';
 import { titleOf } from '../layout/labels.ts';
 import { openRecord } from '../page-state.ts';
@@ -6,9 +7,7 @@ import { openRecord } from '../page-state.ts';
 /** Brings the card of a section into view, unfolded, and gives it; where the page has none, says how to get it, and what for. */
 export function showSection(section: string, why = ''): HTMLElement | undefined {
   const { mountEl } = openRecord() ?? {};
-  const part = (mountEl ?? document).querySelector<HTMLElement>(
-    `.card[data-edkey="${section}"], .card [role=tabpanel][data-tab="${section}"]`,
-  );
+  const part = partOf(mountEl ?? document, section);
   const card = part?.closest<HTMLElement>('.card');
   if (!part || !card) {
     const title = titleOf({ type: section });
