@@ -7,7 +7,9 @@ import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { newId, tableName } from '#core/shared/records.ts';
-import { rowsLeftOut } from '#core/shared/table-file.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { rowsLeftOut, type TableFile } from '#core/shared/table-file.ts';
+import { recipientLine } from '#core/shared/typed-recipients.ts';
 import { importLog } from '#book/imports/server/door.ts';
 import { _listMap } from '#book/imports/shared/column-names.ts';
 import { type ImportItem, summaryOf } from '#book/imports/shared/import-log.ts';
@@ -42,16 +44,24 @@ export const answerImportMembers: Answered = answer(
     if (table instanceof Error) return refuse(400, table.message);
     const columns = _listMap(table.headers);
     const has = (...fields: string[]): boolean => fields.some((field) => columns.includes(field));
-    if (!has('email', 'name', 'lastName') && !(has('company') && has('jobTitle')))
+    const addresses = addressesAlone(table);
+    if (!addresses && !has('email', 'name', 'lastName') && !(has('company') && has('jobTitle')))
       return refuse(400, 'Need an Email column, or Company (+ Title) columns.');
     const unread = rowsLeftOut(table);
-    const { items, ...taken } = await takePeople(app, list, peopleRows(table).map(personIn));
+    const { items, ...taken } = await takePeople(app, list, (addresses ?? peopleRows(table)).map(personIn));
     const about = { kind: 'upload', source: filename, label: filename, entityType: 'contact' };
     await app.use(importLog)._recordImportLog({ ...about, summary: summaryOf(items), items });
     return { ok: true, ...taken, ...(unread > 0 && { unread }) };
   },
   { maxBytes: largest },
 );
+
+/** The people of a file without headings that holds nothing but addresses, with or without their names. */
+function addressesAlone({ headers, rows }: TableFile): Person[] | undefined {
+  const cells = [headers, ...rows].flat().filter((cell) => cell.trim());
+  if (!cells.length || !cells.every((cell) => cell.includes('@'))) return undefined;
+  return _emailHeaderAddrs(recipientLine(cells.join('\n'))).map(({ name, email }) => ({ name, email }));
+}
 
 function personIn(row: Person): Person {
   const person = Object.fromEntries(Object.entries(row).filter(([, value]) => value));

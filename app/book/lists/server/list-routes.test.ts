@@ -307,6 +307,8 @@ test('the people of a file come onto a list once, with the companies they name',
   expect(await app.store.find('contact', { email: 'idris@kaya.example' })).toMatchObject([{ partnerId: 'kaya', company: 'Kaya Freight' }]);
   await other('"Name, Vorname";E-Mail\n"Lund, Åse";ase@gmail.com');
   expect(await app.store.find('contact', { email: 'ase@gmail.com' })).toMatchObject([{ firstName: 'Åse', lastName: 'Lund' }]);
+  expect(await other('Ida Holm <ida@gmail.com>\nole@gmail.com')).toMatchObject({ newContacts: 2 });
+  expect(await app.store.find('contact', { email: 'ida@gmail.com' })).toMatchObject([{ firstName: 'Ida', lastName: 'Holm' }]);
   await other('E-mail,City\ngus@gmail.com,Salem');
   expect(await app.store.find('contact', { email: 'gus@gmail.com' })).toMatchObject([{ personCity: 'Salem' }]);
   await other('E-mail,Unsubscribed\nana@x.example,yes\nfay@x.example,2026-01-02\nben@harlow.example,no');
