@@ -118,7 +118,7 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
     'company',
     rawLines`
       firma|firmenname|unternehmen|kunde(?:nname)?|société|raison sociale|ragione sociale|razón social|entreprise|empresa|
-      azienda|bedrijf|företag|virksomhed|bedrift
+      azienda|bedrijf|företag|virksomhed|bedrift|aussteller|exposant|expositor|espositore
     `,
   ],
   ['website', 'webseite|internetseite|site (?:web|internet)|sitio web|sito(?: web)?|hjemmeside|hemsida|nettside'],

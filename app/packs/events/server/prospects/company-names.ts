@@ -47,13 +47,16 @@ function rowsOf({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>, isOnFile
   return (isHeading || !headers.length ? rows : [headers, ...rows]).map((row) => ({ company: row[column] ?? '' }));
 }
 
+/** Where an exhibitor stands: "Booth 12", "Hall 5 / B12". */
+const spot = rawLines`(?:booth|stand|table|halle?)(?: ?#?(?=\w*\d)\w{1,6}| \w(?!\w))(?: ?/ ?\w{1,6})?`;
 /** What a programme has between its exhibitors: headings, booths, the letters of the alphabet. */
 const noCompany = new RegExp(
   rawLines`
     ^(?:
-      (?:our |all |(?:title|platinum|diamond|gold|silver|bronze|premium) )?(?:exhibitors?|sponsors?|partners?|attendees|companies)
-      (?: list)?(?: \(\d+\))?:?|
-      (?:company |account )?names?|(?:booth|stand|table|hall)\b.{0,10}|\p{L}|[^\p{L}]*
+      (?:our |all |(?:title|platinum|diamond|gold|silver|bronze|premium) )?
+      (?:exhibitors?|sponsors?|partners?|attendees|companies|aussteller|sponsoren|exposants|expositores|espositori)
+      (?: ?list|liste|verzeichnis)?(?: 20\d\d)?(?: \(\d+\))?:?|
+      (?:company |account )?names?|${spot}(?:[^\p{L}\p{N}]+${spot})*|(?:booth|stand|table|halle?)\b.{0,10}|\p{L}|[^\p{L}]*
     )$
   `,
   'iu',
@@ -61,15 +64,16 @@ const noCompany = new RegExp(
 /** What stands behind a company there. */
 const behindName = new RegExp(
   rawLines`
-    \s*(?:[-–—|,]\s*|\()
-    (?:(?:booth|stand|table|hall) ?#?\w{1,6}|(?:\w+ )?sponsor|(?:https?://|www\.)?[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:/\S*)?)\)?$
+    (?:\s*(?:[-–—|,·]\s*|\()
+    (?:${spot}|(?:\w+ )?sponsor|(?:https?://|www\.)?[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:/\S*)?)\)?)+$
   `,
   'i',
 );
-/** "Acme, Boston, MA"; a list of exhibitors often tells where they come from. */
+/** "Acme, Boston, MA" or "Acme, 50667 Köln"; a list of exhibitors often tells where they come from. */
 function withoutTown(line: string): string {
   const [, name, state = ''] = /^(.+)(?:,|\s[-–—(])\s*[^,]+,\s*([A-Z]{2})\)?(?:,?\s*USA?)?$/.exec(line) ?? [];
-  return name && stateName(state) ? name : line;
+  if (name && stateName(state)) return name;
+  return line.replace(/(?:,|\s[-–—(])\s*(?:[A-Z]{1,2}-)?\d{4,5} \p{Lu}[^,]*(?:, \p{L}+)?\)?$/u, '');
 }
 const legalForm = /^(?:inc|llc|ltd|corp|co|llp|lp|plc|gmbh|s\.?a|ag|pc)\b\.?/i;
 
@@ -107,6 +111,17 @@ function namedWithin(line: string, isOnFile: OnFile): string[] {
 
 const aSite = /^(?:https?:\/\/)?[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}(?:\/\S*)?$/i;
 
+/** Directories have each company's site below its name; elsewhere a site stands for a company of its own. */
+function withSites(lines: readonly string[]): AccountRow[] {
+  const sites = lines.filter((line) => aSite.test(line));
+  const isBelow = sites.length > lines.length / 3 && lines.every((line, at) => !aSite.test(line) || !aSite.test(lines[at - 1] ?? line));
+  if (!isBelow) return lines.map((company) => ({ company }));
+  return lines.flatMap((company, at) => {
+    const below = lines[at + 1] ?? '';
+    return aSite.test(company) ? [] : { company, ...(aSite.test(below) && { companyUrl: below }) };
+  });
+}
+
 /** A line is one name where that is on file, and several where one of them is. */
 async function asOnFile(rows: readonly AccountRow[], isOnFile: OnFile): Promise<AccountRow[]> {
   return (
@@ -140,7 +155,7 @@ function inText(given: string, isOnFile: OnFile): AccountRow[] {
   // A comma may stand within a name.
   const pieces = lines.length > 1 ? cells.map((row) => row[column] ?? '') : text.split(/[;\t]+/).flatMap(inOneLine);
   const names = pieces.map((piece) => withoutTown(piece.trim().replace(listMark, '').replace(behindName, '').trim()));
-  return names.flatMap((company) => (noCompany.test(company) ? [] : { company }));
+  return withSites(names.filter((name) => !noCompany.test(name)));
 }
 
 /** In a report, lines begin with a company; where none does, whichever it mentions counts. */

@@ -173,6 +173,17 @@ test('of a programme only its companies count, and not its headings and booths',
     'Alder Foods, Inc., Birch & Co, Cedar Works, and Dogwood',
   ];
   for (const text of programmes) expect(await app.api(changeAttending, { recordId, text }), text).toMatchObject({ unmatched });
+
+  const places = [
+    'Exhibitors 2027\nAdler AG - Hall 5, Booth 12\nBuche GmbH - Hall 6, Stand C1',
+    'Aussteller\tHalle\tStand\nAdler AG\t5\tB12\nBuche GmbH\t6\tC1',
+    'Ausstellerverzeichnis\nAdler AG, 50667 Köln, Deutschland\nBuche GmbH (Halle 6 / C1)',
+    'Adler AG\nHalle 5, Stand B12\nwww.adler.example\n\nBuche GmbH\nHalle 6, Stand C1\nwww.buche.example',
+  ];
+  for (const text of places)
+    expect(await app.api(changeAttending, { recordId, text }), text).toMatchObject({ unmatched: ['Adler AG', 'Buche GmbH'] });
+  const made = await app.api(changeAttending, { recordId, text: places.at(-1)!, create: true });
+  expect(made).toMatchObject({ created: 2, companies: [{ name: 'Adler AG', url: expect.stringContaining('adler.example') }, {}] });
 });
 
 test('a line of an exhibitor list counts for the account on file that it names beside its booth, town or people', async () => {
