@@ -5,6 +5,8 @@ import type { Contact, EmailCandidate } from '../shared/contact.ts';
 import type { MasterLogRow } from '../shared/master-log.ts';
 import type { Account, Member } from '../shared/people-routes.ts';
 
+export { contactAt } from './at-address.ts';
+
 export interface MasterLog {
   /** The contacts as rows of the master log, from the store or, for a book never imported into it, from the spreadsheet. */
   readMasterlog(): Promise<MasterLogRow[]>;

@@ -2,7 +2,7 @@ import { unaccented } from '#core/shared/searched.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { isOneEditApart } from '#book/records/shared/similarity.ts';
 import { _firstNameCanon } from './first-names.ts';
-import { _NAME_SUFFIX_RE, splitName, withoutTitle, type PersonParts } from './person-name.ts';
+import { _NAME_SUFFIX_RE, namesOf, splitName, withoutTitle, type PersonParts } from './person-name.ts';
 
 export interface Person {
   firstName?: string;
@@ -72,6 +72,12 @@ export function mayShareName(one: PersonParts, other: PersonParts): boolean {
   const isTurned =
     one.last !== '' && other.last !== '' && mayBeSameFirstName(one.first, other.last) && mayBeSameFirstName(one.last, other.first);
   return isTurned || mayBeSameFirstName(one.first, other.first);
+}
+
+/** Whether whoever has the same address is somebody else. Who gave one name alone may be either. */
+export function areOthers(one: object, other: object): boolean {
+  const [mine, theirs] = [namesOf(one), namesOf(other)];
+  return [mine.first, mine.last, theirs.first, theirs.last].every(Boolean) && !mayShareName(mine, theirs);
 }
 
 function firstNameScore(a: string, b: string): number {

@@ -106,6 +106,26 @@ test('who came in twice is no lead any more by either', async () => {
     expect(await app.api(convertLead, { leadId })).toMatchObject({ companyId: '', companyCreated: false });
 });
 
+test('who shares an address with a contact becomes one of their own', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const email = 'info@lund.example';
+  await app.store.put('contact', { id: 'ada', firstName: 'Ada', lastName: 'Lund', email });
+  // Such a lead was taken for the contact when it came in.
+  await app.store.put('lead', { id: 'bo', name: 'Bo Berg', email: 'Info@Lund.example', contactId: 'ada', jobTitle: 'Buyer' });
+  await app.store.put('lead', { id: 'again', name: 'Berg, Bo', email });
+  await app.store.put('lead', { id: 'dr', name: 'Dr. Ada Lund', email });
+  await app.store.put('lead', { id: 'office', name: 'Lund', email });
+  const ids = [];
+  for (const leadId of ['bo', 'again', 'dr', 'office']) {
+    const made = await app.api(convertLead, { leadId });
+    ids.push(made.ok && made.contactId);
+  }
+  expect(ids).toEqual([ids[0], ids[0], 'ada', 'ada']);
+  expect(app.store.get('contact', String(ids[0]))).toMatchObject({ firstName: 'Bo', lastName: 'Berg', jobTitle: 'Buyer' });
+  expect(app.store.get('contact', 'ada')?.jobTitle).toBeFalsy();
+});
+
 test('a lead keeps their place in a sequence, which nobody is in twice', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

@@ -9,10 +9,12 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import { accountWith, companies, type PartnerIndex, partnerIndex, worksAt } from '#book/companies/server/door.ts';
 import { firmNamed } from '#book/companies/shared/company-name.ts';
+import { contactAt } from '#book/contacts/server/door.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
+import { areOthers } from '#book/contacts/shared/same-person.ts';
 import { savePhoto } from '#book/contacts/shared/photo-routes.ts';
 import { belongsTo } from '#book/deals/shared/belongs-to.ts';
 import { refileDocument } from '#book/documents/shared/document.ts';
@@ -167,7 +169,8 @@ function told({ use }: App, lead: Lead, convertedAt: string): Partial<Contact> {
 async function convert(app: App, lead: Lead, owner: string): Promise<LeadConverted> {
   const { store } = app;
   const company = await companyOf(app, lead, owner);
-  const known = lead.contactId || (lead.email && app.use(notes).getContactIdByEmail(lead.email)) || '';
+  const linked = store.get('contact', lead.contactId ?? '');
+  const found = linked && (lead.converted || !areOthers(lead, linked)) ? linked : await contactAt(app, lead);
   const { first, last } = splitName(lead.name || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
   const { email = '', phone = '', jobTitle = lead.title ?? '', source = '' } = lead;
   const convertedAt = new Date(app.now()).toISOString();
@@ -177,7 +180,6 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   const firm = { ...theirs, company: firmNamed(lead.company) || theirs?.company || '' };
   const about = { ...told(app, lead, convertedAt), ...(owner && { owner }), ...firm };
   const person = { ...about, firstName: first, lastName: last, email, phone, jobTitle, source };
-  const found = known && store.get('contact', known);
   // A lead that was kept from colleagues stays so, and one that came in for work is for them in either mode.
   const made = { id: newId('Cont-', 8), ...person, ...(lead.teamSyncOff && { teamSyncOff: true }), companyId: company.id };
   const contact = found || (await inUsualMode(() => store.put('contact', made)));

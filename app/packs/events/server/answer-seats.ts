@@ -57,8 +57,8 @@ interface Person {
 }
 
 /** Whoever is on file needs no more than their address. */
-function withFile(app: App, person: Person): Person {
-  const { contactId = '', companyId } = personOnFile(app, person.email);
+async function withFile(app: App, person: Person): Promise<Person> {
+  const { contactId = '', companyId } = await personOnFile(app, person);
   const contact = app.store.get('contact', contactId);
   const name = person.name || (contact ? displayName('contact', contact) : '');
   return { ...person, name, company: person.company || companyOnFile(app, companyId) };
@@ -74,7 +74,7 @@ async function addHere(app: App, { rec }: FoundEvent, guests: Map<string, Lead[]
     const fields = { status: 'waitlist', registered: false, registeredAt: new Date(app.now()).toISOString() };
     if (left) await app.store.patch('lead', left.id, fields);
     else {
-      const known = { ...personOnFile(app, email), source: 'event', eventId: rec.id };
+      const known = { ...(await personOnFile(app, { name, email })), source: 'event', eventId: rec.id };
       await app.store.put('lead', { id: newId('Lead-'), name, email, company, ...known, ...fields });
     }
   }
@@ -156,7 +156,7 @@ export const answerSeats: Answered[] = [
     async ({ recordId, ...typed }, app) => {
       const event = app.use(eventRecords).byId(recordId);
       if (!event) return refuse(404, 'This event is not on file any more.');
-      const person = withFile(app, typed);
+      const person = await withFile(app, typed);
       const guests = await registrantsOf(app, event.rec.id);
       const isSeated = guests.get('registered')?.some(({ email }) => comparable(email) === comparable(person.email));
       if (isSeated) return refuse(409, `${person.name || person.email} has a seat already.`, { registered: true });

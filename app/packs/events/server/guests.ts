@@ -3,8 +3,8 @@ import type { App } from '#core/server/app.ts';
 import { retries, type Retried } from '#core/server/retries.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
+import { contactAt } from '#book/contacts/server/door.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
-import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { addressIndex } from '#book/search/server/door.ts';
@@ -39,9 +39,13 @@ export function invitedTo({ store }: App, { walkIn, _invited = [] }: EventRecord
 }
 
 /** The contact with this address, unless one is known, and their company: a guest's lead leads there. */
-export function personOnFile({ store, use }: App, email: string, known = ''): Pick<Lead, 'contactId' | 'companyId'> {
-  const contactId = known || (email && use(notes).getContactIdByEmail(email)) || '';
-  const { companyId } = store.get('contact', contactId) ?? {};
+export async function personOnFile(
+  app: App,
+  person: { name?: string; email?: string },
+  known = '',
+): Promise<Pick<Lead, 'contactId' | 'companyId'>> {
+  const contactId = known || (await contactAt(app, person))?.id || '';
+  const { companyId } = app.store.get('contact', contactId) ?? {};
   return { ...(contactId && { contactId }), ...(companyId && { companyId }) };
 }
 
@@ -82,6 +86,11 @@ export async function cutSends(
 
 export function guestIds(app: App, lead: Lead): Promise<string[]> {
   return idsOf(app, lead.email ?? '', lead);
+}
+
+/** As whom a guest is written to. */
+export async function mailedAs(app: App, lead: Lead): Promise<string> {
+  return lead.contactId || (await contactAt(app, lead))?.id || lead.id;
 }
 
 /** Takes a guest out of the event's sequences, and counts the sends that were cancelled. Whoever comes by another registration stays. */
@@ -177,7 +186,7 @@ export function followAlone(app: App, { id, eventId = '' }: Lead, { contactId = 
     for (const row of await app.store.find('scheduled_email', { contactId })) {
       const { sequenceId = '', dueAt = '', cancelReason } = row;
       const isLeft = cancelReason === 'contact deleted' && own.includes(sequenceId) && !going.has(sequenceId);
-      if (isLeft && Date.parse(dueAt) > app.now()) await queueAgain(app, row, { contactId: ids[0] ?? id, dueAt });
+      if (isLeft && Date.parse(dueAt) > app.now()) await queueAgain(app, row, { contactId: await mailedAs(app, lead), dueAt });
     }
   });
 }
@@ -211,7 +220,7 @@ export async function tellHosts(app: App, lead: Lead, event: EventRecord): Promi
 
 /** A guest's seat came or went. Their registration stands, whatever fails here. */
 export async function guestChanged(app: App, { rec }: FoundEvent, lead: Lead, confirmed: boolean): Promise<void> {
-  const { email = '', contactId } = lead;
+  const { email = '' } = lead;
   const [state, ids, { inviteSeqId = '', registeredSeqId = '' }] = [registrationState(lead.status), await idsOf(app, email, lead), rec];
   try {
     if (state === 'waitlist') return void (await onWaitlisted(app, email, rec));
@@ -221,8 +230,7 @@ export async function guestChanged(app: App, { rec }: FoundEvent, lead: Lead, co
     }
     await cutSends(app, ids, [inviteSeqId], 'registered');
     if (!app.store.get('sequence', registeredSeqId) || isHostedElsewhere(app, rec)) return;
-    const person = contactId || (ids[0] ?? lead.id);
-    await app.use(enrolment).enroll([person], registeredSeqId, { force: true });
+    await app.use(enrolment).enroll([await mailedAs(app, lead)], registeredSeqId, { force: true });
     if (confirmed) await dropStep1(app, lead, rec);
     if (isCalledOff(rec)) await followState(app, rec);
   } catch (error) {

@@ -6,7 +6,7 @@ import { rules } from '#outreach/automations/server/door.ts';
 import { enrolment } from '#outreach/sequences/server/door.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { eventRecords } from './door.ts';
-import { cutSends, guestIds } from './guests.ts';
+import { cutSends, guestIds, mailedAs } from './guests.ts';
 import { isHostedElsewhere, isOwnEvent } from './records.ts';
 
 type Mode = 'attended' | 'noshow' | 'clear';
@@ -29,7 +29,7 @@ async function follow(app: App, event: EventRecord, lead: Lead, mode: Mode): Pro
   await cutSends(app, ids, others, mode === 'clear' ? 'attendance cleared' : 'attendance changed');
   if (!next || isHostedElsewhere(app, event)) return false;
   try {
-    return (await app.use(enrolment).enroll([lead.contactId || (ids[0] ?? lead.id)], next, { force: true })).enrolled > 0;
+    return (await app.use(enrolment).enroll([await mailedAs(app, lead)], next, { force: true })).enrolled > 0;
   } catch (error) {
     if (error instanceof Refusal) return false;
     throw error;

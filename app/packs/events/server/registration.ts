@@ -68,9 +68,9 @@ function ownFields({ pageForm }: EventRecord, answers: Registration['answers']):
 const seatOf = (lead: Lead | undefined) => lead && registrationState(lead.status);
 
 /** What a registration changes of a guest's lead. What the user filled in stays. */
-function leadFields(app: App, registration: Registration, event: FoundEvent, known: Lead | undefined): Partial<Lead> {
-  const { status, name, email, company, answers, ref } = registration;
-  const { contactId, companyId } = personOnFile(app, email, known?.contactId);
+async function leadFields(app: App, registration: Registration, event: FoundEvent, known: Lead | undefined): Promise<Partial<Lead>> {
+  const { status, name, company, answers, ref } = registration;
+  const { contactId, companyId } = await personOnFile(app, registration, known?.contactId);
   const { phone, jobTitle } = ownFields(event.rec, answers);
   const isNewStatus = seatOf(known) !== status;
   return {
@@ -111,7 +111,7 @@ export async function takeRegistration(app: App, registration: Registration, eve
   const registeredAt = new Date(at).toISOString();
   // Who had cancelled and comes back is the last in the waiting list again.
   const isBack = before === 'unregistered' && status !== 'unregistered';
-  const fields = { ...leadFields(app, registration, event, known), ...(isBack && { registeredAt }) };
+  const fields = { ...(await leadFields(app, registration, event, known)), ...(isBack && { registeredAt }) };
   const first = { id: newId('Lead-'), email, source: 'event', eventId: event.rec.id, registeredAt };
   const lead = known
     ? await store.patch('lead', known.id, fields, { onlyChanges: true, actor: 'zone' })

@@ -136,14 +136,14 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
   const { store } = app;
   const before = wantsNoMail('', sent.message) ? undefined : await corrected(app, sent);
   const { id: webLeadId, name, email, phone, business, message, p, r, at, isTaken } = sent;
+  // A customer who writes by the form is one here, too.
+  const onFile = await personOnFile(app, sent);
   // By this id nobody lands twice, however many pulls run.
   const id = `Lead-${webLeadId}`;
   if (store.get('lead_tombstone', webLeadId) || store.get('lead', id)) return false;
   const { quality } = _webLeadQuality(sent);
   const from = [p && `Sent from ${p}`, r && `came from ${r}`].filter(Boolean).join(' · ');
   const notes = [message, from].filter(Boolean).join('\n\n');
-  // A customer who writes by the form is one here, too.
-  const onFile = personOnFile(app, email.toLowerCase());
   const company = firmNamed(business) || companyOnFile(app, onFile.companyId);
   const fields = { name, email: email.toLowerCase(), phone: phoneGiven(phone), company, business, notes, quality, ...onFile };
   const ofSite = app.use(siteForms).leadFields({ message, p, r });

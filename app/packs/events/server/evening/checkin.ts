@@ -114,7 +114,7 @@ async function leadOf(app: App, { rec }: FoundEvent, token: string, person: Chec
   const seat = { status: 'registered', registered: true, walkIn: true };
   if (byHand) return onRoster(byHand) ? byHand : ((await store.patch('lead', byHand.id, seat)) ?? byHand);
   const { name, email } = person;
-  const onFile = personOnFile(app, email);
+  const onFile = await personOnFile(app, person);
   const company = person.company || companyOnFile(app, onFile.companyId);
   const fields = { name, email, company, ...seat, ...onFile, registeredAt: new Date(app.now()).toISOString() };
   return store.put('lead', { id: newId('Lead-'), source: 'event', eventId: rec.id, eventRegId: regId, ...fields }, { actor: 'system' });
