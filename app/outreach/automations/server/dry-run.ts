@@ -57,16 +57,20 @@ async function judge(app: App, rule: Rule, sample: Subject): Promise<Pick<DryRun
 /** A rule on silence or late tasks is tried on those that have lasted long enough by now: these it begins with. */
 async function tryLapses(app: App, rule: Rule): Promise<{ sample?: Subject; words: string }> {
   const passes = await gatesOf(app, rule, recordTypeOf(rule));
-  const found: Subject[] = [];
+  const isForAll = !rule.companyDomainOnly && !conditionsIn(rule.conditions).length;
+  let sample: Subject | undefined;
+  let count = 0;
   for (const { subject } of await lapseReader(app)(rule)) {
     await pause();
-    const about = subject();
-    if (about && passes(about)) found.push(about);
+    // In a large book most people are silent: without a condition there is no need to read each of them.
+    const about = sample && isForAll ? sample : subject();
+    if (!about || !passes(about)) continue;
+    sample ??= about;
+    count += 1;
   }
-  const [sample] = found;
   if (!sample) return { words: 'That is true of nobody yet. It acts when it is.' };
-  const pace = found.length > mostADay ? `: it begins with the latest, ${mostADay} a day` : '';
-  return { sample, words: `That is true of ${found.length} by now${pace}. Nothing was changed.` };
+  const pace = count > mostADay ? `: it begins with the latest, ${mostADay} a day` : '';
+  return { sample, words: `That is true of ${count} by now${pace}. Nothing was changed.` };
 }
 
 /** What a rule would do: a sweep over the book as it is, any other for the newest record of its type. */

@@ -100,8 +100,14 @@ export async function actedOnHere(
   await eachInSteps(await store.findLiteSoon('company', ['accountOwner']), ({ id, accountOwner }) => {
     if (accountOwner) owners.set(id, accountOwner);
   });
-  return ({ id, companyId, owner, syncedFromInstall }) =>
-    use(teammates).looksAfter({ owner: owner || owners.get(type === 'company' ? id : String(companyId)), syncedFromInstall });
+  // A large book has many records, and few people who look after them.
+  const known = new Map<string, boolean>();
+  return ({ id, companyId, owner: ofRow, syncedFromInstall }) => {
+    const owner = ofRow || owners.get(type === 'company' ? id : String(companyId));
+    const key = `${String(owner ?? '')}\n${String(syncedFromInstall ?? '')}`;
+    if (!known.has(key)) known.set(key, use(teammates).looksAfter({ owner, syncedFromInstall }));
+    return known.get(key) === true;
+  };
 }
 
 /**
