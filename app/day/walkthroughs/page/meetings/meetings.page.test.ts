@@ -87,3 +87,11 @@ test('a meeting names neither who declined it nor a prep that came to nothing', 
   await on._zvOpenMeetingPrep({});
   expect(document.querySelector('#zvStartStage .wiz-tiles')!.textContent).toMatch(/^Demo Failed[^]*With Ann Lee$/);
 });
+
+test('where no Outlook can be read, the calendar’s link is asked for', async () => {
+  const calendar = { ok: false, errors: [], newOutlook: false, noFeed: true, notRunning: false, unsupported: true };
+  answers['POST /api/calendar/sync'] = { ok: true, calendar };
+  await on._zvOpenMeetingPrep({});
+  await on._zvsMpSync();
+  expect(document.querySelector('#zvsMpFeed')).not.toBeNull();
+});

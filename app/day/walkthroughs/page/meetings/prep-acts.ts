@@ -200,8 +200,12 @@ export function _zvsMpAuto(auto: boolean): Promise<void> {
   return _zvsMpSaveSettings({ auto });
 }
 
-function saidBy({ ok, errors, newOutlook, noFeed, notRunning, unsupported }: CalendarStatus): string {
-  if (newOutlook && noFeed) return '';
+/** Whether only a published link can tell of the calendar, and there is none yet. */
+const needsLink = ({ newOutlook, unsupported, noFeed }: CalendarStatus): boolean => noFeed && (newOutlook || unsupported);
+
+function saidBy(calendar: CalendarStatus): string {
+  const { ok, errors, notRunning, unsupported } = calendar;
+  if (needsLink(calendar)) return '';
   if (errors.length && !ok) return `Your calendar link did not answer: ${errors[0]}`;
   if (notRunning) return 'Outlook is not open — open it and refresh to read your calendar.';
   return unsupported && !ok ? 'Calendar reading needs Outlook for Mac.' : '';
@@ -218,7 +222,7 @@ export async function _zvsMpSync(): Promise<void> {
   const found = 'ok' in read ? { error: read.error } : read;
   // Prompts that were ticked meanwhile stay.
   const own = state.promptsDirty ? { chosen: state.chosen } : {};
-  flow.update(state, { ...idle, ...found, ...own, feedAsk: calendar.newOutlook && calendar.noFeed, note: saidBy(calendar) });
+  flow.update(state, { ...idle, ...found, ...own, feedAsk: needsLink(calendar), note: saidBy(calendar) });
 }
 
 export async function _zvsMpFeed(): Promise<void> {

@@ -51,7 +51,7 @@ function tile(meeting: MeetingCandidate): Html {
 function calendarLine({ note, feedAsk, syncedAt }: PrepState): Html {
   const link =
     feedAsk &&
-    html`${kit.help('The new Outlook lets no other program read it. Publish your calendar there (Settings, Shared calendars) and paste its link.')}
+    html`${kit.help('Your calendar can’t be read directly here. Publish it in Outlook (Settings, Shared calendars) and paste its link.')}
       ${field({
         label: 'Calendar link',
         more: { id: 'zvsMpFeed', 'data-enter': true, placeholder: 'https://….ics' },
