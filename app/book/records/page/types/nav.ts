@@ -20,6 +20,12 @@ function addEntry(type: string): void {
   on._navItems.push({ id, label: panelOf(id)?.label ?? id, icon: panelOf(id)?.icon ?? 'grid', bar: 'left', ...ofWork });
 }
 
+/** Where a new type is found: one that is called as a page of the app stays out of the menus, where nobody could tell the two apart. */
+export function whereNewTypeIs(label: string): string {
+  return isTaken(label) ? 'It is not in your sidebar, for a page of the app has that name.' : 'Added to your sidebar.';
+}
+const isTaken = (label: string): boolean => on._navReservedLabels().has(_navNormLabel(label));
+
 /** Takes away the entries of types that are gone; tells whether there was any. */
 function dropEntries(): boolean {
   const gone = on._navItems.filter(({ id }) => id.startsWith('custom:') && !panelOf(id));
@@ -62,9 +68,7 @@ export async function _loadCustomEntityNav(): Promise<void> {
   const hasNewPage = await syncTypePanels();
   const types = Object.keys(answer.types);
   const renamed = types.filter(rename);
-  // A type that is called as a page of the app stays out of the menus, where nobody could tell the two apart.
-  const taken = on._navReservedLabels();
-  const missing = types.filter((type) => !on._navItems.some(({ id }) => id === idOf(type)) && !taken.has(_navNormLabel(listLabel(type))));
+  const missing = types.filter((type) => !on._navItems.some(({ id }) => id === idOf(type)) && !isTaken(listLabel(type)));
   missing.forEach(addEntry);
   const isChanged = dropEntries() || missing.length + renamed.length > 0;
   if (isChanged || hasNewPage) on.applyNav();

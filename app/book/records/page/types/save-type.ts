@@ -13,7 +13,7 @@ import { filtersOf, replaceFilters } from '../lists/list-filters.ts';
 import { drawAgain } from '../lists/list.ts';
 import { _etEditing, _etShown, find, typedType } from './editor.ts';
 import { _etRenderList } from './list.ts';
-import { _loadCustomEntityNav } from './nav.ts';
+import { _loadCustomEntityNav, whereNewTypeIs } from './nav.ts';
 
 function refuse(why: string): void {
   const line = find<HTMLElement>('etError');
@@ -92,7 +92,7 @@ export async function _etSave(): Promise<void> {
   showToast({
     kind: 'success',
     title,
-    ...(isNew && { msg: 'Added to your sidebar.', actionLabel: 'Open →', onclickJs: call('goCustomEntity', type) }),
+    ...(isNew && { msg: whereNewTypeIs(answer.typeDef.label ?? type), actionLabel: 'Open →', onclickJs: call('goCustomEntity', type) }),
   });
   await Promise.all([_etRenderList(), _loadCustomEntityNav(), Object.keys(renamed).length && followInList(type, renamed)]);
 }

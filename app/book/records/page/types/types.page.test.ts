@@ -137,8 +137,12 @@ test('an AI drafts the whole type, which is stored when the user says so', async
   type('etAiDesc', 'Boats we service');
   await on._etAiDraft();
   expect(find('#etAiStatus').textContent).toBe('Drill-downs: Owners → contact');
+  // The app has a page of that name, and the menus only that one.
+  const reserved = vi.spyOn(on, '_navReservedLabels').mockReturnValue(new Set([def.label.toLowerCase()]));
   await on._etSave();
+  reserved.mockRestore();
   expect(saved()).toMatchObject({ ...def, icon: 'grid' });
+  expect(document.querySelector('#toasts > :last-child')?.textContent).toContain('It is not in your sidebar');
 });
 
 test('the pages of new types start with the usual cards, and never with one that only another type can have', async () => {
