@@ -159,6 +159,7 @@ export const events: ServerFeature = {
       if (id) await app.store.put('lead_tombstone', tombstoneOf(app, id, isErase(reason) ? '' : email), { actor: 'system' });
   },
   onLink: (change, app) => leftTeam(app, change),
+  belongingTo: async (id, type, app) => (type === 'contact' && _evRecById(app, id)?.rec.eventProspects) || [],
   start(app) {
     app.after('saved events that move to the events', 0, () => _eventsUnifyMigrate(app));
     app.after('reminders on the clock of their event', minuteMs, () => _evHealDayOfZones(app));

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { relatedIds } from '#book/records/shared/related-ids.ts';
 import { features } from '#features.server.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { startApollo } from '../../../../../services/stand-ins/apollo.ts';
@@ -68,7 +69,7 @@ test('a linked list fills the event, but never brings back who was taken off unt
   const app = await start();
   for (const id of ['ann', 'bo', 'cy']) await app.store.put('contact', { id, firstName: id, lastName: 'Fir', company: 'Fir' });
   const _wanted = [
-    { key: 'cy fir at fir', name: 'cy Fir', company: 'Fir' },
+    { key: 'cy fir at fir', name: 'Dr. cy Fir', company: 'Fir' },
     { key: 'nobody at elm', name: 'No Body', company: 'Elm' },
   ];
   await app.store.put('list', { id: 'vips', name: 'VIPs', _wanted } as { id: string });
@@ -78,12 +79,14 @@ test('a linked list fills the event, but never brings back who was taken off unt
   expect(await prospectsOf(app)).toMatchObject({
     prospects: [{ id: 'ann' }, { id: 'bo' }],
     lists: [{ id: 'vips', name: 'VIPs' }],
-    wanted: [{ name: 'cy Fir', match: { id: 'cy' } }, { name: 'No Body' }],
+    wanted: [{ name: 'Dr. cy Fir', match: { id: 'cy' } }, { name: 'No Body' }],
     uninvitedIds: ['ann', 'bo'],
   });
   await app.api(changeProspects, { recordId, remove: ['bo'] });
   await app.api(changeProspects, { recordId, add: ['cy'], removeWanted: ['nobody at elm'] });
   expect(await prospectsOf(app)).toMatchObject({ prospects: [{ id: 'ann' }, { id: 'cy' }], removedCount: 1, wanted: [] });
+  // So the list of contacts can show only them.
+  expect(await app.api(relatedIds, { targetId: recordId, type: 'contact' })).toEqual({ ok: true, ids: ['ann', 'cy'] });
   await app.api(changeProspects, { recordId, clearAll: true });
   expect(await prospectsOf(app)).toMatchObject({ prospects: [], removedCount: 3 });
   await app.api(changeProspects, { recordId, resetRemoved: true });

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { lists } from '#book/lists/server/door.ts';
 import type { Wanted } from '#book/lists/shared/member-routes.ts';
 import { anyRecords } from '#book/records/server/door.ts';
@@ -103,7 +104,8 @@ export async function takeFromLists(app: App, { rec }: FoundEvent, linked: reado
 /** The contact that somebody who is to be found seems to be: by address, else by name at the same company. */
 function matchOf({ store }: App, names: Names, { name, email = '', company = '' }: Wanted): ToFind['match'] {
   const isContact = ({ type }: { type: string }): boolean => type === 'contact';
-  const named = names.mentionedIn(name).find((one) => comparable(one.text) === comparable(name));
+  const called = withoutTitle(name);
+  const named = names.mentionedIn(called).find((one) => comparable(one.text) === comparable(called));
   const found = (email && names.withAddress(email).find(isContact)) || named?.records.filter(isContact);
   for (const { id } of [found ?? []].flat()) {
     const contact = store.get('contact', id);
