@@ -7,6 +7,7 @@ import { readBody } from '#core/server/http/body.ts';
 import { fromHome } from '#core/server/home-folder.ts';
 import { isLoopback } from '#core/server/outbound/address.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
+import { troubleOf } from '#core/server/trouble.ts';
 import { exportToCloud, exportToFolder } from '../../shared/export-delivery.ts';
 
 const largest = 500 * 1024 * 1024;
@@ -48,7 +49,8 @@ async function intoFolder(folder: string, fileName: string, file: Buffer): Promi
     await writeFile(path, file);
     return { ok: true, path };
   } catch (error) {
-    return refuse(400, `The folder for exports can't be written to: ${(error as Error).message}`);
+    const known = troubleOf(error, 'The export could not be saved');
+    return refuse(400, known ?? `The folder for exports can't be written to: ${(error as Error).message}`);
   }
 }
 
