@@ -77,6 +77,7 @@ test.each([
   ['How can I remove a pack?', 'Entity types: Add or remove an industry pack'],
   ['how can I connect gmail', 'Inbox: Connect a mailbox'],
   ['Where do I restore a backup?', 'Settings: Back up and restore'],
+  ['I restored the wrong backup, how do I undo it?', 'Settings: Undo a wrong restore'],
   ['I have a new laptop. How do I move everything?', 'Settings: Move to a new computer or laptop'],
   ['How do I transfer zovira to another computer?', 'Settings: Move to a new computer or laptop'],
   ['How do I set up AI?', 'Settings: Connect an AI provider'],
