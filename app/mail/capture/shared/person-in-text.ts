@@ -55,7 +55,7 @@ const anyNumber = /(?:\+|(?<![\p{L}\d./-]|\d:))\(?\d[\d ()./-]{5,20}\d(?![\d-])(
 const noPhone = /^(?:\d{1,4}([./-])\d{1,2}\1\d{1,4}|\d{4} ?- ?\d{4}|\d{5}-\d{4})$/;
 const ofRegisters = new RegExp(
   rawLines`
-    \b(?:iban|bic|vat|ust|hrb|rcs|sire[nt]|steuer\p{L}*|tax|org\.? ?n[or]\.?|regist\p{L}*|company n(?:o|umber))(?!\p{L})|
+    \b(?:iban|bic|vat|ust|hrb|rcs|sire[nt]|steuer\p{L}*|tax|passcode|(?:meeting|conference)[ -]id|org\.? ?n[or]\.?|regist\p{L}*|company n(?:o|umber))(?!\p{L})|
     ^\s*(?:tele)?fax\b
   `,
   'iu',

@@ -8,7 +8,7 @@ import { zvSystemDomain } from '#mail/mailbox/shared/system-mail.ts';
 import type { CompanyScan, NewCompany } from '../door.ts';
 
 /** They carry other people's mail, links and meetings, wherever the name stands in the domain. */
-const carriers = new RegExp(
+export const carriers: RegExp = new RegExp(
   [
     'safelinks',
     'urldefense',
@@ -27,6 +27,17 @@ const carriers = new RegExp(
 );
 /** Networks and directories, where a firm has a page but no mail. */
 const networks = /^(?:www\.)?(?:linkedin|twitter|x|facebook|instagram|youtube|tiktok|wikipedia|glassdoor|crunchbase|zoominfo)\.com$/;
+
+/** The full stop belongs to "Inc." and "B.V.", and ends a sentence behind any other word. */
+const abbreviated = /[\s,](?:(?:\p{L}\.\s?)+|(?:inc|ltd|co|corp)\.)$/iu;
+
+function bareName(name: string): string {
+  const plain = name
+    .replace(/\s+/g, ' ')
+    .replace(/[\s,;:]+$/, '')
+    .trim();
+  return abbreviated.test(plain) ? plain : plain.replace(/[\s.,;:]+$/, '');
+}
 
 /** Gathers the domains and the new companies that one pass over mail or text comes upon. */
 export async function makeCompanyScan({ loadConfig, use }: App): Promise<CompanyScan> {
@@ -51,10 +62,7 @@ export async function makeCompanyScan({ loadConfig, use }: App): Promise<Company
       domains.add(dom);
     },
     _pushNew(name, domain, via) {
-      const plain = name
-        .replace(/\s+/g, ' ')
-        .trim()
-        .replace(/[\s.,;:]+$/, '');
+      const plain = bareName(name);
       const canon = _coNameCanon(plain);
       if (plain.length < 3 || plain.length > 80 || !canon || known.named(plain) || suggestions.has(canon)) return;
       if (domain && known.at(domain)) return;

@@ -5,6 +5,7 @@ import type { CapturedCompany, CapturedContact } from '../../shared/capture.ts';
 import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
 import { anyPhoneIn } from '../../shared/person-in-text.ts';
 import { addressIn } from '../../shared/street-address.ts';
+import { carriers } from '../discovery/company-scan.ts';
 import { beginsAs, isNamedAfter, ofMobile, siteOn, workDomain } from './people.ts';
 
 export function employerOf({ company = '', email }: CapturedContact): CapturedCompany {
@@ -37,8 +38,9 @@ const networks = /(?:^|\.)(?:linkedin|facebook|instagram|twitter|x|youtube|googl
 
 /** The company whose page the text is from. */
 export function companyAt(sourceUrl: string): CapturedCompany[] {
-  const { dom, brand } = _domainBrand(domOf(sourceUrl));
-  return dom.includes('.') && /[a-z]/.test(dom) && !networks.test(dom) ? [{ name: brand, domain: dom }] : [];
+  const host = domOf(sourceUrl);
+  const { dom, brand } = _domainBrand(host);
+  return dom.includes('.') && /[a-z]/.test(dom) && !networks.test(dom) && !carriers.test(host) ? [{ name: brand, domain: dom }] : [];
 }
 
 /** The firm of a listing, as maps and directories have it: its one website beside an address or a number. */

@@ -15,7 +15,7 @@ const englishJobs =
   purchasing|procurement|analyst|officer|assistant|coordinator|specialist|representative|executive|supervisor|attorney|professor|editor|agent|
   broker|realtor|architect|developer|designer|secretary|treasurer`.replace(/\s*\n\s*/g, '');
 const jobWords = new RegExp(`(?<!\\p{L})(?:${englishJobs}|${foreignRoles})(?!\\p{L})`, 'iu');
-const person = /^\p{Lu}[\p{L}'’.-]*(?: (?:\p{Lu}[\p{L}'’.-]*|de|van|von|der|la|di|da|bin|al)){1,4}$/u;
+const person = /^\p{Lu}[\p{L}'’.-]*(?: (?:\p{Lu}[\p{L}'’.-]*|v[ao]n|de[lnrs]?|d[aiu]|dos|della|la|le|te[nr]|zu[mr]?|bin|al)){1,4}$/u;
 /** "山田 太郎", but no department and no post. */
 const eastern =
   /^(?!.*(?:会社|[部課室係長]$))[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}[ \u3000][\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}$/u;

@@ -109,6 +109,8 @@ const ofMeetings = new RegExp(
 /** How invitations head their time, on a line of its own or before it; in a sentence the word tells nothing. */
 const whenHead = /^[^\p{L}\n]*(?:when|wann|quand|cuándo|quando|wanneer)[ \t*]*(?::|$)/imu;
 
+const topic = /^[ \t]*(?:topic|subject|thema|betreff|objet|asunto)[ \t]*:[ \t]*(\S.*)$/im;
+
 /** A pasted mail tells of a meeting where its subject or a day in it does; the day of its own header is none. */
 function _captureInvite(text: string): routes.CaptureSuggestion['meeting'] {
   const mail = _captureEmail(text);
@@ -124,6 +126,7 @@ function _captureInvite(text: string): routes.CaptureSuggestion['meeting'] {
   return {
     subject:
       mail?.subject ||
+      topic.exec(text)?.[1] ||
       (lines
         .find((line) => line.trim())
         ?.trim()

@@ -82,6 +82,25 @@ test('a mail that was copied whole is a meeting only where it tells of one', asy
   expect(await meetingIn('Subject: Meeting notes\n\nWe agreed on two freezers.')).toEqual({ subject: 'Meeting notes', day: '2026-12-28' });
 });
 
+test('an invitation to a call is for the account that its topic names, and no account of the service', async () => {
+  const text = `Ann Lee is inviting you to a scheduled Zoom meeting.
+
+Topic: Harlow Foods – Q1 review
+Time: Jan 14, 2027 03:00 PM Pacific Time (US and Canada)
+https://us02web.zoom.us/j/84512345678?pwd=abc
+Meeting ID: 845 1234 5678`;
+  const told = granted(await app.api(routes.suggestCapture, { text }));
+  expect(told).toMatchObject({
+    account: { id: 'harlow' },
+    meeting: { subject: 'Harlow Foods – Q1 review', day: '2027-01-14' },
+    fields: [],
+  });
+  expect(told.newCompany).toBeUndefined();
+  const signed = 'Jan van den Berg\nInkoper\nKoelhuis De Vries B.V.\nM: +31 6 12345678\nj.vandenberg@devries.example';
+  const { people, newCompany } = granted(await app.api(routes.suggestCapture, { text: signed }));
+  expect([people[0]?.name, newCompany?.name]).toEqual(['Jan van den Berg', 'Koelhuis De Vries B.V.']);
+});
+
 test('a day in a text is that of a meeting only where one is meant', async () => {
   const dayIn = async (text: string): Promise<unknown> => granted(await app.api(routes.suggestCapture, { text })).meeting?.day;
   expect(await dayIn('Call them when the truck is there, it takes 20 minutes. The contract ends January 31, 2027.')).toBeUndefined();

@@ -114,6 +114,12 @@ export function followQueue(): void {
 
 setInterval(followQueue, freshMs / 4);
 
+// The replies that wait at work are none of life's.
+wrap('_zvModeApply', 'replies', (before) => (mode) => {
+  Object.assign(state, { loadedAt: 0, total: 0 });
+  before(mode);
+});
+
 // With the inbox's sidebar on, the replies are worked through there. `zovira_triage_page` set to `old` keeps the page.
 wrap('_triageRenderPage', 'replies', (before) => async () => {
   if (on._zvInbLookOn() && kept('zovira_triage_page') !== 'old') setTimeout(() => void _zvRepliesOpen());

@@ -161,3 +161,10 @@ test('an answer goes where its sender wants it, and one that failed tells so und
   await sent;
   expect([status(), lastToast()]).toEqual(['', 'Your reply to office@marsvik.example was not sent — The server is away.']);
 });
+
+test('the replies that wait at work are not counted in life, and are read again on the way back', () => {
+  Object.assign(on._zvRL.state, { total: 3, loadedAt: Date.now() });
+  on._zvModeApply('life');
+  expect(on._zvRL.state).toMatchObject({ total: 0, loadedAt: 0 });
+  on._zvModeApply('work');
+});
