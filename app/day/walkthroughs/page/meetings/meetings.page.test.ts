@@ -95,3 +95,12 @@ test('where no Outlook can be read, the calendar’s link is asked for', async (
   await on._zvsMpSync();
   expect(document.querySelector('#zvsMpFeed')).not.toBeNull();
 });
+
+test('Enter in the search for somebody else doesn’t lead back to the prep before', async () => {
+  await on._zvOpenMeetingPrep({ type: 'company', id: 'c1', name: 'Harlow' });
+  on._zvsMpStep(1);
+  const search = document.querySelector<HTMLInputElement>('#zvsMpQ')!;
+  search.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  await new Promise((done) => setTimeout(done, 20));
+  expect(document.querySelector('#zvsMpQ')).not.toBeNull();
+});

@@ -85,6 +85,7 @@ function pickStep(state: PrepState): Html {
   const label = showInternal ? 'Hide internal meetings' : `Show ${kit.plural(internal, 'internal meeting')}`;
   return html`${field({
     label: unlinked ? `Who is “${unlinked.subject || 'this meeting'}” with?` : 'Find who it is with',
+    type: 'search',
     value: q,
     input: call('_zvsMpFind', value),
     more: { id: 'zvsMpQ', placeholder: 'A person, a company or a deal' },
