@@ -33,6 +33,13 @@ test('a tree stacks versions under their kind, in the order asked for', () => {
   ]);
 });
 
+test('files that came with one mail stand side by side', () => {
+  const file = (name: string, emailId: string) => ({ name, emailId, mime: '', at: '2026-01-01' });
+  const stacksOf = (...files: ReturnType<typeof file>[]) => _inboxFilesTree(files)[0]!.stacks.length;
+  expect(stacksOf(file('Photo (1).jpg', 'm1'), file('Photo (2).jpg', 'm1'))).toBe(2);
+  expect(stacksOf(file('Plan v1.pdf', 'm1'), file('Plan v1.pdf', 'm1'), file('Plan v2.pdf', 'm2'))).toBe(2);
+});
+
 test('the unmatched files come last in every order', () => {
   const byCo = Object.fromEntries(
     (['__un__', 'b', 'a', 'c'] as const).map((key, at) => [key, { key, name: key, count: key === 'c' ? 1 : 2, latest: `202${at}` }]),

@@ -46,15 +46,26 @@ function orderOf(sort: string): (a: FileEntry, b: FileEntry) => number {
   return sort === 'size' ? (a, b) => (b.size ?? 0) - (a.size ?? 0) : newestFirst;
 }
 
+/** Tells the stack of each file. What one mail brought are several files, however alike their names: photos sent together are numbered. */
+function stackOf(): (file: FileEntry) => string {
+  const brought = new Map<string, number>();
+  return ({ name, emailId }) => {
+    const base = _zvFileBase(name);
+    const alike = emailId ? (brought.get(emailId + base) ?? 0) : 0;
+    if (emailId) brought.set(emailId + base, alike + 1);
+    return alike ? `${base}|${alike}` : base;
+  };
+}
+
 /** Files by their kind, and within it in stacks of versions; `sort` is `type`, `name`, `size`, or else by date. */
 export function _inboxFilesTree(entries: readonly FileEntry[], sort = ''): KindBranch[] {
   const byKind = Map.groupBy(entries, ({ name }) => _zvFileKind(name).k);
   const order = orderOf(sort);
   const branches = _ZV_FILE_KINDS.flatMap(({ k, label }) => {
     const files = byKind.get(k) ?? [];
-    const stacks = [...Map.groupBy(files, ({ name }) => _zvFileBase(name))].map(([base, all]): Stack => {
+    const stacks = [...Map.groupBy(files, stackOf())].map(([key, all]): Stack => {
       const [newest, ...older] = all.sort(newestFirst);
-      return { id: `${k}|${base}`, newest: newest!, older };
+      return { id: `${k}|${key}`, newest: newest!, older };
     });
     return files.length ? { k, label, count: files.length, stacks: stacks.sort((a, b) => order(a.newest, b.newest)) } : [];
   });
