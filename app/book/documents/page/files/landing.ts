@@ -29,11 +29,17 @@ import { _zvFilesStrip } from './strip.ts';
 /** Each logo is asked for once while the window lives. */
 export const logoOf = (id: string): string => `${request(companyLogo, { id }).path}&v=${Math.floor(performance.timeOrigin)}`;
 
-export function markOf({ key, name, companyId, isFolder, folderKind }: GroupHead): Html {
+function iconOf({ key, isFolder, folderKind }: GroupHead): IconKey {
+  if (isFolder) return folderKind === 'expense' ? 'dollar' : 'folder';
+  if (key === shelfKey) return 'bookmark';
+  if (key === unmatchedKey) return 'paperclip';
+  return /^r:(?:contact|lead):/.test(key) ? 'user' : 'file';
+}
+
+export function markOf(group: GroupHead): Html {
+  const { name, companyId } = group;
   if (companyId) return logoTile({ name, picture: logoOf(companyId) });
-  const own: IconKey =
-    folderKind === 'expense' ? 'dollar' : isFolder ? 'folder' : key === shelfKey ? 'bookmark' : key === unmatchedKey ? 'paperclip' : 'user';
-  return html`<span class="logo" style="--z:28" aria-hidden="true">${icon(own)}</span>`;
+  return html`<span class="logo" style="--z:28" aria-hidden="true">${icon(iconOf(group))}</span>`;
 }
 
 /** Makes an element take files from the computer and documents from a row, where its group is a folder or the shelf. */

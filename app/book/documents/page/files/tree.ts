@@ -26,6 +26,10 @@ import {
 /** Under this type a dragged row carries its document's id. */
 export const documentDrag = 'application/x-zovira-doc';
 
+const [thisYear, months] = [new Date().getFullYear(), [...Array(12).keys()]];
+/** In characters: "Dec 28" here is "28. Sept." there. */
+const widestDay = Math.max(...months.map((month) => _zvFileWhen(new Date(thisYear, month, 28).toISOString()).short.length));
+
 interface Version {
   isOlder: boolean;
   stack: Stack;
@@ -61,7 +65,7 @@ function _zvFileRowHtml(file: FileEntry, version: Version): Html {
       companyId &&
       button({ label: 'File to account', small: true, press: call('_filesFileDoc', emailId, idx, companyId, element) });
   return row({
-    mark: html`<span class="num muted files-when">${_zvFileWhen(file.at).short}</span>`,
+    mark: html`<span class="num muted files-when" style="width:${widestDay}ch">${_zvFileWhen(file.at).short}</span>`,
     title: name,
     detail: [docCategory, whoOf(file), size && _formatBytes(size)].filter(Boolean).join(' · '),
     press: call('_zvFilesRowClick', event, _zvFileKey(file)),
