@@ -103,6 +103,13 @@ test('a design puts fields among the stats and in groups; those the record lacks
   expect(plain(drawn.body)).toBe('TermsNet30Additional fieldsLanesea');
 });
 
+test('a field that a design names waits to be filled in where a record lacks it', () => {
+  on._fmFields.opportunity = ['region', 'net'];
+  on._zvCoreCardL = { opportunity: design({ hero: ['region'], groups: [{ label: 'Terms', fields: [['net', 4]] }] }) };
+  expect(plain(on._zvCoreDesign('opportunity', { lane: 'sea' })!.body)).toMatch(/^Additional fieldsLaneseaNot filled in ?Region ?Net$/);
+  delete on._fmFields.opportunity;
+});
+
 test('a field goes up among the stats and down again, four at most', async () => {
   const { answers, asked } = await openBoard([], 'opportunity');
   on._zvCoreCardL = {};

@@ -4,7 +4,7 @@ import type { CardDesign } from '#book/records/shared/card-design.ts';
 import { _recKey } from '#book/records/shared/cell-value.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { _clHeroCell } from '../band/stats.ts';
-import { type Drawn, keptFields, placedFields, plainFields, typeOf } from '../details/body.ts';
+import { type Drawn, isFilled, keptFields, placedFields, plainFields, typeOf } from '../details/body.ts';
 import { _clThemeBuild } from '../design/themes.ts';
 import { _edtRefWith } from '../ref-context.ts';
 import { _detCellCtx } from '../fields/cell-context.ts';
@@ -49,7 +49,8 @@ function draw(type: string, given: Fields): CoreDrawing {
   const cells = hero.flatMap(
     (key) => _clHeroCell(key, record[key], typeOf(key, record[key], type), design?.accent, design?.density === 'compact') || [],
   );
-  const rest: Drawn = { type, record, keys: keys.filter((key) => !hero.includes(key)) };
+  // A blank one has no stat, and waits with the others to be filled in.
+  const rest: Drawn = { type, record, keys: keys.filter((key) => !hero.includes(key) || !isFilled({ record }, key)) };
   return {
     hero: cells,
     heroStrip: cells.length ? html`<dl class="slim" data-cl-stats="1">${cells}</dl>` : '',

@@ -21,7 +21,7 @@ export function typeOf(key: string, value: unknown, recordType: string): string 
   return type !== 'date' && /^\d{4}-\d\d-\d\dT\d\d:\d\d/.test(String(value ?? '')) ? 'text' : type;
 }
 
-function isFilled({ record }: Drawn, key: string): boolean {
+export function isFilled({ record }: Pick<Drawn, 'record'>, key: string): boolean {
   return String(record[key] ?? '').trim() !== '';
 }
 
@@ -67,7 +67,7 @@ export function placedFields(
   const written = groups.map(({ label, fields }) => {
     const lines = fields.flatMap(([wanted, span]) => {
       const key = _recKey(names, wanted);
-      if (!key || seen.has(key)) return [];
+      if (!key || seen.has(key) || !isFilled(drawn, key)) return [];
       seen.add(key);
       return linesOf(drawn, [key]).map((line) => html`<dl class="facts" style="--span:${span}">${line}</dl>`);
     });
