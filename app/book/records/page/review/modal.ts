@@ -22,8 +22,8 @@ function inputFor(type: string, key: string, value: unknown, isGuessed: boolean)
   const label = `${labelOf(key)}${isGuessed ? ' (guessed from the domain)' : ''}`;
   const text = String(value ?? '');
   const given = { label, value: text, over: true, more: { id: `ccmf_${key}` } };
-  // A deal whose stage is typed may end up in none.
-  const choices = choicesOf(type, key, text);
+  // A deal whose stage is typed may end up in none; the states to choose from elsewhere are those of the USA alone.
+  const choices = type === 'opportunity' ? choicesOf(type, key, text) : undefined;
   if (choices) return select({ ...given, choices: [...choices] });
   const kind = valueKindOf(key);
   if (kind === 'date' && /^(?:\d{4}-\d\d-\d\d)?$/.test(text)) return field({ ...given, type: 'date' });

@@ -101,6 +101,9 @@ test('the stage of a proposed deal is chosen, its day picked, and its amount rea
   stage!.value = 'Negotiation';
   await on._ccmConfirm();
   expect(sent('/api/entity/confirm')).toMatchObject({ edits: { stage: 'Negotiation', closeDate: '2027-03-15', amount: '12500' } });
+  await on._ccmOpen('company', 'co9', { companyName: 'Kern AG', companyState: 'Bayern' });
+  expect(find<HTMLInputElement>('#ccmf_companyState').type).toBe('text');
+  await on._ccmReject();
 });
 
 test('a review that is closed decides nothing; the last fifty decisions are remembered', async () => {
