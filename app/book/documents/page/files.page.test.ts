@@ -22,6 +22,8 @@ const moves = [
 ];
 let archived: string[] = [];
 const pageRead = Promise.withResolvers<object>();
+const varden = { url: 'https://varden.example/', title: 'Varden', chars: 200, have: false };
+const looks = [pageRead.promise, { ok: true, page: varden, links: [], more: 0, maxPages: 24, perDoc: 40_000 }];
 const uploads = vi.fn(() => Response.json({ ok: true, document: { id: 'sent' } }));
 
 openFrame();
@@ -37,7 +39,7 @@ serve({
     results: [{ entityType: 'company', id: 'co', name: 'Pellham Organ Couriers', entityLabel: 'Company' }],
   },
   '/api/org-resources/web/list': { ok: true, docs: [] },
-  '/api/org-resources/web/look': () => pageRead.promise,
+  '/api/org-resources/web/look': () => looks.shift(),
   '/api/documents/refile': () => Response.json(moves.shift()),
   '/api/documents/file-path': () => refused(404, byPath),
   '/api/documents/upload': uploads,
@@ -95,7 +97,7 @@ test('the figures of all files leave an account out as soon as it is archived', 
   expect(figure()).toBe('0');
 });
 
-test('the panel for web pages says that it still reads, also when it was closed meanwhile', async () => {
+test('the panel for web pages says that it still reads, also when it was closed meanwhile, and adds only what the address names', async () => {
   const look = (): HTMLButtonElement => document.querySelector('#zvWrLook')!;
   await on._zvWebResOpen();
   document.querySelector<HTMLInputElement>('#zvWrUrl')!.value = 'varden.example';
@@ -106,6 +108,14 @@ test('the panel for web pages says that it still reads, also when it was closed 
   pageRead.resolve({ ok: false, error: 'There is no page at that address (404).' });
   await looking;
   expect([look().disabled, document.querySelector('#zvWrNote')?.textContent]).toEqual([false, '']);
+
+  const [address, add] = [document.querySelector<HTMLInputElement>('#zvWrUrl')!, document.querySelector<HTMLButtonElement>('#zvWrAdd')!];
+  address.value = 'varden.example';
+  await on._zvWebResLook();
+  expect([add.disabled, document.querySelector('#zvWrFound')?.textContent]).toEqual([false, expect.stringContaining('Varden')]);
+  // Another address is typed: what was found is not meant any more.
+  address.dispatchEvent(new Event('input'));
+  expect([add.disabled, document.querySelector('#zvWrFound')?.textContent]).toEqual([true, '']);
   document.querySelector<HTMLDialogElement>('#zvWr')!.close();
 });
 

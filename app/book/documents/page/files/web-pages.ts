@@ -41,11 +41,14 @@ export async function _zvWebResOpen(): Promise<void> {
       button({ label: addLabel, kind: 'primary', disabled: true, press: call('_zvWebResAdd'), more: { id: 'zvWrAdd' } }),
     ],
   });
-  dialog.querySelector('input')!.addEventListener('keydown', (press) => {
+  const address = dialog.querySelector('input')!;
+  address.addEventListener('keydown', (press) => {
     if (press.key !== 'Enter') return;
     press.preventDefault();
     void _zvWebResLook();
   });
+  // Add is for the page that was found, and no longer for the one that the address names.
+  address.addEventListener('input', () => found && !isBusy && setFound(undefined, ''));
   // The panel was closed meanwhile, and opened again.
   if (isBusy) say('zvWrNote', 'The pages from before are still being read.');
   setBusy(isBusy);
@@ -110,7 +113,7 @@ export async function _zvWebResLook(): Promise<void> {
   const answer = await alone(byId('zvWrLook'), () =>
     ask(lookAtPage, { url, links: byId<HTMLInputElement>('zvWrLinks')?.checked ?? false }),
   );
-  if (!answer || !panel?.isConnected) return;
+  if (!answer || !panel?.isConnected || typed('zvWrUrl') !== url) return;
   if (answer.ok) setFound(answer, foundHtml(answer));
   else say('zvWrNote', answer.error || 'That page could not be read.', 'late');
 }
@@ -118,7 +121,7 @@ export async function _zvWebResLook(): Promise<void> {
 export async function _zvWebResAdd(): Promise<void> {
   const [url, form] = [found?.page.url, byId('zvWr')?.querySelector('form')];
   if (!url || !form || isBusy) return;
-  const chosen = new FormData(form);
+  const [chosen, address] = [new FormData(form), typed('zvWrUrl')];
   const pages = chosen.getAll('zvWrLink').map(String);
   if (pages.length > found!.maxPages) return say('zvWrNote', `Tick at most ${found!.maxPages} pages at a time.`, 'late');
   say('zvWrNote', pages.length ? `Reading ${pages.length + 1} pages. This can take a minute.` : 'Reading the page.');
@@ -134,7 +137,8 @@ export async function _zvWebResAdd(): Promise<void> {
   const message = `${[fresh && `${counted(fresh, 'resource')} added`, again && `${again} already on the shelf read again`].filter(Boolean).join(', ')}.`;
   const it = answer.added.length > 1 ? 'them' : 'it';
   tell.done('Org resources', `${message} Tick ${it} under Ask the zone on any zone that should answer from ${it}.`);
-  form.reset();
+  // The next one may have been pasted meanwhile.
+  if (typed('zvWrUrl') === address) form.reset();
   setFound(undefined, failedHtml(answer.failed));
   say('zvWrNote', message, 'ok');
   await Promise.all([shelf(), on._zvFilesReload()]);
