@@ -47,7 +47,7 @@ export async function _zvWebResOpen(): Promise<void> {
     press.preventDefault();
     void _zvWebResLook();
   });
-  // Add is for the page that was found, and no longer for the one that the address names.
+  // Add takes the page that was found: another address needs another look.
   address.addEventListener('input', () => found && !isBusy && setFound(undefined, ''));
   // The panel was closed meanwhile, and opened again.
   if (isBusy) say('zvWrNote', 'The pages from before are still being read.');
