@@ -25,7 +25,7 @@ import { ensureSequences, eventOfPerson, markAttendance, publishEvent, pullRegis
 import { askEvents } from '../service.ts';
 import { heldSeats } from '../registration.ts';
 import { applyCheckins, summaryKey } from './checkin.ts';
-import { _evFeedbackFor, _evFeedbackLive } from './feedback.ts';
+import { _evFeedbackFor, _evFeedbackLive, _evFeedbackStore } from './feedback.ts';
 
 const events = tableName('marketing_event');
 
@@ -108,6 +108,16 @@ test('who walks in is the person on file with that address, and holds a seat tho
   expect(await app.store.find('note', { entityId: 'ed', kind: 'event_checkin' })).toMatchObject([{ text: 'Wants a quote — Bo' }]);
   expect(await app.api(eventOfPerson, { id: 'ed' })).toMatchObject({ event: { id: 'dinner', state: 'registered' } });
   expect(await heldSeats(app, 'dinner')).toBe(2);
+  await app.close();
+});
+
+test('what a guest says is noted on their own contact, though two share an address', async () => {
+  const app = await startTestApp(features);
+  await app.store.put(events, { id: 'dinner', name: 'Dinner', eventToken: 'tok' } as object as EventRecord);
+  const email = 'lund@home.example';
+  for (const firstName of ['Bo', 'Ada']) await app.store.put('contact', { id: firstName, firstName, lastName: 'Lund', email });
+  expect(await _evFeedbackStore(app, [{ token: 'tok', rid: 'reg-1', name: 'Ada Lund', email, rating: 4, at: 1 }])).toBe(1);
+  expect(await app.store.find('note', { kind: 'event_feedback' })).toMatchObject([{ entityId: 'Ada' }]);
   await app.close();
 });
 

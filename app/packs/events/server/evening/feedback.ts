@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { address, eventsBase } from '#core/shared/addresses.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
+import { contactAt } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { notes } from '#book/notes/server/door.ts';
@@ -110,16 +111,15 @@ export async function _evFeedbackStore(app: App, list: readonly unknown[]): Prom
     const answer = clean(given);
     if (!answer) continue;
     const { updatedAt: changedAt, ...said } = answer;
-    const { token, rid, email } = said;
+    const { token, rid } = said;
     const id = `evfb_${safe(token).slice(0, 60)}_${safe(rid)}`;
     const before = app.store.get('event_feedback', id);
     if (before && before.changedAt >= changedAt) continue;
     if (!events.has(token)) events.set(token, await app.use(eventRecords).byToken(token));
     const event = events.get(token);
     if (!event) continue;
-    const contactId = (email && app.use(notes).getContactIdByEmail(email)) || '';
-    const contact = app.store.get('contact', contactId);
-    const { companyId = '' } = contact ?? {};
+    const contact = await contactAt(app, said);
+    const { id: contactId = '', companyId = '' } = contact ?? {};
     const now = new Date(app.now()).toISOString();
     const receivedAt = before?.receivedAt ?? now;
     const own = { id, eventId: event.rec.id, eventType: event.type, contactId, companyId, receivedAt, updatedAtIso: now };
