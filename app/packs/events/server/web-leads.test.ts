@@ -82,10 +82,11 @@ test('who corrects a form and sends it again stays one lead; who asks for someth
   expect(lead?.notes).toMatch(/^Three trucks[^]+Sent before:\nTwo trucks/);
 
   await submit({ name: 'Dee Moe', email: 'dee@moe.example', message: 'Two trucks' });
+  await submit({ name: 'Bo Moe', email: 'dee@moe.example', message: 'A van' });
   for (const home of ['Pier 3', 'Pier 4']) await submit({ message: `SITE FORM: home_valuation · Worth?\nAddress: ${home}\n\nSoon` });
   await app.saveConfig({ webLeadsCursor: 0 });
   expect(await _webLeadsImport(app)).toBe(0);
-  expect(await app.store.find('lead')).toHaveLength(4);
+  expect((await app.store.find('lead')).map(({ name }) => name)).toEqual(['Cy Fir', 'Dee Moe', 'Bo Moe', 'Cy Fir', 'Cy Fir']);
 });
 
 test('what follows a new lead happens on one of its user’s two computers', async () => {

@@ -8,6 +8,7 @@ import { address, noAddress } from '#core/shared/addresses.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firmNamed } from '#book/companies/shared/company-name.ts';
 import { leadConversion } from '#book/leads/server/door.ts';
+import { areOthers } from '#book/contacts/shared/same-person.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -112,9 +113,11 @@ async function corrected({ store }: App, sent: SentForm): Promise<Lead | undefin
   return rows
     .filter(({ _webForm, registeredAt }) => _webForm === form && isRecent(registeredAt))
     .flatMap(({ id }) => store.get('lead', id) ?? [])
-    .find(({ email, phone, name = '', status, converted }) => {
+    .find((lead) => {
+      const { email, phone, name = '', status, converted } = lead;
       const isSame = [email, phone, name.trim().toLowerCase()].some((one, at) => one && one === own[at]);
-      return isSame && status === 'New' && !converted;
+      // Couples and colleagues ask one after the other.
+      return isSame && status === 'New' && !converted && !areOthers(lead, sent);
     });
 }
 
