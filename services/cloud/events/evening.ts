@@ -4,6 +4,7 @@ import { z } from 'zod';
 import { Reply } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { areOthers } from '#book/contacts/shared/same-person.ts';
 import { clean, type FeedbackAnswer } from '#packs/events/shared/evening/feedback.ts';
 import type { CheckinPerson, EveningPage } from '#packs/events/shared/evening/hosted.ts';
 import { ratingValues } from '#packs/events/shared/evening/ratings.ts';
@@ -248,9 +249,9 @@ export const eveningEndpoints: Endpoint[] = [
       const host = hostOf(cloud, eventToken, secret);
       if (!given.name && !given.email) throw new Refusal(400, 'Enter a name.');
       spend(cloud, `walk-ins of ${eventToken}`, mostWalkIns);
-      // Who registered after all is checked in, and no second guest.
+      // Who registered after all is checked in, and no second guest; but for the other one of a couple.
       const all = peopleOf(cloud, eventToken);
-      const known = given.email ? all.find(({ email }) => email.toLowerCase() === given.email) : undefined;
+      const known = given.email ? all.find((one) => one.email.toLowerCase() === given.email && !areOthers(one, given)) : undefined;
       const id = `walk-${entry ?? randomHex(8)}`;
       const before = all.find((one) => one.id === id) ?? unmarked({ id, ...given });
       const person = marked(known ?? { ...before, ...given, walkIn: true }, host, {

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
+import { areOthers } from '#book/contacts/shared/same-person.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Note } from '#book/notes/shared/note.ts';
@@ -109,7 +110,7 @@ async function leadOf(app: App, { rec }: FoundEvent, token: string, person: Chec
   if (own) return own.eventId === rec.id ? own : undefined;
   if (!person.walkIn || store.get('lead_tombstone', regId)) return undefined;
   const guests = person.email ? await store.find('lead', { eventId: rec.id }) : [];
-  const byHand = guests.find(({ email }) => comparable(email) === comparable(person.email));
+  const byHand = guests.find((guest) => comparable(guest.email) === comparable(person.email) && !areOthers(guest, person));
   // Who waited for a seat, or had given theirs up, and came all the same was a guest.
   const seat = { status: 'registered', registered: true, walkIn: true };
   if (byHand) return onRoster(byHand) ? byHand : ((await store.patch('lead', byHand.id, seat)) ?? byHand);

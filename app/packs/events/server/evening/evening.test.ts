@@ -179,6 +179,11 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   ]);
   const summary = (): string => app.store.get('note', summaryKey('dinner'))?.text ?? '';
   expect(summary()).toContain('2 of 2 registered guests came');
+  // Her husband has no address of his own.
+  await ask('checkinWalkIn', { ...bo, name: 'Al Elm', email: 'di@elm.example', company: '' });
+  await app.api(pullRegistrations, {});
+  expect((await app.store.find('lead', { email: 'di@elm.example' })).map(({ name }) => name)).toEqual(['Di Elm', 'Al Elm']);
+  await app.store.remove('lead', (await app.store.find('lead', { name: 'Al Elm' }))[0]!.id);
   const [note] = await app.store.find('note', { entityId: 'cy', kind: 'event_checkin' });
   expect(note).toMatchObject({ text: 'Wants a visit — Ann', toneOverride: 'positive' });
 
