@@ -163,8 +163,12 @@ test('guests of a deleted page keep their seats on the next one, and registering
   const sent = { eventToken, company: '', answers: {}, ref: '' };
   expect(await guest('register', { ...sent, name: 'Eli', email: 'eli@fir.example' })).toMatchObject({ status: 'waitlist' });
   expect(await guest('register', { ...sent, name: 'Cy', email: 'cy@fir.example' })).toMatchObject({ ok: true });
+  // Whom the host had entered, and who shares an address with the guest.
+  await ann.store.put('lead', { id: 'flo', name: 'Flo Oak', email: 'oak@home.example', eventId: 'dinner', status: 'registered' });
+  await guest('register', { ...sent, name: 'Gil Oak', email: 'oak@home.example' });
   await ann.api(pullRegistrations, {});
   expect(await ann.store.find('lead', { email: 'cy@fir.example' })).toHaveLength(1);
+  expect(await ann.store.find('lead', { email: 'oak@home.example' })).toMatchObject([{ name: 'Flo Oak' }, { name: 'Gil Oak' }]);
 });
 
 test('who was given a seat by hand keeps it when they register on the full page, and gets the reminders', async () => {

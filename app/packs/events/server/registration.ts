@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { newId, type BaseRecord } from '#core/shared/records.ts';
 import { firmNamed } from '#book/companies/shared/company-name.ts';
+import { areOthers } from '#book/contacts/shared/same-person.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { heirs } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -36,12 +37,14 @@ export function tombstoneOf(app: App, id: string, email: string): LeadTombstone 
 export const regIdOf = ({ eventToken, id }: Pick<Registration, 'eventToken' | 'id'>): string => `${eventToken}:${id}`;
 
 /** The guest's lead: the one that was pulled before, or one that the user entered for this event by hand. */
-async function leadOf(app: App, regId: string, eventId: string, email: string): Promise<Lead | undefined> {
+async function leadOf(app: App, registration: Registration, eventId: string): Promise<Lead | undefined> {
   const { store } = app;
-  const [known] = await store.find('lead', { eventRegId: regId });
+  const [known] = await store.find('lead', { eventRegId: regIdOf(registration) });
   if (known) return known;
   const guests = await store.find('lead', { eventId });
-  return guests.find((lead) => comparable(lead.email) === comparable(email) && !isOnPage(app, lead));
+  return guests.find(
+    (lead) => comparable(lead.email) === comparable(registration.email) && !isOnPage(app, lead) && !areOthers(lead, registration),
+  );
 }
 
 /** The guests who have a seat without having registered on the page; whoever walked in is one of them. */
@@ -98,7 +101,7 @@ export async function takeRegistration(app: App, registration: Registration, eve
   const { store } = app;
   const { status, email, at } = registration;
   const regId = regIdOf(registration);
-  const known = await leadOf(app, regId, event.rec.id, email);
+  const known = await leadOf(app, registration, event.rec.id);
   const { deletedAt = Infinity } = (!known && store.get('lead_tombstone', regId)) || { deletedAt: 0 };
   if (at <= deletedAt) return '';
   const before = seatOf(known);
