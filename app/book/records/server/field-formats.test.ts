@@ -26,6 +26,9 @@ test('a definition decides a field, then the type, then its name; a new one coun
   expect(await app.store.put(boat, { id: 'b1', length: '1,200', share: '50 %' })).toMatchObject({ length: 1200, share: '50 %' });
   await app.use(columns).saveCustomColumnRegistry({ fieldDefs: { 'boat:share': { dataType: 'Percent' } } });
   expect(await app.store.put(boat, { id: 'b2', share: '50 %' })).toMatchObject({ share: 50 });
+  await app.use(columns).saveCustomColumnRegistry({ fieldDefs: { 'boat:flaeche': { dataType: 'number', label: 'Fläche' } } });
+  expect(app.use(fieldFormats).readTyped('boat', { flaeche: 'viel' })).toMatch(/^Fläche: “viel” is no number/);
+  await app.use(columns).saveCustomColumnRegistry({ fieldDefs: { 'boat:share': { dataType: 'Percent' } } });
 
   expect(await app.api(normalizeFields, {})).toEqual({ ok: true, rowsFixed: 1, valsFixed: 1 });
   expect(app.store.get(boat, 'b1')).toMatchObject({ share: 50 });
