@@ -79,6 +79,10 @@ test('a walkthrough waits for its read, keeps the user at what is missing, and p
   const line = document.querySelector('#zvStartStage input')!;
   line.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   await vi.waitFor(() => expect(flow.mine()?.step).toBe(2));
+  // The Back above the steps leads to the step before, too, and not away from what was typed.
+  on._zvsBack();
+  expect([flow.mine()?.step, flow.mine()?.o.name]).toEqual([1, 'Marsvik']);
+  flow.step(2);
   // What was made on another page is offered when the user comes back.
   await on.goPanel('menus');
   expect(flow.mine()?.o.name).toBe('Marsvik');

@@ -13,7 +13,7 @@ import type { NoneView, PickView } from '../views/records.ts';
 import { act, canAct } from './actions.ts';
 import { answerOf } from './openers.ts';
 import { openFound } from './records.ts';
-import { cameFrom, done, goToStage, isShown, setBusy, show, takeBack, render, _zvsBack, _zvsHome } from './stage.ts';
+import { cameFrom, done, goToStage, isShown, setBusy, show, takeBack, render, leaveView, _zvsHome } from './stage.ts';
 import { ST, stage } from './state.ts';
 import { openWalkthrough } from './walkthroughs.ts';
 
@@ -123,7 +123,7 @@ export async function _zvsSend(): Promise<void> {
   const prefix = takePrefix();
   const state = ST.cur;
   const typed = state?.view === 'wiz' ? openWalkthrough()?.typed : undefined;
-  if (typed && /^(?:stop|cancel|close)\.?$/i.test(text)) return _zvsBack();
+  if (typed && /^(?:stop|cancel|close)\.?$/i.test(text)) return leaveView();
   if (typed?.(state as never, text)) return;
   await _zvsAsk(text, prefix);
 }

@@ -6,6 +6,7 @@ import { keep, kept } from '#core/page/kept.ts';
 import { chip, waitingRows } from '#core/page/kit.ts';
 import { followPages, shownPanel } from '#core/page/panels.ts';
 import type { RecordRef, ViewState } from '../../shared/view.ts';
+import type { WalkState } from '../../shared/walkthrough.ts';
 import { adoptInput, adoptThread, restoreInput, restoreBlocks, restoreThread } from './borrowed.ts';
 import { drawChips } from './chips.ts';
 import { addView, ST, stage, viewOf } from './state.ts';
@@ -224,7 +225,20 @@ export function _zvsHome(): void {
   offerStart();
 }
 
+/** Goes back through the steps that the user went on by themselves: what they typed there would be lost with the view. */
+function stepBack(): boolean {
+  const { step = 0, begun = step, busy } = (ST.cur ?? {}) as Partial<WalkState>;
+  if (!ST.cur || busy || !isUnfinished(ST.cur) || step <= begun) return false;
+  Object.assign(ST.cur, { step: step - 1, error: '' });
+  render();
+  return true;
+}
+
 export function _zvsBack(): void {
+  if (!stepBack()) leaveView();
+}
+
+export function leaveView(): void {
   setBusy(false);
   const before = ST.stack.pop();
   if (!before || before.view === 'home') return _zvsHome();
