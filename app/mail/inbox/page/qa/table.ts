@@ -119,7 +119,14 @@ function _qaShowModal(hash: string): void {
   let at = -1;
   const line = (question: string): Html => {
     at += 1;
-    const own = { id: `qaAns${at}`, rows: 2, 'aria-label': question, placeholder: 'Your answer', oninput: call('_qaTyped', at, value) };
+    const own = {
+      id: `qaAns${at}`,
+      rows: 2,
+      'aria-label': question,
+      placeholder: 'Your answer',
+      autofocus: at === 0,
+      oninput: call('_qaTyped', at, value),
+    };
     return html`<tr><th scope="row">${question}</th><td><textarea${attributes(own)}>${_qaAnswers[at]}</textarea></td></tr>`;
   };
   const rows = _qaData.map(({ cat, qs }) => html`${cat && html`<tr class="qa-cat"><th colspan="2">${cat}</th></tr>`}${qs.map(line)}`);
