@@ -166,7 +166,7 @@ function stripHtml(message: InboxMessage): Html {
   const context = { hash: _inboxMsgThreadHash(message), msgId: message.id, companyId };
   return html`${companyId ? segment(domain || 'Account', name || 'Open the account', call('openCompanyById', companyId)) : segment('Account', 'No account yet')}
     ${companyId && on._zvUiMode() !== 'life' && dealHtml(companyId)}${pplHtml(people, companyId, name)}
-    ${segment('Files', files ? counted(files, 'file') : 'None', companyId ? call('_zvDocsOpenFor', companyId) : undefined)}
+    ${segment('Files on this thread', files ? counted(files, 'file') : 'None', companyId ? call('_zvDocsOpenFor', companyId) : undefined)}
     ${companyId && nextHtml(companyId)}<span class="grow"></span>
     <span class="zvS-acts">${_zvRailActionsHtml(context, iconBtn)}</span>`;
 }

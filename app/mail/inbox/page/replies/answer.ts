@@ -65,6 +65,10 @@ export async function _zvRLSend(): Promise<void> {
   const to = firstAddress(answerLine(message)) || firstAddress(item.from);
   if (!to) return say('This message has no address to answer.', true);
   setBusy(true);
+  if (!(await on._mailMayGoUnfilled(note))) {
+    setBusy(false);
+    return focusBox();
+  }
   say('Sending…');
   // Whoever opted out must not get mail because nobody could be asked about them.
   const known = await ask(enrichPeople, { emails: [to] });

@@ -98,6 +98,16 @@ test('what is typed while the message comes goes on where it was', async () => {
   expect([box() === held, document.activeElement === held, held.value, texts('.rl-body')[0]]).toEqual([true, true, 'On Mon', 'Which one?']);
 });
 
+test('a draft that leaves something open waits for a yes', async () => {
+  type('It costs [confirm: the price].');
+  const sending = on._zvRLSend();
+  const question = (): HTMLDialogElement | null => document.querySelector('dialog:modal');
+  await expect.poll(() => question()?.textContent).toContain('Not filled in: [confirm: the price]');
+  question()!.close();
+  await sending;
+  expect([posted(served, '/api/email/send'), box().value, on._zvRL.state.busy]).toEqual([[], 'It costs [confirm: the price].', false]);
+});
+
 test('nothing leaves without words, nor when nobody can say whether the person may be mailed', async () => {
   await on._zvRLSend();
   expect(status()).toBe('Write a reply first, or press R for a draft.');
