@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { _personNameStrip } from './person-name.ts';
-import { _contactDupScore, _ctNameKey, keysToAsk, keysToKeep, type Person } from './same-person.ts';
+import { _contactDupScore, _ctNameKey, areOthers, keysToAsk, keysToKeep, type Person } from './same-person.ts';
 
 const person = (name: string, email = ''): Person => ({ firstName: name.split('_')[0] ?? '', lastName: name.split('_')[1] ?? '', email });
 
@@ -62,3 +62,14 @@ test('a familiar form and its full name have one key', () => {
   expect(_ctNameKey('Bob', 'Varn Jr.')).toBe(_ctNameKey(' robert', 'varn'));
   expect(_ctNameKey('Bob', '')).toBe('');
 });
+
+test.each([
+  ['Bo Berg', true],
+  ['Sue & Ada Lund', false],
+  ['Lund, Dr. Ada', false],
+  ['Lund', false],
+  ['Ада Лунд', false],
+  ['', false],
+])('“%s” with the address of Ada Lund is somebody else: %s', (name, expected) =>
+  expect(areOthers({ name }, { firstName: 'Ada', lastName: 'Lund' })).toBe(expected),
+);

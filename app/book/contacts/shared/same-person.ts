@@ -74,10 +74,13 @@ export function mayShareName(one: PersonParts, other: PersonParts): boolean {
   return isTurned || mayBeSameFirstName(one.first, other.first);
 }
 
-/** Whether whoever has the same address is somebody else. Who gave one name alone may be either. */
+const isLatin = ({ first }: PersonParts): boolean => /\p{Script=Latin}/u.test(first);
+
+/** Whether whoever has the same address is somebody else. Who gave one name alone, or wrote it in another script, may be either. */
 export function areOthers(one: object, other: object): boolean {
   const [mine, theirs] = [namesOf(one), namesOf(other)];
-  return [mine.first, mine.last, theirs.first, theirs.last].every(Boolean) && !mayShareName(mine, theirs);
+  const isWhole = [mine.first, mine.last, theirs.first, theirs.last].every(Boolean);
+  return isWhole && isLatin(mine) === isLatin(theirs) && !mayShareName(mine, theirs);
 }
 
 function firstNameScore(a: string, b: string): number {
