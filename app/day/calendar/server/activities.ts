@@ -18,7 +18,7 @@ import { addressIndex } from '#book/search/server/door.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
-import { ownOnes, ownTasks } from '#team/sync/server/door.ts';
+import { doneByOther, ownOnes, ownTasks } from '#team/sync/server/door.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
 import { isWithin, moveWithDate } from '../shared/activity-days.ts';
 import { dueDay } from '../shared/due.ts';
@@ -52,7 +52,9 @@ async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]>
 }
 
 /** Each with the names of whom or what it is for, as lists that span records show them. */
-async function named({ store }: App, activities: readonly Activity[]): Promise<ShownActivity[]> {
+async function named(app: App, activities: readonly Activity[]): Promise<ShownActivity[]> {
+  const { store } = app;
+  const doer = doneByOther(app);
   const read = new Map<string, object | null>();
   function recordOf(type: string, id: string): object | undefined | null {
     if (isAccount(type)) return accountWith(store, id)?.record;
@@ -71,12 +73,14 @@ async function named({ store }: App, activities: readonly Activity[]): Promise<S
     const { contactId, companyId, entityType = '', entityId = '' } = activity;
     const person = about('contact', contactId || (entityType === 'contact' ? entityId : ''));
     const company = about('company', companyId || (isAccount(entityType) ? entityId : person.companyId));
+    const _doneBy = doer(activity);
     const entityName = person.name || company.name ? '' : about(entityType, entityId).name;
     shown.push({
       ...activity,
       ...(person.name && { _contactName: person.name }),
       ...(company.name && { _companyName: company.name }),
       ...(entityName && { entityName }),
+      ...(_doneBy && { _doneBy }),
     });
   });
   return shown;

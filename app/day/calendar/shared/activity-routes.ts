@@ -23,10 +23,11 @@ export interface ActivityQuery {
   /** `1` gives the tasks that the user still has to do. */
   open?: string;
 }
-/** With the names of the person and the account that it is for; only the lists that span records have them. */
+/** With the names of the person and the account that it is for, and who does it in the user's place; only the lists that span records have them. */
 export interface ShownActivity extends Activity {
   _contactName?: string;
   _companyName?: string;
+  _doneBy?: string;
 }
 /** Whose activities a record's page shows; an account's are also those of its people and deals. */
 export function activitiesFor(type: string, id: string): ActivityQuery {

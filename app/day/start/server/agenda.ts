@@ -15,7 +15,7 @@ import { typeLabel } from '#day/calendar/shared/activity-types.ts';
 import { dueDay as dayOfDue } from '#day/calendar/shared/due.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { ownTasks, teammates } from '#team/sync/server/door.ts';
+import { doneByOther, ownTasks, teammates } from '#team/sync/server/door.ts';
 import type { RecordRef } from '../shared/view.ts';
 
 const fields = [
@@ -147,6 +147,12 @@ export function aboutOf(store: Store, task: Partial<Task>, memo: Map<string, Fie
     : task.companyId || firstText(other, 'companyId', 'partnerId') || firstText(person, 'companyId', 'partnerId');
   const company = read_('company', accountId);
   return { other, person, company: company['id'] ? company : read_('partner', accountId) };
+}
+
+/** The line under a task: whose it is, and who does it in the user's place. */
+export function linesOfTasks(app: App, memo: Map<string, Fields> = new Map()): (task: Task) => string {
+  const doer = doneByOther(app);
+  return (task) => [actWho(app.store, task, memo), doer(task)].filter(Boolean).join(' · ');
 }
 
 /** Whose a task is: the person, another record it is about, and the company, without what the subject says already. */

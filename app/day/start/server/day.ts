@@ -6,14 +6,14 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { localDay, shownForm } from '#book/records/shared/calendar-day.ts';
-import { type Fields, firstText } from '#book/records/shared/first-text.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { daysOf, isWithin } from '#day/calendar/shared/activity-days.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import { type CountBox, type DayEntry, type DaySummary, type EmailGroup, type SentRow, startDay } from '../shared/day.ts';
 import { startHome } from '../shared/home.ts';
-import { actWho, agenda, dueDay, dueTasks, refOf, titleOf, type Task } from './agenda.ts';
+import { agenda, dueDay, dueTasks, linesOfTasks, refOf, titleOf, type Task } from './agenda.ts';
 import type { Timed } from './door.ts';
 import { hasListings, packOf } from './pack.ts';
 import { addDays } from './tasks-due.ts';
@@ -27,14 +27,14 @@ const mostAtHome = 8;
 
 type Kind = Pick<DayEntry, 'of' | 'kind' | 'time'>;
 
-function entryOf({ store, now }: App, row: Task, start: number, given: Kind, memo: Map<string, Fields>): Timed {
+function entryOf({ now }: App, row: Task, start: number, given: Kind, lineOf: (row: Task) => string): Timed {
   const ref = refOf(row);
   const end = Date.parse(String(row.meetingEnd ?? ''));
   const url = String(row.meetingUrl || row.joinUrl || '');
   const entry: DayEntry = {
     ...given,
     title: given.of === 'tasks' ? titleOf(row) || 'Task' : String(row.subject || 'Meeting'),
-    sub: actWho(store, row, memo),
+    sub: lineOf(row),
     ...(ref && { ref }),
     ...(url && { url }),
     // A task is not over with its hour.
@@ -45,17 +45,17 @@ function entryOf({ store, now }: App, row: Task, start: number, given: Kind, mem
   return { start, entry };
 }
 
-function meetingEntry(app: App, row: Task, date: string, memo: Map<string, Fields>): Timed {
+function meetingEntry(app: App, row: Task, date: string, lineOf: (row: Task) => string): Timed {
   const kind = row.activityType === 'call' ? 'Call' : 'Meeting';
   const { dateKey, endKey } = daysOf(row);
   if (row.allDay || dateKey !== date) {
     // A day is no moment: it ends at the user's midnight.
     const meetingEnd = new Date(`${addDays(endKey || dateKey, 1)}T00:00`).toISOString();
-    return entryOf(app, { ...row, meetingEnd }, Infinity, { of: 'meetings', kind, time: anyTime }, memo);
+    return entryOf(app, { ...row, meetingEnd }, Infinity, { of: 'meetings', kind, time: anyTime }, lineOf);
   }
   const [start, end] = [row.meetingStart, row.meetingEnd].map((at) => Date.parse(String(at ?? ''))) as [number, number];
   const time = [start, end].filter((at) => !Number.isNaN(at)).map((at) => clock.format(at));
-  return entryOf(app, row, start, { of: 'meetings', kind, time: time.join(' – ') || anyTime }, memo);
+  return entryOf(app, row, start, { of: 'meetings', kind, time: time.join(' – ') || anyTime }, lineOf);
 }
 
 /** The hour that a task was given on a day, in milliseconds; infinite without one. */
@@ -128,10 +128,10 @@ function nextNote(entries: readonly DayEntry[], isToday: boolean): string {
 export async function dayOf(app: App, date: string, most: number = Infinity): Promise<DaySummary> {
   const [{ tasks: all, meetings, long }, { today, tasks: due }] = await Promise.all([app.use(agenda)(), dueTasks(app)]);
   const tasks = date === today ? due : all.filter((task) => dueDay(task) === date);
-  const memo = new Map<string, Fields>();
+  const lineOf = linesOfTasks(app);
   const entries: Timed[] = [];
   const held = new Set([...(meetings.get(date) ?? []), ...long.filter((row) => isWithin(row, date))]);
-  await eachInSteps([...held], (row) => void entries.push(meetingEntry(app, row, date, memo)));
+  await eachInSteps([...held], (row) => void entries.push(meetingEntry(app, row, date, lineOf)));
   for (const found of await Promise.allSettled(app.gather('dayEntries').map((read) => read(date, app)))) {
     if (found.status === 'fulfilled') entries.push(...found.value);
     else app.log(`[start] a part of the day could not be read: ${found.reason}`);
@@ -141,7 +141,7 @@ export async function dayOf(app: App, date: string, most: number = Infinity): Pr
   await eachInSteps([...timed, ...others].slice(0, most), (row) => {
     const start = hours.get(row) ?? Infinity;
     const time = start === Infinity ? anyTime : clock.format(start);
-    entries.push(entryOf(app, row, start, { of: 'tasks', kind: 'Task', time }, memo));
+    entries.push(entryOf(app, row, start, { of: 'tasks', kind: 'Task', time }, lineOf));
   });
   const items = entries.toSorted((a, b) => (a.start === b.start ? 0 : a.start - b.start)).map(({ entry }) => entry);
   const sent = await sentOn(app, date);

@@ -47,5 +47,5 @@ declare module '#core/server/feature.ts' {
     recordSteps?(type: Table, record: AnyRecord, app: App): Promise<RecordStep[]>;
   }
 }
-export { actWho, agenda, dueDay, dueTasks, isHeld, titleOf } from './agenda.ts';
+export { actWho, agenda, dueDay, dueTasks, isHeld, linesOfTasks, titleOf } from './agenda.ts';
 export { dueRows, nextMonday } from './tasks-due.ts';

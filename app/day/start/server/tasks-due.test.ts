@@ -38,7 +38,7 @@ test('what is due by today, the oldest first, each with the names that its subje
   await app.close();
 });
 
-test('a task that a colleague gives the user by name is the user’s to do', async () => {
+test('a task that a colleague gives the user by name is the user’s to do, and one that they give away tells who does it', async () => {
   const app = await startTestApp(features);
   await app.saveConfig({ userName: 'Elin Quill' });
   const task = { syncedFromInstall: 'inst_ben', dueDate: '2026-01-02', status: 'open' };
@@ -46,6 +46,11 @@ test('a task that a colleague gives the user by name is the user’s to do', asy
   await app.store.put('activity', { id: 'his', subject: 'Call Tomas', ...task });
   expect(await app.api(tasksDue, {})).toMatchObject({ rows: [{ id: 'given' }] });
   expect(await app.api(activityList, { open: '1' })).toMatchObject({ activities: [{ id: 'given' }] });
+  await app.store.put('activity', { id: 'away', subject: 'Call Ines', assignee: 'Ben Alder', dueDate: '2026-01-03', status: 'open' });
+  expect(await app.api(tasksDue, {})).toMatchObject({ rows: [{ who: '' }, { id: 'away', who: 'for Ben Alder' }] });
+  expect(await app.api(activityList, { open: '1' })).toMatchObject({
+    activities: expect.arrayContaining([expect.objectContaining({ id: 'away', _doneBy: 'for Ben Alder' })]),
+  });
   await app.close();
 });
 

@@ -12,7 +12,7 @@ import { moveWithDate } from '#day/calendar/shared/activity-days.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { actOnTask, type DueTask, taskMoves, tasksDue } from '../shared/tasks-due.ts';
-import { actWho, dueDay, dueTasks, refOf, titleOf } from './agenda.ts';
+import { dueDay, dueTasks, linesOfTasks, refOf, titleOf } from './agenda.ts';
 
 /** So many days after a day; empty for what is no day. */
 export function addDays(day: string, days: number): string {
@@ -58,10 +58,11 @@ export const dueService: Provided = provide(dueRows, (app: App) => {
   return keptBy(app, 'the tasks that are due', version, async () => {
     const { today, tasks } = await dueTasks(app);
     const memo = new Map<string, Fields>();
+    const lineOf = linesOfTasks(app, memo);
     const rows: DueTask[] = [];
     await eachInSteps(tasks, (task) => {
       const [ref, due] = [refOf(task), dueDay(task)];
-      const who = actWho(store, task, memo);
+      const who = lineOf(task);
       rows.push({ id: task.id, subject: titleOf(task), who, due, overdue: due < today, ...(ref && { ref }) });
     });
     named = new Set([...memo.keys()].map((key) => key.slice(0, key.indexOf(':'))).filter(isTableName));

@@ -11,11 +11,11 @@ import { isClosed } from '#book/deals/shared/stages.ts';
 import { isOver, isToDo, type Activity } from '#book/notes/shared/activity.ts';
 import { localDay, _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
-import { type Fields, firstText } from '#book/records/shared/first-text.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { moveWithDate } from '#day/calendar/shared/activity-days.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
-import { actWho, agenda, dueDay, dueTasks, nextMonday, titleOf } from '#day/start/server/door.ts';
+import { agenda, dueDay, dueTasks, linesOfTasks, nextMonday, titleOf } from '#day/start/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { closeWeek, readWeek, type QuietDeal, type Week, type WeekPlan } from '../shared/close-week.ts';
@@ -38,9 +38,9 @@ async function weekOf(app: App): Promise<Week> {
   const isErrand = await app.use(wall).errands();
   const held = [...meetings].filter(([day]) => isThisWeek(day)).flatMap(([, all]) => all.filter((one) => !isErrand(one)));
 
-  const memo = new Map<string, Fields>();
+  const lineOf = linesOfTasks(app);
   const slipped = await mapInSteps(tasks.slice(0, most.tasks), (task) => {
-    return { id: task.id, subject: titleOf(task), who: actWho(app.store, task, memo), due: dueDay(task) };
+    return { id: task.id, subject: titleOf(task), who: lineOf(task), due: dueDay(task) };
   });
   const quiet = (await app.use(deals).stalling()).filter(await app.use(deals).dealsOfDay());
   // Those with a next step stand last, so that closing the week again comes to the others.

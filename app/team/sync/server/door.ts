@@ -76,11 +76,22 @@ export function ownOnes({ use }: Pick<App, 'use'>): (record: { syncedFromInstall
   return ({ syncedFromInstall }) => !syncedFromInstall || own.has(String(syncedFromInstall));
 }
 
+/** What the user goes by, as `comparable` gives it. */
+function ownCalls({ loadConfig }: Pick<App, 'loadConfig'>): ReadonlySet<string> {
+  const config = loadConfig();
+  return new Set([...ownNames(config), config.userEmail].map(comparable).filter(Boolean));
+}
+
 /** Tells what the user has to do: their own tasks, and those that a colleague gave them by name. */
 export function ownTasks(app: Pick<App, 'use' | 'loadConfig'>): (task: { syncedFromInstall?: unknown; assignee?: unknown }) => boolean {
-  const [isOwn, config] = [ownOnes(app), app.loadConfig()];
-  const called = new Set([...ownNames(config), config.userEmail].map(comparable).filter(Boolean));
+  const [isOwn, called] = [ownOnes(app), ownCalls(app)];
   return (task) => isOwn(task) || called.has(comparable(task.assignee));
+}
+
+/** Tells who does a task of the user's in their place, as "for Dana Ruiz"; empty where they do it themselves. */
+export function doneByOther(app: Pick<App, 'loadConfig'>): (task: { assignee?: unknown }) => string {
+  const called = ownCalls(app);
+  return ({ assignee }) => (comparable(assignee) && !called.has(comparable(assignee)) ? `for ${String(assignee).trim()}` : '');
 }
 
 async function keptIn({ store }: Pick<App, 'store'>, tables: readonly Table[]): Promise<ReadonlySet<string>> {

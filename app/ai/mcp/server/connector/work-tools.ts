@@ -14,9 +14,12 @@ const idFields = { contact: 'contactId', company: 'companyId', opportunity: 'opp
 const workKinds = ['account_summary', 'deal_report', 'email_summary'] as const;
 const mostTasks = 200;
 
-function taskLine({ id, dueDate = '', subject, title, _contactName, _companyName, entityName = '' }: ShownActivity, today: string): string {
+function taskLine(
+  { id, dueDate = '', subject, title, _contactName, _companyName, entityName, _doneBy }: ShownActivity,
+  today: string,
+): string {
   const due = _cfDayOf(dueDate);
-  const names = [_contactName, _companyName].filter(Boolean).join(', ') || entityName;
+  const names = [_contactName, _companyName, entityName, _doneBy].filter(Boolean).join(', ');
   return `- [${id}] ${due && due < today ? `OVERDUE ${due}` : due || 'no date'} · ${subject || title || '(no subject)'}${names && ` — ${names}`}`;
 }
 

@@ -85,7 +85,7 @@ function ofActivity(activity: ShownActivity): Entry {
     title: activity.subject || activity.title || wordsOf(typeOf(activity)) || 'Activity',
     color: _actActivityColor(activity),
     done: isOver(activity),
-    sub: [activity._contactName, activity._companyName].filter(Boolean).join(' · ') || (activity.entityName ?? ''),
+    sub: [activity._contactName, activity._companyName, activity.entityName, activity._doneBy].filter(Boolean).join(' · '),
   };
 }
 

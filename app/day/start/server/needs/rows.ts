@@ -16,7 +16,7 @@ import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
 import { quoteRequests } from '#zones/quotes/server/door.ts';
 import { type NeedRow, startNeeds } from '../../shared/needs.ts';
-import { actWho, agenda, dueDay, dueTasks, type Task } from '../agenda.ts';
+import { agenda, dueDay, dueTasks, linesOfTasks, type Task } from '../agenda.ts';
 import { addDays } from '../tasks-due.ts';
 import { bounceRow } from './bounces.ts';
 import { setupDone } from './setup.ts';
@@ -144,7 +144,7 @@ const tasks: Maker = {
       kind: 'tasks',
       icon: 'check',
       title: `${counted(due.length, 'task')} · ${counts}`,
-      sub: joined([String(first.subject ?? '').slice(0, 90), actWho(app.store, first)], ' — ').slice(0, 130),
+      sub: joined([String(first.subject ?? '').slice(0, 90), linesOfTasks(app)(first)], ' — ').slice(0, 130),
       n: due.length,
       urgent: overdue > 0,
       open: { panel: 'activities' },
