@@ -35,6 +35,13 @@ export interface Transcript extends BaseRecord, Partial<CallReading> {
   /** Why there are no words, or no reading of them. */
   aiError?: string;
 }
+
+/** When a call began; 0 where nothing tells it. */
+export function callStart({ endedAt, createdAt, durationMs = 0 }: Partial<Transcript>): number {
+  const end = Date.parse(endedAt || createdAt || '');
+  return end ? end - Math.max(0, durationMs) : 0;
+}
+
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
     transcript: Transcript;

@@ -1,4 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import { instantOf } from '#book/records/shared/calendar-day.ts';
 import type { Mention } from './note.ts';
 
 /** Something done or to be done: a task, a call, a meeting. */
@@ -137,6 +138,10 @@ export interface RescheduleMail {
   said: string;
   date: string;
 }
+
+/** When it took place, which is often days before somebody notes it as done; 0 where nothing tells it. */
+export const activityTime = ({ meetingStart, completedAt, date, dueDate, createdAt }: Partial<Activity>): number =>
+  instantOf(meetingStart || completedAt || date || dueDate || createdAt || '') || 0;
 
 /** Whether a meeting was not held at its time, unless somebody says later that it was: its people asked for another, or the user says so. */
 export function wasMoved({ outcome, rescheduleMail }: Partial<Activity>): boolean {

@@ -4,6 +4,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
 import { rows } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { teamJournal, teammates } from '#team/sync/server/door.ts';
@@ -71,6 +72,43 @@ test('a rep’s call, note and won deal count once, however they reached the man
   await ann.api(routes.changeRoster, { name: 'Ben Ortiz', email: 'ben@quill.example' });
   const { reps } = (await ann.api(routes.managerNumbers, { range: 'month' })) as ManagerAnswer;
   expect(reps).toMatchObject([{ name: 'Ben Ortiz', ...counts }]);
+});
+
+test('what a rep notes as done on Friday counts for their manager on its own day, and a long recorded workshop is one meeting', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  await ann.saveConfig({ orgSyncHub: true });
+  const { store } = ben;
+  const before = (hours: number): string => new Date(Date.now() - hours * 3_600_000).toISOString();
+  await store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  const starts = [before(72), before(48), before(30)];
+  for (const [at, meetingStart] of starts.entries()) {
+    const meeting = { id: `Act-${at}`, activityType: 'meeting', subject: `Visit ${at}`, companyId: 'Comp-1', meetingStart };
+    await store.put('activity', { ...meeting, status: 'done', completedAt: before(0) });
+  }
+  const workshop = {
+    id: 'Call-1',
+    title: 'Visit 2',
+    summary: 'They want 40',
+    companyId: 'Comp-1',
+    endedAt: before(26),
+    durationMs: 4 * 3_600_000,
+  };
+  const recorded = await store.put('transcript', workshop);
+  for (const hooks of ben.gather('calls')) await hooks._tsJournalCall?.(recorded, ben);
+  await notedDown();
+  await ben.use(teamJournal).push();
+  await ann.use(teamJournal).pullAsHub();
+  const range = { range: 'custom', from: localDay(new Date(before(96))), to: localDay(new Date()) } as const;
+  for (const app of [ben, ann]) {
+    const { calls, reps } = (await app.api(routes.managerNumbers, range)) as ManagerAnswer;
+    expect(calls.map(({ at, title }) => [title, Math.round((Date.now() - at) / 3_600_000)])).toEqual([
+      ['Visit 2', 30],
+      ['Visit 1', 48],
+      ['Visit 0', 72],
+    ]);
+    expect(reps).toMatchObject([{ name: 'Ben', meetingsHeld: 3 }]);
+  }
 });
 
 test('a deal that only the team feed tells of is one under every name and whoever moves it, and none once it is deleted', async () => {

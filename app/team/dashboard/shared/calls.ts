@@ -222,20 +222,33 @@ export function oneMeeting(given: readonly CallSource[]): CallSource[] {
   const near = (source: CallSource): CallSource[] => {
     if (!accountOf(source)) return [];
     const group = byAccount.get([accountOf(source), source.rep, source.installId].join('\n')) ?? [];
-    return group.filter((other) => other !== source && Math.abs(timeOf(other) - timeOf(source)) <= sameMeetingMs);
+    return group.filter((other) => {
+      const isOfOne = source.transcriptId && source.transcriptId === other.transcriptId;
+      return other !== source && (isOfOne || Math.abs(timeOf(other) - timeOf(source)) <= sameMeetingMs);
+    });
+  };
+  const nearest = (source: CallSource, isWanted: (other: CallSource) => boolean): CallSource | undefined => {
+    const apart = (other: CallSource): number => Math.abs(timeOf(other) - timeOf(source));
+    return near(source)
+      .filter(isWanted)
+      .toSorted((a, b) => apart(a) - apart(b))[0];
   };
   const dropped = new Set<CallSource>();
   for (const note of given.filter(({ fromNote }) => fromNote)) {
-    const recordings = near(note).filter(({ logged, fromNote }) => !logged && !fromNote);
-    const [nearest] = recordings.toSorted((a, b) => Math.abs(timeOf(a) - timeOf(note)) - Math.abs(timeOf(b) - timeOf(note)));
-    if (!nearest) continue;
+    const recording = nearest(note, ({ logged, fromNote }) => !logged && !fromNote);
+    if (!recording) continue;
     for (const field of ['nextSteps', 'summary', 'highlights', 'customerActions', 'objections'] as const) {
-      const held = nearest[field];
-      if (!(Array.isArray(held) ? held.length : held)) Object.assign(nearest, { [field]: note[field] });
+      const held = recording[field];
+      if (!(Array.isArray(held) ? held.length : held)) Object.assign(recording, { [field]: note[field] });
     }
     dropped.add(note);
   }
   for (const source of given) if (source.logged && near(source).some((other) => !other.logged && !dropped.has(other))) dropped.add(source);
+  for (const spoken of given) {
+    // Whoever logged it knows whether they met; a recording is told only by its title.
+    const type = !spoken.logged && nearest(spoken, ({ logged }) => Boolean(logged))?.type;
+    if (type) spoken.type = type;
+  }
   return given.filter((source) => !dropped.has(source));
 }
 

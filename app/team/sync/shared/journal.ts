@@ -60,6 +60,12 @@ export function standing(entries: readonly TeamEntry[]): TeamEntry[] {
   return entries.filter(({ eid, payload, side }) => !gone.has(eid) && !payload['isReplaced'] && (!side || side === 'work'));
 }
 
+/** When it happened: much is written down only days later. */
+export function happenedAt({ t, payload }: Pick<TeamEntry, 't' | 'payload'>): number {
+  const at = Number(payload['at']);
+  return at > 0 && at < t ? at : t;
+}
+
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
     journal: JournalEntry;

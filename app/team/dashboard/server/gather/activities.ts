@@ -1,7 +1,6 @@
 // Which logged activities count as work done, and when that was.
 import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
 import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
-import { ms } from './values.ts';
 
 /** The fields of an activity that tell whether and when it was done, and by whom. */
 export const whenDone = [
@@ -25,6 +24,3 @@ export function _tsIsCallActivity(activity: Partial<Activity> | null | undefined
 }
 export const isMeetingActivity = (activity: Partial<Activity>): boolean =>
   isDone(activity) && !isAmongUs(activity) && _isMeetingType(activity.activityType || activity.type || '');
-
-export const activityTime = ({ meetingStart, completedAt, date, dueDate, createdAt }: Activity): number =>
-  ms(meetingStart || completedAt || date || dueDate || createdAt);

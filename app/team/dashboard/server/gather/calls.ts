@@ -1,13 +1,14 @@
 // The user's own calls and meetings: recorded, noted, or logged as done.
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { recapOf, type Activity } from '#book/notes/shared/activity.ts';
+import { callStart, type Transcript } from '#book/memory/shared/transcript.ts';
+import { activityTime, recapOf, type Activity } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { noteParts, oneMeeting, team, typeOf, type CallSource } from '../../shared/calls.ts';
 import type { Window } from '../../shared/windows.ts';
 import { peopleOf, type Rep } from '../roster.ts';
 import { accountsOf, _tsCallCompanyRef, type Accounts } from './accounts.ts';
-import { _tsIsCallActivity, activityTime, isMeetingActivity, whenDone } from './activities.ts';
+import { _tsIsCallActivity, isMeetingActivity, whenDone } from './activities.ts';
 import { feedOf } from './feed.ts';
 import { ms, text, within } from './values.ts';
 
@@ -56,15 +57,15 @@ async function loggedCalls({ store }: App, window: Window, filed: FiledUnder, { 
 
 async function recordedCalls({ store }: App, window: Window, filed: FiledUnder, { isTold }: Accounts): Promise<OwnCall[]> {
   const ids: string[] = [];
-  await eachInSteps(await store.findLiteSoon('transcript', ['endedAt', 'createdAt', 'syncedFromInstall']), (row) => {
-    if (!row.syncedFromInstall && within(window, ms(row.endedAt || row.createdAt))) ids.push(row.id);
+  await eachInSteps(await store.findLiteSoon('transcript', ['endedAt', 'createdAt', 'durationMs', 'syncedFromInstall']), (row) => {
+    if (!row.syncedFromInstall && within(window, callStart(row as Partial<Transcript>))) ids.push(row.id);
   });
   const calls: OwnCall[] = [];
   await eachInSteps(ids, (id) => {
     const call = store.get('transcript', id);
     const meeting = call?.activityId ? store.get('activity', call.activityId) : null;
     if (!call || !isTold(call) || (meeting && !isTold(meeting))) return;
-    const at = ms(call.endedAt || call.createdAt);
+    const at = callStart(call);
     const { title = 'Call', summary, next_steps: nextSteps, objections, durationMs = 0, id: transcriptId } = call;
     calls.push({ ...filed(call), at, title, type: typeOf(title), summary, nextSteps, objections, durationMs, transcriptId });
   });

@@ -1,10 +1,12 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
-import { standing, type TeamEntry } from '#team/sync/shared/journal.ts';
+import { happenedAt, standing, type TeamEntry } from '#team/sync/shared/journal.ts';
 import type { Window } from '../../shared/windows.ts';
 
-/** The entries of a time, found by their index. */
+const latestMs = 31 * 86_400_000;
+
+/** What happened in a time, by the index of when it was written down, which may be weeks later. */
 export async function feedOf(
   { store }: App,
   { since, until }: Pick<Window, 'since' | 'until'>,
@@ -18,11 +20,14 @@ export async function feedOf(
   for (;;) {
     const rows = store.rawAll<{ data: string }>(`SELECT data FROM ${table} WHERE ${at} >= ? AND ${at} <= ? ORDER BY ${at} LIMIT 500`, [
       from,
-      until,
+      until + latestMs,
     ]);
     const entries = rows.map(({ data }) => JSON.parse(data) as TeamEntry);
     const fresh = entries.filter(({ eid }) => !seen.has(eid));
-    if (!fresh.length) return standing(found);
+    if (!fresh.length) {
+      const happened = standing(found).map((entry) => ({ ...entry, t: happenedAt(entry) }));
+      return happened.filter(({ t }) => t >= since && t <= until).toSorted((a, b) => a.t - b.t);
+    }
     found.push(...fresh);
     // The next page begins with the last one's time, of which there may be more.
     from = fresh.at(-1)!.t;

@@ -1,14 +1,14 @@
 // What the team did in a stretch of time, from the records of this install and the journal of everyone else's. Nothing counts twice.
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
+import { activityTime, isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
 import type { JournalEntry, TeamEntry } from '#team/sync/shared/journal.ts';
 import { team, type CallRow } from '../../shared/calls.ts';
 import { repRow, type Counter, type RepRow } from '../../shared/reps.ts';
 import type { Window } from '../../shared/windows.ts';
 import { peopleOf, type People, type Rep } from '../roster.ts';
 import { aboutFields, accountsOf, type Accounts } from './accounts.ts';
-import { activityTime, isDone, whenDone } from './activities.ts';
+import { isDone, whenDone } from './activities.ts';
 import { ownCalls } from './calls.ts';
 import { isAdvance, teamDeals, type TeamDeal } from './deals.ts';
 import { feedOf } from './feed.ts';

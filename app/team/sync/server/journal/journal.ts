@@ -7,9 +7,10 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { tableName } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { hasOptedOut, isOptedOut } from '#book/contacts/shared/contact-status.ts';
-import type { Transcript } from '#book/memory/shared/transcript.ts';
-import { isAmongUs, recapOf } from '#book/notes/shared/activity.ts';
+import { callStart, type Transcript } from '#book/memory/shared/transcript.ts';
+import { activityTime, isAmongUs, recapOf } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { noteTime } from '#book/notes/shared/note-when.ts';
 import { afterReview } from '#book/records/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
@@ -133,6 +134,7 @@ export async function _tsJournalCall(app: App, call: Transcript): Promise<void> 
     objections: cutAll(call.objections, 6, 200),
     transcriptId: call.id,
     hasAudio: Boolean(record['audioPath'] || record['audio'] || record['file']),
+    at: callStart(call),
   };
   const about = { type: 'company', email: '', name: cut(call.title || 'Call', 140), company: nameOfAccount(app, companyId) };
   await app.use(journal)._tsJournalAdd('call_summary', about, payload, companyId, call.id);
@@ -152,8 +154,12 @@ const evaluation = ['aiEvaluation', 'aiHighlights', 'aiNextSteps', 'aiCustomerAc
 function noteEntry(note: Note): Told {
   const { title = '', noteType = '', transcriptId, isTranscript } = note;
   const read = Object.fromEntries(evaluation.flatMap((field) => (note[field] ? [[field, note[field]]] : [])));
+  const at = /^(?:meeting|call)$/i.test(noteType) && { at: noteTime(note) };
   // Of a call its summary crosses, and not every word that was said.
-  return { kind: 'note', payload: { title, noteType, body: isTranscript ? '' : cut(textOf(note), longestBody), transcriptId, ...read } };
+  return {
+    kind: 'note',
+    payload: { title, noteType, body: isTranscript ? '' : cut(textOf(note), longestBody), transcriptId, ...at, ...read },
+  };
 }
 
 function personEntries(record: AnyRecord, previous: AnyRecord | undefined, table: string): Told[] {
@@ -197,7 +203,13 @@ function eventsOf({ table, record, previous }: Write): Told[] {
   const activityType = String(record['activityType'] || type);
   const isTalk = /call/i.test(activityType) || _isMeetingType(activityType);
   const said = isTalk ? cut(recapOf(record), longestRecap) : outcome;
-  return [{ kind: 'activity', name: subject || title, payload: { activityType, subject: subject || title, outcome: said } }];
+  return [
+    {
+      kind: 'activity',
+      name: subject || title,
+      payload: { activityType, subject: subject || title, outcome: said, at: activityTime(record) },
+    },
+  ];
 }
 
 const evaluatedWithinMs = 24 * 3_600_000;
