@@ -158,6 +158,9 @@ test('targets are summed as they are typed, and nobody is listed twice', async (
   for (const [at, typed] of ['1.5m', '12k', '$12,000', ''].entries()) inputs[at]!.value = typed;
   on._tdTargetsSum();
   expect(document.getElementById('tdTgtSum_0')?.textContent).toBe('$1.5M');
+  inputs[0]!.value = '62.500';
+  on._tdTargetsSum();
+  expect(document.getElementById('tdTgtSum_0')?.textContent).toBe('$86.5k');
   Object.assign(document.getElementById('tdTgtNew')!, { value: ' BEN ' });
   on._tdTargetsAddRep();
   expect([toasts, on._tdTgtNames]).toEqual([['BEN is already listed'], ['Ben']]);
@@ -166,7 +169,7 @@ test('targets are summed as they are typed, and nobody is listed twice', async (
   Object.assign(document.getElementById('tdTgtStart')!, { value: '2' });
   await on._tdTargetsSave(document.createElement('button'));
   const sent = served.asked.findLast(({ path }) => path.endsWith('/targets'))?.body;
-  expect(sent).toMatchObject({ startMonth: 2, targets: { Ben: ['1.5m', '12k', '$12,000', ''] } });
+  expect(sent).toMatchObject({ startMonth: 2, targets: { Ben: ['62.500', '12k', '$12,000', ''] } });
   expect(sent).not.toHaveProperty('fy');
 });
 

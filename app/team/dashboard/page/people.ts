@@ -6,7 +6,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, openDialog, row, sectionHead, select } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { wholeAmount } from '#book/records/shared/field-format.ts';
 import { usualWeights } from '../shared/forecast.ts';
 import { isMetric, metrics, type TeamMember } from '../shared/reps.ts';
 import { startMonths } from '../shared/windows.ts';
@@ -154,7 +154,7 @@ const entriesOf = (at: number): string[] =>
 export function _tdTargetsSum(): void {
   _tdTgtMetric = typed('tdTgtMetric') || _tdTgtMetric;
   for (const at of _tdTgtNames.keys()) {
-    const total = entriesOf(at).reduce((sum, entry) => sum + (readAmount(entry.trim()) ?? 0), 0);
+    const total = entriesOf(at).reduce((sum, entry) => sum + (wholeAmount(entry) ?? 0), 0);
     const shown = !total ? '—' : _tdTgtMetric === 'revenue' ? _tdMoney(total) : String(Math.round(total));
     drawInto(`tdTgtSum_${at}`, html`${shown}`);
   }

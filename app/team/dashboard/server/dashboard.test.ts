@@ -111,6 +111,36 @@ test('what a rep notes as done on Friday counts for their manager on its own day
   }
 });
 
+test('a colleague’s meeting counts when it was held, under the account’s name of now, and for who is on the team by name alone', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  await ann.saveConfig({ orgSyncHub: true });
+  await ann.store.put('company', { id: 'Comp-9', companyName: 'Harbor', space: 'work' });
+  await ben.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  const meeting = { activityType: 'Meeting', companyId: 'Comp-1', status: 'done' };
+  const held = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();
+  // A calendar that is connected today brings what was long ago.
+  await ben.store.put('activity', { id: 'Act-1', ...meeting, subject: 'Kick-off', meetingStart: held(60) });
+  await ben.store.put('activity', { id: 'Act-2', ...meeting, subject: 'Review', meetingStart: held(2) });
+  await notedDown();
+  await ben.use(teamJournal).push();
+  await ann.use(teamJournal).pullAsHub();
+  await ann.store.patch('company', 'Comp-9', { companyName: 'Harbor Foods' });
+  const meetings = async (range: routes.View): Promise<unknown> => {
+    const { reps, calls } = (await ann.api(routes.managerNumbers, range)) as ManagerAnswer;
+    const of = reps.find(({ name }) => name === 'Ben')?.meetingsHeld;
+    return [of, ...calls.map(({ company, title }) => `${company}: ${title}`)];
+  };
+  const all = [2, 'Harbor Foods: Review', 'Harbor Foods: Kick-off'];
+  expect(await meetings({ range: 'month' })).toEqual([1, all[1]]);
+  expect(await meetings({ range: 'custom', from: held(70).slice(0, 10), to: held(40).slice(0, 10) })).toEqual([1, all[2]]);
+
+  expect(await ann.api(routes.changeRoster, { name: 'Ben' })).toEqual({ ok: true });
+  expect(await meetings({ range: 'ninety' })).toEqual(all);
+  expect(await ann.api(routes.changeRoster, { name: 'Ben', email: 'ben@quill.example' })).toEqual({ ok: true });
+  expect(await ann.api(routes.readRoster, {})).toMatchObject({ members: [{ name: 'Ben', email: 'ben@quill.example' }] });
+});
+
 test('a deal that only the team feed tells of is one under every name and whoever moves it, and none once it is deleted', async () => {
   await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'cy@quill.example']);
   const [ann, ben, cy] = team.installs;

@@ -97,7 +97,8 @@ const answers: Answered[] = [
           ok: false,
           error: `${known.name} is on the team already, as ${known.email}. Give somebody else of that name another one.`,
         };
-      if (known && !aliases) return { ok: false, error: `${known.name || known.email} is on the team already.` };
+      const isMore = known && ((address && !known.email) || (called && !known.name));
+      if (known && !isMore && !aliases) return { ok: false, error: `${known.name || known.email} is on the team already.` };
       // Deals and targets may still name them as they were called before.
       const others = [...(known?.aliases ?? []), ...(aliases ?? []), ...(called && known?.name ? [known.name] : [])];
       await store.put('team_member', {

@@ -107,10 +107,18 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
 
   const active = Object.values(members).filter(({ status }) => status !== 'inactive');
 
+  /** Somebody may be on the roster by their name alone. */
+  function onRoster(email: string, install: string): TeamMember | undefined {
+    const user = members[install];
+    const isUnclear = user && hasNamesake(active, user);
+    const byName = roster.filter((member) => !member.email && !isUnclear);
+    return _tsRosterMatch(roster, email) ?? _tsRosterMatch(byName, user?.name || repName([], email));
+  }
+
   /** Without a roster everybody counts, once for all the computers they work at. */
   function person(email: string, install: string): Rep | undefined {
     if (ownInstalls.has(install)) return ofMe();
-    const member = _tsRosterMatch(roster, email);
+    const member = onRoster(email, install);
     if (member) return listed(member, install);
     if (roster.length) return undefined;
     return {

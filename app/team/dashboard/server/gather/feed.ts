@@ -4,9 +4,7 @@ import { indexedValue } from '#core/server/store/field-sql.ts';
 import { happenedAt, standing, type TeamEntry } from '#team/sync/shared/journal.ts';
 import type { Window } from '../../shared/windows.ts';
 
-const latestMs = 31 * 86_400_000;
-
-/** What happened in a time, by the index of when it was written down, which may be weeks later. */
+/** What happened in a time, by the index of when it was written down, which may be long after: a calendar brings the past year. */
 export async function feedOf(
   { store }: App,
   { since, until }: Pick<Window, 'since' | 'until'>,
@@ -18,10 +16,7 @@ export async function feedOf(
   let from = since;
   let seen = new Set<string>();
   for (;;) {
-    const rows = store.rawAll<{ data: string }>(`SELECT data FROM ${table} WHERE ${at} >= ? AND ${at} <= ? ORDER BY ${at} LIMIT 500`, [
-      from,
-      until + latestMs,
-    ]);
+    const rows = store.rawAll<{ data: string }>(`SELECT data FROM ${table} WHERE ${at} >= ? ORDER BY ${at} LIMIT 500`, [from]);
     const entries = rows.map(({ data }) => JSON.parse(data) as TeamEntry);
     const fresh = entries.filter(({ eid }) => !seen.has(eid));
     if (!fresh.length) {

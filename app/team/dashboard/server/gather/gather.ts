@@ -133,7 +133,9 @@ export async function gather(app: App, window: Window, { ownOnly = false, forOth
   const [me, { installId }] = [people.ofMe(), people.me];
   // A deal that is won today was made long before.
   const since = Math.min(window.since, window.until - longestDealMs);
-  const feed = (await feedOf(app, { since, until: window.until })).filter((entry) => entry.installId !== installId);
+  const feed = (await feedOf(app, { since, until: window.until }))
+    .filter((entry) => entry.installId !== installId)
+    .map((entry) => ({ ...entry, entityRef: { ...entry.entityRef, company: accounts.nowCalled(entry) } }));
   const theirs = feed.flatMap((entry): TheirEntry[] => {
     const rep = within(window, entry.t) && people.ofEntry(entry);
     return rep ? [{ entry, rep }] : [];
