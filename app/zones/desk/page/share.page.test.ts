@@ -1,13 +1,16 @@
 import { expect, test, vi } from 'vitest';
-import { call, event, expose } from '#core/page/handlers.ts';
+import { call, event, expose, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
 const url = 'https://zones.example/r/1/marsvik?utm_source=zovira';
-serve({ '/api/room/list': { ok: true, rooms: [{ id: 'Room-1', url, previewKey: 'own' }] } });
+const { asked } = serve({
+  '/api/room/share': { ok: true, waiting: false },
+  '/api/room/list': { ok: true, rooms: [{ id: 'Room-1', url, previewKey: 'own' }] },
+});
 await import('#core/page/ground.ts');
-expose({ _zvChatSnapshot: () => '' });
+expose({ _zvChatSnapshot: () => '', _zvE2eWaitingToast: () => {} });
 await import('./second-half.ts');
 
 test('a press on the address of an own page opens it as its owner, and the address itself stays fit to be sent', async () => {
@@ -17,4 +20,10 @@ test('a press on the address of an own page opens it as its owner, and the addre
   link.click();
   await vi.waitFor(() => expect(open).toHaveBeenCalledWith(`${url}&pk=own`, '_blank', 'noopener'));
   expect(link.href).toBe(url);
+});
+
+test('a zone is shared with an address that was copied with its name', async () => {
+  document.body.innerHTML = '<dialog open><input id="rsTeamEmail" value="Ben Birch &lt;Ben@birch.example&gt;" /><button></button></dialog>';
+  await on._roomShareTeam('Room-1', document.querySelector('dialog button')!);
+  expect(asked.find(({ path }) => path === '/api/room/share')?.body).toMatchObject({ toEmail: 'ben@birch.example' });
 });

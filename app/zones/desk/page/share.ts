@@ -7,12 +7,15 @@ import { avatar, button, checkbox, empty, field, openDialog, row, sectionHead, t
 import { _zvAskP, showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { _roomPreviewUrl } from '#zones/hub/shared/addresses.ts';
 import { resetLinks, zoneList } from '#zones/hub/shared/zone.ts';
 import { colleagues, plainAddress, switchReminders, type Colleague } from '#zones/mails/shared/digest.ts';
 import { shareZone, unshareZone, zoneUsage, type Reader, type Usage } from '../shared/routes.ts';
 import { boxOf, dayText, pressing, sayDone, sayFailed, tiles } from './drawing.ts';
 
+/** An address that was typed, or copied with its name as mail programs write it. */
+const addressFrom = (typed = ''): string => plainAddress(typedAddress(typed));
 const flipWords = { a: 'Share inside zovira instead', b: 'Back to sending the link' };
 
 /** Takes the place of the dialog of the same id, if that is open. */
@@ -95,7 +98,7 @@ export async function _roomLookAt(url: string, press?: Event): Promise<void> {
 
 export async function _roomShareTeam(id: string, pressed: HTMLButtonElement): Promise<void> {
   const ticked = [...document.querySelectorAll<HTMLInputElement>('#rsPaneB [name=teammate]:checked')].map(({ value }) => value);
-  const addresses = [...new Set([...ticked, plainAddress(boxOf('rsTeamEmail')?.value)])].filter(Boolean);
+  const addresses = [...new Set([...ticked, addressFrom(boxOf('rsTeamEmail')?.value)])].filter(Boolean);
   if (!addresses.length) return sayFailed('Pick a teammate', { error: 'Tick someone on your team or type their zovira sign-in email.' });
   const notify = document.querySelector('#rsNotify:checked') !== null;
   const failures: string[] = [];
@@ -123,7 +126,7 @@ export async function _roomShareLegacy(id: string): Promise<void> {
     await _zvAskP('Share this zone with a teammate (the email their zovira signs in with).', '', { hint, required: true })
   )?.trim();
   if (!typed) return;
-  const toEmail = plainAddress(typed);
+  const toEmail = addressFrom(typed);
   if (!toEmail) return void on.showToast({ kind: 'error', title: 'That does not look like an email' });
   const answer = await ask(shareZone, { id, toEmail });
   if (!answer.ok) return sayFailed('Could not share the zone', answer, 'share failed');
@@ -178,12 +181,14 @@ export async function _roomUsageOpen(id: string): Promise<void> {
   const { title, readers, others, mine, live, remindersOff } = usage;
   const canReset = mine && live && readers.length > 0;
   const { customers = [], ownSide = [] } = Object.groupBy(readers, (reader) => (reader.ownSide ? 'ownSide' : 'customers'));
+  const opened = customers.filter(({ lastAt }) => lastAt).length;
+  const nobody = mine ? 'Nobody has a personal link to this zone.' : 'Nobody has come by a personal link yet.';
   const numbers = tiles([
     { label: 'Visits', value: [...customers, ...others].reduce((total, { visits }) => total + visits, 0) },
-    { label: 'Opened their link', value: `${customers.filter(({ lastAt }) => lastAt).length} of ${customers.length}` },
+    { label: 'Opened their link', value: mine ? `${opened} of ${customers.length}` : opened },
     { label: 'Minutes read', value: customers.reduce((total, { minutes }) => total + minutes, 0) },
   ]);
-  const body = html`${numbers}${customers.length ? customers.map((reader) => readerRow(reader, id, canReset)) : empty({ text: 'Nobody has a personal link to this zone.' })}
+  const body = html`${numbers}${customers.length ? customers.map((reader) => readerRow(reader, id, canReset)) : empty({ text: nobody })}
     ${others.length > 0 && sectionHead({ title: 'Other visitors' })}
     ${others.map(({ name, visits, lastAt }) => row({ mark: avatar({ name }), title: name, detail: counted(visits, 'visit'), figure: dayText(lastAt, true) }))}
     ${ownSide.length > 0 && sectionHead({ title: 'Your side, not counted', count: ownSide.length })}${ownSide.map((reader) => readerRow(reader, id, canReset))}

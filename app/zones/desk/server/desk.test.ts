@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { retries } from '#core/server/retries.ts';
@@ -6,11 +6,12 @@ import { features } from '#features.server.ts';
 import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { shareKeys, transport } from '#team/sharing/server/door.ts';
+import { acceptItem, shareInbox } from '#team/sharing/shared/received.ts';
 import { components, publishing, rooms } from '#zones/hub/server/door.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { roomInbox } from '#zones/hub/shared/room-inbox.ts';
-import { publishZone, type Zone } from '#zones/hub/shared/zone.ts';
+import { publishZone, pullZone, type Zone } from '#zones/hub/shared/zone.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { stat, windowOf } from '../shared/board.ts';
 import { boardZone, changeZones, shareZone, unshareZone, zonesHome, zoneUsage } from '../shared/routes.ts';
@@ -165,6 +166,25 @@ test('a teammate reads a zone’s activity while it is shared; a stop that misse
   ann.now = () => Date.now() + 3_600_000;
   await ann.use(retries).tryDue();
   await expect(read()).rejects.toThrow();
+});
+
+test('a teammate sees who came by their link, and loses the zone when its owner deletes it', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  await ben.api(shareInbox, {});
+  const { id, roomToken: room } = await publish(ann, { entityName: 'Marsvik' });
+  await ann.api(shareZone, { id, toEmail: 'ben@quill.example' });
+  const inbox = await ben.api(shareInbox, {});
+  const taken = await askSelf(ben, acceptItem, { id: (inbox.ok && inbox.items[0]?.id) || '' });
+  await world.post('/transport', { op: 'roomGet', room, ref: 'd' });
+  await ben.api(pullZone, { id: taken.entityId });
+  expect(await ben.api(zoneUsage, { id: taken.entityId })).toMatchObject({ readers: [{ name: 'Dana', visits: 1, link: '' }], others: [] });
+
+  await ann.use(publishing).remove(id);
+  await vi.waitFor(async () => {
+    await ben.api(shareInbox, {});
+    expect([ann.store.getAll('zone_share'), ben.store.getAll('prospect_room')]).toEqual([[], []]);
+  });
 });
 
 test('the computer that replaces a lost one can stop what was shared there, once it has the zone', async () => {

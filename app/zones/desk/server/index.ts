@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { boardCompanies, boardZone, bulkOps, changeZones, shareZone, unshareZone, zonesHome, zoneUsage } from '../shared/routes.ts';
-import { followTeammate, handOver, share, shareWithTeam, unshare, withdrawal } from './teammates.ts';
+import { endShares, farewell, followTeammate, handOver, share, shareWithTeam, unshare, withdrawal } from './teammates.ts';
 import { companiesOf, readersOf, sectionsOf, usageOf } from './usage.ts';
 import { changeMany, outlineCache, readHome } from './zones-home.ts';
 
@@ -10,7 +10,8 @@ const notFound = (): Reply => refuse(404, 'That zone was not found.');
 
 export const desk: ServerFeature = {
   services: [provide(outlineCache, () => new Map())],
-  retried: [withdrawal],
+  retried: [withdrawal, farewell],
+  onWrite: endShares,
   addressMoved: followTeammate,
   handOver: [handOver],
   ruleActions: { share_zone: shareWithTeam },

@@ -1,6 +1,7 @@
 // A zone is shared with a teammate by a grant at the rooms service, and a record that tells their install of it.
 import type { App } from '#core/server/app.ts';
 import { retries, type Retried } from '#core/server/retries.ts';
+import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
@@ -20,11 +21,24 @@ import { zoneName } from '../shared/kinds.ts';
 
 const refusal = (error: string): Refused => ({ ok: false, error });
 
-export const withdrawal: Retried<{ id: string; roomToken: string; toEmail: string }> = {
+interface Withdrawn {
+  id: string;
+  roomToken: string;
+  toEmail: string;
+}
+
+/** Has the teammate's install drop the zone. */
+export const farewell: Retried<Withdrawn> = {
+  kind: 'zone taken back',
+  attempt: (withdrawn, app) => app.use(transport).shareHubPush({ kind: 'zone_unshare', ...withdrawn }),
+};
+
+export const withdrawal: Retried<Withdrawn> = {
   kind: 'zone grant',
-  async attempt({ id, roomToken, toEmail }, app) {
+  async attempt(withdrawn, app) {
+    const { roomToken, toEmail } = withdrawn;
     await app.use(rooms)._roomFnCall(app.loadConfig(), { op: 'roomRevoke', room: roomToken, toEmail });
-    await app.use(transport).shareHubPush({ kind: 'zone_unshare', id, toEmail, roomToken });
+    await farewell.attempt(withdrawn, app);
   },
 };
 
@@ -78,12 +92,22 @@ export async function unshare(
 ): Promise<{ ok: true; revoked: boolean; error?: string }> {
   const { zoneId, toEmail } = app.store.get('zone_share', sent.shareId) ?? { zoneId: sent.id, toEmail: plainAddress(sent.toEmail) };
   const roomToken = app.store.get('prospect_room', zoneId)?.roomToken;
-  // A zone that was deleted took its grants with it.
+  // A zone that was deleted took its grants and its shares with it.
   const taken = roomToken
     ? await app.use(retries).ensure(withdrawal, `${zoneId}:${toEmail}`, { id: newId('Unshare'), roomToken, toEmail })
     : undefined;
   await app.store.remove('zone_share', sent.shareId);
   return taken?.ok === false ? { ok: true, revoked: false, error: taken.error } : { ok: true, revoked: true };
+}
+
+/** Whoever has a zone that is deleted would keep a page that nobody can open. */
+export async function endShares({ action, table, record }: Write, app: App): Promise<void> {
+  if (action !== 'delete' || table !== 'prospect_room') return;
+  const roomToken = firstText({ ...record }, 'roomToken');
+  for (const { id, toEmail } of await app.store.find('zone_share', { zoneId: record.id })) {
+    await app.store.remove('zone_share', id);
+    await app.use(retries).ensure(farewell, id, { id: newId('Unshare'), roomToken, toEmail });
+  }
 }
 
 /** A teammate has another address: what was shared with them can be taken back there. */

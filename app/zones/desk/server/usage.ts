@@ -4,9 +4,10 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { seriesResults } from '#zones/campaigns/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
-import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
+import { _roomInternalView, type Act } from '#zones/hub/shared/acts.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import { isShownToday } from '#zones/hub/shared/blocks.ts';
+import type { Viewer } from '#zones/hub/shared/payload.ts';
 import { agendaTab, questionsTab, tabOf, tabsOf } from '#zones/hub/shared/tabs.ts';
 import { authorOf } from '#zones/hub/shared/threads.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
@@ -27,15 +28,21 @@ export function sectionsOf({ content = {} }: Zone): string[] {
   return [first, agenda.length > 0 && zoneKind !== 'team' ? agendaTab : [], others, (asked && tabOf(asked)) ?? questionsTab].flat();
 }
 
+/** Those with a link of their own. Of a teammate's zone it is known who came by one, and not who else has one. */
+function linkedReaders({ teamZone, content, activity = [] }: Zone): [ref: string, Viewer][] {
+  if (!teamZone) return Object.entries(content?.viewers ?? {});
+  return [...new Map(activity.flatMap(({ ref, name }) => (ref ? [[ref, { name }] as const] : [])))];
+}
+
 export function readersOf(zone: Zone, config: Config): Reader[] {
   const byRef = Map.groupBy(zone.activity ?? [], ({ ref }) => ref);
-  return Object.entries(zone.content?.viewers ?? {}).map(([ref, { name, email = '', internal = false }]) => ({
+  return linkedReaders(zone).map(([ref, { name, email = '', internal = false }]) => ({
     ref,
     name: name || email || 'Someone',
     email,
     own: internal,
     ownSide: _roomInternalView(zone, config, { kind: 'view', at: '', ref }),
-    link: zone.url ? personalLink(zone.url, ref) : '',
+    link: zone.url && !zone.teamZone ? personalLink(zone.url, ref) : '',
     invitedAt: zone.inviteLog?.[ref]?.at ?? '',
     reminders: zone.inviteLog?.[ref]?.reminders?.length ?? 0,
     ...presenceOf(byRef.get(ref)),
@@ -50,8 +57,10 @@ export function readersOf(zone: Zone, config: Config): Reader[] {
 export async function usageOf(app: App, zone: Zone): Promise<Usage> {
   const { store, use, loadConfig } = app;
   const config = loadConfig();
+  const readers = readersOf(zone, config);
+  const linked = new Set<string | undefined>(readers.map(({ ref }) => ref));
   const unlisted = (zone.activity ?? []).filter(
-    (act) => act.kind === 'view' && !viewerOf(zone, act.ref) && !_roomInternalView(zone, config, act),
+    (act) => act.kind === 'view' && !linked.has(act.ref) && !_roomInternalView(zone, config, act),
   );
   return {
     ok: true,
@@ -62,7 +71,7 @@ export async function usageOf(app: App, zone: Zone): Promise<Usage> {
     mine: !zone.teamZone,
     passwordSet: zone.passwordSet === true,
     remindersOff: zone.remindersOff === true,
-    readers: await Promise.all(readersOf(zone, config).map(async (one) => ({ ...one, noMail: await whyNoMail(app, one.email) }))),
+    readers: await Promise.all(readers.map(async (one) => ({ ...one, noMail: await whyNoMail(app, one.email) }))),
     others: [...Map.groupBy(unlisted, (act) => authorOf(zone, act))].map(([name, acts]) => ({ name, ...presenceOf(acts) })),
     shares: await store.find('zone_share', { zoneId: zone.id }),
     series: use(seriesResults).sentFor(zone.id),
