@@ -144,3 +144,11 @@ test('a document that could not be read says why, and is read again from its row
   row.querySelector<HTMLElement>('[title="Re-extract the text"]')!.click();
   await expect.poll(() => [...document.querySelectorAll('.toast')].at(-1)?.textContent).toContain('Extracted 1,200 chars (pdf)');
 });
+
+test('a document that came into a shared account by its name alone says who has the file', async () => {
+  const { roomDocuments } = await import('./documents/room.ts');
+  const document = { entityType: 'document', payload: { filename: 'Plan.zip' }, sharedBy: 'ben@birch.example' };
+  const drawn = (more: object): string => roomDocuments({ room: { id: 'r1' }, shared: [{ ...document, ...more }] } as never).text;
+  expect(drawn({})).toContain('The file itself is with ben@birch.example');
+  expect(drawn({ hasFile: true })).not.toContain('The file itself');
+});

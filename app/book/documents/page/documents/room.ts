@@ -1,6 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, iconButton, row } from '#core/page/kit.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { RoomView } from '#team/sharing/shared/room-view.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
@@ -13,13 +14,14 @@ export function roomDocuments({ room, shared }: RoomView): Html {
     // The owner takes out anything, and everybody else what they shared.
     const isTheirs = room.mine === false && sharedBy !== plainAddress(userEmail);
     const [name, docId] = [firstText(payload, 'filename', 'name') || label || 'document', firstText(payload, 'id')];
+    // A file that was too large to travel opens where it was shared from.
+    const isHere = hasFile || (here && originRef?.installId === here);
     return row({
       title: name,
       mark: icon('paperclip'),
-      // A file that was too large to travel opens where it was shared from.
-      ...((hasFile || (here && originRef?.installId === here)) && {
-        press: call('_zvTlDocOpen', docId, name, firstText(payload, 'mimeType')),
-      }),
+      ...(isHere
+        ? { press: call('_zvTlDocOpen', docId, name, firstText(payload, 'mimeType')) }
+        : { detail: phrase('The file itself is with ', sharedBy) }),
       actions: isTheirs
         ? undefined
         : iconButton({ label: 'Remove from the share', icon: 'close', small: true, press: call('_roomRemoveDoc', room.id, id) }),

@@ -25,6 +25,7 @@ import { plainAddress } from '../../shared/transport.ts';
 import { accountName, box, closeDialog, contactIdOf, contactName, say, showDialog, tellUndelivered, ticksIn } from '../pieces.ts';
 import { contactsOfAccount, peopleRows, searchInto } from '../send/account-window.ts';
 import { _ensureMyIdentity } from '../view/identity.ts';
+import { addsUnasked, keepAddsUnasked } from '../view/push.ts';
 import { isOwn } from '../view/section-body.ts';
 import { _nodeName } from './frame.ts';
 
@@ -55,6 +56,7 @@ export async function _roomShareSettings(roomId: string): Promise<void> {
   const body = html`<p class="muted">What is ticked goes to everybody on ${room.title} as you save it. For the rest you are asked.</p>
     ${ticks([
       checkbox({ label: 'Everything on this account', checked: accountWide, more: { id: 'rssAll' } }),
+      checkbox({ label: 'What I add in the shared view', checked: addsUnasked(roomId), more: { id: 'rssView' } }),
       ...cardKinds.map((kind) => checkbox({ label: on._shareKindLabel(kind), value: kind, name: 'card', checked: cards[kind] === true })),
     ])}`;
   showDialog(
@@ -68,6 +70,7 @@ export async function _roomShareSettingsSave(roomId: string): Promise<void> {
   const accountWide = ticksIn('roomShareSettingsModal', '#rssAll:checked').length > 0;
   const answer = await ask(saveShareSettings, { roomId, shareSettings: { accountWide, cards } });
   if (!answer.ok) return say('error', 'Save failed', answer.error);
+  keepAddsUnasked(roomId, ticksIn('roomShareSettingsModal', '#rssView:checked').length > 0);
   say('success', 'Sharing preferences saved');
   closeDialog('roomShareSettingsModal');
 }

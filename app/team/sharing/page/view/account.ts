@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, facts, field } from '#core/page/kit.ts';
+import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { auditSite } from '#book/companies/shared/analysis.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
@@ -57,8 +58,9 @@ export async function _roomAiInsights(roomId: string): Promise<void> {
   const userPrompt = `${insightPrompt}\n\n${accountSummary(read.room, read.nodes)}`;
   const answer = await ask(runPrompt, { userPrompt, promptName: 'shared_account_insight' });
   if (!answer.ok) return say('error', 'AI error', answer.error);
-  _roomLastInsight = { roomId, txt: answer.text };
-  _roomMiniModal('AI insights', html`<p class="room-text room-insight">${answer.text}</p>`, 'Save as note', call('_roomSaveInsightGo'));
+  const txt = withoutMarks(answer.text);
+  _roomLastInsight = { roomId, txt };
+  _roomMiniModal('AI insights', html`<p class="room-text room-insight">${txt}</p>`, 'Save as note', call('_roomSaveInsightGo'));
 }
 
 export async function _roomSaveInsightGo(): Promise<void> {

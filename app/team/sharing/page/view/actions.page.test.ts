@@ -64,6 +64,19 @@ test('Cancel saves nothing and keeps the text; a refusal is told; after "always"
   expect(input('#rmNoteBox_r1').value).toBe('');
 });
 
+test('who ticked "always" finds that among the rules of the account, and is asked again once it is unticked', async () => {
+  answers['/api/shared/room/share-settings'] = { ok: true };
+  input('#rmNoteBox_r1').value = 'The roof leaks';
+  await Promise.all([on._roomAddNoteInline('r1'), reply('yes', true)]);
+  await on._roomShareSettings('r1');
+  expect(input('#rssView').checked).toBe(true);
+  input('#rssView').checked = false;
+  await on._roomShareSettingsSave('r1');
+  input('#rmNoteBox_r1').value = 'The door does not close';
+  await Promise.all([on._roomAddNoteInline('r1'), reply('no')]);
+  expect(sentTo(pushPath)).toHaveLength(1);
+});
+
 test('what is typed in a dialog stays there until it is shared', async () => {
   on._roomAddNote('r1');
   input('#rmNoteTxt').value = 'Ten minutes of work';

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton } from '#core/page/kit.ts';
+import { linked } from '#core/page/linked.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { isMine, type ChatMessage, type Me } from '#ai/chat/shared/conversations.ts';
 import { isStopped } from '../../shared/room-rules.ts';
@@ -78,7 +79,7 @@ export function _rcRenderMsgs(id: string, messages: ChatMessage[], me: Me): void
   if (!list) return;
   const lines = messages
     .slice(-14)
-    .map((one) => html`<p><b class="${isMine(one, me) && 'own'}">${authorOf(one, me)}:</b> ${wordsOf(one)}</p>`);
+    .map((one) => html`<p><b class="${isMine(one, me) && 'own'}">${authorOf(one, me)}:</b> ${linked(wordsOf(one))}</p>`);
   list.innerHTML = html`${lines.length ? lines : noMessages}`.text;
   list.scrollTo(0, list.scrollHeight);
 }

@@ -20,10 +20,15 @@ export function _roomFreshId(prefix: string): string {
   return newId(`${prefix}_`, 12);
 }
 
+const optOut = (roomId: string): string => `zovira_room_autoshare_${roomId}`;
+/** Whether the user is no longer asked about what they add in the shared view itself. */
+export const addsUnasked = (roomId: string): boolean => kept(optOut(roomId)) === '1';
+export const keepAddsUnasked = (roomId: string, isOn: boolean): void => keep(optOut(roomId), isOn ? '1' : '');
+
 /** `kind` is the card that shows such items, for which the account may have a standing rule. */
 export async function _roomShareGate(roomId: string, kindLabel: string, kind = ''): Promise<boolean> {
-  const [id, optOut] = ['roomShareGate', `zovira_room_autoshare_${roomId}`];
-  if (kept(optOut) === '1') return true;
+  const id = 'roomShareGate';
+  if (addsUnasked(roomId)) return true;
   const read = await _roomFetch(roomId);
   if (read && sharesUnasked(read.room, kind)) return true;
   closeDialog(id);
@@ -37,7 +42,7 @@ export async function _roomShareGate(roomId: string, kindLabel: string, kind = '
       actions: html`<span class="grow"></span>${button({ label: 'Cancel', more: { type: 'submit', value: 'no' } })}
         ${button({ label: 'Share', kind: 'primary', more: { type: 'submit', value: 'yes' } })}`,
       closed(pressed) {
-        if (pressed === 'yes' && dialog.querySelector('input:checked')) keep(optOut, '1');
+        if (pressed === 'yes' && dialog.querySelector('input:checked')) keepAddsUnasked(roomId, true);
         answer(pressed === 'yes');
       },
     });

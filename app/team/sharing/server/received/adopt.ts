@@ -254,7 +254,7 @@ async function adoptDocument(app: App, payload: Fields): Promise<Materialized> {
 }
 
 /** People and deals may be added before their account, and deals before their people. */
-async function joinOthers(app: App, type: string, id: string): Promise<void> {
+export async function joinOthers(app: App, type: string, id: string): Promise<void> {
   if (type === 'company') for (const one of joined) await app.use(companies).joinNamed(one);
   if (type === 'opportunity') await app.use(deals).joinPeople([id]);
   else if (type === 'company' || type === 'contact') await app.use(deals).joinPeople();

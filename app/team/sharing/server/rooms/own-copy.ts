@@ -12,7 +12,7 @@ import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { authorityOf, rootNodeOf } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import type { AcceptResult, SharedRoom } from '../../shared/share-routes.ts';
-import { _materializeAccount, accountNamedIn, _shareableTypes, ownFields, type Materialized } from '../received/adopt.ts';
+import { _materializeAccount, accountNamedIn, _shareableTypes, joinOthers, ownFields, type Materialized } from '../received/adopt.ts';
 import { liveRoom, myAddress } from './delivery.ts';
 
 const counters = { created: 'accountsCreated', merged: 'accountsMerged', existing: 'accountsExisting' } as const;
@@ -123,6 +123,7 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
     if (id && rootId) await store.link(rootId, id);
     if (node.entityType === 'opportunity') copiedDeals.push(id);
   }
+  if (result.accountsCreated) await joinOthers(app, 'company', rootId);
   await app.use(deals).joinPeople(copiedDeals);
   if (isTableName(rootType) && rootId) await nameCopies(app, rootType, rootId, liveRoom(app, room.id));
   return result;

@@ -105,6 +105,15 @@ test('an account is shared, copied once, and its notes and edits reach the other
   expect(await ann.api(routes.roomChat, { roomId })).toMatchObject({ messages: [{ text: 'Hello', authorEmail: benAt }] });
 });
 
+test('whoever is on file by the name of an account belongs to it once that is copied', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  await ben.store.put('contact', { id: 'card', firstName: 'Olav', company: 'Marsvik' });
+  await ben.api(routes.acceptRoom, { roomId, copyToOwn: true, merge: true });
+  expect(ben.store.get('contact', 'card')).toMatchObject({ companyId: ben.store.getAll('company')[0]?.id });
+});
+
 test('a message that comes late is unread, though the user has written and read since it was written', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben] = world.installs;

@@ -24,7 +24,7 @@ test('shares follow the account page until they have a layout of their own, and 
 
 test('the AI is asked with what the room holds and what was said before', async () => {
   const app = await startTestApp(features);
-  const model = await scriptAi(app, 'Call Ida.');
+  const model = await scriptAi(app, '## Next\n* **Call** Ida.');
   await app.store.put('shared_room', { id: 'r1', title: 'Marsvik', nodes: [{ entityType: 'note', payload: { text: 'The roof leaks' } }] });
   const messages = [
     { role: 'user', content: 'Who are they?' },
@@ -33,7 +33,7 @@ test('the AI is asked with what the room holds and what was said before', async 
   ] as const;
   expect(await app.api(askAboutRoom, { roomId: 'r1', messages: [...messages] })).toEqual({
     ok: true,
-    text: 'Call Ida.',
+    text: 'Next\n- Call Ida.',
     webSearchUsed: false,
   });
   for (const words of ['Account: Marsvik', 'The roof leaks', 'A fishery.', 'What next?'])
