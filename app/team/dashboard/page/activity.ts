@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { drawInto, rewriteInto } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, chip, empty, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import type { CallRow } from '../shared/calls.ts';
@@ -16,6 +16,15 @@ import { _tdActMetric, _tdMoney, _tdRep, _tdTab, _tdViewQS, set, viewOf } from '
 let held: { key: string; answer: ActivityAnswer } | null = null;
 /** The rendered read of each view. */
 const reads = new Map<string, Html>();
+/** The views that an AI reads right now. */
+const reading = new Set<string>();
+interface Shown {
+  view: string;
+  content: Html;
+}
+/** What stands in the place of a view's read: an earlier one, or why there is none. It outlives a redraw, as its list of past reads does. */
+let instead: Shown | undefined;
+let past: (Shown & { isList?: boolean }) | undefined;
 
 export const callsOnScreen = (): readonly CallRow[] => (held?.answer.panel.kind === 'calls' ? held.answer.panel.rows : []);
 export const dropActivity = (): void => void (held = null);
@@ -23,6 +32,7 @@ export const dropActivity = (): void => void (held = null);
 let isOld = false;
 export const renewActivity = (): void => void (isOld = true);
 const metricNow = (): Metric => _tdActMetric || 'calls';
+const viewNow = (): string => _tdViewQS(metricNow());
 const show = (metric: Metric, amount: number): string => (metric === 'revenue' ? _tdMoney(amount) : amount.toLocaleString('en-US'));
 
 function winLossRow({ label, won, lost, unit }: WinLossRow): Html | '' {
@@ -60,7 +70,7 @@ export function _tdPanelHtml(panel: Panel, scope: string): Html {
       const moved = metricNow() === 'won' || metricNow() === 'revenue' ? 'Won' : 'Moved on';
       const part = (title: string, count: number, deals: readonly PanelDeal[]): Html =>
         card({ title, count, body: deals.length ? deals.map(dealRow) : empty({ text: 'None in this time.' }) });
-      return html`${chips(stages)}${reportPlace(`activity ${_tdViewQS(metricNow())}`)}${part(moved, panel.advancedN, panel.advanced)}${part('New deals', panel.createdN, panel.created)}`;
+      return html`${chips(stages)}${reportPlace(`activity ${viewNow()}`)}${part(moved, panel.advancedN, panel.advanced)}${part('New deals', panel.createdN, panel.created)}`;
     }
     case 'contacts': {
       const rows = lateRows(panel.rows, ({ name, jobTitle, company, at, rep }) =>
@@ -102,12 +112,31 @@ export function _tdPanelHtml(panel: Panel, scope: string): Html {
   }
 }
 
+function readNow(): Html {
+  const view = viewNow();
+  if (instead?.view === view) return instead.content;
+  if (reading.has(view)) return quiet(`Reading ${_tdRep || 'the team'}…`);
+  return reads.get(view) ?? quiet('An AI reads the rows of this view and says what they come to.');
+}
+
+function readButton(): Html {
+  const [view, id] = [viewNow(), 'tdAiRun'];
+  return reading.has(view)
+    ? button({ label: 'Reading…', small: true, disabled: true, more: { id } })
+    : button({
+        label: reads.has(view) ? '↻ Re-read' : 'Read with AI',
+        icon: 'sparkle',
+        small: true,
+        press: call('_tdAiSummary', element),
+        more: { id },
+      });
+}
+
 function readBox(): Html {
-  const read = reads.get(_tdViewQS(metricNow()));
-  const actions = html`${button({ label: read ? '↻ Re-read' : 'Read with AI', icon: 'sparkle', small: true, press: call('_tdAiSummary', element) })}
-    ${button({ label: 'Earlier reads', icon: 'clock', small: true, press: call('_tdAiHistory') })}`;
-  const none = html`<p class="muted td-pad">An AI reads the rows of this view and says what they come to.</p>`;
-  return card({ title: 'What it comes to', actions, body: html`<div id="tdAiRead">${read ?? none}</div><div id="tdAiPast" hidden></div>` });
+  const list = past?.view === viewNow() && past.content;
+  const actions = html`${readButton()} ${button({ label: 'Earlier reads', icon: 'clock', small: true, press: call('_tdAiHistory') })}`;
+  const body = html`<div id="tdAiRead">${readNow()}</div><div${attributes({ id: 'tdAiPast', hidden: !list })}>${list}</div>`;
+  return card({ title: 'What it comes to', actions, body });
 }
 
 export function _tdActHtml(): Html {
@@ -135,13 +164,13 @@ export function _tdActRender(): void {
 }
 
 export async function _tdActLoad(force = false): Promise<void> {
-  const key = _tdViewQS(metricNow());
+  const key = viewNow();
   if (force || isOld || held?.key !== key) {
     if (!force && held?.key === key) _tdActRender();
     else drawInto('tdTab', waitingRows({ title: 'Reading team activity…', rows: 6, marks: false }));
     const answer = await ask(teamActivity, viewOf(metricNow()));
     // The user may look at something else by now.
-    if (key !== _tdViewQS(metricNow())) return;
+    if (key !== viewNow()) return;
     held = answer.ok ? { key, answer } : null;
     isOld = false;
   }
@@ -153,29 +182,35 @@ export function _tdActPick(metric: Metric): Promise<void> {
   return _tdActLoad();
 }
 
+const quiet = (words: string): Html => html`<p class="muted td-pad">${words}</p>`;
 const problem = (words: string): Html => html`<p class="late td-pad" role="alert">${words}</p>`;
 
+function showInstead(view: string, content?: Html): void {
+  if (content) instead = { view, content };
+  else if (instead?.view === view) instead = undefined;
+  if (view === viewNow()) drawInto('tdAiRead', readNow());
+}
+
 export async function _tdAiSummary(pressed: HTMLButtonElement): Promise<void> {
-  const key = _tdViewQS(metricNow());
-  const who = _tdRep || 'the team';
+  const [view, who] = [viewNow(), _tdRep || 'the team'];
+  reading.add(view);
   Object.assign(pressed, { disabled: true, textContent: 'Reading…' });
-  drawInto('tdAiRead', html`<p class="muted td-pad">Reading ${who}…</p>`);
+  showInstead(view);
   const answer = await ask(aiSummary, viewOf(metricNow()));
-  const isSeen = key === _tdViewQS(metricNow());
-  if (answer.ok && !('empty' in answer)) reads.set(key, _tdAiReadHtml(answer));
-  if (isSeen) {
-    if (!answer.ok) drawInto('tdAiRead', problem(answer.error || 'Failed'));
-    else if ('empty' in answer)
-      drawInto(
-        'tdAiRead',
-        html`<p class="muted td-pad">Nothing to read for ${who} over ${answer.windowLabel || 'this window'} — no call summaries, closed deals or evaluated notes.</p>`,
-      );
-    else {
-      drawInto('tdAiRead', reads.get(key)!);
-      if (document.getElementById('tdAiPast')?.dataset['list']) await _tdAiHistory();
-    }
+  reading.delete(view);
+  if (!answer.ok) showInstead(view, problem(answer.error || 'Failed'));
+  else if ('empty' in answer) {
+    const window = answer.windowLabel || 'this window';
+    showInstead(view, quiet(`Nothing to read for ${who} over ${window} — no call summaries, closed deals or evaluated notes.`));
+  } else {
+    reads.set(view, _tdAiReadHtml(answer));
+    showInstead(view);
   }
-  Object.assign(pressed, { disabled: false, textContent: '↻ Re-read' });
+  if (view !== viewNow()) return;
+  // The tab may have been drawn anew since the press.
+  const run = document.getElementById('tdAiRun');
+  if (run) run.outerHTML = readButton().text;
+  if (answer.ok && past?.view === view && past.isList) await _tdAiHistory();
 }
 
 const when = (at: string | undefined): string => (at ? new Date(at).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' }) : '');
@@ -190,31 +225,30 @@ function pastRow({ id, runAt, label, sources = 0, model }: PastRead): Html {
   });
 }
 
-export async function _tdAiHistory(): Promise<void> {
-  const place = document.getElementById('tdAiPast');
+function showPast(view: string, content: Html, isList = false): void {
+  past = { view, content, isList };
+  const place = view === viewNow() && document.getElementById('tdAiPast');
   if (!place) return;
   place.hidden = false;
-  drawInto('tdAiPast', html`<p class="muted td-pad">Loading past reads…</p>`);
-  const key = _tdViewQS(metricNow());
+  drawInto('tdAiPast', content);
+}
+
+export async function _tdAiHistory(): Promise<void> {
+  const view = viewNow();
+  showPast(view, quiet('Loading past reads…'));
   const answer = await ask(aiReads, viewOf(metricNow()));
-  if (key !== _tdViewQS(metricNow())) return;
-  if (!answer.ok) return drawInto('tdAiPast', problem(answer.error || 'Failed'));
-  const { reads: past = [] } = answer;
-  place.dataset['list'] = '1';
-  const none = html`<p class="muted td-pad">No earlier reads of this view yet — the first one is stored the moment you run it.</p>`;
-  drawInto('tdAiPast', past.length ? html`<h4 class="td-pad">Past reads of this view</h4>${past.map(pastRow)}` : none);
+  if (!answer.ok) return showPast(view, problem(answer.error || 'Failed'));
+  const { reads: rows = [] } = answer;
+  const none = quiet('No earlier reads of this view yet — the first one is stored the moment you run it.');
+  showPast(view, rows.length ? html`<h4 class="td-pad">Past reads of this view</h4>${rows.map(pastRow)}` : none, true);
 }
 
 export async function _tdAiOpen(id: string): Promise<void> {
-  drawInto('tdAiRead', html`<p class="muted td-pad">Opening…</p>`);
-  const key = _tdViewQS(metricNow());
+  const view = viewNow();
+  showInstead(view, quiet('Opening…'));
   const answer = await ask(aiReads, { id });
-  // It would stand below another view's charts as theirs.
-  if (key !== _tdViewQS(metricNow())) return;
   const read: AiRead | undefined = answer.ok ? answer.read : undefined;
-  if (!read) return drawInto('tdAiRead', problem((!answer.ok && answer.error) || 'Not found'));
-  drawInto(
-    'tdAiRead',
-    html`<p class="soon td-pad">Showing a stored read from ${when(read.runAt)} — re-read for the current numbers.</p>${_tdAiReadHtml(read)}`,
-  );
+  if (!read) return showInstead(view, problem((!answer.ok && answer.error) || 'Not found'));
+  const old = html`<p class="soon td-pad">Showing a stored read from ${when(read.runAt)} — re-read for the current numbers.</p>`;
+  showInstead(view, html`${old}${_tdAiReadHtml(read)}`);
 }

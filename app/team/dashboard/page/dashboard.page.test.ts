@@ -203,6 +203,36 @@ test('news of a colleague leave the activity as it stands while it is read again
   on._tdOpenTab('reps');
 });
 
+test('an AI’s read of a view outlives what colleagues do meanwhile, and so does an earlier one that was opened', async () => {
+  let notes = 0;
+  served.answers['/api/teamsync/activity'] = () => {
+    const panel = { kind: 'notes', total: ++notes, evaluated: 0, rows: [] };
+    return { ok: true, metric: 'notes', windowLabel: '', bars: [], winLoss: [], panel };
+  };
+  const news = async (): Promise<void> => {
+    const before = notes;
+    await on._tdLoad();
+    await vi.waitFor(() => expect(shown()).toContain(`Notes${before + 1}0 read`));
+  };
+  on._tdOpenTab('activity');
+  await on._tdActPick('notes');
+  const answer = Promise.withResolvers<void>();
+  served.answers['/api/teamsync/ai-summary'] = async () => (await answer.promise, { ok: true, v: 2, headline: 'Ready to sign' });
+  const run = (): HTMLButtonElement => document.querySelector<HTMLButtonElement>('#tdAiRun')!;
+  const read = on._tdAiSummary(run());
+  await news();
+  expect([shown().includes('Reading the team…'), run().disabled]).toEqual([true, true]);
+  answer.resolve();
+  await read;
+  expect([shown().includes('Ready to sign'), run().disabled, run().textContent]).toEqual([true, false, '↻ Re-read']);
+
+  served.answers['/api/teamsync/ai-reads'] = { ok: true, read: { v: 2, headline: 'Slow in May' } };
+  await on._tdAiOpen('r1');
+  await news();
+  expect(shown()).toContain('Slow in May');
+  on._tdOpenTab('reps');
+});
+
 test('the team opens where somebody can be added, and not on the button that takes the first one off', async () => {
   served.answers['/api/teamsync/roster'] = { ok: true, members: [{ id: 'm1', name: 'Ann', email: 'ann@quill.example' }], suggested: [] };
   await on._tdRosterOpen();

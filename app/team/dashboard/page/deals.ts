@@ -121,5 +121,5 @@ export async function _tdDealReport(at: number, pressed: HTMLButtonElement): Pro
   const { cleanHtml } = await import('#core/page/clean-html.ts');
   const { counts } = answer;
   const basis = counts && html`<p class="hint">${words.map(([key, word]) => `${counts[key] ?? 0} ${word}`).join(' · ')}</p>`;
-  showReport(view, html`<article class="td-sheet">${trusted(cleanHtml(answer.html, { drawings: true }).text)}</article>${basis}`);
+  showReport(view, html`<article class="td-sheet">${trusted(cleanHtml(answer.html, { drawings: true }).text)}${basis}</article>`);
 }

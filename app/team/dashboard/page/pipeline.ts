@@ -30,6 +30,8 @@ import { _tdMoney, _tdTab } from './state.ts';
 export let _tdQbrRep = '';
 export let _tdQbrData: QbrAnswer | null = null;
 const drafts = new Map<string, Drafted>();
+/** The deals whose blanks an AI fills right now. */
+const drafting = new Set<string>();
 export let _tdFc: ForecastAnswer | null = null;
 export const dropForecast = (): void => void (_tdFc = null);
 /** What was read before the page was last opened; it shows until it is read again. */
@@ -63,6 +65,7 @@ function qbrRow(row: QbrRow): Html {
 
 /** What was drafted for a deal and is not saved yet. */
 function draftBox(oppId: string): Html | '' {
+  if (drafting.has(oppId)) return html`<p class="muted">Reading what is filed on this deal…</p>`;
   const drafted = drafts.get(oppId);
   if (!drafted) return '';
   return html`<div class="td-draft"><h4>Drafted from this deal’s notes — not saved</h4>
@@ -115,9 +118,12 @@ export function _tdQbrSetRep(rep: string): Promise<void> {
 
 /** Nothing is written until somebody saves it. */
 export async function _tdQbrDraft(oppId: string): Promise<void> {
+  if (drafting.has(oppId)) return;
   const place = `tdDraft_${oppId}`;
-  drawInto(place, html`<p class="muted">Reading what is filed on this deal…</p>`);
+  drafting.add(oppId);
+  drawInto(place, draftBox(oppId));
   const answer = await ask(draftQbr, { oppId });
+  drafting.delete(oppId);
   if (!answer.ok)
     return drawInto(
       place,
@@ -127,7 +133,7 @@ export async function _tdQbrDraft(oppId: string): Promise<void> {
   if (!Object.keys(drafted).length)
     return drawInto(place, html`<p class="muted">${note || 'Nothing on this deal supports filling those in'} — they stay blank.</p>`);
   drafts.set(oppId, drafted);
-  drawInto(place, html`${draftBox(oppId)}`);
+  drawInto(place, draftBox(oppId));
 }
 /** The list stays meanwhile, so that nobody loses their place in it. */
 function readReviewAgain(): Promise<void> {
