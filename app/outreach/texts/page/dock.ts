@@ -110,7 +110,7 @@ function drawRecent(): void {
   );
 }
 
-async function readRecent(): Promise<void> {
+export async function readRecent(): Promise<void> {
   const answer = await ask(recentTexts, {});
   if (!answer.ok || JSON.stringify(answer.texts) === JSON.stringify(recent)) return;
   recent = answer.texts;

@@ -21,12 +21,15 @@ const marks = [
   [/vcard/, '👤'],
 ] as const;
 
+/** The files that were kept on a contact, for when their conversation is drawn anew. */
+const kept = new Set<string>();
+
 function fileHtml({ id, name, mime, bytes, image, missing }: TextedFile, keepOn: string): Html {
   const mark = marks.find(([type]) => type.test(mime))?.[1] ?? '📎';
   if (missing) return html`<span class="sms-file">${mark} ${name} — no longer on this Mac</span>`;
   const keep =
     keepOn &&
-    html`<button type="button" class="sms-keep" title="File this on the contact, under Their files" onclick="${call('_smsKeep', keepOn, id, element)}">keep</button>`;
+    html`<button type="button" class="sms-keep" title="File this on the contact, under Their files" onclick="${call('_smsKeep', keepOn, id, element)}">${kept.has(`${keepOn} ${id}`) ? 'kept' : 'keep'}</button>`;
   const rest = html`${bytes > 0 && html`<span class="num">${Math.ceil(bytes / 1024).toLocaleString('en-US')} KB</span>`}${keep}`;
   if (!image)
     return html`<span class="sms-file">${mark}<a class="cut" href="${addressOf(id, { download: '1' })}" download>${name}</a>${rest}</span>`;
@@ -56,6 +59,7 @@ export async function _smsKeep(contactId: string, id: string, link: HTMLButtonEl
   const answer = await ask(keepTextedFile, { id, contactId });
   Object.assign(link, { textContent: answer.ok ? 'kept' : 'keep', disabled: answer.ok });
   if (answer.ok) {
+    kept.add(`${contactId} ${id}`);
     forgetOwnDocuments(contactId);
     showToast({ kind: 'success', title: 'Filed', msg: `Under their files${phrase(': ', answer.document.filename)}` });
   } else if (answer.error !== noServer) showToast({ kind: 'error', title: 'Not filed', msg: answer.error });

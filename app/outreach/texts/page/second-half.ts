@@ -1,9 +1,9 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, on, wrap } from '#core/page/handlers.ts';
 import { registerSection } from '#core/page/sections.ts';
-import { joinDock } from './dock.ts';
+import { joinDock, readRecent } from './dock.ts';
 import { takePastedFiles } from './files.ts';
 import * as handlers from './handlers.ts';
-import { cardHtml } from './thread.ts';
+import { cardHtml, followShown } from './thread.ts';
 import './texts.css';
 
 type Own = typeof handlers;
@@ -25,11 +25,16 @@ registerSection({
   loadEntity: ({ id }) => handlers._smsLoad(id),
   renderEntity: ({ id }) => cardHtml(id),
   afterRender({ id }, root) {
-    const wrap = root.querySelector('.sms-wrap');
-    if (wrap) handlers._smsClaim(id, wrap);
+    const card = root.querySelector('.sms-wrap');
+    if (card) handlers._smsClaim(id, card);
     handlers._smsPaint(id);
   },
 });
 
 document.addEventListener('paste', takePastedFiles);
+wrap('onEvent', 'texts', (before) => (event) => {
+  if (event.type !== 'new_texts') return before(event);
+  followShown();
+  if (on._ZV_DOCK.view === 'messages') void readRecent();
+});
 joinDock();

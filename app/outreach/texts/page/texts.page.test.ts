@@ -73,6 +73,21 @@ test('a record’s page that is opened again shows what was texted meanwhile, al
   for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
 });
 
+test('an answer shows by itself, and leaves alone who reads further up or writes', async () => {
+  const long = Array.from({ length: 60 }, (_, at) => ({ id: `l${at}`, at: now, text: `Line ${at}` }));
+  answers['/api/sms/thread'] = { ...thread, rows: long };
+  document.body.insertAdjacentHTML('beforeend', cardBody('dana').text);
+  await on._smsLoad('dana');
+  box('smsBox_dana').value = 'I am';
+  document.querySelector('.sms-thread')!.scrollTo(0, -200);
+  answers['/api/sms/thread'] = { ...thread, rows: [...long, { id: '3', at: now, text: 'Are you there?' }] };
+  on.onEvent({ type: 'new_texts' });
+  await expect.poll(() => texts('.sms-bubble').at(-1)).toBe('Are you there?');
+  expect([box('smsBox_dana').value, document.querySelector('.sms-thread')!.scrollTop]).toEqual(['I am', -200]);
+  box('smsBox_dana').value = '';
+  for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
+});
+
 test('a text goes to the number that was chosen last, also while its conversation is read', async () => {
   const other = _phoneNormalize('9715550133');
   answers['/api/sms/thread'] = { ...thread, phones: [phone, other] };

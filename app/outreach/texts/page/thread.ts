@@ -128,13 +128,13 @@ export function _smsPaint(id: string): void {
   lines?.scrollTo(0, lines.scrollHeight);
 }
 
-export async function _smsLoad(id: string, which?: string): Promise<void> {
+/** False when another number was chosen meanwhile, whose own read follows. */
+async function readThread(id: string): Promise<boolean> {
   const state = _smsSt(id);
-  if (which && which !== state.which) Object.assign(state, { which, local: [] });
   const asked = state.which;
   state.loading = true;
   const answer = await ask(textThread, { contact: id, which: asked });
-  if (state.which !== asked) return;
+  if (state.which !== asked) return false;
   const rows = answer.ok ? answer.rows : [];
   const isInMessages = ({ at, text, file }: LocalLine): boolean =>
     rows.some((row) => row.fromMe && Date.parse(row.at) > Date.parse(at) - 30_000 && (file ? row.attachment : row.text === text));
@@ -143,7 +143,27 @@ export async function _smsLoad(id: string, which?: string): Promise<void> {
     d: answer.ok ? answer : unavailable,
     local: state.local.filter((line) => line.pending || !isInMessages(line)),
   });
+  return true;
+}
+
+export async function _smsLoad(id: string, which?: string): Promise<void> {
+  const state = _smsSt(id);
+  if (which && which !== state.which) Object.assign(state, { which, local: [] });
+  if (await readThread(id)) _smsPaint(id);
+}
+
+/** Draws a conversation only if it has gone on, and leaves whoever reads further up there. */
+async function follow(wrap: Element): Promise<void> {
+  const id = wrap.id.replace('smsWrap_', '');
+  const before = JSON.stringify(_smsSt(id).d);
+  if (!(await readThread(id)) || JSON.stringify(_smsSt(id).d) === before) return;
+  const readAt = wrap.querySelector('.sms-thread')?.scrollTop;
   _smsPaint(id);
+  if (readAt) wrap.querySelector('.sms-thread')?.scrollTo(0, readAt);
+}
+
+export function followShown(): void {
+  for (const wrap of document.querySelectorAll('.sms-wrap[id]')) if (wrap.checkVisibility()) void follow(wrap);
 }
 
 export function _smsTyped(id: string, text: string): void {

@@ -148,10 +148,11 @@ export const answerAttachments: Answered[] = [
     const file = await locate(app, id);
     if (!file) return refuse(404, gone);
     const { path, name, mime } = (isHeic(file.name, file.mime) && (await jpegFor(app, id, file))) || file;
-    const owner = { entityType: 'contact', entityId: contactId };
-    const document = await app
-      .use(documentFiling)
-      .file({ ...owner, filename: name, mimeType: mime }, createReadStream(path), { source: 'text' });
+    const [filing, owner, source] = [app.use(documentFiling), { entityType: 'contact', entityId: contactId }, { source: 'text' }];
+    const size = (await sizeOf(path)) ?? 0;
+    for (const known of await app.store.find('document', { ...owner, ...source, filename: name, size }))
+      if (await filing.pathOf(known.id)) return { ok: true, document: known };
+    const document = await filing.file({ ...owner, filename: name, mimeType: mime }, createReadStream(path), source);
     app.log(`[sms] filed a texted attachment on ${contactId}: ${name}`);
     return { ok: true, document };
   }),

@@ -30,6 +30,7 @@ export const texts: ServerFeature = {
   beforeWrite: formatPhones,
   start(app) {
     app.after('putting phone numbers in their form', 90_000, () => formatStoredPhones(app));
-    app.every('reading new texts for a STOP', 60_000, () => readInbound(app));
+    // A STOP counts at once, and whoever waits for an answer sees it come.
+    app.every('reading new texts', 15_000, () => readInbound(app));
   },
 };

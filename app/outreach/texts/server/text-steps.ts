@@ -16,7 +16,7 @@ import { DEFAULT_DAILY_CAP } from '../shared/routes.ts';
 import type { InboundOutcome, TextOutcome, TextStep } from './door.ts';
 import { inNoGroup, lineOf, messagesDb, numberOf, selectMessages, type Message } from './messages-db.ts';
 import { deliver, unsure } from './send.ts';
-import { contactsByHandle } from './threads.ts';
+import { contactsByHandle, lastRecent } from './threads.ts';
 
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
@@ -170,4 +170,6 @@ export async function readInbound(app: App): Promise<void> {
     for (const message of messages) if (message.handle) await onInboundText(app, message.handle, lineOf(message).text);
   }
   await app.store.put('text_cursor', { id: 'inbound', upTo: newest }, bySystem);
+  app.use(lastRecent).at = 0;
+  app.broadcast({ type: 'new_texts' });
 }

@@ -78,6 +78,18 @@ test('a thread holds the lines of all of a number’s handles, with the words th
   expect(app.store.get('contact', 'dana')?.mobile).toBe('(503) 555-0148');
 });
 
+test('the windows hear of new texts, and the newest ones are read again', async () => {
+  message({ text: 'Hello' });
+  await readInbound(app);
+  await app.api(recentTexts, {});
+  const told: unknown[] = [];
+  app.broadcast = (event) => void told.push(event);
+  message({ text: 'Are you there?' });
+  for (const _ of [1, 2]) await readInbound(app);
+  expect(told.filter((event) => JSON.stringify(event).includes('new_texts'))).toHaveLength(1);
+  expect(await app.api(recentTexts, {})).toMatchObject({ texts: [{ text: 'Are you there?' }] });
+});
+
 test('what they say in a group stays there, and a link’s preview is no file', async () => {
   const link = message({ text: 'https://marsvik.example' });
   const preview = insert('attachment', { filename: '~/Library/Messages/Attachments/5A/5A3F.pluginPayloadAttachment' });
@@ -134,6 +146,8 @@ test('texted files are served from their folder alone, converted once, and never
   expect(await app.api(keepTextedFile, { id: '1', contactId: 'dana' })).toMatchObject({
     document: { filename: 'a.jpg', entityId: 'dana' },
   });
+  await app.api(keepTextedFile, { id: '1', contactId: 'dana' });
+  expect(app.store.getAll('document')).toHaveLength(1);
 });
 
 test('a group text goes into the group of exactly these people, and else opens a new one', async () => {

@@ -15,6 +15,12 @@ declare module '#core/shared/config.ts' {
     phonesFormatted: boolean;
   }
 }
+declare module '#core/shared/events.ts' {
+  interface ServerEvents {
+    /** Messages has texts that it had not at the last look. */
+    new_texts: object;
+  }
+}
 declare module '#book/notes/shared/note.ts' {
   interface Note {
     /** The texts that this note holds, so that none is logged twice. */
