@@ -88,6 +88,19 @@ test('an answer shows by itself, and leaves alone who reads further up or writes
   for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
 });
 
+test('the dock and the page behind it show the same, and the page goes on when the dock has closed', async () => {
+  const said = (text: string): object => ({ ...thread, rows: [{ id: '1', at: now, text }] });
+  for (const _ of ['page', 'dock']) document.body.insertAdjacentHTML('beforeend', cardBody('dana').text);
+  answers['/api/sms/thread'] = said('In the dock');
+  await on._smsLoad('dana');
+  expect(texts('.sms-bubble')).toEqual(['In the dock', 'In the dock']);
+  document.querySelector('#smsWrap_dana')!.remove();
+  answers['/api/sms/thread'] = said('On the page');
+  on.onEvent({ type: 'new_texts' });
+  await expect.poll(() => texts('.sms-bubble')).toEqual(['On the page']);
+  for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
+});
+
 test('a text goes to the number that was chosen last, also while its conversation is read', async () => {
   const other = _phoneNormalize('9715550133');
   answers['/api/sms/thread'] = { ...thread, phones: [phone, other] };

@@ -100,7 +100,7 @@ function giveUpIds(id: string): void {
 /** For a host that may keep its last drawing in place of this one. It has `_smsClaim` called on what stands in the end. */
 export function cardHtml(id: string): Html {
   const claim = call('_smsClaim', id, element);
-  return html`<div class="sms-wrap" id="smsWrap_${id}" onpointerdown="${claim}" onfocusin="${claim}">${_smsHtml(id)}</div>`;
+  return html`<div class="sms-wrap" id="smsWrap_${id}" data-contact="${id}" onpointerdown="${claim}" onfocusin="${claim}">${_smsHtml(id)}</div>`;
 }
 
 /** The element that a host draws. The dock and a record's page may both show one; the newest has the contact's ids. */
@@ -116,8 +116,18 @@ export function _smsClaim(id: string, wrap: Element): void {
   wrap.querySelector('textarea')?.setAttribute('id', `smsBox_${id}`);
 }
 
+const copiesOf = (id: string): HTMLElement[] => [...document.querySelectorAll<HTMLElement>(`.sms-wrap[data-contact="${CSS.escape(id)}"]`)];
+
+/** The copy that has the contact's ids; one that is left takes over those of a copy that went. */
+function cardOf(id: string): HTMLElement | undefined {
+  const copies = copiesOf(id);
+  const card = copies.find((copy) => copy.id) ?? copies[0];
+  if (card && !card.id) _smsClaim(id, card);
+  return card;
+}
+
 export function _smsPaint(id: string): void {
-  const [wrap, old, state] = [document.getElementById(`smsWrap_${id}`), boxOf(id), _smsSt(id)];
+  const [wrap, old, state] = [cardOf(id), boxOf(id), _smsSt(id)];
   if (!wrap) return;
   const takesFocus = state.keepFocus || (old !== null && old === document.activeElement);
   Object.assign(state, { keepFocus: false, typed: old?.value ?? state.typed });
@@ -126,6 +136,7 @@ export function _smsPaint(id: string): void {
   if (old) boxOf(id)?.setSelectionRange(old.selectionStart, old.selectionEnd);
   const lines = wrap.querySelector('.sms-thread');
   lines?.scrollTo(0, lines.scrollHeight);
+  for (const copy of copiesOf(id)) if (lines && copy !== wrap) copy.querySelector('.sms-thread')?.replaceWith(lines.cloneNode(true));
 }
 
 /** False when another number was chosen meanwhile, whose own read follows. */
@@ -153,17 +164,17 @@ export async function _smsLoad(id: string, which?: string): Promise<void> {
 }
 
 /** Draws a conversation only if it has gone on, and leaves whoever reads further up there. */
-async function follow(wrap: Element): Promise<void> {
-  const id = wrap.id.replace('smsWrap_', '');
+async function follow(id: string): Promise<void> {
   const before = JSON.stringify(_smsSt(id).d);
   if (!(await readThread(id)) || JSON.stringify(_smsSt(id).d) === before) return;
-  const readAt = wrap.querySelector('.sms-thread')?.scrollTop;
+  const readAt = cardOf(id)?.querySelector('.sms-thread')?.scrollTop;
   _smsPaint(id);
-  if (readAt) wrap.querySelector('.sms-thread')?.scrollTo(0, readAt);
+  if (readAt) cardOf(id)?.querySelector('.sms-thread')?.scrollTo(0, readAt);
 }
 
 export function followShown(): void {
-  for (const wrap of document.querySelectorAll('.sms-wrap[id]')) if (wrap.checkVisibility()) void follow(wrap);
+  const shown = [...document.querySelectorAll<HTMLElement>('.sms-wrap')].filter((card) => card.checkVisibility());
+  for (const id of new Set(shown.map(({ dataset }) => dataset['contact'] ?? ''))) void follow(id);
 }
 
 export function _smsTyped(id: string, text: string): void {
