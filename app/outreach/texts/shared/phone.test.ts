@@ -26,6 +26,8 @@ test.each([
   ['503 555 0148 / fax 503 555 0149', ['5035550148']],
   ['+49 171/1234567', ['+491711234567']],
   ['0049 171 1234567', ['+491711234567']],
+  ['(503) 555-0148 after 5pm', ['5035550148']],
+  ['+49 171 1234567 (ab 17 Uhr)', ['+491711234567']],
 ])('a field that holds %j has the numbers %j', (phone, keys) => expect(_smsPhonesOf({ phone }).map(({ key }) => key)).toEqual(keys));
 
 test('a mail’s numbers come labeled first and faxes after phones, without orders, amounts and repeats', () => {

@@ -1,6 +1,6 @@
 /** North American phone numbers, in the one form in which they are compared, stored and texted. */
 import { firstText } from '#book/records/shared/first-text.ts';
-import { abroadFromEurope, eachNumber } from '#book/records/shared/phone-number.ts';
+import { abroadFromEurope, eachNumber, telOf } from '#book/records/shared/phone-number.ts';
 
 export interface Phone {
   /** The ten of the line, without country code or extension. */
@@ -56,7 +56,8 @@ export const readPhone = (text: string): Phone | null => _phoneNormalize(text) ?
 /** A contact's numbers, the mobile first. */
 export function _smsPhonesOf(contact: object): Phone[] {
   const written = phoneFields.flatMap((field) => eachNumber(firstText(contact, field)));
-  const phones = written.flatMap((text) => readPhone(text) ?? []);
+  // Beside words with figures of their own, such as "after 5pm", it is the number that a press would call.
+  const phones = written.flatMap((text) => readPhone(text) ?? readPhone(telOf(text).replace('tel:', '')) ?? []);
   return [...new Map(phones.map((phone) => [phone.key, phone])).values()];
 }
 
