@@ -27,6 +27,12 @@ const id = z.string();
 const text = z.string().optional();
 const isoNow = (app: App): string => new Date(app.now()).toISOString();
 
+/** What the owner has answered is no news to them any more. */
+async function noteReplied(app: App, zoneId: string, at: string): Promise<void> {
+  const { repliedTo = [] } = zoneOn(app, zoneId);
+  await app.store.patch('prospect_room', zoneId, { repliedTo: [...new Set([...repliedTo, at])] });
+}
+
 export const answerZones: Answered[] = [
   answer(zoneList, { sync: z.string().optional() }, async ({ sync }, app) => {
     if (sync) await Promise.race([app.use(zoneActivity)._bzActivitySweep(), wait(syncPatienceMs, undefined, { ref: false })]);
@@ -72,6 +78,7 @@ export const answerZones: Answered[] = [
     },
     async (sent, app) => {
       await publishAnswer(app, sent.id, sent.at, sent.a, sent.first);
+      if (sent.a) await noteReplied(app, sent.id, sent.at);
       return { ok: true };
     },
   ),
@@ -80,8 +87,7 @@ export const answerZones: Answered[] = [
     { id, text: z.string().trim().min(1, 'Write something first.').max(4000), at: z.string().optional() },
     async (sent, app) => {
       const name = await reply(app, sent.id, sent.text, sent.at);
-      const { repliedTo = [] } = zoneOn(app, sent.id);
-      if (sent.at) await app.store.patch('prospect_room', sent.id, { repliedTo: [...new Set([...repliedTo, sent.at])] });
+      if (sent.at) await noteReplied(app, sent.id, sent.at);
       return { ok: true, name };
     },
   ),

@@ -265,7 +265,8 @@ test('a payload gets the account’s material, and two presses make one zone', a
   await store.put('partner', { id: 'Part-1', companyName: 'Kestrel Cooling' });
   await store.put('contact', { id: 'Cont-9', firstName: 'Ida', email: 'ida@kestrel.example', phone: '555 0100', partnerId: 'Part-1' });
   await store.put('contact', { id: 'Cont-1', firstName: 'Elin', email: 'elin@marsvik.example', companyId: 'Comp-1' });
-  for (const [n, body] of ['<b>Yes</b>, please', 'Cold is <5 °C, warm >30', 'word '.repeat(300)].entries())
+  // The last one only sends a file.
+  for (const [n, body] of ['<b>Yes</b>, please', 'Cold is <5 °C, warm >30', 'word '.repeat(300), ''].entries())
     await store.put('email', {
       id: `m${n}`,
       messageId: `<m${n}@marsvik.example>`,
@@ -542,13 +543,15 @@ test('what is pressed while answers get lost on the way stands on the page as in
   await expect.poll(() => ask('roomGet')).toMatchObject({ gone: true });
 });
 
-test('a reply settles the comment that it answers, and what else is new there still waits', async () => {
+test('a reply or an answer settles what it is for, and what else is new there still waits', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;
   const { id, ask } = await publishTestZone(app);
   await ask('roomDelta', { kind: 'request', text: 'A quote by Friday, please' });
   const { at = '' } = await ask('roomDelta', { kind: 'comment', text: 'Is it quiet?' });
+  const { at: question = '' } = await ask('roomDelta', { kind: 'question', text: 'How cold?' });
   await app.api(pullZone, { id });
   await app.api(replyInZone, { id, at, text: 'Very.' });
+  await app.api(answerQuestion, { id, at: question, a: 'Minus 30.' });
   expect(await app.api(roomInbox, { only: 'new' })).toMatchObject({ newCount: 1, items: [{ kind: 'request' }] });
 });

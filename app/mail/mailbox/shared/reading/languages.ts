@@ -79,7 +79,7 @@ export function opensForeignQuote(line: string): boolean {
   return opensForeignMail(line) || (headerKeyOf(line) !== '' && !/^\s*\*?(?:from|sent|date|to|b?cc|subject|reply-to)\b/i.test(line));
 }
 
-const ofAnswers = String.raw`re|r|aw|sv|vs|res|antw\.?|odp|回复|答复|回覆`;
+const ofAnswers = String.raw`re|r|aw|sv|vs|res|antw(?:ort|\.)?|odp|回复|答复|回覆`;
 const prefixes = `${ofAnswers}|fwd?|i|wg|vb|rv|tr|enc|doorst|pd|转发|轉寄`;
 /** What stands before the subject of an answer, or of a mail that was sent on. */
 export const subjectPrefixes: RegExp = new RegExp(`^(?:\\s*(?:${prefixes})(?:\\[\\d+\\])?\\s*[:：])+\\s*`, 'i');

@@ -391,7 +391,12 @@ test('the bubbles of the app’s own replies come back as the messages that they
   ]);
 });
 
-test.each(['Re: Pricing', 'RE: [EXTERNAL] Pricing', '[EXT] Re: Fwd:  Pricing', 'AW: [Extern] AW: Pricing', 'R: Pricing', 'Antw.: Pricing'])(
-  '%j is about Pricing',
-  (subject) => expect(plainSubject(subject)).toBe('Pricing'),
-);
+test.each([
+  'Re: Pricing',
+  'RE: [EXTERNAL] Pricing',
+  '[EXT] Re: Fwd:  Pricing',
+  'AW: [Extern] AW: Pricing',
+  'R: Pricing',
+  'Antw.: Pricing',
+  'Antwort: Pricing',
+])('%j is about Pricing', (subject) => expect(plainSubject(subject)).toBe('Pricing'));

@@ -93,6 +93,7 @@ export async function _saRiAnswer(
   else sayDone('Answer retracted', 'Removed from the zone.');
   clearBox(boxOf(from), a);
   pointedAt.delete(from);
+  wasNew.delete(at);
   try {
     await (after ?? reload)();
   } catch (error) {

@@ -48,9 +48,11 @@ function writerOf(from: string): string {
 
 function publishedThread({ subject, msgs }: AccountThread): PublishedThread {
   const words = (body: string): string => openingOf(body.replace(markup, ' ').replace(/\s+/g, ' ').trim(), 1200);
+  // Who only sends a mail or a file on writes nothing of their own.
+  const told = msgs.filter(({ body }) => words(body));
   return {
     subject: cut(subject, 160),
-    msgs: msgs.slice(-mostMessages).map(({ dir, from, at, body }) => ({ dir, from: writerOf(from), at: cut(at, 30), body: words(body) })),
+    msgs: told.slice(-mostMessages).map(({ dir, from, at, body }) => ({ dir, from: writerOf(from), at: cut(at, 30), body: words(body) })),
   };
 }
 
@@ -118,7 +120,9 @@ function makeResolver(
 
   async function threadsFor(keys: string[]): Promise<PublishedThread[]> {
     const wanted = keys.slice(0, mostThreads);
-    return wanted.length ? (await (threads ??= readThreads())).filter((thread) => isPicked(wanted, thread)).map(publishedThread) : [];
+    if (!wanted.length) return [];
+    const picked = (await (threads ??= readThreads())).filter((thread) => isPicked(wanted, thread));
+    return picked.map(publishedThread).filter(({ msgs }) => msgs.length);
   }
 
   async function componentsFor(block: Block): Promise<Block['items']> {

@@ -73,7 +73,7 @@ const submissionsOf = (record: object | null): Submission[] => [(record as { roo
 function callOfTranscript(transcript: Transcript): AccountCall {
   const { id, title, createdAt = '', text = '', signals: highlights, next_steps: nextSteps } = transcript;
   const summary = labelledSummary(transcript.summary, { highlights, nextSteps });
-  return { ...blankCall, id, txId: id, subject: title || 'Call', at: createdAt, summary, ai: summary !== '', transcript: text, rank: 3 };
+  return { ...blankCall, id, txId: id, subject: title ?? '', at: createdAt, summary, ai: summary !== '', transcript: text, rank: 3 };
 }
 
 /** What is kept to the team never reaches a customer's page. */
@@ -116,15 +116,23 @@ function callOfActivity(activity: Activity, now: number): AccountCall | [] {
 
 const nameOfCall = ({ subject, meeting }: AccountCall): string => subject.trim() || (meeting ? 'Meeting' : 'Call');
 
-/** Records are of one call when they name one transcript or one meeting, or one subject on one day. */
+/**
+ * Records are of one call when they name one transcript or one meeting, or one subject on one day. Two notes without a
+ * title are two calls: who rings twice a day writes twice.
+ */
 function folded(records: AccountCall[]): AccountCall[] {
   const calls: AccountCall[] = [];
   const places = new Map<string, number>();
+  const sources = new Set<string>();
   for (const record of records) {
-    const keys = [record.txId, record.meetingId, `${_cfDayOf(record.at)} ${nameOfCall(record).toLowerCase()}`].flatMap((key) => key || []);
+    const ids = [record.txId, record.meetingId].flatMap((id) => id || []);
+    const name = `${_cfDayOf(record.at)} ${nameOfCall(record).toLowerCase()}`;
+    const isAnother = !record.subject.trim() && sources.has(`${record.rank} ${places.get(name)}`);
+    const keys = isAnother ? ids : [...ids, name];
     const place = keys.map((key) => places.get(key)).find((at) => at !== undefined) ?? calls.length;
     calls[place] = calls[place] ? _fold(calls[place], record) : record;
-    for (const key of keys) places.set(key, place);
+    sources.add(`${record.rank} ${place}`);
+    for (const key of [...ids, name]) places.set(key, place);
   }
   return calls.map((call) => ({ ...call, subject: nameOfCall(call) })).sort((a, b) => b.at.localeCompare(a.at));
 }

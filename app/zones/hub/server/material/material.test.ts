@@ -222,6 +222,20 @@ test('a call that is noted for the team alone reaches no page, nor does the call
   expect(await app.use(zoneMaterial)._roomEntityCalls('company', 'c1')).toMatchObject([{ id: 'shared' }]);
 });
 
+test('two calls of one day that nobody gave a title are two, each with its own words', async () => {
+  const app = await withAccount();
+  const note = { entityType: 'company', entityId: 'c1', noteType: 'call', date: '2026-01-05T10:00:00Z' };
+  await app.store.put('transcript', { id: 't1', companyId: 'c1', createdAt: note.date, text: 'Elin: hello' });
+  await app.store.put('note', { ...note, id: 'n1', text: 'She wants two doors.', transcriptId: 't1' });
+  for (const text of ['Prices sent.', 'She signs in March.']) await app.store.put('note', { ...note, id: text, text });
+  const calls = await app.use(zoneMaterial)._roomEntityCalls('company', 'c1');
+  expect(calls.map(({ subject, text }) => [subject, text]).toSorted()).toEqual([
+    ['Call', 'Prices sent.'],
+    ['Call', 'She signs in March.'],
+    ['Call', 'She wants two doors.'],
+  ]);
+});
+
 test('a call is told with its highlights and next steps, and without what they objected to', async () => {
   const app = await withAccount();
   const read = {
