@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { serve } from '#core/page/testing.ts';
 
 const resources = [
-  { id: 'd1', name: 'Price list.pdf', group: 'Pricing' },
+  { id: 'd1', name: 'Preisübersicht.pdf', group: 'Pricing' },
   { id: 'd2', name: 'Security.pdf', group: 'Other' },
 ];
 const defaults = { show: [], ask: [] as string[], partners: [], promptsOff: ['risks'], promptsTeam: [] };
@@ -32,7 +32,7 @@ test('ticks follow the filter and one another, and outlive a redraw of the list 
   at('#zvZdOnly').click();
   at('[value=d2][data-column=partners]').click();
   at('[value=d2][data-column=show]').click();
-  at('#zvZdQuery').value = ' PRICE';
+  at('#zvZdQuery').value = ' UBERSICHT';
   _zvZdFilter();
   at('[data-all=partners]').click();
   drawList();

@@ -4,6 +4,7 @@ import { changedFields } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, icon, sectionHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { holds } from '#core/shared/searched.ts';
 import { mostResources, readDefaults, saveDefaults, type Defaults, type DefaultsState } from '../shared/zone-defaults.ts';
 
 type Column = 'show' | 'ask' | 'partners';
@@ -45,7 +46,7 @@ function resourceRow({ id, name }: Resource, defaults: Defaults): Html {
     const given = { value: id, checked: defaults[column].includes(id), 'data-column': column, 'aria-label': `${label}: ${name}` };
     return html`<input type="checkbox" class="chk" onchange="${call('_zvZdDirty', element)}"${attributes(given)} />`;
   };
-  return html`<div class="zd-row" data-name="${name.toLowerCase()}"><span class="cut">${name}</span>${columns.map(box)}</div>`;
+  return html`<div class="zd-row" data-name="${name}"><span class="cut">${name}</span>${columns.map(box)}</div>`;
 }
 
 function resourcesHtml({ resources, defaults }: DefaultsState): Html {
@@ -156,10 +157,10 @@ export function _zvZdDirty(control: HTMLElement): void {
 }
 
 export function _zvZdFilter(): void {
-  const query = one('#zvZdQuery').value.trim().toLowerCase();
+  const query = one('#zvZdQuery').value.trim();
   const onlyTicked = one('#zvZdOnly').checked;
   for (const row of all('[data-name]'))
-    row.hidden = !row.dataset['name']?.includes(query) || (onlyTicked && !row.querySelector(':checked'));
+    row.hidden = !holds(row.dataset['name'] ?? '', query) || (onlyTicked && !row.querySelector(':checked'));
   for (const group of all('.zd-group')) group.hidden = !group.querySelector('[data-name]:not([hidden])');
   one('#zvZdNone').hidden = all('.zd-group').some(({ hidden }) => !hidden);
   for (const box of all('[data-all]')) box.checked = false;

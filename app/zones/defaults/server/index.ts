@@ -19,12 +19,15 @@ import {
 } from '../shared/zone-defaults.ts';
 import { zoneDefaults } from './door.ts';
 
+/** Sheet 9 before sheet 10. */
+const byName = new Intl.Collator(undefined, { numeric: true });
+
 async function stateOf({ store }: App): Promise<DefaultsState> {
   const defaults = clean(store.get(T, ID));
   const resources = (await store.find('document', orgShelf))
     .filter(isOrg)
     .map(({ id, filename, name, docCategory }) => ({ id, name: filename || name || 'Untitled', group: labelOf(docCategory || 'other') }))
-    .sort((a, b) => a.group.localeCompare(b.group) || a.name.localeCompare(b.name));
+    .sort((a, b) => byName.compare(a.group, b.group) || byName.compare(a.name, b.name));
   const live = (await store.findLiteSoon('prospect_room', ['roomToken', 'unpublishedAt', 'entityType'])).filter(
     (zone) => isLive(zone) && zone.entityType !== 'booking',
   );
