@@ -16,7 +16,8 @@ const block = {
 test('what is saved reaches each kind of zone by its rules', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
-  for (const filename of ['Sheet 10.pdf', 'Sheet 9.pdf', 'Note.eml']) await app.store.put('document', { id: filename, filename, ...orgShelf });
+  for (const filename of ['Sheet 10.pdf', 'Sheet 9.pdf', 'Note.eml'])
+    await app.store.put('document', { id: filename, filename, ...orgShelf });
   const calls = { ...block, log: [{ items: [{ k: 'call', t: 'Kickoff' }] }] };
   await app.store.put('prospect_room', { id: 'z1', roomToken: 't', content: { blocks: [block, calls] } });
   const show = Array.from({ length: 30 }, (_, n) => `d${n}`);
