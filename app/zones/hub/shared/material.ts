@@ -1,5 +1,6 @@
 // What an account holds that a zone can show.
 import { comparable } from '#book/records/shared/comparable.ts';
+import { isGreeting } from '#mail/mailbox/shared/reading/segments.ts';
 import type { Block } from './blocks.ts';
 import { cut } from './cut.ts';
 import { _ymdLocal } from './dates.ts';
@@ -79,6 +80,12 @@ function tailOf({ body }: Pick<AccountMessage, 'body'>, count: number): string {
     .toLowerCase();
 }
 
+/** One letter to several people is one, whoever it greets: what it says would look like a signature. */
+function letterOf({ body }: Pick<AccountMessage, 'body'>): string {
+  const [first = '', ...rest] = body.trim().split('\n');
+  return tailOf({ body: isGreeting(first.trim()) ? rest.join('\n') : body }, Infinity);
+}
+
 function withoutLines(body: string, count: number): string {
   const lines = body.split('\n');
   for (let left = count; left > 0 && lines.length;) if (lines.pop()?.trim()) left -= 1;
@@ -91,9 +98,11 @@ function withoutLines(body: string, count: number): string {
 /** Takes the longest signature that two messages of one direction share out of all that end in it, in place. */
 export function _stripCommonSig(messages: Pick<AccountMessage, 'dir' | 'body'>[]): void {
   for (const group of Map.groupBy(messages, ({ dir }) => dir).values()) {
+    const letters = new Map(group.map((message) => [message, letterOf(message)]));
+    const isOfTwo = (sharing: typeof group): boolean => new Set(sharing.map((message) => letters.get(message))).size > 1;
     for (let count = longestSignature; count > 0; count -= 1) {
       const byTail = [...Map.groupBy(group, (message) => tailOf(message, count))];
-      const [, signed] = byTail.find(([tail, sharing]) => sharing.length > 1 && signOfSignature.test(tail)) ?? [];
+      const [, signed] = byTail.find(([tail, sharing]) => isOfTwo(sharing) && signOfSignature.test(tail)) ?? [];
       for (const message of signed ?? []) message.body = withoutLines(message.body, count);
       if (signed) break;
     }

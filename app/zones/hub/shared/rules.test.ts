@@ -99,6 +99,19 @@ test('only a signature that two messages of one direction share is taken out', (
   expect(messages.map(({ body }) => body)).toEqual(['One', 'Two', '', `Three${signature}`, 'A\nThanks', 'B\nThanks']);
 });
 
+test('what was written to two people in the same words stays, and loses only the signature that another mail has too', () => {
+  const signature = 'Ann Lee\nSales Manager\n555 0100';
+  const letters = ['Hello Elin,', 'Hi Tom,'].map((greeting) => `${greeting}\n\nThe doors cost less now.\nIs Tuesday good?\n\n${signature}`);
+  const strip = (bodies: string[]): string[] => {
+    const messages = bodies.map((body) => ({ dir: 'out' as const, body }));
+    _stripCommonSig(messages);
+    return messages.map(({ body }) => body);
+  };
+  expect(strip(letters)).toEqual(letters);
+  const told = 'The doors cost less now.\nIs Tuesday good?';
+  expect(strip([...letters, `See you.\n${signature}`])).toEqual([`Hello Elin,\n\n${told}`, `Hi Tom,\n\n${told}`, 'See you.']);
+});
+
 test('a timeline follows the call log and the unticked steps, and leaves out the owner’s own submissions and what the plan names itself', () => {
   const calls = ['c1', 'c2', 'c3', 'Review'].map((id) => ({ id, subject: id, at: new Date('2026-03-04T23:30').toISOString(), txId: '' }));
   const sent = submissionEvents(

@@ -74,7 +74,7 @@ export const greeting: RegExp = new RegExp(
 );
 
 /** Whether nothing but the reader's name was said. */
-const isGreeting = (text: string): boolean =>
+export const isGreeting = (text: string): boolean =>
   /^\S+(?: \S+){0,5}$/.test(text) && !/[.?]$/.test(text) && (text.endsWith(',') || greeting.test(text));
 
 /** A line of a plain mail without the marks that stand for bold letters, pictures and links. */
