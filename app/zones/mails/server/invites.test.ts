@@ -87,6 +87,24 @@ test('each reader is invited once with their own link, and a corrected address g
   expect(zone().content?.viewers?.[ofElin]?.email).toBe('elin@berg.example');
 });
 
+test('a couple with one address get an invite each, with the link that is theirs', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const both = [elin, { ...tom, email: elin.email }];
+  const id = await publish(app, both);
+  const readers = Object.entries(app.store.get('prospect_room', id)?.content?.viewers ?? {});
+  const invitedSince = (at: number): string[] =>
+    world.smtp.deliveries.slice(at).flatMap(({ to, source }) => {
+      const mail = source.toString().replace(/=\r\n/g, '').replaceAll('=3D', '=');
+      return to.join() === elin.email ? readers.filter(([ref]) => mail.includes(`p=${ref}`)).map(([, { name = '' }]) => name) : [];
+    });
+  expect(await app.api(inviteByAddress, { id, recipients: both.slice(1) })).toMatchObject({ sent: 1 });
+  expect(invitedSince(0)).toEqual([tom.name]);
+  const sent = world.smtp.deliveries.length;
+  expect(await app.api(inviteByAddress, { id, recipients: both })).toMatchObject({ sent: 2 });
+  expect(invitedSince(sent)).toEqual([elin.name, tom.name]);
+});
+
 test('word of what is new goes to those who were ticked, and a failed mail counts for nobody', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

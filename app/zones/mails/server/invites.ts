@@ -9,6 +9,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { systemMail, trackedSends } from '#outreach/tracking/server/door.ts';
 import type { SystemMail } from '#outreach/tracking/shared/hosted.ts';
 import { memberAddresses } from '#team/organization/server/door.ts';
@@ -36,6 +37,12 @@ function openZone(app: App, id: string): Zone {
 const readerOf = ({ content }: Zone, ref: string): Viewer | undefined =>
   content?.viewers && Object.hasOwn(content.viewers, ref) ? content.viewers[ref] : undefined;
 
+/** Two who share an address have a link each, so the name tells them apart. */
+function readerAt({ content }: Zone, email: string, name = ''): string | undefined {
+  const there = Object.entries(content?.viewers ?? {}).filter(([, one]) => plainAddress(one.email) === plainAddress(email));
+  return (there.find(([, one]) => comparableName(one.name) === comparableName(name)) ?? there[0])?.[0];
+}
+
 /** Why a mail did not go; `held` where the reader is not to be written to. */
 interface Missed {
   error: string;
@@ -44,7 +51,7 @@ interface Missed {
 type Round = Mailing & Pick<SystemMail, 'purpose'>;
 
 /** Several readers at once are written to only while they take mail; whether one alone is, is for the user to say. */
-const roundTo = ({ size }: ReadonlySet<string>, mailing: Mailing): Round => ({ ...mailing, purpose: size > 1 ? 'outreach' : 'personal' });
+const roundTo = ({ size }: { size: number }, mailing: Mailing): Round => ({ ...mailing, purpose: size > 1 ? 'outreach' : 'personal' });
 
 async function post(app: App, zone: Zone, ref: string, round: Round, copy = false): Promise<Missed | undefined> {
   const { kind, write, attachments } = round;
@@ -116,11 +123,14 @@ export const answerInvites: Answered[] = [
     async ({ id, recipients, note }, app) => {
       const zone = openZone(app, id);
       const mailing = await inviteMailing(app, zone, note);
-      const readers = Object.entries(zone.content?.viewers ?? {});
       const results: NonNullable<typeof inviteByAddress.answer>['results'] = [];
-      const wanted = new Set(recipients.map((one) => plainAddress(one.email)));
-      for (const email of wanted) {
-        const [ref] = readers.find(([, one]) => plainAddress(one.email) === email) ?? [];
+      const wanted = new Map(
+        recipients.map(({ email: given, name }) => {
+          const [email, ref] = [plainAddress(given), readerAt(zone, given, name)];
+          return [ref ?? email, { email, ref }];
+        }),
+      );
+      for (const { email, ref } of wanted.values()) {
         const missed = ref ? await invite(app, zone, ref, roundTo(wanted, mailing), true) : { error: notThere };
         results.push(missed ? { email, ok: false, error: missed.error } : { email, ok: true });
       }
