@@ -83,7 +83,8 @@ test('who takes no mail is marked among those to invite, and not ticked', async 
 test('who was just invited is not ticked any more, or the next invite would go to them again', async () => {
   const contacts = ['Elin', 'Tom'].map((name) => ({ id: name, name, jobTitle: '', email: `${name}@sea.example` }));
   const before = served.answers['/api/room/prefill'];
-  served.answers['/api/room/prefill'] = { ...(before as object), contacts };
+  const orgRoster = [{ name: 'Jörg Søgaard', role: '', email: 'team@quill.example' }];
+  served.answers['/api/room/prefill'] = { ...(before as object), contacts, orgRoster };
   const results = [
     { email: 'elin@sea.example', ok: true },
     { email: 'tom@sea.example', ok: false, error: 'The mailbox is full.' },
@@ -101,8 +102,13 @@ test('who was just invited is not ticked any more, or the next invite would go t
 test('each of two people of one name has their own link or none, and a draft that holds no work is not offered', async () => {
   const contacts = ['c1', 'c2'].map((id) => ({ id, name: 'Elin', jobTitle: '', email: id === 'c1' ? reader.email : '' }));
   const before = served.answers['/api/room/prefill'];
-  served.answers['/api/room/prefill'] = { ...(before as object), contacts };
+  const orgRoster = [{ name: 'Jörg Søgaard', role: '', email: 'joerg@quill.example' }];
+  served.answers['/api/room/prefill'] = { ...(before as object), contacts, orgRoster };
   await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
+  for (const typed of ['jorg', 'søgaard', 'sogaard']) {
+    on._rbTeamSearch(typed);
+    expect(document.getElementById('rbTeamHits')?.textContent).toContain('Jörg Søgaard');
+  }
   const links = [...document.querySelectorAll('.roomCon')].map((box) => box.closest('.rb-person')?.querySelector('[data-url]'));
   expect(links.map((link) => link?.getAttribute('data-url'))).toEqual(['https://z.example/r/a?p=r1', undefined]);
 

@@ -2,6 +2,7 @@
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, pill, partHead, textArea } from '#core/page/kit.ts';
+import { holds } from '#core/shared/searched.ts';
 import { noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
@@ -151,7 +152,7 @@ export function _rbTeamSearch(typed: string): void {
   const shown = new Set(_rbTeamSeen());
   const hits: Html[] = [];
   for (const [at, { name, email, role }] of _roomState.pf.orgRoster.entries()) {
-    if (shown.has(keyOf({ name, email })) || !plain([name, email, role].join(' ')).includes(wanted)) continue;
+    if (shown.has(keyOf({ name, email })) || !holds([name, email, role].join(' '), wanted)) continue;
     shown.add(keyOf({ name, email }));
     hits.push(
       html`<button type="button" class="rb-entry" onclick="${call('_rbTeamAdd', at)}">+ <b>${name}</b>${role && ` · ${role}`} <span class="sm muted">${email}</span></button>`,

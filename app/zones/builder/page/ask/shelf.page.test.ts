@@ -15,7 +15,11 @@ const row = (id: string, group: string, more: Partial<ShelfRow> = {}): ShelfRow 
   ...more,
 });
 const many = Array.from({ length: 38 }, (_, at) => row(`deck ${at}`, 'Decks', { on: true }));
-const docs = [...many, ...['a', 'b', 'c', 'd', 'e'].map((id) => row(`leaflet ${id}`, 'Leaflets')), row('plan', GROUP, { account: true })];
+const docs = [
+  ...many,
+  ...['a', 'b', 'c', 'd', 'e'].map((id) => row(`leaflet ${id}`, 'Leaflets')),
+  row('plan', GROUP, { account: true, filename: 'Küchenplan.pdf'.normalize('NFD') }),
+];
 const answer = { ok: true, max: 40, budget: 40_000, maxPieces: 240, suggest: [], groups: ['Decks', 'Leaflets', GROUP], docs };
 const { asked } = serve({ '/api/room/ask/docs': answer, '/api/room/ask/group': { ok: true } });
 // The start page, which these join.
@@ -36,10 +40,13 @@ test('ticking all stops at the limit and leaves the account’s own files to a p
   expect(document.getElementById('toasts')?.textContent).toContain('so 3 were left unticked');
 
   const filter = document.querySelector<HTMLInputElement>('#zaFilter')!;
-  filter.value = 'PLAN';
-  on._zvZoneAskDocsFilter();
-  expect(text('zaTickAll')).toBe('Tick the 0 shown');
-  expect(document.querySelectorAll('.za-group:not([hidden])').length).toBe(1);
+  // Files from a Mac have an accent as a character of its own.
+  for (const typed of ['PLAN', 'küchenplan', 'kuche']) {
+    filter.value = typed;
+    on._zvZoneAskDocsFilter();
+    expect(text('zaTickAll')).toBe('Tick the 0 shown');
+    expect(document.querySelectorAll('.za-group:not([hidden])').length).toBe(1);
+  }
   filter.value = '';
   on._zvZoneAskDocsFilter();
   button('None').click();

@@ -6,6 +6,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, icon, openDialog } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
+import { holds } from '#core/shared/searched.ts';
 import { askDocs, askGroup, askShelf, type Shelf, type ShelfRow } from '../../shared/ask/routes.ts';
 import { RES_ALL, RES_MAX_DOCS, RES_MAX_PIECES, short } from '../../shared/ask/rules.ts';
 import { byId, tell } from '../state.ts';
@@ -92,7 +93,7 @@ export function _zvZoneAskDocsCount(): void {
 
 export function _zvZoneAskDocsFilter(): void {
   const wanted = filterText();
-  for (const row of shelf()?.querySelectorAll<HTMLElement>('.za-row') ?? []) row.hidden = !row.dataset['find']?.includes(wanted);
+  for (const row of shelf()?.querySelectorAll<HTMLElement>('.za-row') ?? []) row.hidden = !holds(row.dataset['find'] ?? '', wanted);
   if (wanted) for (const group of shelf()?.querySelectorAll<HTMLElement>('.za-group') ?? []) fold(group, false);
   _zvZoneAskDocsCount();
 }
