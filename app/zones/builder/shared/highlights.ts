@@ -1,6 +1,7 @@
 // The banner of a customer's page: short lines on what the product does for them.
 import { route, type Route } from '#core/shared/route.ts';
 import { factText, readFact, type AccountBrief, type Fact } from '#day/briefs/shared/account-brief.ts';
+import { openingOf } from '#zones/hub/shared/cut.ts';
 import type { Highlight } from '#zones/hub/shared/extras.ts';
 
 export type Line = Required<Highlight>;
@@ -31,7 +32,10 @@ export const saveHighlights: Route<{ id: string; items: Partial<Line>[]; on: boo
 );
 
 export const mostLines = 10;
-const most = { points: 4, point: 180, needs: 3000, entries: 8 };
+/** In characters. */
+export const longest = { title: 60, line: 220, source: 70, point: 180 };
+export const mostPoints = 4;
+const most = { needs: 3000, entries: 8 };
 const shortest = 12;
 /**
  * What no customer is to read: a model's talk about itself, gaps left open, and what is marked as internal. Products may well work
@@ -76,27 +80,24 @@ export function cleanMore(given: unknown): string[] {
   const points = list.map((entry: unknown) => {
     const { text, point } = Object(entry) as { text?: unknown; point?: unknown };
     const said = typeof entry === 'string' ? entry : (text ?? point ?? '');
-    return String(said)
-      .trim()
-      .slice(0, most.point)
-      .replace(/^(?:[-*•]\s*|\d{1,2}[.)]\s+)/, '');
+    return openingOf(String(said).trim(), longest.point).replace(/^(?:[-*•]\s*|\d{1,2}[.)]\s+)/, '');
   });
   return once(
     points.filter((point) => point.length >= shortest && !isUnfit(point)),
     (point) => point,
-  ).slice(0, most.points);
+  ).slice(0, mostPoints);
 }
 
 /** `sources` are the names that a line may give as its source. */
 export function cleanLines(given: unknown, sources?: readonly string[]): Line[] {
-  const word = (value: unknown, longest: number): string => (typeof value === 'string' ? value.trim().slice(0, longest) : '');
+  const word = (value: unknown, length: number): string => (typeof value === 'string' ? openingOf(value.trim(), length) : '');
   const lines = (Array.isArray(given) ? given : []).map((entry: unknown): Line => {
     const { title, line, source, on, more } = Object(entry) as Record<keyof Line, unknown>;
-    const named = word(source, 70);
+    const named = word(source, longest.source);
     return {
-      title: word(title, 60).replace(/[.!]+$/, ''),
-      line: word(line, 220),
-      source: !sources || sources.some((one) => word(one, 70).toLowerCase() === named.toLowerCase()) ? named : '',
+      title: word(title, longest.title).replace(/[.!]+$/, ''),
+      line: word(line, longest.line),
+      source: !sources || sources.some((one) => word(one, longest.source).toLowerCase() === named.toLowerCase()) ? named : '',
       on: on !== false,
       more: cleanMore(more),
     };

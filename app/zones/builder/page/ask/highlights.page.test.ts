@@ -29,6 +29,14 @@ test('the banner keeps what another window saved, and a line that can’t be sho
   expect([sent().length, isOpen()]).toEqual([1, true]);
   expect(document.getElementById('toasts')?.textContent).toContain('1 line can’t be shown yet');
   document.querySelectorAll<HTMLInputElement>('#zvZhModal .ti')[1]!.value = '';
+  const more = document.querySelector<HTMLTextAreaElement>('#zvZhModal .mo')!;
+  for (const points of ['Alarms by phone\nISO 9001', 'One point\n'.repeat(5), `Alarms ${'and more '.repeat(30)}`]) {
+    more.value = points;
+    await on._zvZoneHlSave('Room-1');
+    expect([sent().length, isOpen()]).toEqual([1, true]);
+  }
+  expect(document.getElementById('toasts')?.textContent).toContain('Not every further point can be shown');
+  more.value = 'Alarms by phone\n';
   await on._zvZoneHlSave('Room-1');
   expect([sent().length, isOpen()]).toEqual([2, false]);
 });

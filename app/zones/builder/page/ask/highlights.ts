@@ -9,6 +9,8 @@ import { counted } from '#core/shared/counted.ts';
 import {
   cleanLines,
   highlightsStatus,
+  longest,
+  mostPoints,
   saveHighlights,
   shownLines,
   writeHighlights,
@@ -47,11 +49,15 @@ export function _zvZoneHlRow(id: string): Html {
 }
 
 function lineFields({ title, line, source, more, on: isOn }: Line): Html {
-  const one = (name: string, label: string, held: string): Html => field({ label, value: held, more: { class: name } });
-  return html`<fieldset class="zvZhIt">${checkbox({ label: 'Shown', checked: isOn, more: { class: 'chk on' } })}${one('ti', 'Title', title)}
-    ${textArea({ label: 'Line', over: true, rows: 2, value: line, more: { class: 'li', maxlength: 220 } })}${one('so', 'From', source)}
+  const one = (name: string, label: string, held: string, maxlength: number): Html =>
+    field({ label, value: held, more: { class: name, maxlength } });
+  return html`<fieldset class="zvZhIt">${checkbox({ label: 'Shown', checked: isOn, more: { class: 'chk on' } })}${one('ti', 'Title', title, longest.title)}
+    ${textArea({ label: 'Line', over: true, rows: 2, value: line, more: { class: 'li', maxlength: longest.line } })}${one('so', 'From', source, longest.source)}
     ${textArea({ label: 'More, one a line', over: true, rows: 2, value: more.join('\n'), more: { class: 'mo' } })}</fieldset>`;
 }
+
+const pointsIn = (lines: Partial<Line>[]): string[] =>
+  lines.flatMap(({ title, more = [] }) => (title?.trim() ? more.filter((point) => point.trim()) : []));
 
 const typedLines = (): Partial<Line>[] =>
   [...document.querySelectorAll('#zvZhModal .zvZhIt')].map((row) => {
@@ -117,6 +123,14 @@ export async function _zvZoneHlSave(id: string, pressed?: HTMLButtonElement): Pr
       'warn',
       `${counted(missing, 'line')} can’t be shown yet`,
       'Each needs a title of its own and at least 12 characters, and none may read as internal or unfinished. Clear a title to leave its line out.',
+    );
+  const isTooLong = pointsIn(lines).some((point) => point.trim().length > longest.point);
+  const lost = pointsIn(lines).length - pointsIn(cleanLines(lines)).length;
+  if (lost || isTooLong)
+    return tell(
+      'warn',
+      'Not every further point can be shown',
+      `A line has up to ${mostPoints} different ones, each of 12 to ${longest.point} characters, and none may read as internal or unfinished.`,
     );
   const done = atWork(pressed, 'Saving…');
   const isSaved = await save(id, lines, true);

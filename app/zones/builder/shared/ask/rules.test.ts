@@ -44,6 +44,8 @@ test('a banner’s lines are cleaned, and cite only what was read', () => {
     { title: 'Always cold', line, source: 'datasheet', on: true, more: ['Three sensors each'] },
     { title: 'Own words', line, source: '', on: false, more: [] },
   ]);
+  const [long] = cleanLines([{ title: 'No more failures, for each room reports itself before it gets warm', line }]);
+  expect(long?.title).toBe('No more failures, for each room reports itself before it …');
   expect(cleanMore([{ text: 'As an AI, I can not say' }, { point: '10. Ten years of warranty' }])).toEqual(['Ten years of warranty']);
   expect(cleanMore('Keeps confidential files safe\nConfidential: 30% margin\nWorks as an AI assistant')).toEqual([
     'Keeps confidential files safe',
