@@ -23,6 +23,11 @@ test('an example is linked to its customer, never to the sellerâ€™s or a paperâ€
   expect(await link('Marsvik', 'https://marsvik.example/')).toMatchObject({ companyId: 'sea', created: false, name: 'Marsvik Seafood' });
   expect(app.store.get('company', 'sea')).toMatchObject({ customerOverride: 'on', _customerStory: { headline: 'Marsvik saved a day' } });
 
+  // Named again for another zone, it has no words there yet.
+  const again = { name: 'Marsvik', url: 'marsvik.example' };
+  for (const sent of [again, { companyId: 'sea', image: 'https://marsvik.example/a.png' }]) await app.api(saveExample, sent);
+  expect(app.store.get('company', 'sea')?._customerStory?.headline).toBe('Marsvik saved a day');
+
   const [first, second] = await Promise.all([
     link('Orlick', 'https://quill.example/stories/orlick'),
     link('Orlick', 'https://daily.example/news/orlick'),
@@ -30,7 +35,7 @@ test('an example is linked to its customer, never to the sellerâ€™s or a paperâ€
   expect([first, second]).toMatchObject([{ created: true }, { created: false }]);
   const orlick = 'companyId' in first ? first.companyId : '';
   expect(app.store.get('company', orlick)?.companyUrl).toBeFalsy();
-  expect(await app.api(listExamples, { q: 'orl' })).toMatchObject({ examples: [{ companyId: orlick }] });
+  expect(await app.api(listExamples, { q: 'Ã¶rl' })).toMatchObject({ examples: [{ companyId: orlick }] });
   expect(await app.api(readParty, { entityId: '' })).toMatchObject({ name: 'Quill', examples: [{}, {}] });
   // Marsvik's own page tells them of others.
   expect(await app.api(readParty, { entityId: 'sea' })).toMatchObject({ examples: [{ companyId: orlick }] });

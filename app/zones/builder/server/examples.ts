@@ -7,6 +7,7 @@ import { Refusal, refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
+import { holds } from '#core/shared/searched.ts';
 import { companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { pagePicture } from '#book/documents/server/door.ts';
@@ -77,8 +78,12 @@ function storyOf({ headline = '', blurb = '', url = '', image = '', cta = '' }: 
   return { headline, blurb, url, image, cta };
 }
 
-async function keepStory({ store }: App, id: string, story: Story, example: Company['_customerExample']): Promise<void> {
-  await store.patch('company', id, { _customerStory: story, _customerExample: example });
+const tells = ({ headline, blurb }: Story): boolean => (headline + blurb).trim() !== '';
+
+/** An example that is only named yet leaves its account the story that another zone told. */
+async function keepStory({ store }: App, account: Company, story: Story, example: Company['_customerExample']): Promise<void> {
+  const { id, _customerStory: known } = account;
+  await store.patch('company', id, { _customerStory: known && tells(known) && !tells(story) ? known : story, _customerExample: example });
 }
 
 async function linkExample(
@@ -93,7 +98,7 @@ async function linkExample(
   const made = { id: newId('Comp-'), companyName: name, source: 'customer-example', ...(site && { companyUrl: `https://${site}` }) };
   const account = known ?? (await app.store.put('company', made));
   if (markCustomer) await app.use(customers)._aiSetAccountType(account, 'customer');
-  await keepStory(app, account.id, storyOf(sent), known ? (known._customerExample ?? 'known') : 'made');
+  await keepStory(app, account, storyOf(sent), known ? (known._customerExample ?? 'known') : 'made');
   return { ok: true, companyId: account.id, created: !known, name: displayName('company', account) };
 }
 
@@ -130,7 +135,7 @@ export const answerExamples: Answered[] = [
       }
       const account = app.store.get('company', companyId) ?? app.store.get('company', app.use(heirs)(companyId));
       if (!account) return refuse(404, 'That account is not on file any more.');
-      await keepStory(app, account.id, storyOf(sent), account._customerExample ?? 'known');
+      await keepStory(app, account, storyOf(sent), account._customerExample ?? 'known');
       return { ok: true, companyId: account.id, created: false, name: displayName('company', account) };
     },
   ),
@@ -150,7 +155,7 @@ export const answerExamples: Answered[] = [
     const accounts = await app.store.findAny('company', { _customerExample: ['made', 'known'] });
     const examples = accounts.flatMap((account) => {
       const told = { companyId: account.id, name: displayName('company', account), ...storyOf(account._customerStory ?? {}) };
-      return comparable(`${told.name} ${told.headline}`).includes(comparable(q)) ? told : [];
+      return holds(`${told.name} ${told.headline}`, q.trim()) ? told : [];
     });
     return { ok: true, examples: examples.toSorted((a, b) => a.name.localeCompare(b.name)).slice(0, 50) };
   }),

@@ -115,6 +115,20 @@ test('a story is saved once the typing pauses, and a cover that comes too late i
   expect([await cover, held('ex').rows?.[0]?.image]).toEqual(['', undefined]);
 });
 
+test('an example is tied to its account also when its name is typed after its address', async () => {
+  edit({ id: 'ex', kind: 'cases', rows: [{ label: '', url: '' }] });
+  served.answers['/api/zone/case-save'] = { ok: true, companyId: 'o', name: 'Orlick' };
+  const name = (): HTMLInputElement => canvas.querySelectorAll('input')[2]!;
+  const type = (typed: string): unknown => {
+    name().value = typed;
+    return ['input', 'change'].map((kind) => name().dispatchEvent(new Event(kind, { bubbles: true })));
+  };
+  type('Orl');
+  on._rbCaseSet('ex', 0, 'url', 'orlick.example');
+  type('Orlick');
+  await vi.waitFor(() => expect(held('ex').rows?.[0]).toMatchObject({ label: 'Orlick', companyId: 'o' }));
+});
+
 test('a picture that comes while somebody types takes them nothing', async () => {
   edit({ id: 'ex', kind: 'cases', rows: [{ label: 'Orlick', url: 'orlick.example' }] });
   served.answers['/api/zone/case-cover'] = { ok: true, image: 'data:image/png;base64,', source: 'og' };
@@ -154,6 +168,8 @@ test('a draft that comes while somebody writes takes them nothing', async () => 
   expect(held('why').body).toBe('My own words.\n\nA draft.');
   await on._rbAiFill('why', document.createElement('button'));
   expect(held('why').body).toBe('A draft.');
+  [...document.querySelectorAll<HTMLElement>('#toasts button')].findLast(({ textContent }) => textContent.trim() === 'Undo')?.click();
+  expect(held('why').body).toBe('My own words.\n\nA draft.');
 });
 
 test('what is drafted for one of two readers of the same name is shown to the one of that role', async () => {
@@ -202,6 +218,26 @@ test('a newer quote of the same name takes the place of the old one’s pages', 
   const [row, ...others] = held('docs').rows ?? [];
   expect(others).toEqual([]);
   expect([row?.pages?.length, row?.image === row?.pages?.[0], row?.image === old]).toEqual([1, true, false]);
+});
+
+test('a quote lands where readers see it, and they are told of it only when they can open it', async () => {
+  edit({ id: 'price', kind: 'pricing' }, { id: 'old', kind: 'docs', hidden: true, rows: [] });
+  Object.assign(_roomState.pf, { room: { id: 'Room-1', roomToken: 't' } });
+  served.answers['/api/room/usage'] = { ok: true, live: true, title: 'Zone', readers: [] };
+  served.answers['/api/documents/for'] = { ok: true, documents: [{ id: 'd', filename: 'Quote.docx' }] };
+  const toldOf = (): unknown[] => served.asked.filter(({ path }) => path === '/api/room/usage');
+  await on._rbQuotePick('price');
+  vi.useFakeTimers();
+  await on._rbQuoteLink('price', 0);
+  vi.runAllTimers();
+  const shown = _roomBlocks.find(({ kind, hidden }) => kind === 'docs' && !hidden)?.rows ?? [];
+  expect([held('old').rows, shown, toldOf()]).toMatchObject([[], [{ label: 'Quote.docx' }], []]);
+
+  shown[0]!.url = 'https://quill.example/quote';
+  await on._rbQuoteLink('price', 0);
+  vi.runAllTimers();
+  vi.useRealTimers();
+  expect(toldOf()).toHaveLength(1);
 });
 
 test('what is typed while the list of saved data comes stays, with the caret', async () => {

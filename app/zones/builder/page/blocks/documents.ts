@@ -128,14 +128,19 @@ function whatBecomes(document: ListedDocument): Html {
   return isPicture(document) ? html`becomes the cover image` : html`label only — add a link, or export a PDF`;
 }
 
-export function _rbDocPickRows(id: string, documents: ListedDocument[]): Html {
+/** Documents to choose one from, each with what a zone makes of it. */
+export function choiceOf(documents: ListedDocument[], press: (at: number) => ReturnType<typeof call>): Html {
   const rows = documents.map((document, at) => {
     const [name, { size, uploadedAt }] = [nameOf(document), document];
     const facts = [size && `${kilobytes(size)} KB`, uploadedAt && localDayOf(uploadedAt)].filter(Boolean).join(' · ');
-    return html`<button type="button" class="rb-entry" title="${name}" onclick="${call('_rbRepoAttach', id, at, element)}">${pill(extensionOf(document), 'muted')}
+    return html`<button type="button" class="rb-entry" title="${name}" onclick="${press(at)}">${pill(extensionOf(document), 'muted')}
       <span class="grow"><span class="cut">${name}</span><br /><span class="sm muted">${facts && `${facts} · `}${whatBecomes(document)}</span></span></button>`;
   });
   return html`<div class="rb-shelf">${rows}</div>`;
+}
+
+export function _rbDocPickRows(id: string, documents: ListedDocument[]): Html {
+  return choiceOf(documents, (at) => call('_rbRepoAttach', id, at, element));
 }
 
 export async function _rbRepoPick(id: string, pressed: HTMLButtonElement): Promise<void> {

@@ -103,6 +103,11 @@ export async function _rbCaseAddress(id: string, at: number): Promise<void> {
   await _rbCaseCover(id, at);
 }
 
+/** A name that is typed after the address. */
+export async function _rbCaseNamed(id: string, at: number): Promise<void> {
+  if (rowAt(id, at)?.url?.trim()) await _rbCaseLink(id, at);
+}
+
 export async function _rbCasePicture(id: string, at: number): Promise<void> {
   const file = await _rbPickFile();
   if (!file) return;
@@ -194,7 +199,7 @@ function example(id: string, row: CaseRow, at: number): Html {
     ${button({ label: row.image ? 'Another picture…' : 'Pick a cover…', small: true, press: call('_rbCasePicture', id, at) })}
     ${row.url && button({ label: 'Take it from their page', small: true, press: call('_rbCaseCover', id, at, true) })}
     ${row.companyId && html`<span class="sm ok">On the account</span>`}</div>`;
-  return html`<div class="rb-row"><div class="grow">${field({ label: 'Customer', value: row.label, input: typed('label') })}
+  return html`<div class="rb-row"><div class="grow">${field({ label: 'Customer', value: row.label, input: typed('label'), change: call('_rbCaseNamed', id, at) })}
       ${field({ label: 'What happened', value: row.headline, input: typed('headline') })}
       ${textArea({ label: 'Detail', over: true, rows: 2, value: row.blurb, input: typed('blurb') })}
       ${field({ label: 'Address', value: row.url, input: typed('url'), change: call('_rbCaseAddress', id, at), more: { id: addressId(id, at), placeholder: 'The write-up, or their site' } })}

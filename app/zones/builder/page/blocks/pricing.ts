@@ -7,13 +7,13 @@ import { button, field, iconButton, select, textArea } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { dealMetrics } from '#book/deals/shared/pricing-routes.ts';
 import { documentsFor, nameOf, type ListedDocument } from '#book/documents/shared/document.ts';
-import type { Block } from '#zones/hub/shared/blocks.ts';
+import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { _qfMerge, headingIn } from '#zones/hub/shared/quote-fields.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import { metricsName, metricsSheet } from '../../shared/metrics-sheet.ts';
 import { editors } from '../kinds.ts';
 import { _rbFind, _roomBlocks, _roomState, editBlock, tell } from '../state.ts';
-import { attach, renewPages } from './documents.ts';
+import { attach, choiceOf, renewPages } from './documents.ts';
 
 const tellAfterMs = 350;
 const fieldsOf = ({ quoteFields, quoteGroups }: Block): string[] => _qfMerge(quoteFields, quoteGroups);
@@ -70,21 +70,19 @@ export async function _rbQuotePick(id: string): Promise<void> {
   if (!files.length)
     return tell('info', 'No quote on this account yet', 'File it on the record, or save a proposal as a PDF from its deal.');
   _rbQuoteDocs = files.toSorted((a, b) => Number(isQuote(b)) - Number(isQuote(a)));
-  const rows = _rbQuoteDocs.map(
-    (one, at) =>
-      html`<button type="button" class="rb-entry" onclick="${call('_rbQuoteLink', id, at)}"><span class="grow"><span class="cut">${nameOf(one)}</span><br /><span class="sm muted">${one.uploadedAt?.slice(0, 10)}</span></span></button>`,
-  );
-  on._roomMiniModal('Which document is the quote?', html`<div class="rb-shelf">${rows}</div>`);
+  const choice = choiceOf(_rbQuoteDocs, (at) => call('_rbQuoteLink', id, at));
+  on._roomMiniModal('Which document is the quote?', choice);
 }
 
 export async function _rbQuoteLink(id: string, at: number): Promise<void> {
   const [document, block] = [_rbQuoteDocs[at], _rbFind(id)];
   if (!document || !block) return;
   const quoteLabel = nameOf(document) || 'The quote';
-  const isDocs = ({ kind }: Block): boolean => kind === 'docs';
+  const isDocs = ({ kind, hidden }: Block): boolean => kind === 'docs' && !hidden;
   if (!_roomBlocks.some(isDocs)) on._rbAdd('docs');
   const shelf = _roomBlocks.find(isDocs);
-  const row = shelf?.rows?.find(({ label }) => label === quoteLabel);
+  const rowOf = (): BlockRow | undefined => shelf?.rows?.find(({ label }) => label === quoteLabel);
+  const row = rowOf();
   // A quote that was written anew mostly keeps its name, and its reader must not be left with the old prices.
   const isNewer = block.quoteDocId !== document.id;
   Object.assign(block, { quoteDocId: document.id, quoteLabel, quoteAt: new Date().toISOString(), quoteLocked: true });
@@ -93,7 +91,9 @@ export async function _rbQuoteLink(id: string, at: number): Promise<void> {
   on._roomCloseMini();
   on._rbRender();
   tell('success', 'Quote linked', `${quoteLabel} — the metric fields are closed.`);
-  setTimeout(() => _rbQuoteTell(id), tellAfterMs);
+  const { pages, image, url } = rowOf() ?? {};
+  // Of some files the page can show the name alone.
+  if (pages?.length || image || url) setTimeout(() => _rbQuoteTell(id), tellAfterMs);
 }
 
 export function _rbQuoteUnlink(id: string): void {

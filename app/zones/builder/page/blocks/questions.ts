@@ -16,6 +16,13 @@ import { formatter } from './formatter.ts';
 const draftLabel = '✨ AI fill';
 const scrollAfterMs = 60;
 
+/** What the latest draft of each block took the place of. */
+const replaced = new Map<string, string>();
+
+export function _rbAiUndo(id: string): void {
+  editBlock(id, (block) => (block.body = replaced.get(id) ?? block.body));
+}
+
 export async function _rbAiFill(id: string, pressed: HTMLButtonElement): Promise<void> {
   const block = _rbFind(id);
   if (!block) return;
@@ -27,7 +34,15 @@ export async function _rbAiFill(id: string, pressed: HTMLButtonElement): Promise
   // What was written while it drafted stays, above the draft.
   const withDraft = ({ body = '' }: Block): string =>
     [...(body === before ? [] : [body]), answer.ok ? (answer.text ?? '') : ''].join('\n\n');
-  if (answer.ok && _rbFind(id)) return editBlock(id, (now) => (now.body = withDraft(now)));
+  const now = _rbFind(id);
+  if (answer.ok && now) {
+    if (before.trim() && now.body === before) {
+      replaced.set(id, before);
+      const title = 'The draft took the place of your text';
+      on.showToast({ kind: 'info', title, actionLabel: 'Undo', onclickJs: call('_rbAiUndo', id), duration: 9000 });
+    }
+    return editBlock(id, (one) => (one.body = withDraft(one)));
+  }
   if (!answer.ok) tell('error', 'AI fill', answer.error || 'AI failed');
   Object.assign(pressed, { disabled: false, textContent: draftLabel });
 }
