@@ -12,7 +12,7 @@ export { _edCorpPageHtml } from './around/organization.ts';
 export { _roomSettledAt, _roomSettleGaps } from './around/settle-gaps.ts';
 export { _edShareTabMeta, _SHARE_TAB_COLORS } from './around/share-tab.ts';
 export { _roomOpenLayoutMgr, _roomToggleArrange } from './around/shared-view.ts';
-export { _edViewBoard } from './around/view-board.ts';
+export { _edPaintView, _edViewBoard } from './around/view-board.ts';
 export { _edZoneActFilt, _edZoneActShow, _edZoneEditToggle, _roomTabEdit } from './around/zone-page.ts';
 export { _edZoneTabMeta, _ZONE_LIST_CACHE, _zoneResolveForEntity } from './around/zone-tab.ts';
 export { loadCoreDesigns as _cardDesignsLoad, _zvCoreCardSaved } from './band/design.ts';

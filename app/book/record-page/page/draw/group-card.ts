@@ -76,3 +76,10 @@ export function _roomSwitchTab(root: Element | null, group: string, tab: string)
     }
   }
 }
+
+/** A combined card that is drawn anew goes on showing the tab that was chosen, if it still has it. */
+export function keepTab(old: Element, fresh: Element): void {
+  const { group = '', tab = '' } = old.querySelector<HTMLElement>('[role=tab][data-group][aria-selected=true]')?.dataset ?? {};
+  if (fresh.querySelector(`[role=tab][data-group="${CSS.escape(group)}"][data-tab="${CSS.escape(tab)}"]`))
+    _roomSwitchTab(fresh, group, tab);
+}

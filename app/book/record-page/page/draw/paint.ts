@@ -5,6 +5,7 @@ import { fillRows } from '#core/page/late-rows.ts';
 import { rememberFolds } from '#core/page/open-folds.ts';
 import { withoutNumbers } from '#core/page/rewrite.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
+import { keepTab } from './group-card.ts';
 
 interface Written {
   card: string;
@@ -111,6 +112,7 @@ export function paintCard(old: HTMLElement, content: Html, dress: (page: HTMLEle
   if (written.get(old)?.card === card || isTypedIn(old, fresh)) return false;
   remember(fresh, card);
   rememberFolds(old)(fresh);
+  keepTab(old, fresh);
   const focusAgain = rememberFocus();
   old.replaceWith(fresh);
   if (fresh.parentElement) focusAgain(fresh.parentElement);
@@ -147,7 +149,9 @@ export function paint(
     }
     drawn.add(fresh.dataset['edkey'] ?? '');
     remember(fresh, card);
-    if (old) rememberFolds(old)(fresh);
+    if (!old) continue;
+    rememberFolds(old)(fresh);
+    keepTab(old, fresh);
   }
   finish?.(holder);
   mount.replaceChildren(...holder.childNodes);

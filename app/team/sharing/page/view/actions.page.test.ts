@@ -226,6 +226,30 @@ test('what others add shows by itself, but never over what the user is writing',
   }
 });
 
+test('a message of somebody else leaves the view as it stands, and a new item the tab and the place in a list', async () => {
+  const { refreshOpenRoom } = await import('./load.ts');
+  const people = Array.from({ length: 40 }, (_, at) => ({ share: 'shared', entityType: 'contact', payload: { name: `Person ${at}` } }));
+  const card = { type: 'group', id: 'grp_1', tabs: ['notes', 'contacts'], enabled: true, x: 1, y: 1, w: 12, h: 3 };
+  const usual = answers['/api/entity-layout'];
+  answers['/api/entity-layout'] = { ok: true, layout: [card] };
+  answers['/api/shared/room'] = { ok: true, room: { id: 'r1', title: 'Marsvik' }, nodes: people };
+  await on.loadSharedRoom('r1');
+  input('[data-tab=contacts]').click();
+  const list = (): HTMLElement => mount.querySelector<HTMLElement>('.card-body')!;
+  const shown = (): unknown => [mount.querySelector('[role=tabpanel]:not([hidden])')?.getAttribute('data-tab'), list().scrollTop];
+  Object.assign(list().style, { height: '200px', overflow: 'auto' });
+  list().scrollTop = 90;
+  await new Promise(requestAnimationFrame);
+  for (const more of [[], [{ share: 'shared', entityType: 'contact', payload: { name: 'Ida' } }]]) {
+    answers['/api/shared/room'] = { ok: true, room: { id: 'r1', title: 'Marsvik' }, nodes: [...people, ...more] };
+    await refreshOpenRoom();
+    Object.assign(list().style, { height: '200px', overflow: 'auto' });
+    expect(shown()).toEqual(['contacts', 90]);
+  }
+  expect(mount.textContent).toContain('Ida');
+  answers['/api/entity-layout'] = usual;
+});
+
 test('a portal follows its seller also while the prospect stands in the message box', async () => {
   const { refreshOpenRoom } = await import('./load.ts');
   const portal = { portal: true, ownerEmail: '', ownerInstallId: 'abcdefgh' };

@@ -16,6 +16,11 @@ import { _roomFreshId, _roomGatedPush, _roomPush, agreed, changed, pushNote } fr
 const largestCarried = 4 * 1024 * 1024;
 const logged = (kind: string): string => `${kind.charAt(0).toUpperCase()}${kind.slice(1).replace('_', ' ')} logged`;
 
+/** A card that says the same after a redraw keeps its form, so what was sent is taken out of it. */
+function reset(id: string, as: { value: string } | { checked: boolean } = { value: '' }): void {
+  Object.assign(box(id) ?? {}, as);
+}
+
 /** The room from which the form of a new deal was opened last. */
 export let _oppAddRoomCtx: { roomId: string; id: string; name: string; url: string; type: string } | undefined;
 
@@ -26,6 +31,9 @@ export async function _roomAddNoteInline(roomId: string): Promise<void> {
   if (!(await pushNote(roomId, 'note', { text, mentions: [...on._mentionGet(key)], noteType, isTranscript, ...(await signed()) }))) return;
   on._mentionClear(key);
   on._roomNoteTyped(roomId, '');
+  reset(`rmNoteBox_${roomId}`);
+  reset(`rmNoteKind_${roomId}`, { value: 'note' });
+  reset(`rmNoteTx_${roomId}`, { checked: false });
   await changed(roomId, isTranscript ? 'Transcript shared' : noteType === 'note' ? 'Note shared' : logged(noteType));
 }
 
@@ -50,7 +58,10 @@ export async function _roomAddActivity(roomId: string): Promise<void> {
   if (!subject) return say('error', 'Say what happened first');
   const [activityType, date] = [typedIn(`rmActType_${roomId}`) || 'meeting', typedIn(`rmActDate_${roomId}`) || _zvTodayLocal()];
   const activity = { id: _roomFreshId('activity'), activityType, subject, date, ...(await signed()) };
-  if (await _roomGatedPush(roomId, 'activity', 'activity', 'activities', activity)) await changed(roomId, logged(activityType));
+  if (!(await _roomGatedPush(roomId, 'activity', 'activity', 'activities', activity))) return;
+  reset(`rmActSubj_${roomId}`);
+  reset(`rmActDate_${roomId}`);
+  await changed(roomId, logged(activityType));
 }
 
 /** Offers the text of a card to be cut down and shared as a note. */

@@ -40,8 +40,8 @@ export async function loadSharedRoom(roomId: string, mount: HTMLElement | null =
   // Somebody went back to the record or to another page meanwhile, whose buttons act on what stands there.
   if (!mount.checkVisibility()) return;
   on._entityDetailState = { type, id: roomId, roomId, scope: 'room', record: { ...room }, layout, mountEl: mount };
-  mount.innerHTML = html`${roomBar(room)}${roomTools(context)}
-    ${on._edViewBoard(layout, cardContext(context))}${_roomContextHtml(room, context.nodes)}`.text;
+  const board = on._edViewBoard(layout, cardContext(context));
+  on._edPaintView(mount, html`${roomBar(room)}${roomTools(context)}${board}${_roomContextHtml(room, context.nodes)}`);
   placeFollowMark(roomId, type, mount);
 }
 
