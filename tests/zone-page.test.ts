@@ -377,6 +377,13 @@ test('the password opens the zone, and a mailed code gives a reader on the share
   await press(page, 'Email me the code');
   await shows(page, 'Code sent to tor@marsvik.example');
   const [, code = ''] = /code is (\d{6})/.exec(String(world.smtp.deliveries.at(-1)?.source)) ?? [];
+  await page.keyboard.type('1 2 3 4 5 6\n');
+  await shows(page, 'That code is not right.');
+  await press(page, 'Cancel');
+  await press(page, 'Sign in');
+  expect(await page.getByText('That code is not right.').count()).toBe(0);
+  await press(page, 'Email me the code');
+  await shows(page, 'A code was already sent');
   await page.keyboard.type(`${code.slice(0, 3)}-${code.slice(3)}\n`);
   await shows(page, 'You: Tor');
   await openTab(page, 'Q&A');

@@ -185,8 +185,8 @@ test('a mailed code signs a reader in once, allows few tries and expires', async
   const { ref, ask } = await publishTestZone(app);
   let now = Date.now();
   world.cloud.now = () => now;
-  const codeFor = async (email: string): Promise<string> => {
-    expect(await ask('roomIdentStart', { email, name: 'Bo' })).toEqual({ ok: true });
+  const codeFor = async (email: string, name: string = 'Bo'): Promise<string> => {
+    expect(await ask('roomIdentStart', { email, name })).toEqual({ ok: true });
     return /code is (\d{6})/.exec(lastMail(world).text)![1]!;
   };
   const invited = { email: 'Elin@marsvik.example', code: await codeFor('elin@marsvik.example') };
@@ -208,6 +208,10 @@ test('a mailed code signs a reader in once, allows few tries and expires', async
   const guest = await ask('roomIdentVerify', { email, code: await codeFor(email) });
   const seenAs = async (): Promise<object[]> => Object.values((await ask('roomGet', { ref: String(guest['ref']) })).payload!.viewers!);
   expect(await seenAs()).toEqual([{ name: 'Bo', email }]);
+  // On another device they leave their name out.
+  expect(await ask('roomIdentVerify', { email, code: await codeFor(email, '') })).toEqual(guest);
+  const unnamed = 'tor.lund@marsvik.example';
+  expect(await ask('roomIdentVerify', { email: unnamed, code: await codeFor(unnamed, '') })).toMatchObject({ name: 'Tor Lund' });
   // Invited afterwards, they are known as that reader.
   await publishTestZone(app, { contacts: [{ id: 'Cont-2', name: 'Bo Lie', email }] });
   expect(await seenAs()).toMatchObject([{ id: 'Cont-2', name: 'Bo Lie' }]);

@@ -1,5 +1,6 @@
 // A reader shows that an address is theirs by a code that is mailed to it.
 import { z } from 'zod';
+import { nameFromAddress } from '#core/shared/header-addresses.ts';
 import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { canIssueTwoFA, codeMinutes, genTwoFACode, makeTwoFAEntry, type TwoFactorEntry, verifyTwoFA } from '../mailed-codes.ts';
 import { forReaders, invitedAs, viewersOf, type Reader } from './gate.ts';
@@ -42,11 +43,13 @@ function checkCode({ email, code }: { email: string; code: string }, cloud: Clou
   if (!sent || !ok) throw new Refusal(400, 'That code no longer works. Ask for a new one.');
   db.prepare('DELETE FROM room_sent_codes WHERE room = ? AND email = ?').run(room.token, email);
 
-  const name = sent.name || email.slice(0, email.indexOf('@'));
+  const name = sent.name || nameFromAddress(email) || email.slice(0, email.indexOf('@'));
   const ref = invitedAs(room, email);
   if (ref) return { ref, name: viewersOf(room).get(ref)?.name || name };
-  const guest = 'INSERT INTO room_guests VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET name = excluded.name RETURNING ref, name';
-  return db.prepare(guest).get(room.token, email, randomHex(12), name) as { ref: string; name: string };
+  // On their second device people leave the name out.
+  const guest = `INSERT INTO room_guests VALUES (?, ?, ?, ?)
+    ON CONFLICT DO UPDATE SET name = iif(?, excluded.name, name) RETURNING ref, name`;
+  return db.prepare(guest).get(room.token, email, randomHex(12), name, Number(sent.name !== '')) as { ref: string; name: string };
 }
 
 export const signInEndpoints: Endpoint[] = [

@@ -1,3 +1,4 @@
+import { initials } from '../../shared/initials.ts';
 import { call, element, expose } from '../handlers.ts';
 import { attributes, html, type Html } from '../html.ts';
 import { icon, type IconKey } from '../icons/icon.ts';
@@ -21,20 +22,6 @@ export interface PortraitOptions {
 
 /** Colours by which people, and what is theirs, are told apart. */
 export const tints: readonly string[] = ['#a855f7', '#3b82f6', '#14b8a6', '#f59e0b', '#ec4899'];
-
-/** "Dr. Ann Lee" is AL; "Dr. Oetker" may be a firm. */
-const titles = /^(?:(?:prof|dr)\.?\s+)+(?=\S+\s+\S)/i;
-
-/** The first letters of the first and the last word; of an address, those before the @, and of "Ann Lee, PhD" those before the comma. */
-export function initials(given: string): string {
-  const name = given.replace(titles, '');
-  const parts = (/^[^\s@]+(?=@\S)|^\S+ [^,]+(?=,)/.exec(name)?.[0] ?? name)
-    .split(/[\s@._-]+/)
-    .filter((part) => /^[\p{L}\p{N}]/u.test(part));
-  const words = parts.some((part) => /^\p{L}/u.test(part)) ? parts.filter((part) => /^\p{L}/u.test(part)) : parts;
-  const letters = [words[0], words.length > 1 ? words.at(-1) : ''].map((word) => [...(word ?? '')][0] ?? '');
-  return letters.join('').toUpperCase();
-}
 
 /** The same person has the same tint everywhere. */
 function tintOf(name: string): string {

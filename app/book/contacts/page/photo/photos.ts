@@ -2,7 +2,8 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openMenu } from '#core/page/kit/menu.ts';
-import { initials, shortAddress } from '#core/page/kit/portrait.ts';
+import { shortAddress } from '#core/page/kit/portrait.ts';
+import { initials } from '#core/shared/initials.ts';
 import { choosePicture, squareOf } from '#core/page/square-image.ts';
 import { contactPhotos, savePhoto } from '../../shared/photo-routes.ts';
 

@@ -4,7 +4,7 @@
  */
 import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html, trusted } from '#core/page/html.ts';
-import { initials } from '#core/page/kit.ts';
+import { initials } from '#core/shared/initials.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';

@@ -1,8 +1,8 @@
 // Draws the blocks of a registration page, for its guests and for the previews in the app.
 import { attributes, escape, html, trusted, type Html } from '#core/page/html.ts';
+import { initials } from '#core/shared/initials.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { withoutTitle } from '#book/contacts/shared/person-name.ts';
 import type { BlockKind, EventBrand, HostGroup, PageBlock, PageView, PartnerLogo } from '../../shared/page-design.ts';
 import { marked, ownNumber, richParts } from '../../shared/rich-text.ts';
 import { whenLine } from '../../shared/when-line.ts';
@@ -92,14 +92,6 @@ export function logoStrip({ page, logo: kitLogo }: Partial<EventBrand>, own = ''
     ${partners.map(mark)}
   </div>`;
 }
-
-const initials = (name: string): string =>
-  withoutTitle(name)
-    .split(/\s+/)
-    .flatMap((word) => word[0] ?? [])
-    .filter((_, at, all) => at === 0 || at === all.length - 1)
-    .join('')
-    .toUpperCase();
 
 const portrait = (name: string, photo = ''): Html =>
   photo ? html`<img class="face" src="${photo}" alt="" />` : html`<span class="face" aria-hidden="true">${initials(name)}</span>`;

@@ -44,7 +44,12 @@ export function identDialog(): Html {
 export function identOpen(): void {
   codeSentTo = '';
   redraw();
-  byId<HTMLDialogElement>('identDialog').showModal();
+  const dialog = byId<HTMLDialogElement>('identDialog');
+  // A code that was refused, and the word on it, are of the last time.
+  const box = dialog.querySelector<HTMLInputElement>('[name="code"]')!;
+  box.value = '';
+  say(box, '');
+  dialog.showModal();
 }
 
 export async function identSend(control: HTMLElement): Promise<void> {

@@ -18,3 +18,14 @@ test('a photo that its site refuses gives way to the initials', () => {
   dropPortrait(box.querySelector('img')!);
   expect(draw()).toBe('DC');
 });
+
+test.each([
+  ['Dr. med. Jürgen Groß', 'JG'],
+  ['Dipl.-Ing. Ana de la Cruz', 'AC'],
+  ['Müller, Anna', 'MA'],
+  ['Dr. Oetker', 'DO'],
+  ['ben.ash@quill.example', 'BA'],
+  ['', '?'],
+])('without a photo, %j shows as %s', (name, letters) => {
+  expect(avatar(name).text).toContain(`>${letters}<`);
+});

@@ -1,5 +1,6 @@
 // The escaping rules, and the small pieces of which the page is made.
 import { attributes, escape, html, trusted, type Call, type Html } from '#core/page/html.ts';
+import { initials } from '#core/shared/initials.ts';
 import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { _mdHtmlApp } from '../../shared/markdown.ts';
 import { act, element } from './act.ts';
@@ -76,13 +77,8 @@ export function portrait(address: string | undefined, look: string, alt: string 
     : html`<img class="${look}" src="${src}" alt="${alt}" loading="lazy" referrerpolicy="no-referrer" onerror="${act('dropPortrait', element)}">`;
 }
 
-export function _initials(name: string = ''): string {
-  const letters = name.match(/(?<![\p{L}\p{N}'’])[\p{L}\p{N}]/gu) ?? [];
-  return [letters[0], letters.slice(1).at(-1)].join('').toUpperCase();
-}
-
 export function avatar(name: string | undefined, photo?: string, look: string = 'zp-avatar'): Html {
-  return portrait(photo, look) || html`<span class="${look}" aria-hidden="true">${_initials(name) || '?'}</span>`;
+  return portrait(photo, look) || html`<span class="${look}" aria-hidden="true">${initials(name ?? '') || '?'}</span>`;
 }
 
 export const firstName = (name: string = ''): string => firstNameOf(name) || name.trim();
