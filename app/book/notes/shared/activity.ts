@@ -158,9 +158,13 @@ export function outcomeOf({ outcome }: { outcome?: unknown }): string {
   const said = typeof outcome === 'string' ? outcome.trim() : '';
   return /^(?:held|done)$/i.test(said) ? '' : said;
 }
-/** What is written of a call or meeting that was held. The notes on an invitation are what it said beforehand. */
-export function recapOf({ outcome, notes, icsUid }: Partial<Activity>): string {
-  return outcomeOf({ outcome }) || (icsUid ? '' : (notes ?? '').trim());
+/** What the notes on a call or meeting tell of it. Those on an invitation or a booking are what it said beforehand. */
+export function toldInNotes({ notes, icsUid, source = '' }: Partial<Activity>): string {
+  return icsUid || ['booking', 'event'].includes(source) ? '' : (notes ?? '').trim();
+}
+/** What is written of a call or meeting that was held. */
+export function recapOf(activity: Partial<Activity>): string {
+  return outcomeOf(activity) || toldInNotes(activity);
 }
 
 declare module '#core/shared/records.ts' {

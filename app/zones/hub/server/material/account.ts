@@ -9,7 +9,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { activitiesWith, notes, notesOn } from '#book/notes/server/door.ts';
-import { wasMoved, type Activity } from '#book/notes/shared/activity.ts';
+import { toldInNotes, wasMoved, type Activity } from '#book/notes/shared/activity.ts';
 import { labelledSummary } from '#book/notes/shared/evaluation.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
@@ -103,7 +103,7 @@ function callOfNote(note: Note): AccountCall | [] {
 /** What a note tells of stands in the note, where it is kept to the team or not. */
 function callOfActivity(activity: Activity, now: number): AccountCall | [] {
   if (noteBehind(activity)) return [];
-  const { id, activityType = '', status = '', subject = '', notes: text = '', transcriptId = '', meetingStart = '', allDay } = activity;
+  const { id, activityType = '', status = '', subject = '', transcriptId = '', meetingStart = '', allDay } = activity;
   const { dateKey, endKey } = daysOf(activity);
   const meeting = isMeeting(activityType);
   // One for whole days is held once they are over.
@@ -111,7 +111,7 @@ function callOfActivity(activity: Activity, now: number): AccountCall | [] {
   const wasHeld = /done|complete|closed/i.test(status) || (status !== 'cancelled' && !wasMoved(activity) && from < now);
   if (!wasHeld || !(meeting || /call/i.test(activityType))) return [];
   const at = (allDay && dateKey) || firstText(activity, 'meetingStart', 'date', 'completedAt', 'createdAt');
-  return { ...blankCall, id, meetingId: id, subject, at, txId: transcriptId, text, meeting, rank: 1 };
+  return { ...blankCall, id, meetingId: id, subject, at, txId: transcriptId, text: toldInNotes(activity), meeting, rank: 1 };
 }
 
 const nameOfCall = ({ subject, meeting }: AccountCall): string => subject.trim() || (meeting ? 'Meeting' : 'Call');

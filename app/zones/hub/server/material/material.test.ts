@@ -289,3 +289,19 @@ test('a meeting and what was written of it are one, and one that was not held is
     });
   expect(await app.use(zoneMaterial)._roomEntityCalls('company', 'c9')).toMatchObject([{ subject: 'Tour' }]);
 });
+
+test('how to join a meeting, and who booked it, is not told as what came of it', async () => {
+  const app = await withAccount();
+  const about = { activityType: 'meeting', companyId: 'c1', status: 'done' };
+  const invited = { icsUid: 'ics:review', notes: 'Link: https://meet.example/1\nPasscode: 4711\nFrom the invite review.ics.' };
+  await app.store.put('activity', { ...about, ...invited, id: 'a', date: '2026-01-03' });
+  await app.store.put('activity', {
+    ...about,
+    id: 'b',
+    date: '2026-01-02',
+    source: 'booking',
+    notes: 'Booked on your booking page by Bo.',
+  });
+  await app.store.put('activity', { ...about, id: 'c', date: '2026-01-01', notes: 'They want two doors.' });
+  expect((await app.use(zoneMaterial)._roomEntityCalls('company', 'c1')).map(({ text }) => text)).toEqual(['', '', 'They want two doors.']);
+});

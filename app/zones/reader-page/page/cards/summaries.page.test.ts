@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { briefHtml } from './summaries.ts';
+import { briefHtml, clSummaryHtml } from './summaries.ts';
 
 test.each([
   ['Export: cod and haddock', 'Export:', 'Export: cod and haddock'],
@@ -10,4 +10,11 @@ test.each([
   box.innerHTML = briefHtml({ priorities: [item] }).text;
   const [shown] = box.getElementsByTagName('li');
   expect([shown?.querySelector('b')?.textContent, shown?.textContent]).toEqual([lead, text]);
+});
+
+test('notes that a recorder wrote as Markdown read like any other', () => {
+  const box = document.createElement('div');
+  const said = (): string[] => [...box.querySelectorAll('p, h4, li')].map((one) => `${one.localName} ${one.textContent}`);
+  box.innerHTML = String(clSummaryHtml('**Anna** wants two rooms.\n\n## Next steps\n* Send the **offer**\n- Ring her'));
+  expect(said()).toEqual(['p Anna wants two rooms.', 'h4 Next steps', 'li Send the offer', 'li Ring her']);
 });

@@ -1,6 +1,7 @@
 // What the seller's app wrote about the account: calls, the brief, the days to the target date.
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { counted } from '#core/shared/counted.ts';
+import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import type { CallLogRow } from '#zones/hub/shared/blocks.ts';
 import type { ShownBrief } from '#zones/hub/shared/component.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -18,7 +19,10 @@ export function clSummaryHtml(text: string = '', isAi: boolean = false): Markup 
   // A list of texts is a run of bullets.
   const parts: (Html | string[])[] = [];
   let bullets: string[] | undefined;
-  for (const line of text.split('\n').map((one) => one.trim())) {
+  // Recorders of meetings give their notes as Markdown.
+  for (const line of withoutMarks(text)
+    .split('\n')
+    .map((one) => one.trim())) {
     const bullet = /^(?:•|- )(.*)/.exec(line)?.[1];
     if (bullet === undefined) {
       bullets = undefined;
