@@ -1,12 +1,14 @@
 /** "Dr. med. Ann Lee" is AL; "Dr. Oetker" may be a firm. */
 const titles = /^(?:(?:(?:prof|dr)\.?|(?:med|dent|rer|nat|jur|phil)\.|dipl\.-\p{L}+\.?)\s+)+(?=\S+\s+\S)/iu;
 
-/** The first letters of the first and the last word; of an address, those before the @, and of "Ann Lee, PhD" those before the comma. */
+/**
+ * The first letters of the first and the last word; of an address, those before the @, and of "Ann Lee, PhD" those before
+ * the comma. Only what is one word goes by its parts: "Coca-Cola" is CC, and "Ann Lee-Reyes" AL.
+ */
 export function initials(given: string): string {
   const name = given.replace(titles, '');
-  const parts = (/^[^\s@]+(?=@\S)|^\S+ [^,]+(?=,)/.exec(name)?.[0] ?? name)
-    .split(/[\s@._-]+/)
-    .filter((part) => /^[\p{L}\p{N}]/u.test(part));
+  const told = (/^[^\s@]+(?=@\S)|^\S+ [^,]+(?=,)/.exec(name)?.[0] ?? name).trim();
+  const parts = told.split(/\s/.test(told) ? /\s+/ : /[@._-]+/).filter((part) => /^[\p{L}\p{N}]/u.test(part));
   const words = parts.some((part) => /^\p{L}/u.test(part)) ? parts.filter((part) => /^\p{L}/u.test(part)) : parts;
   const letters = [words[0], words.length > 1 ? words.at(-1) : ''].map((word) => [...(word ?? '')][0] ?? '');
   return letters.join('').toUpperCase();
