@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
-import { teamJournal, teammates, type Cycle } from '#team/sync/server/door.ts';
+import { afterOther, teamJournal, teammates, type Cycle } from '#team/sync/server/door.ts';
 import { standing as thoseThatHold, type TeamEntry } from '#team/sync/shared/journal.ts';
 import * as routes from '../shared/routes.ts';
 import { checkAgain, claimTheHub, joinByInvite, mint, ownPairing, pairingOf, pendingOf } from './joining.ts';
@@ -67,7 +67,7 @@ export const pairingRoutes: Answered[] = [
     app.use(standing).changed();
     return answered;
   }),
-  answer(routes.pullJournal, { force: z.boolean().optional() }, async (_, app) => toldOf(await app.use(teamJournal).pullAsHub())),
-  answer(routes.pushJournal, { force: z.boolean().optional() }, async (_, app) => toldOf(await app.use(teamJournal).push())),
+  answer(routes.pullJournal, { force: z.boolean().optional() }, async (_, app) => toldOf(await afterOther(app.use(teamJournal).pullAsHub))),
+  answer(routes.pushJournal, { force: z.boolean().optional() }, async (_, app) => toldOf(await afterOther(app.use(teamJournal).push))),
   answer(routes.teamEvents, { limit: z.coerce.number().int().positive().max(200).optional() }, ({ limit = 50 }, app) => latest(app, limit)),
 ];

@@ -1,6 +1,5 @@
 // How this install comes into an organization: by a pasted invite, by a short code, or as its founder; and how it leaves.
 import { createHash, randomBytes } from 'node:crypto';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
@@ -8,7 +7,7 @@ import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
-import { orgRecords, orgRules, recordSync, teamJournal } from '#team/sync/server/door.ts';
+import { afterOther, orgRecords, orgRules, recordSync, teamJournal } from '#team/sync/server/door.ts';
 import type { JoinAnswer } from '../shared/organization.ts';
 import type { PendingJoin } from '../shared/config.ts';
 import type { Joined } from '../shared/routes.ts';
@@ -46,11 +45,12 @@ interface Joining {
   again?: boolean;
 }
 
+const mostAwaitedMs = 5000;
+
 /** Gives colleagues what was written and done on their accounts until now: with the membership it ends here. */
 async function handIn(app: App): Promise<void> {
-  for (const push of [app.use(recordSync).pushCycle, app.use(teamJournal).push])
-    // One that is under way began before the last change.
-    for (let tries = 0; tries < 20 && (await push()).busy; tries += 1) await sleep(250);
+  await afterOther(app.use(recordSync).pushCycle, mostAwaitedMs);
+  await afterOther(app.use(teamJournal).push, mostAwaitedMs);
 }
 
 /** They hold before the first record arrives. This computer has joined all the same where they can't be read yet. */

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -107,14 +108,27 @@ export const keptRecords = (app: Pick<App, 'store'>): Promise<ReadonlySet<string
 /** What a cycle did, why there was nothing that it may do, or what failed. */
 export type Cycle<Done> = ({ ok: true } & Done) | { ok: false; skipped?: string; error?: string };
 
+type Begun<Done> = Cycle<Done> & { busy?: boolean };
+
+/** Runs a cycle for somebody who waits for it: one that is under way began before their last change, so it goes first. */
+export async function afterOther<Done>(cycle: () => Promise<Begun<Done>>, patienceMs: number = Infinity): Promise<Begun<Done>> {
+  const until = performance.now() + patienceMs;
+  let done = await cycle();
+  while (done.busy && performance.now() < until) {
+    await sleep(250);
+    done = await cycle();
+  }
+  return done;
+}
+
 /** The team journal. Its timers do all of this by themselves; buttons ask for it at once. */
 export interface TeamJournal {
   /** Sends the work-side events that have not left yet. */
-  push(): Promise<Cycle<{ pushed: number }> & { busy?: boolean }>;
+  push(): Promise<Begun<{ pushed: number }>>;
   /** Takes the organization's new events into the team feed, where this install is the hub. */
-  pullAsHub(): Promise<Cycle<{ applied: number; undecryptable: number }>>;
+  pullAsHub(): Promise<Begun<{ applied: number; undecryptable: number }>>;
   /** The same where it is a member's. */
-  _tsCorpCycle(): Promise<Cycle<{ applied: number; undecryptable: number }>>;
+  _tsCorpCycle(): Promise<Begun<{ applied: number; undecryptable: number }>>;
 }
 export const teamJournal: Service<TeamJournal> = service('the team journal');
 

@@ -8,7 +8,7 @@ import { _rsMemberLabel } from '../shared/people.ts';
 import type { RecSync, Team } from '../shared/record-sync.ts';
 import * as routes from '../shared/routes.ts';
 import { _rsRootOf, _rsSideOk, isKept } from './accounts.ts';
-import { teamJournal, teammates } from './door.ts';
+import { afterOther, teamJournal, teammates } from './door.ts';
 import { _rsMembers } from './members.ts';
 import { adopt, teamOn } from './on-account.ts';
 import { _tsCallOrgOp, OrgRefusal } from './org-function.ts';
@@ -111,8 +111,8 @@ export const answerSync: Answered[] = [
     (sent, app) => saveSettings(app, sent),
   ),
   answer(routes.syncNow, {}, async (_, { use }) => {
-    const push = await use(recordCycles)._rsPushCycle();
-    return { ok: true, push, pull: await use(recordCycles)._rsPullCycle() };
+    const push = await afterOther(use(recordCycles)._rsPushCycle);
+    return { ok: true, push, pull: await afterOther(use(recordCycles)._rsPullCycle) };
   }),
   answer(routes.sendEverything, {}, (_, app) => _rsSnapshot(app)),
   answer(routes.flagRecords, { type: recordType, ids: z.array(z.string()), off: z.boolean() }, async ({ type, ids: chosen, off }, app) => {
@@ -163,7 +163,7 @@ export const answerSync: Answered[] = [
     await app.saveConfig(({ tsSubs }) => ({ tsSubs: { ...tsSubs, ...chosen } }));
     return { ok: true };
   }),
-  answer(routes.pullFeed, { force: z.boolean().optional() }, (_, { use }) => use(teamJournal)._tsCorpCycle()),
+  answer(routes.pullFeed, { force: z.boolean().optional() }, (_, { use }) => afterOther(use(teamJournal)._tsCorpCycle)),
 
   answer(
     routes.saveTeam,

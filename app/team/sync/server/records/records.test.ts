@@ -24,6 +24,7 @@ import {
   sendEverything,
   setReach,
   settleOffer,
+  syncNow,
   syncStatus,
 } from '../../shared/routes.ts';
 import { orgRecords, teamJournal, teammates } from '../door.ts';
@@ -810,11 +811,10 @@ test('sharing begins with all that is on file; where everyone shares, new record
   await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
   expect(a.store.count('rec_outbox')).toBe(0);
   expect(await a.api(saveSyncSettings, { enabled: true })).toEqual({ ok: true, seeded: { ok: true, records: 1, links: 0 } });
-  // The first exchange may still be under way.
-  await vi.waitFor(async () => {
-    await exchange(a, b);
-    expect(b.store.get('company', 'Comp-1')?.companyName).toBe('Harbor Freight');
-  }, 10_000);
+  // The first exchange is under way by itself. Whoever asks for one meanwhile has theirs after it.
+  expect(await a.api(syncNow, {})).toMatchObject({ push: { ok: true }, pull: { ok: true } });
+  await exchange(b);
+  expect(b.store.get('company', 'Comp-1')?.companyName).toBe('Harbor Freight');
 
   // Whoever takes nothing in has missed nothing once they do.
   await b.saveConfig({ recSync: { enabled: false } });
