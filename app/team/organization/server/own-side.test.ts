@@ -10,11 +10,12 @@ test('a person who is named with an account is told from the user’s own people
   await app.saveConfig({ userName: 'Ann Lee', userEmail: 'ann@quill.example', gmailEmail: 'ann@gmail.com', companyName: 'Quill' });
   await app.store.put('contact', { id: 'Cont-1', firstName: 'Jo', lastName: 'Smithson', email: 'jo@quill.example' });
   await app.store.put('contact', { id: 'Cont-2', firstName: 'Max', lastName: 'Free', email: 'max@gmail.com' });
+  await app.store.put('contact', { id: 'Cont-3', name: 'Dr. Eva König, MBA', email: 'eva@quill.example' });
   const side = app.use(ownSide);
   const config: Config = app.loadConfig();
-  const company = { accountTeam: [{ name: 'Cy Roth', email: 'cy@agency.example' }] };
+  const company = { accountTeam: [{ name: 'Prof. Cy Roth', email: 'cy@agency.example' }] };
   const { names, reason } = side._zvInternalMatcher(company, config, await side._zvOwnRoster(config));
-  expect(names).toEqual(['Cy Roth']);
+  expect(names).toEqual(['Prof. Cy Roth']);
   const asked: [first: string, last: string, email: string, why: string][] = [
     ['Cyrus', 'R', 'CY@agency.example', 'on your account team'],
     ['Somebody', 'New', 'x@quill.example', 'at your own organization'],
@@ -22,6 +23,10 @@ test('a person who is named with an account is told from the user’s own people
     ['Jo', 'Smithson', '', 'on your own team'],
     ['Dana', 'Quill', '', 'from your own organization (named as "Dana Quill")'],
     ['Jo', 'Smith', '', 'a colleague, by a surname cut short'],
+    ['Eva', 'König', '', 'on your own team'],
+    // An address at another company says more than a surname.
+    ['Dana', 'Quill', 'dana@harbor.example', ''],
+    ['Jo', 'Smith', 'jo@harbor.example', ''],
     ['Jo', 'S', '', ''],
     ['Jo', '', '', ''],
     // Customers write from free addresses as well.

@@ -5,6 +5,7 @@ import type { Config } from '#core/shared/config.ts';
 import { domainName } from '#core/shared/domain.ts';
 import { ownName } from '#core/shared/self.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
+import { wholeNameKey } from '#book/contacts/shared/same-person.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
@@ -17,6 +18,8 @@ import { rosterOf } from './people.ts';
 const keptMs = 300_000;
 const shortestWord = 3;
 const wordsOf = (key: string): string[] => key.split(' ').filter(Boolean);
+/** "Dr. Eva König", "König, Eva" and "Eva König, MBA" are one person. */
+const keyOf = (name: string): string => nameKey(wholeNameKey(name) || name);
 
 /** Where anybody can have an address, a shared domain makes nobody a colleague. */
 function domainsOf(addresses: readonly unknown[]): string[] {
@@ -25,7 +28,7 @@ function domainsOf(addresses: readonly unknown[]): string[] {
 
 async function gather(app: App, config: Config, roster: OwnRoster): Promise<void> {
   const add = (name: string): void => {
-    const words = wordsOf(nameKey(name));
+    const words = wordsOf(keyOf(name));
     const [first = '', last = ''] = [words[0], words.at(-1)];
     if (words.length < 2) return;
     roster.names.add(words.join(' '));
@@ -66,13 +69,13 @@ export const _zvInternalMatcher: OwnSide['_zvInternalMatcher'] = (company, confi
   const team = teamOf(company.accountTeam);
   const addresses = new Set(team.map(({ email = '' }) => email.trim().toLowerCase()).filter(Boolean));
   const named = team.filter(({ name }) => nameKey(name ?? ''));
-  const keys = new Set(named.map(({ name }) => nameKey(name ?? '')));
+  const keys = new Set(named.map(({ name }) => keyOf(name ?? '')));
   const { fromEmail, userEmail, callerEmail } = config as Config & Record<string, string>;
   const own = new Set(domainsOf([fromEmail, userEmail, callerEmail]));
   return {
     names: named.map(({ name, email }) => name || email || ''),
     reason(first, last, address) {
-      const [email, whole, lastKey] = [address.trim().toLowerCase(), nameKey(`${first} ${last}`), nameKey(last)];
+      const [email, whole, lastKey] = [address.trim().toLowerCase(), keyOf(`${first} ${last}`), nameKey(last)];
       const domain = _domainFromEmail(email);
       if (email && addresses.has(email)) return 'on your account team';
       if (domain && own.has(domain)) return 'at your own organization';
@@ -80,8 +83,10 @@ export const _zvInternalMatcher: OwnSide['_zvInternalMatcher'] = (company, confi
       if (!roster) return '';
       if (domain && roster.doms.has(domain)) return 'at your own organization';
       if (roster.names.has(whole)) return 'on your own team';
+      // A surname alone is a guess, and whoever has an address at another company works there.
+      if (domain && !isFreeMail(domain)) return '';
       if (lastKey && roster.orgWords.has(lastKey)) return `from your own organization (named as "${first} ${last}")`;
-      const known = roster.byFirst.get(wordsOf(nameKey(first))[0] ?? '') ?? [];
+      const known = roster.byFirst.get(wordsOf(whole)[0] ?? '') ?? [];
       const isCut = lastKey.length >= 2 && known.some((one) => one !== lastKey && one.startsWith(lastKey));
       return isCut ? 'a colleague, by a surname cut short' : '';
     },
