@@ -138,7 +138,20 @@ test('a colleague’s meeting counts when it was held, under the account’s nam
   expect(await ann.api(routes.changeRoster, { name: 'Ben' })).toEqual({ ok: true });
   expect(await meetings({ range: 'ninety' })).toEqual(all);
   expect(await ann.api(routes.changeRoster, { name: 'Ben', email: 'ben@quill.example' })).toEqual({ ok: true });
-  expect(await ann.api(routes.readRoster, {})).toMatchObject({ members: [{ name: 'Ben', email: 'ben@quill.example' }] });
+  const listed = async (): Promise<routes.Roster['members']> => ((await ann.api(routes.readRoster, {})) as routes.Roster).members;
+  expect(await listed()).toMatchObject([{ name: 'Ben', email: 'ben@quill.example' }]);
+
+  // Who is added by the address alone, or by their full name, keeps the targets that were set before.
+  await ann.api(routes.saveTargets, { targets: { Ben: ['900'] }, weights: {} });
+  for (const [typed, name] of [
+    ['', 'Ben'],
+    ['Ben Ortiz', 'Ben Ortiz'],
+  ] as const) {
+    for (const { id } of await listed()) await ann.api(routes.changeRoster, { remove: id });
+    await ann.api(routes.changeRoster, { name: typed, email: 'ben@quill.example' });
+    const { reps } = (await ann.api(routes.forecast, {})) as routes.ForecastAnswer;
+    expect(reps.map((rep) => [rep.name, rep.targets[0]])).toEqual([[name, 900]]);
+  }
 });
 
 test('a deal that only the team feed tells of is one under every name and whoever moves it, and none once it is deleted', async () => {

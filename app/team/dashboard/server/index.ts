@@ -27,6 +27,13 @@ const view = { ...range, rep: text, metric: text };
 /** The forecast and the review look at the deals that are open now. */
 const lately = { range: 'ninety' };
 
+/** What a colleague goes by on the dashboard until they are on the roster; empty for anybody else. */
+async function colleagueAt({ use }: App, address: string): Promise<string> {
+  const members = Object.values(await use(teammates).members()).filter(({ status }) => status !== 'inactive');
+  const colleague = members.find(({ email }) => address && email?.toLowerCase() === address);
+  return colleague ? nameAmong(members, colleague) : '';
+}
+
 /** People who may belong on the roster: colleagues, those who write in the journal, and owners of deals. */
 async function suggested(app: App): Promise<routes.Suggested[]> {
   const roster = _tsRoster(app);
@@ -99,14 +106,16 @@ const answers: Answered[] = [
         };
       const isMore = known && ((address && !known.email) || (called && !known.name));
       if (known && !isMore && !aliases) return { ok: false, error: `${known.name || known.email} is on the team already.` };
+      const colleague = await colleagueAt(app, address);
+      const own = called || known?.name || colleague;
       // Deals and targets may still name them as they were called before.
-      const others = [...(known?.aliases ?? []), ...(aliases ?? []), ...(called && known?.name ? [known.name] : [])];
+      const others = [...(known?.aliases ?? []), ...(aliases ?? []), known?.name ?? '', colleague].map((alias) => alias.trim());
       await store.put('team_member', {
         ...known,
         id: known?.id ?? newId('Member-'),
-        name: called || (known?.name ?? ''),
+        name: own,
         email: address || (known?.email ?? ''),
-        ...(aliases && { aliases: [...new Set(others.map((alias) => alias.trim()))].filter((alias) => alias && alias !== called) }),
+        aliases: [...new Set(others)].filter((alias) => alias && alias !== own),
       });
       return { ok: true };
     },
