@@ -237,6 +237,15 @@ test('the team opens where somebody can be added, and not on the button that tak
   served.answers['/api/teamsync/roster'] = { ok: true, members: [{ id: 'm1', name: 'Ann', email: 'ann@quill.example' }], suggested: [] };
   await on._tdRosterOpen();
   expect(document.activeElement?.id).toBe('tdRosterEmail');
+
+  const members = Array.from({ length: 40 }, (_, at) => ({ id: `m${at}`, name: `Rep ${at}`, email: '' }));
+  served.answers['/api/teamsync/roster'] = { ok: true, members, suggested: [] };
+  await on._tdRosterOpen();
+  const dialog = (): Element => document.querySelector('#tdRoster[open]')!;
+  expect(dialog().scrollTop).toBe(0);
+  dialog().scrollTop = 50;
+  await on._tdRosterPost({ remove: 'm9' });
+  expect(dialog().scrollTop).toBe(50);
 });
 
 test('a rep whose last open deal was closed can still be exchanged for all', async () => {

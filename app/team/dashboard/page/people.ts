@@ -51,8 +51,9 @@ export async function _tdRosterOpen(): Promise<void> {
 }
 
 function drawRoster({ members, suggested }: Roster): void {
+  const place = shownRoster()?.scrollTop ?? 0;
   shownRoster()?.close();
-  openDialog({
+  const dialog = openDialog({
     id: rosterId,
     title: 'Your team',
     width: 560,
@@ -63,6 +64,8 @@ function drawRoster({ members, suggested }: Roster): void {
       <div class="acts">${button({ label: 'Add', kind: 'line', press: call('_tdRosterAddTyped') })}</div></div><p id="tdRosterMsg" class="late" role="alert"></p>`,
     actions: button({ label: 'Done', kind: 'primary', press: call('_dialogClose', element) }),
   });
+  // The line that has the focus would come into view, and another name under the mouse.
+  dialog.scrollTop = place;
 }
 
 export function _tdRosterAddTyped(): Promise<void> {

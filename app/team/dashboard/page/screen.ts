@@ -109,7 +109,7 @@ function scoreboard({ reps, months, hasRoster, paired }: ManagerAnswer): Html {
     ],
     press: (key) => call('_tdLens', key as state.Lens),
   });
-  const table = html`<div class="et td-table"><table><thead><tr><th>Rep</th>${columns.map((counter) => html`<th class="r">${counters[counter]}</th>`)}<th class="r">Last seen</th></tr></thead><tbody>${reps.map(line)}</tbody></table></div>`;
+  const table = html`<div class="et td-table"><table><thead><tr><th>Rep</th>${columns.map((counter) => html`<th class="r">${counters[counter]}</th>`)}<th class="r td-ago">Last seen</th></tr></thead><tbody>${reps.map(line)}</tbody></table></div>`;
   const hint =
     !hasRoster && paired && html`<p class="hint td-pad">Everyone in your organization counts, until you say who is on your team.</p>`;
   const all = state._tdRep && button({ label: 'Clear filter', small: true, press: call('_tdSetRep', '') });
