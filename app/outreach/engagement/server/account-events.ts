@@ -18,6 +18,7 @@ import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { Signs } from '../shared/account-engagement.ts';
 import { heldActivity } from '../shared/contact-comm.ts';
 import type { EngagementEvent } from '../shared/cycles.ts';
+import { theyTexted } from './communication.ts';
 
 interface Filed {
   companyId?: string | undefined;
@@ -109,8 +110,7 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
     const [at, who] = [firstText(note, 'meetingDate', 'date', 'createdAt'), whoOf(peopleNamedBy(note)[0])];
     const isMeeting = note.isTranscript || note.kind === 'transcript' || note.kind === 'meeting';
     if (isMeeting && !meetingDays.has(_cfDayOf(at))) return [{ at, kind: 'meeting', who }];
-    const theyTexted = note.kind === 'text' && note.text?.includes(` — ${note.contactName}: `);
-    return theyTexted ? [{ at, kind: 'in', who }] : [];
+    return theyTexted(note) ? [{ at, kind: 'in', who }] : [];
   });
   const shared = zones.filter(({ variant }) => variant !== 'team');
   const visits = shared.flatMap((zone) =>

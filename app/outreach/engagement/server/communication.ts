@@ -5,6 +5,7 @@ import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, otherAddress, wasSent, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import type { Note } from '#book/notes/shared/note.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { heldActivity, type Tally } from '../shared/contact-comm.ts';
@@ -58,6 +59,11 @@ function activityTouches(activity: Activity): Touch[] {
   return held ? [...new Set([activity.contactId, ...(activity.contactIds ?? [])])].map((id) => ({ who: [id], ...held, oneSided })) : [];
 }
 
+/** Whether a note of texts holds one of theirs. */
+export const theyTexted = ({ kind, text, contactName }: Note): boolean => kind === 'text' && Boolean(text?.includes(` — ${contactName}: `));
+
+const textTouch = (note: Note): Touch => ({ who: [note.entityId], counts: ['activities'], at: note.date, oneSided: !theyTexted(note) });
+
 interface With {
   /** The account whose activities count, also where they name several of its people. */
   companyId: string;
@@ -67,9 +73,10 @@ interface With {
 /** Each mail once: what the app sent comes back from the mailbox as a copy. */
 async function touchesOf({ store, use }: App, { companyId, people }: With): Promise<Touch[]> {
   const contactId = people.map(({ id }) => id);
-  const [{ email: synced, email_send: rows }, activities] = await Promise.all([
+  const [{ email: synced, email_send: rows }, activities, notes] = await Promise.all([
     use(accountMail)('', people),
     activitiesWith(store, contactId, { companyId: companyId ? [companyId] : [] }),
+    store.findAny('note', { entityId: contactId }),
   ]);
   const own = rows.filter(_mailHappened);
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
@@ -79,6 +86,7 @@ async function touchesOf({ store, use }: App, { companyId, people }: With): Prom
     ...own.map((mail) => mailTouch(mail, mail.status !== 'received')),
     ...copies.map((mail) => mailTouch(mail, wasSent(mail))),
     ...activities.flatMap(activityTouches),
+    ...notes.filter(({ kind }) => kind === 'text').map(textTouch),
   ];
 }
 

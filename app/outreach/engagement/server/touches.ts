@@ -69,6 +69,10 @@ function activityTouch(activity: Activity): Touch[] {
   return [{ type: 'activity', channel: 'activity', ...when, ...(actType && { actType }), ...reached }];
 }
 
+const noteAbout = { type: 'note', channel: 'note' } as const;
+/** A note of texts is what was said to one another, and not about them. */
+const texted = { type: 'activity', channel: 'activity', actType: 'text' } as const;
+
 /** Every touch with a person that is on file, the oldest first, and the notes about them. */
 export async function touchesWith(app: App, contact: Contact): Promise<{ touches: Touch[]; notes: Note[] }> {
   const { store } = app;
@@ -84,7 +88,7 @@ export async function touchesWith(app: App, contact: Contact): Promise<{ touches
   // A note that tells of a call is that call.
   const noted = notes
     .filter((note) => !note.system && !note.promptName && !logged.has(loggedActivityId(note)))
-    .map((note): Touch => ({ type: 'note', channel: 'note', date: noteWhen(note, app.now()) }));
+    .map((note): Touch => ({ ...(note.kind === 'text' ? texted : noteAbout), date: noteWhen(note, app.now()) }));
   const all = [...written, ...read, ...had.flatMap(({ touches }) => touches), ...noted].filter(
     ({ date }) => !Number.isNaN(Date.parse(date)),
   );

@@ -6,6 +6,8 @@ import { makeSystemPrograms, type Ran } from '#core/server/platform/system-progr
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { communications } from '#outreach/engagement/server/door.ts';
+import { contactRelationship } from '#outreach/engagement/shared/contact-relationship.ts';
 import { companyRelationship } from '#outreach/engagement/shared/relationship-routes.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
 import { imitatePrograms, type ProgramCall } from '../../../../services/stand-ins/system-programs.ts';
@@ -286,6 +288,8 @@ test('texts are logged once, and a text that Messages holds twice is one line', 
   await app.store.put('note', { id: 'theirs', text: 'Texts with Dana', ...ofColleague });
   expect(await app.api(logTexts, { contactId: 'dana', rows })).toMatchObject({ logged: 3 });
   expect(await app.api(logTexts, { contactId: 'dana', rows })).toEqual({ ok: true, logged: 0, already: 3 });
+  expect(await app.use(communications).lastWith(app.store.get('contact', 'dana')!)).toBe(at(300));
+  expect(await app.api(contactRelationship, { contactId: 'dana' })).toMatchObject({ touches: [{ actType: 'text', date: at(300) }, {}] });
   expect(app.store.getAll('note').flatMap(({ id, text }) => (id === 'theirs' ? [] : text))).toEqual([
     'Texts with Dana Castell\nMar 10 2:05 PM — You: See you\nMar 10 2:10 PM — Dana Castell: (an attachment)',
   ]);
