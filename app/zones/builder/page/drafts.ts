@@ -28,6 +28,9 @@ const _rbDraftStatus = (text: string, tone?: 'ok' | 'late'): void => writeLine('
 const kilobytes = (bytes: number): number => Math.round(bytes / 1024);
 const isTick = ({ type }: HTMLInputElement): boolean => type === 'checkbox' || type === 'radio';
 
+/** The look that was picked, which no control holds. */
+const lookKey = 'look';
+
 function controls(): [key: string, control: HTMLInputElement][] {
   return boxes(
     ':is(input, textarea, select):not(#roomPassword, #roomTplSel, #roomProduct, #rbTeamQ, #rbCanvas *, #rbAsked *, #rbLooks *, [type=file], [type=button], [type=submit])',
@@ -39,11 +42,8 @@ function controls(): [key: string, control: HTMLInputElement][] {
 }
 
 export function _rbDraftSnapshot(): Snapshot {
-  return {
-    v: 1,
-    blocks: _roomBlocks,
-    fields: controls().map(([k, control]) => (isTick(control) ? { k, c: control.checked } : { k, v: control.value })),
-  };
+  const fields = controls().map(([k, control]) => (isTick(control) ? { k, c: control.checked } : { k, v: control.value }));
+  return { v: 1, blocks: _roomBlocks, fields: [...fields, { k: lookKey, v: on._zvZoneLookVal() ?? '' }] };
 }
 
 /** Gives the number of blocks and fields that it put back. */
@@ -57,6 +57,11 @@ export function _rbDraftApply(snapshot?: Snapshot): number {
     const { c = control.checked, v = control.value } = stored.get(key) ?? {};
     if (c === control.checked && v === control.value) continue;
     Object.assign(control, isTick(control) ? { checked: c } : { value: v });
+    changes += 1;
+  }
+  const look = stored.get(lookKey)?.v;
+  if (look && look !== on._zvZoneLookVal()) {
+    on._zvZoneLookPick(look);
     changes += 1;
   }
   syncForm();
@@ -176,8 +181,8 @@ export async function _rbDraftBoot(): Promise<void> {
   _rbDraftStatus('');
   const answer = await ask(readDraft, zoneKey());
   if (state !== _roomState) return;
-  // What was typed and taken back, or has done its work, is nothing to restore.
-  const isSpent = answer.ok && answer.draft && workIn(answer.draft.snapshot) === workIn(_rbDraftSnapshot());
+  // What was typed and taken back, or has done its work, is nothing to restore. A look that waits to be published is in no form.
+  const isSpent = answer.ok && answer.draft && !on._zvZoneLookVal() && workIn(answer.draft.snapshot) === workIn(_rbDraftSnapshot());
   if (isSpent) void ask(clearDraft, zoneKey());
   else if (answer.ok) offer(answer.draft ?? null, answer.corrupt);
   _rbDraftArmed = true;

@@ -152,6 +152,20 @@ test('what another window published meanwhile is replaced only when the user say
   await expect.poll(() => served.asked.at(-1)?.query.get('id')).toBe('Room-2');
 });
 
+test('a look that was picked is part of the draft, and comes back with it', async () => {
+  let look = '';
+  Object.assign(window, { _zvZoneLookVal: () => look, _zvZoneLookPick: (picked: string) => void (look = picked) });
+  await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
+  look = 'midnight';
+  const saved = served.asked.length;
+  document.getElementById('rbLooks')!.click();
+  expect(await on._rbDraftSaveNow()).toBe(true);
+  const [kept] = served.asked.slice(saved).filter(({ path }) => path === '/api/room/draft');
+  look = '';
+  on._rbDraftApply((kept?.body as { snapshot: Parameters<typeof on._rbDraftApply>[0] }).snapshot);
+  expect(look).toBe('midnight');
+});
+
 test('what was typed last is kept when a press on another record takes the form away', async () => {
   await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
   const title = document.querySelector<HTMLInputElement>('#roomTitle')!;

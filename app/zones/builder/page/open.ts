@@ -97,7 +97,7 @@ export async function open(entityId: string, entityType: string, { mount, inline
   const host = byId<HTMLElement>(mount ?? fullPage);
   if (host) host.innerHTML = formHtml().text;
   for (const type of ['input', 'change']) byId('rbLeft')?.addEventListener(type, edited);
-  byId('rbLooks')?.addEventListener('click', () => on._rbLiveKick());
+  byId('rbLooks')?.addEventListener('click', edited);
   // After a restart the builder holds no zone, so the page to come back to is the one before it.
   if (!mount) void on.goPanel('roombuilder').then(() => keep('zovira_active_panel', origin, 'sessionStorage'));
   void readDeals(_roomState);

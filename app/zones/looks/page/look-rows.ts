@@ -97,8 +97,10 @@ export function _zvZoneLookVal(): string | undefined {
   return pick();
 }
 
-export function _zvZoneLookPick(name: string): void {
-  if (normLook(name)) picks.set(openZone(), normLook(name));
+/** A look's name; or `site:` and the id of a saved one, which counts once those have been read. */
+export function _zvZoneLookPick(value: string): void {
+  const look = normLook(value) || (siteId(value) && value);
+  if (look) picks.set(openZone(), look);
   _zvZoneLookRepaint();
 }
 
