@@ -208,5 +208,7 @@ export async function _rbDraftDiscard(): Promise<void> {
   const lines = ['The unsaved work from that session is deleted for good.', 'The zone as last published is untouched.'];
   if (!(await showConfirm('Discard the saved draft?', lines, 'Discard'))) return;
   offer(null);
+  // A look that was picked then still shows, for it outlives the form.
+  on._zvSiteLookPick('');
   await _rbDraftClear();
 }
