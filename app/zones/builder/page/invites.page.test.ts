@@ -162,7 +162,7 @@ test('a look that was picked is part of the draft, and comes back with it', asyn
   expect(await on._rbDraftSaveNow()).toBe(true);
   const [kept] = served.asked.slice(saved).filter(({ path }) => path === '/api/room/draft');
   look = '';
-  on._rbDraftApply((kept?.body as { snapshot: Parameters<typeof on._rbDraftApply>[0] }).snapshot);
+  on._rbDraftApply((kept!.body as { snapshot: Parameters<typeof on._rbDraftApply>[0] }).snapshot);
   expect(look).toBe('midnight');
 });
 
