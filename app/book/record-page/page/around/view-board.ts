@@ -14,6 +14,9 @@ export function _edViewBoard(layout: LayoutEntry[], context: CardContext): Html 
 
 /** Writes a shared view into its place. A card that says the same stays as the user left it, unless the cards are being arranged. */
 export function _edPaintView(mount: HTMLElement, content: Html): void {
-  if (on._edInlineEdit) mount.innerHTML = content.text;
-  else paint(mount, content, () => {});
+  if (on._edInlineEdit) return void (mount.innerHTML = content.text);
+  // The page around it scrolls, and would jump if the view were shorter for a moment.
+  mount.style.minHeight = `${mount.offsetHeight}px`;
+  paint(mount, content, () => {});
+  mount.style.minHeight = '';
 }
