@@ -15,12 +15,14 @@ import { checkRekey, sentVault } from './vault.ts';
 import {
   activeMember,
   administrator,
+  computersOf,
   hubOrAdministrator,
   isSamePerson,
   keepOrganization,
   newCode,
   standingOf,
   teamsOf,
+  withAllComputers,
   type Active,
   type InviteRow,
   type MemberRow,
@@ -64,8 +66,9 @@ function get(sent: { orgId: string; name: string }, cloud: Cloud, caller: Caller
   const people = cloud.db
     .prepare<[string], { key: string; person: string }>('SELECT key, person FROM organization_people WHERE orgId = ? ORDER BY rowid')
     .all(org.id);
+  const teams = teamsOf(standing);
   const managerOf = (member: string): string =>
-    Object.keys(org.teams).find((manager) => manager !== member && org.teams[manager]?.includes(member)) ?? '';
+    Object.keys(teams).find((manager) => manager !== member && teams[manager]?.includes(member)) ?? '';
   const heirs = heirsOf(cloud, org.id);
   const whole: Organization = {
     name: org.name,
@@ -73,7 +76,7 @@ function get(sent: { orgId: string; name: string }, cloud: Cloud, caller: Caller
       const replacedBy = heirs.get(id);
       return [id, { ...member, reportsTo: member.reportsTo || managerOf(id), ...(replacedBy && { replacedBy }) }];
     }),
-    teams: teamsOf(standing),
+    teams,
     hub: org.hub,
     policy: org.policy,
     people: byKey(people, ({ key, person }) => [key, JSON.parse(person) as OrgPerson]),
@@ -212,21 +215,16 @@ const memberNamed = (members: MemberRow[], id: string): MemberRow => {
   return member;
 };
 
-/** Whoever works at two computers has one place in the organization. */
-function computersOf(members: MemberRow[], person: MemberRow): string[] {
-  return members.filter((member) => isSamePerson(member, person)).map(({ installId: id }) => id);
-}
-
 function setTeam(sent: { orgId: string; managerInstallId: string; of: '*' | string[] | null }, cloud: Cloud, caller: Caller): object {
   const { org, members } = hubOrAdministrator(cloud, sent.orgId, caller);
-  const manager = memberNamed(members, sent.managerInstallId).installId;
-  const team =
-    sent.of === '*' ? sent.of : (sent.of ?? []).filter((id) => id !== manager && members.some((member) => member.installId === id));
-  const { [manager]: _last, ...others } = org.teams;
-  keepOrganization(cloud, { ...org, teams: team.length ? { ...others, [manager]: team } : others });
+  const manager = memberNamed(members, sent.managerInstallId);
+  const own = computersOf(members, manager);
+  const team = sent.of === '*' ? sent.of : withAllComputers(members, sent.of ?? []).filter((id) => !own.includes(id));
+  const others = Object.fromEntries(Object.entries(org.teams).filter(([id]) => !own.includes(id)));
+  keepOrganization(cloud, { ...org, teams: team.length ? { ...others, [manager.installId]: team } : others });
   if (team !== '*') {
     const leave = cloud.db.prepare(`UPDATE organization_members SET reportsTo = '' WHERE orgId = ? AND installId = ?`);
-    for (const { installId: id, reportsTo } of members) if (reportsTo === manager && !team.includes(id)) leave.run(org.id, id);
+    for (const { installId: id, reportsTo } of members) if (own.includes(reportsTo) && !team.includes(id)) leave.run(org.id, id);
   }
   return { ok: true, of: team.length ? team : null };
 }

@@ -153,8 +153,11 @@ test('who works at two computers reports to one manager with both', async () => 
   const { orgId } = await ask(0, 'found', { organization: 'Quill' });
   const [ann = '', ben = '', cy = ''] = world.installs.map((app) => app.loadConfig().installId);
   for (const who of [1, 2]) await ask(who, 'join', { code: (await ask(0, 'invite', { orgId, forEmail: people[who] })).codes?.[0] });
+  await ask(0, 'setTeam', { orgId, managerInstallId: ben, of: [cy] });
   const token = world.cloud.callers.issue({ email: people[2], installId: 'laptop' });
   await world.post(cloudPaths.organizationUrl, { op: 'addComputer', orgId, email: people[2], installId: 'laptop', token });
+  // Also one that they got only later.
+  expect((await ask(0, 'get', { orgId })).org?.teams).toEqual({ [ben]: [cy, 'laptop'] });
   for (const managerInstallId of [ben, ann]) await ask(0, 'setReportsTo', { orgId, memberInstallId: cy, managerInstallId });
   expect(await ask(2, 'setDept', { orgId, memberInstallId: 'laptop', dept: 'Sales' })).toMatchObject({ ok: true });
   const { org } = await ask(0, 'get', { orgId });

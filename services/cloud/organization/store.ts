@@ -111,6 +111,15 @@ export function isSamePerson(one: MemberRow, other: MemberRow): boolean {
   return [other.email, ...(other.was ?? [])].some((address) => own.includes(address));
 }
 
+/** Whoever works at two computers has one place in the organization. */
+export function computersOf(members: readonly MemberRow[], person: MemberRow): string[] {
+  return members.filter((member) => isSamePerson(member, person)).map(({ installId }) => installId);
+}
+export function withAllComputers(members: readonly MemberRow[], installs: readonly string[]): string[] {
+  const people = members.filter(({ installId }) => installs.includes(installId));
+  return [...new Set(people.flatMap((person) => computersOf(members, person)))];
+}
+
 export interface Standing {
   org: OrgRow;
   members: MemberRow[];
@@ -155,9 +164,11 @@ export function hubOrAdministrator(cloud: Cloud, orgId: string, caller: Caller):
   return standing;
 }
 
-/** What the teams editor set, with everyone who reports to a manager. A manager leads them from each of their computers. */
+/** What the teams editor set, with everyone who reports to a manager. A manager leads them from each of their computers, and at each of theirs. */
 export function teamsOf({ org, members }: Standing): Teams {
-  const teams: Teams = { ...org.teams };
+  const teams: Teams = Object.fromEntries(
+    Object.entries(org.teams).map(([manager, team]) => [manager, team === '*' ? team : withAllComputers(members, team)]),
+  );
   for (const { installId, reportsTo } of members) {
     const team = teams[reportsTo] ?? [];
     if (reportsTo && team !== '*' && !team.includes(installId)) teams[reportsTo] = [...team, installId];

@@ -17,7 +17,7 @@ export function _rsMemberLabel(members: readonly Pick<Member, 'installId' | 'nam
 }
 
 /** Each person once, with all of their computers. */
-export function peopleOf(members: readonly Member[]): { label: string; installs: string[] }[] {
+export function peopleOf(members: readonly Pick<Member, 'installId' | 'name' | 'email'>[]): { label: string; installs: string[] }[] {
   const people = Map.groupBy(members, ({ email, installId }) => email || installId);
   return Array.from(people.values(), (computers) => {
     const installs = computers.map(({ installId }) => installId);

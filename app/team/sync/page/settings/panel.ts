@@ -25,7 +25,7 @@ import {
   type SyncSettings,
   type SyncStatus,
 } from '../../shared/routes.ts';
-import { _rsMemberLabel, peopleOf } from '../../shared/people.ts';
+import { peopleOf } from '../../shared/people.ts';
 import { _rsBootStatus } from '../chips.ts';
 
 /** The organization's teams as last read, by manager. */
@@ -65,9 +65,11 @@ function audience({ defaultAud, circle, members }: SyncStatus): Html {
 /** Rules that hold for every install; the service refuses them from anyone else. */
 function rules({ isAdmin, hub, members, hubFields, backupPolicy, me }: SyncStatus, share: string): Html | '' {
   if (!isAdmin && !hub) return '';
-  const people = [{ installId: me, name: 'You', email: '' }, ...members];
-  const member = (each: (typeof people)[number]): Html =>
-    checkbox({ label: _rsMemberLabel(people, each.installId), value: each.installId, more: { class: 'chk rsTeamCb' } });
+  // The organization knows the other computers of each.
+  const people = peopleOf([{ installId: me, name: 'You', email: '' }, ...members]).map(({ label, installs }) => ({
+    label,
+    value: installs[0]!,
+  }));
   return html`${sectionHead({ title: 'For the whole organization' })}
     ${select({
       label: 'New records',
@@ -97,14 +99,11 @@ function rules({ isAdmin, hub, members, hubFields, backupPolicy, me }: SyncStatu
     <details><summary>Teams: a manager sees all that their team shares</summary>
       ${select({
         label: 'Manager',
-        choices: [
-          { value: '', label: 'Pick a manager' },
-          ...people.map((each) => ({ value: each.installId, label: _rsMemberLabel(people, each.installId) })),
-        ],
+        choices: [{ value: '', label: 'Pick a manager' }, ...people],
         change: call('_rsTeamEdit', value),
         more: { id: 'rsTeamMgr' },
       })}
-      <div class="rs-ticks">${checkbox({ label: 'The whole organization', change: call('_rsTeamAll', checked), more: { id: 'rsTeamAll' } })}${people.map(member)}</div>
+      <div class="rs-ticks">${checkbox({ label: 'The whole organization', change: call('_rsTeamAll', checked), more: { id: 'rsTeamAll' } })}${people.map((one) => checkbox({ ...one, more: { class: 'chk rsTeamCb' } }))}</div>
       <div class="acts">${button({ label: 'Save team', kind: 'line', press: call('_rsTeamSaveTicked') })}</div>
     </details>`;
 }
