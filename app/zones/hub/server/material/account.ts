@@ -114,11 +114,13 @@ function callOfActivity(activity: Activity, now: number): AccountCall | [] {
   return { ...blankCall, id, meetingId: id, subject, at, txId: transcriptId, text: toldInNotes(activity), meeting, rank: 1 };
 }
 
+/** Without a title, or with the one that the app gives. */
+const isUnnamed = ({ subject }: AccountCall): boolean => /^(?:call|meeting)?$/i.test(subject.trim());
 const nameOfCall = ({ subject, meeting }: AccountCall): string => subject.trim() || (meeting ? 'Meeting' : 'Call');
 
 /**
- * Records are of one call when they name one transcript or one meeting, or one subject on one day. Two notes without a
- * title are two calls: who rings twice a day writes twice.
+ * Records are of one call when they name one transcript or one meeting, or one subject on one day. Two notes that
+ * nobody gave a title are two calls, and so are two recordings: who rings twice a day writes twice.
  */
 function folded(records: AccountCall[]): AccountCall[] {
   const calls: AccountCall[] = [];
@@ -127,7 +129,7 @@ function folded(records: AccountCall[]): AccountCall[] {
   for (const record of records) {
     const ids = [record.txId, record.meetingId].flatMap((id) => id || []);
     const name = `${_cfDayOf(record.at)} ${nameOfCall(record).toLowerCase()}`;
-    const isAnother = !record.subject.trim() && sources.has(`${record.rank} ${places.get(name)}`);
+    const isAnother = isUnnamed(record) && sources.has(`${record.rank} ${places.get(name)}`);
     const keys = isAnother ? ids : [...ids, name];
     const place = keys.map((key) => places.get(key)).find((at) => at !== undefined) ?? calls.length;
     calls[place] = calls[place] ? _fold(calls[place], record) : record;

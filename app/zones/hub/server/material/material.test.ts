@@ -225,14 +225,17 @@ test('a call that is noted for the team alone reaches no page, nor does the call
 test('two calls of one day that nobody gave a title are two, each with its own words', async () => {
   const app = await withAccount();
   const note = { entityType: 'company', entityId: 'c1', noteType: 'call', date: '2026-01-05T10:00:00Z' };
-  await app.store.put('transcript', { id: 't1', companyId: 'c1', createdAt: note.date, text: 'Elin: hello' });
-  await app.store.put('note', { ...note, id: 'n1', text: 'She wants two doors.', transcriptId: 't1' });
+  for (const id of ['t1', 't2'])
+    await app.store.put('transcript', { id, companyId: 'c1', title: 'Call', createdAt: note.date, text: 'Elin: hello' });
+  for (const transcriptId of ['t1', 't2'])
+    await app.store.put('note', { ...note, id: transcriptId, text: `Said in ${transcriptId}.`, transcriptId });
   for (const text of ['Prices sent.', 'She signs in March.']) await app.store.put('note', { ...note, id: text, text });
   const calls = await app.use(zoneMaterial)._roomEntityCalls('company', 'c1');
   expect(calls.map(({ subject, text }) => [subject, text]).toSorted()).toEqual([
     ['Call', 'Prices sent.'],
+    ['Call', 'Said in t1.'],
+    ['Call', 'Said in t2.'],
     ['Call', 'She signs in March.'],
-    ['Call', 'She wants two doors.'],
   ]);
 });
 
