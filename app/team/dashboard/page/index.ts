@@ -4,6 +4,6 @@ panel({
   key: 'team',
   label: 'Team',
   icon: 'trophy',
-  tables: ['corp_journal', 'team_member'],
+  tables: ['corp_journal', 'opportunity', 'quota', 'team_member'],
   open: async (place) => (await import('./whole.ts')).openTeam(place),
 });
