@@ -210,7 +210,7 @@ export async function _tdAiSummary(pressed: HTMLButtonElement): Promise<void> {
   // The tab may have been drawn anew since the press.
   const run = document.getElementById('tdAiRun');
   if (run) run.outerHTML = readButton().text;
-  if (answer.ok && past?.view === view && past.isList) await _tdAiHistory();
+  if (answer.ok && past?.view === view && past.isList) await readPast(view);
 }
 
 const when = (at: string | undefined): string => (at ? new Date(at).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' }) : '');
@@ -233,14 +233,23 @@ function showPast(view: string, content: Html, isList = false): void {
   drawInto('tdAiPast', content);
 }
 
-export async function _tdAiHistory(): Promise<void> {
-  const view = viewNow();
+async function readPast(view: string): Promise<void> {
   showPast(view, quiet('Loading past reads…'));
   const answer = await ask(aiReads, viewOf(metricNow()));
   if (!answer.ok) return showPast(view, problem(answer.error || 'Failed'));
   const { reads: rows = [] } = answer;
   const none = quiet('No earlier reads of this view yet — the first one is stored the moment you run it.');
   showPast(view, rows.length ? html`<h4 class="td-pad">Past reads of this view</h4>${rows.map(pastRow)}` : none, true);
+}
+
+/** A second press puts the list away, with what was opened of it. */
+export async function _tdAiHistory(): Promise<void> {
+  const view = viewNow();
+  if (past?.view !== view || !past.isList) return readPast(view);
+  past = undefined;
+  showInstead(view);
+  const place = document.getElementById('tdAiPast');
+  if (place) place.hidden = true;
 }
 
 export async function _tdAiOpen(id: string): Promise<void> {

@@ -227,9 +227,12 @@ test('an AI’s read of a view outlives what colleagues do meanwhile, and so doe
   expect([shown().includes('Ready to sign'), run().disabled, run().textContent]).toEqual([true, false, '↻ Re-read']);
 
   served.answers['/api/teamsync/ai-reads'] = { ok: true, read: { v: 2, headline: 'Slow in May' } };
+  await on._tdAiHistory();
   await on._tdAiOpen('r1');
   await news();
   expect(shown()).toContain('Slow in May');
+  await on._tdAiHistory();
+  expect([shown().includes('Slow in May'), shown().includes('Ready to sign')]).toEqual([false, true]);
   on._tdOpenTab('reps');
 });
 
