@@ -369,7 +369,14 @@ test('the password opens the zone, and a mailed code gives a reader on the share
   await shows(page, 'That password didn’t work.');
   expect(await page.locator('#zone').textContent()).not.toContain('Marsvik');
   await page.getByPlaceholder('Password').fill('fjord ');
+  await page.context().setOffline(true);
   await press(page, 'Open');
+  await shows(page, 'Check your connection');
+  await page.context().setOffline(false);
+  await press(page, 'Try again');
+  await shows(page, 'A new cold room for Marsvik');
+  // It is not asked for again in this tab.
+  await page.reload();
 
   await press(page, 'Sign in');
   await page.locator('#identDialog').getByPlaceholder('Your name').fill('Tor Lund');
@@ -396,11 +403,13 @@ test('the password opens the zone, and a mailed code gives a reader on the share
 
 test('a zone that requires an account turns a stranger away and opens to its viewer', async () => {
   const page = await visit((await publish({ ...customerZone(), requireSignIn: true })).url, {}, accountsClient);
-  async function signIn(email: string): Promise<void> {
+  async function signIn(email: string, password: string = 'right'): Promise<void> {
     await page.getByPlaceholder('you@company.com').fill(email);
-    await page.getByPlaceholder('Password').fill('right');
+    await page.getByPlaceholder('Password').fill(password);
     await press(page, 'Sign in');
   }
+  await signIn('elin@marsvik.example', 'left');
+  await shows(page, 'That address and password don’t fit together.');
   await signIn('eve@else.example');
   await press(page, 'Use another account');
   await signIn('elin@marsvik.example');

@@ -22,7 +22,7 @@ export const accountsClient = `{
     onAuthStateChanged: (listener) => listener(userOf(sessionStorage.account) ?? null),
     signOut: async () => sessionStorage.removeItem('account'),
     async signInWithEmailAndPassword(email, password) {
-      if (password !== 'right') throw new Error('The password is wrong.');
+      if (password !== 'right') throw Object.assign(new Error('Firebase: Error (auth/invalid-credential).'), { code: 'auth/invalid-credential' });
       return { user: userOf((sessionStorage.account = email)) };
     },
   };

@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import type { ReaderRefusal } from '#zones/hub/shared/operations.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { bookFromLink } from './acts/booking.ts';
-import { AUTH, authLoad, authToken } from './base/account.ts';
+import { AUTH, authLoad, authToken, refusalOf } from './base/account.ts';
 import { act, element } from './base/act.ts';
 import { readZone } from './base/api.ts';
 import { busy, byId, say, sayDone, submitOf, typedIn } from './base/controls.ts';
@@ -27,7 +27,6 @@ import { openAddressedHome } from './homes/homes.ts';
 import { openAddressedPage } from './navigation.ts';
 
 type Refusal = Partial<ReaderRefusal>;
-const messageOf = (failure: unknown): string => (failure instanceof Error ? failure.message : String(failure));
 
 function refuse(refusal: Refusal): void {
   zone.refusal = refusal;
@@ -38,6 +37,7 @@ export async function boot(): Promise<void> {
   if (!zone.TOKEN) return refuse({ gone: true });
   const answer = await readZone();
   if (!answer.ok) return answer.needSignIn ? signInGate(answer) : refuse(answer);
+  if (zone.PW) inTab.set(`zv_pw_${zone.TOKEN}`, zone.PW);
   zone.refusal = undefined;
   zone.LIVESIG = '';
   // Whoever came in by their account, or was invited after signing in by a code, learns their reference from their own entry.
@@ -57,7 +57,6 @@ export async function unlock(): Promise<void> {
   say(box, '');
   await busy(submitOf(box), '', boot());
   if (zone.refusal?.needPassword) say(byId('gatePw'), 'That password didn’t work.');
-  else if (!zone.refusal || zone.refusal.needSignIn) inTab.set(`zv_pw_${zone.TOKEN}`, zone.PW);
 }
 
 /** Why the sign-in library could not be loaded. */
@@ -65,7 +64,7 @@ let signInFailure = '';
 
 export async function signInGate(answer: Refusal): Promise<void> {
   AUTH.need = true;
-  await authLoad().catch((failure: unknown) => (signInFailure = messageOf(failure)));
+  await authLoad().catch((failure: unknown) => (signInFailure = refusalOf(failure)));
   if (AUTH.user?.emailVerified === false) await AUTH.user.reload().catch(() => {});
   if (AUTH.user?.emailVerified && !AUTH.token && !answer.notOnRoom && (await authToken(true))) return boot();
   refuse(answer);
@@ -84,7 +83,7 @@ export async function siSignIn(control: HTMLElement, how: 'enter' | 'create' | '
     if (!user.emailVerified) await user.sendEmailVerification();
     await signInGate({ needSignIn: true });
   } catch (failure) {
-    say(control, messageOf(failure));
+    say(control, refusalOf(failure));
   }
 }
 

@@ -66,3 +66,22 @@ export async function authToken(fresh: boolean = false): Promise<string> {
   AUTH.token = (await AUTH.user?.getIdToken(fresh).catch(() => AUTH.token)) ?? '';
   return AUTH.token;
 }
+
+const misfit = 'That address and password don’t fit together. If you are here for the first time, create an account.';
+const refusals = new Map([
+  ['auth/invalid-credential', misfit],
+  ['auth/wrong-password', misfit],
+  ['auth/user-not-found', misfit],
+  ['auth/missing-password', 'Enter a password.'],
+  ['auth/weak-password', 'Choose a password of at least six characters.'],
+  ['auth/email-already-in-use', 'There is an account for this address already. Sign in, or reset its password.'],
+  ['auth/invalid-email', 'That is no email address.'],
+  ['auth/too-many-requests', 'That was too many tries. Wait a few minutes, or reset the password.'],
+  ['auth/network-request-failed', 'No connection. Try again in a moment.'],
+]);
+
+/** Why signing in failed; the library's own words are for developers. */
+export function refusalOf(failure: unknown): string {
+  const { code = '', message = String(failure) } = failure as { code?: string; message?: string };
+  return refusals.get(code) ?? message;
+}

@@ -68,7 +68,7 @@ export function dropPortrait(shown: HTMLImageElement): void {
   redraw();
 }
 
-/** A logo or the photo of a person. Many stand on another site, which may refuse them or be gone: then there is none. */
+/** A logo, the photo of a person or the cover of a link. Many stand on another site, which may refuse them or be gone: then there is none. */
 export function portrait(address: string | undefined, look: string, alt: string = ''): Markup {
   if (!isWeb(address)) return picture(address, look, alt);
   const src = address?.trim();

@@ -91,7 +91,14 @@ function deckViewer(deck: BlockRow, index: number): Html {
   </div>`;
 }
 
-export function documentsHtml(rows: readonly BlockRow[]): Html {
+/** A picture without an address is a document of one page: a card would show a part of it, and lead nowhere. */
+function asDocument(row: BlockRow): BlockRow {
+  const isPage = !row.pages?.length && !row.url && isPicture(row.image);
+  return isPage ? { ...row, pages: [row.image!] } : row;
+}
+
+export function documentsHtml(given: readonly BlockRow[]): Html {
+  const rows = given.map(asDocument);
   const listed = rows.map((row) => ({ row, index: zone.drawn.decks.push(row) - 1 }));
   const plain = rows.filter(({ pages }) => !pages?.length);
   return html`${listed.map(({ row, index }) => Boolean(row.pages?.length) && deckViewer(row, index))}${plain.length > 0 && linksHtml(plain)}`;

@@ -3,7 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import type { BlockRow } from '#zones/hub/shared/blocks.ts';
 import { _linkDomain, embedUrl, fileVideoUrl } from '../../shared/links.ts';
 import { act, element } from '../base/act.ts';
-import { button, escHref, escSrc, isWeb, outLink, picture, tile, type Markup } from '../base/markup.ts';
+import { button, escHref, escSrc, isWeb, outLink, portrait, tile, type Markup } from '../base/markup.ts';
 
 const caption = (label?: string): Markup => (label ? html`<figcaption>${label}</figcaption>` : '');
 
@@ -25,7 +25,8 @@ export function mediaHtml(address?: string, label?: string): Html {
 function previewCard({ url, label = '', image, blurb }: BlockRow): Html {
   const domain = _linkDomain(url);
   const [letter = '?'] = domain || label;
-  const cover = picture(image, 'zp-cover') || html`<span class="zp-cover" aria-hidden="true" data-letter="${letter.toUpperCase()}"></span>`;
+  const cover =
+    portrait(image, 'zp-cover') || html`<span class="zp-cover" aria-hidden="true" data-letter="${letter.toUpperCase()}"></span>`;
   return tile(url, html`${cover}<span class="zp-tile-words"><b>${label || domain || 'Open'}</b> <small>${domain}</small> ${blurb}</span>`);
 }
 
