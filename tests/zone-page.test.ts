@@ -293,6 +293,8 @@ test('decks, calls, requests, subscriptions and the export work, and the owner l
   await page.keyboard.press('Escape');
   await press(page, 'Walk through the plant');
   await shows(page, 'Recording password — herring');
+  const [recording] = await Promise.all([page.waitForEvent('popup'), page.getByRole('link', { name: 'Listen to the recording' }).click()]);
+  await recording.close();
   expect(await page.locator('.zp-player iframe').getAttribute('src')).toBe('https://player.vimeo.com/video/12345');
 
   // A document that is added before the one that is being read leaves it at its page.
@@ -332,7 +334,15 @@ test('decks, calls, requests, subscriptions and the export work, and the owner l
 
   expect(await zone.acts('form', 'request')).toMatchObject([{ fields: { 'Floor load': '2 t' } }, { to: ['ann@quill.example'] }]);
   const read = (await zone.acts('tab', 'doc')).map(({ label }) => label);
-  expect(read.toSorted()).toEqual(['About your site', 'Links & video', 'Overview', 'Pricing', 'Proposal', 'Terms.pdf']);
+  expect(read.toSorted()).toEqual([
+    'About your site',
+    'Links & video',
+    'Overview',
+    'Pricing',
+    'Proposal',
+    'Terms.pdf',
+    'Walk through the plant',
+  ]);
 });
 
 test('markup and script addresses in every text run nothing, and an embedded page can’t reach the zone', async () => {

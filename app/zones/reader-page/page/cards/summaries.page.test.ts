@@ -15,6 +15,6 @@ test.each([
 test('notes that a recorder wrote as Markdown read like any other', () => {
   const box = document.createElement('div');
   const said = (): string[] => [...box.querySelectorAll('p, h4, li')].map((one) => `${one.localName} ${one.textContent}`);
-  box.innerHTML = String(clSummaryHtml('**Anna** wants two rooms.\n\n## Next steps\n* Send the **offer**\n- Ring her'));
+  box.innerHTML = String(clSummaryHtml('**Anna** wants two rooms.\n\n## Next steps\n* Send the **offer**\n– Ring her'));
   expect(said()).toEqual(['p Anna wants two rooms.', 'h4 Next steps', 'li Send the offer', 'li Ring her']);
 });

@@ -1,11 +1,11 @@
 // What the seller's app wrote about the account: calls, the brief, the days to the target date.
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { counted } from '#core/shared/counted.ts';
-import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import type { CallLogRow } from '#zones/hub/shared/blocks.ts';
 import type { ShownBrief } from '#zones/hub/shared/component.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { embedUrl } from '../../shared/links.ts';
+import { withoutMarks } from '../../shared/markdown.ts';
 import { fullDay } from '../base/dates.ts';
 import { chip, fold, labelledList, outLink, type Content, type Markup } from '../base/markup.ts';
 import { mediaHtml } from './media.ts';
@@ -19,11 +19,10 @@ export function clSummaryHtml(text: string = '', isAi: boolean = false): Markup 
   // A list of texts is a run of bullets.
   const parts: (Html | string[])[] = [];
   let bullets: string[] | undefined;
-  // Recorders of meetings give their notes as Markdown.
-  for (const line of withoutMarks(text)
-    .split('\n')
-    .map((one) => one.trim())) {
-    const bullet = /^(?:•|- )(.*)/.exec(line)?.[1];
+  // Recorders of meetings give their notes as Markdown, and Word makes a dash of a hyphen.
+  const lines = text.split('\n').map((one) => withoutMarks(one.trim()));
+  for (const line of lines) {
+    const bullet = /^(?:•|[-–*] )(.*)/.exec(line)?.[1];
     if (bullet === undefined) {
       bullets = undefined;
       if (line) parts.push(summaryLine(line));
