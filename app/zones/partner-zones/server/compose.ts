@@ -10,7 +10,6 @@ import { workZones } from '#zones/work-zones/server/door.ts';
 import { forPartner, withoutMoneyIn } from '#zones/work-zones/shared/partner-rules.ts';
 import { amountOf } from '#zones/work-zones/shared/rules.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { ownDomain } from '#book/records/shared/website.ts';
 import { isShown } from '../shared/partner-zone.ts';
 import { baseOf, cleanOther, customerReaders, otherZones } from './other-zones.ts';
 import { peopleOf } from '../shared/page-people.ts';
@@ -44,7 +43,6 @@ async function composePartner(page: Composing, app: App): Promise<void> {
   const { zone, accounts, work, now } = page;
   const partner = app.store.get('partner', zone.partnerId ?? '');
   const { partnerShow: show, partnerShare: share = {} } = zone;
-  work.partnerDomain = partner ? ownDomain(firstText(partner, 'companyUrl', 'url', 'website')) : '';
   const known = accounts.flatMap(({ facts }) => facts.opps.map(amountOf)).filter(Boolean);
   if (partner) {
     const won = await winsWith(app, partner, page);

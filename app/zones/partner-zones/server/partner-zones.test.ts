@@ -365,6 +365,17 @@ test('a partner’s page bears the name that the partner has now', async () => {
   }
 });
 
+test('a partner without a website on file is known by the mail address of who reads their page, which wears that site’s look', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  await app.store.patch('partner', 'Part-1', { companyUrl: '' });
+  const look = { colors: { bg: '#ffffff', text: '#111111', accent: '#cc3300' } };
+  await app.saveConfig({ siteLooks: [{ id: 'own', host: 'corvane.example', name: 'Corvane', look }] } as object);
+  await app.api(setUpPartner, choices);
+  expect((await openPage(app, pia).ask('roomGet')).payload).toMatchObject({ look: 'site', siteLookId: 'own' });
+});
+
 test('the page of who left a partner just before the app was stopped comes down at the next start', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;
