@@ -81,15 +81,22 @@ async function upload(contactId: string, file: File): Promise<Filed | Refused> {
   return ask(uploadDocument, { ...document, ...asJpeg, dataB64, source: 'text' });
 }
 
+/** Files that were filed and then would not go: who picks one again means that one, and no second copy. */
+const unsent = new Map<string, Filed>();
+
 /** Takes files, or the input in which they were picked. One that fails does not stop the next. */
 export async function _smsMacPick(contactId: string, picked: Iterable<File> | HTMLInputElement): Promise<void> {
   const files = [...(picked instanceof HTMLInputElement ? (picked.files ?? []) : picked)].slice(0, mostFiles);
   if (files.length) on._smsClosePops(contactId);
   for (const file of files) {
-    const filed = await upload(contactId, file);
+    const key = [contactId, file.name, file.size, file.lastModified].join();
+    const before = unsent.get(key);
+    unsent.delete(key);
+    const filed = before ?? (await upload(contactId, file));
     forgetOwnDocuments(contactId);
-    if (filed.ok) await on._smsSendFile(contactId, filed.document.id, filed.document.filename || file.name);
-    else showToast({ kind: 'error', title: 'Not sent', msg: filed.error || 'upload refused' });
+    if (!filed.ok) showToast({ kind: 'error', title: 'Not sent', msg: filed.error || 'upload refused' });
+    else if (!(await on._smsSendFile(contactId, filed.document.id, filed.document.filename || file.name)) && !before)
+      unsent.set(key, filed);
   }
 }
 

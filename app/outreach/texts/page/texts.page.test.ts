@@ -191,3 +191,17 @@ test('a photo as iPhones take them goes whole, for no window can draw it', async
   await on._smsMacPick('dana', [new File(['x'], 'IMG_1.heic', { type: 'image/heic' })]);
   expect(asked.find(({ path }) => path === '/api/sms/send-file')?.body).toMatchObject({ docId: 'photo' });
 });
+
+test('a file that would not go is filed once, however often it is picked', async () => {
+  answers['/api/documents/stream'] = { ok: true, document: { id: 'offer', filename: 'Offer.pdf' } };
+  const picked = [new File(['x'], 'Offer.pdf', { type: 'application/pdf' })];
+  for (const answer of [
+    { ok: false, error: 'No.' },
+    { ok: true, at: now },
+  ]) {
+    answers['/api/sms/send-file'] = answer;
+    await on._smsMacPick('dana', picked);
+  }
+  const paths = asked.map(({ path }) => path).filter((path) => /stream|send-file/.test(path));
+  expect(paths.map((path) => path.split('?')[0])).toEqual(['/api/documents/stream', '/api/sms/send-file', '/api/sms/send-file']);
+});

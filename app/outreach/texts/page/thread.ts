@@ -223,9 +223,10 @@ export async function _smsSend(id: string): Promise<boolean> {
   return went;
 }
 
-export async function _smsSendFile(id: string, docId: string, name = ''): Promise<void> {
+/** Gives whether it went. */
+export function _smsSendFile(id: string, docId: string, name = ''): Promise<boolean> {
   on._smsClosePops(id);
-  await sendLine(id, { text: `📎 ${name || 'file'}`, file: true }, (phone) => ask(sendTextedFile, { contactId: id, phone, docId }));
+  return sendLine(id, { text: `📎 ${name || 'file'}`, file: true }, (phone) => ask(sendTextedFile, { contactId: id, phone, docId }));
 }
 
 export function _smsInsert(id: string, text: string): void {
