@@ -110,11 +110,15 @@ function drawRecent(): void {
   );
 }
 
-export async function readRecent(): Promise<void> {
+async function readRecent(): Promise<void> {
   const answer = await ask(recentTexts, {});
   if (!answer.ok || JSON.stringify(answer.texts) === JSON.stringify(recent)) return;
   recent = answer.texts;
   drawRecent();
+}
+
+export function followRecent(): void {
+  if (on._ZV_DOCK.view === 'messages' && list()?.checkVisibility()) void readRecent();
 }
 
 export function joinDock(): void {

@@ -1,6 +1,6 @@
-import { expose, on, wrap } from '#core/page/handlers.ts';
+import { expose, wrap } from '#core/page/handlers.ts';
 import { registerSection } from '#core/page/sections.ts';
-import { joinDock, readRecent } from './dock.ts';
+import { followRecent, joinDock } from './dock.ts';
 import { takePastedFiles } from './files.ts';
 import * as handlers from './handlers.ts';
 import { cardHtml, followShown } from './thread.ts';
@@ -35,6 +35,6 @@ document.addEventListener('paste', takePastedFiles);
 wrap('onEvent', 'texts', (before) => (event) => {
   if (event.type !== 'new_texts') return before(event);
   followShown();
-  if (on._ZV_DOCK.view === 'messages') void readRecent();
+  followRecent();
 });
 joinDock();
