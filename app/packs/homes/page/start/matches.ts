@@ -28,6 +28,8 @@ type Fits = 'all' | 'high' | 'mid' | 'low';
 interface Ticked extends ViewState {
   sel: { [id: string]: boolean };
   unread?: string | undefined;
+  /** Mails were written since it was read. */
+  isOld?: boolean;
 }
 interface BuyerView extends Ticked {
   view: 'matches';
@@ -94,6 +96,13 @@ const openAgain = (view: AnyView, replace = true): Promise<void> => {
   return view.view === 'lbuyers' ? openLBuyers(view.listingId, options) : openBoard(options);
 };
 
+/** After Back, the counts are those of now. */
+function readAgain(view: AnyView): void {
+  if (!view.isOld) return;
+  delete view.isOld;
+  void openAgain(view);
+}
+
 export async function _zvsMatches(contactId: string): Promise<void> {
   await openMatches(contactId);
 }
@@ -151,6 +160,7 @@ export async function _zvsMSend(): Promise<void> {
   stage().setBusy(false);
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Nothing was queued', msg: answer.error });
   view.sel = {};
+  for (const other of [view, ...stage().ST.stack]) Object.assign(other, { isOld: true });
   if (mine() === view) stage().show({ view: 'queued', said: '', Q: answer } as QueuedView);
   else on.showToast({ kind: 'success', title: `${counted(answer.queued.length, 'email')} waiting for your review` });
 }
@@ -231,6 +241,7 @@ const list = (title: string, rows: Html, count: number, none: string): Html =>
   card({ title, count, body: count ? rows : empty({ text: none }) });
 
 on._zvsView<BuyerView>('matches', {
+  after: readAgain,
   draw(view) {
     const { M, unread, filter } = view;
     if (!M) return failed(unread);
@@ -260,6 +271,7 @@ on._zvsView<BuyerView>('matches', {
 });
 
 on._zvsView<HomeView>('lbuyers', {
+  after: readAgain,
   draw(view) {
     const { B, unread } = view;
     if (!B) return failed(unread);
@@ -287,6 +299,7 @@ on._zvsView<HomeView>('lbuyers', {
 });
 
 on._zvsView<BoardView>('mboard', {
+  after: readAgain,
   draw(view) {
     const { D, unread } = view;
     const title = stage().title('Matches');

@@ -76,6 +76,16 @@ test('each view of matches keeps its own ticks, and a refused queue keeps them',
   await on._zvsMSend();
   expect(sent()).toEqual({ listingIds: ['H1'], minFit: 'mid' });
 
+  // Back from what was written, the board counts it.
+  answers['/api/matches/queue'] = { ok: true, queued: [{ name: 'Ana', email: 'a@b.example', listings: 1 }], already: [], skipped: [] };
+  answers['/api/matches/board'] = { ok: true, at: '', searches: 1, rows: [{ ...row, held: 2 }], totals };
+  await openLBuyers('H1');
+  on._zvsMSel('B1', true);
+  await on._zvsMSend();
+  on._zvsBack();
+  on._zvsBack();
+  await expect.poll(stage).toContain('emailed to 1 · 2 waiting for your review');
+
   answers['/api/listing/buyers'] = { ok: false, error: 'It is busy.' };
   await openLBuyers('H1');
   expect(stage()).toContain('It is busy.');
@@ -131,10 +141,26 @@ test('a zone that can’t be read opens as a record, once', async () => {
   opened.mockRestore();
 });
 
-test('an answer that is being typed outlives what the page brings meanwhile, and goes once it is sent', async () => {
+test('an answer that is being typed outlives what the page brings meanwhile, however much that is, and goes once it is sent', async () => {
   const at = '2026-03-02T10:00:00.000Z';
   const question = { at, who: 'Ana', text: 'asked: Is there a yard?', question: { answer: '' } };
-  const zone = { ok: true, id: 'Z1', name: 'Ana', roomId: 'R1', url: '', live: true, people: [], feed: [question], brief: '', stage: '' };
+  const visits = Array.from({ length: 12 }, (_, second) => ({
+    at: `2026-03-03T10:00:${10 + second}.000Z`,
+    who: 'Ana',
+    text: 'read a section',
+  }));
+  const zone = {
+    ok: true,
+    id: 'Z1',
+    name: 'Ana',
+    roomId: 'R1',
+    url: '',
+    live: true,
+    people: [],
+    feed: [...visits, question],
+    brief: '',
+    stage: '',
+  };
   answers['/api/start/zone'] = { ...zone, steps: [], homes: [], feedback: [] };
   answers['/api/room/activity'] = { ok: true, activity: [] };
   answers['/api/room/answer'] = { ok: true };

@@ -286,7 +286,8 @@ function saidRow({ who, addr, interest, rows, thoughts, home, homeType }: Showin
 
 function overview({ Z, feedAll }: ZoneView): Html {
   const { id, feed, homes, feedback, brief, people, live, steps, stage: at } = Z;
-  const shown = feedAll ? feed : feed.slice(0, firstRows);
+  // What they did since must not hide a question that waits for its answer.
+  const shown = feed.filter(({ question }, row) => feedAll || row < firstRows || question?.answer === '');
   const check = button({ label: 'Check now', small: true, press: call('_zvsZoneCheck', element as never) });
   const update = button({ label: 'Update', small: true, press: call('_zvsZoneBrief', element as never) });
   const rest = feed.length > shown.length && stage().go(button({ label: `All ${feed.length}`, small: true, press: call('_zvsZoneAll') }));

@@ -111,6 +111,8 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
   const listing = use(listings)._bzFindListing(listingId);
   const home = listing && use(homesForSale).summary(listing, listing._type);
   if (!listing || !home) return undefined;
+  const isWhole = !home.town || home.addr.includes(`, ${home.town}`);
+  const address = isWhole ? home.addr : `${home.addr}, ${home.town}`;
   const what = kind === 'broker' ? 'Broker open' : 'Open house';
   const when = openHouseWhen(date, start, end);
   const hosts = sent.hosts.filter((host) => store.get('contact', host));
@@ -132,14 +134,14 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
     status: 'Scheduled',
     openHouseKind: kind,
     description: [note, facts, text(listing.description)].filter(Boolean).join('\n\n'),
-    address: [home.addr, home.town].filter(Boolean).join(', '),
+    address,
     walkIn: true,
     fromName,
     teamRoles: Object.fromEntries(hosts.map((host) => [host, 'host'])),
   } as AnyRecord);
   for (const other of [listingId, ...hosts]) await store.link(id, other);
 
-  const house: OpenHouse = { id, what, when, address: home.addr, before };
+  const house: OpenHouse = { id, what, when, address, before };
   const parts: Part[] = [{ ok: true, text: `${what} for ${home.addr}: ${when}.` }];
   const page = publish ? await putPageUp(app, id, await _bzHeroPhoto(app, listing._type, listingId)) : { url: '', parts: [] };
   parts.push(...page.parts, ...(await inviteBuyers(app, house, page.url, sent)));

@@ -7,6 +7,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { fromNameDefault } from '#packs/events/shared/routes.ts';
 import { type Host, openHouseSetup } from '../../shared/start-routes.ts';
 import { listings } from '../door.ts';
+import { ownContact } from '../own-contact.ts';
 import { personOf } from './seller-homes.ts';
 
 /** `listingAgentRef` names a "Listing Agent". */
@@ -37,7 +38,7 @@ export function hostsOf(app: App, listing: object, me: string): Host[] {
 export const answerOpenHouseSetup: Answered = answer(openHouseSetup, { listing: z.string() }, async ({ listing: id }, app) => {
   const listing = app.use(listings)._bzFindListing(id);
   if (!listing) return refuse(404, 'listing not found');
-  const me = (await app.use(listings)._bzMe())?.id ?? '';
+  const me = (await ownContact(app))?.id ?? '';
   const named = app.answers(fromNameDefault) ? await app.api(fromNameDefault, {}).catch(() => undefined) : undefined;
   return {
     ok: true,

@@ -17,6 +17,12 @@ test('an agent’s homes come with their sellers, pages and coming open houses, 
   const app = await startTestApp(features);
   await app.use(customTypes).change((types) => types.set('on_market', listing as never));
   const put = (type: string, record: object): Promise<unknown> => app.store.put(tableName(type), record as AnyRecord);
+  // Who has no contact of their own yet holds their first open house all the same.
+  await put('on_market', { id: 'first', name: '9 Z Street', listingStatus: 'Active' });
+  await app.saveConfig({ userEmail: 'new@agent.example', userName: 'Nia Holt' });
+  expect(await app.api(openHouseSetup, { listing: 'first' })).toMatchObject({ hosts: [{ name: 'Nia Holt', role: 'You' }] });
+  await app.store.remove(tableName('on_market'), 'first');
+
   await app.saveConfig({ userEmail: 'me@agent.example' });
   await put('contact', { id: 'me', firstName: 'Ada', lastName: 'Lund', email: 'me@agent.example' });
   const mine = { listingAgentRef: 'contact:me', listPrice: 500_000 };
@@ -95,7 +101,7 @@ test('buyers invited while the page of an open house was down get its link once 
   const [app] = world.installs;
   const openHouse = { type: 'open_house', label: 'Open houses', capabilities: ['event'], fields: [] };
   await app.use(customTypes).change((types) => types.set('on_market', listing as never).set('open_house', openHouse as never));
-  await app.store.put(tableName('on_market'), { id: 'own', name: '3 C Street', listingStatus: 'Active' } as AnyRecord);
+  await app.store.put(tableName('on_market'), { id: 'own', name: '3 C Street', city: 'Cedar', listingStatus: 'Active' } as AnyRecord);
   await app.store.put('contact', { id: 'ana', firstName: 'Ana', email: 'ana@buyer.example' });
   const date = new Date(app.now() + 4 * 86_400_000).toISOString().slice(0, 10);
   const plan = { listingId: 'own', kind: 'open', date, start: '13:00', end: '15:00', note: '', fromName: '' } as const;
@@ -106,6 +112,7 @@ test('buyers invited while the page of an open house was down get its link once 
   const haveLink = (): boolean[] =>
     world.smtp.deliveries.map(({ source }) => String(source).replaceAll('=\r\n', '').includes(world.cloud.address));
   expect(haveLink()).toEqual([false, true]);
+  expect(String(world.smtp.deliveries[0]?.source)).toContain('3 C Street, Cedar is open');
   // Published from its record, it asks first, and two presses send one mail.
   const [house] = await app.store.find(tableName('open_house'), {});
   await app.store.patch(tableName('open_house'), house!.id, { _withoutLink: ['ana'] } as object);

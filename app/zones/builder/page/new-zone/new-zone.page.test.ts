@@ -23,8 +23,32 @@ test('who a page is made for is looked for in work, also while the app shows the
   localStorage.removeItem('zovira_mode');
 });
 
+const none = { contacts: [], partnerRoster: [], roster: [], orgRoster: [], start: [], components: [], calls: [], threads: [] };
+
+test('a page that is published again says who had its invite before', async () => {
+  const room = {
+    id: 'R1',
+    title: 'Our plan',
+    roomToken: 't',
+    publishedAt: '2026-03-02T10:00:00Z',
+    inviteLog: { a: { at: '2026-03-02T11:00:00Z' } },
+  };
+  Object.assign(answers, {
+    '/api/room/prefill': { ok: true, ...none, autoSteps: [], openTasks: [], productProfile: '', room },
+    '/api/room/draft': { ok: true },
+    '/api/room/preview': { ok: true, payload: { viewers: {} }, previewUrl: '/r/' },
+    '/api/room/publish': { ok: true, id: 'R1', url: 'https://z.example/r/t' },
+  });
+  openZn();
+  await on._zvsZnPick('company', 'harlow', 'Harlow');
+  on._zvsZnAdd('text');
+  await on._zvsZnGo();
+  const told = document.querySelector('#zvStartStage')?.textContent;
+  expect(told).toContain('1 person had the invite before.');
+  on._zvsHome();
+});
+
 test('where there is no zones service, the preview says so', async () => {
-  const none = { contacts: [], partnerRoster: [], roster: [], orgRoster: [], start: [], components: [], calls: [], threads: [] };
   Object.assign(answers, {
     '/api/room/prefill': { ok: true, ...none, autoSteps: [], openTasks: [], productProfile: '' },
     '/api/room/draft': { ok: true },

@@ -82,14 +82,15 @@ function lookStep({ o }: ZnView): Html {
     ${kit.lbl('A privacy notice, where you need one')}${typed('Notice', 'privacy', o)}${typed('Link', 'privacyUrl', o)}${typed('Its label', 'privacyLabel', o)}`;
 }
 
-function doneCard({ result, pf2, o, ent }: ZnView): Html {
+function doneCard({ result, pf, pf2, o, ent }: ZnView): Html {
   const [kit, at] = [on._zvsWizKit, stage()];
   const url = result?.url ?? '';
   const readers = Object.values(pf2?.room?.content?.viewers ?? {}).filter(({ kind }) => (kind ?? 'buyer') === 'buyer').length;
+  const invited = Object.values((pf2 ?? pf)?.room?.inviteLog ?? {}).filter(({ at }) => at).length;
   const parts = [
     { ok: true, text: html`“${o.title.trim()}” is live: <a href="${url}" onclick="${call('_roomLookAt', url, event)}">${url}</a>` },
     ...(readers ? [{ ok: true, text: `${kit.plural(readers, 'person has', 'people have')} a link of their own.` }] : []),
-    { ok: null, text: 'No invite went out yet.' },
+    { ok: null, text: invited ? `${kit.plural(invited, 'person', 'people')} had the invite before.` : 'No invite went out yet.' },
   ];
   return kit.done(at, 'The zone is live', parts, [
     kit.btn(at, 'Choose who gets an invite', call('_zvsZnInvite'), true),
