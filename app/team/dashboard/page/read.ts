@@ -104,7 +104,7 @@ export function callRow(each: CallRow): Html {
   const none = `No recap was recorded for this ${type}${logged ? ' — it was logged as done with no outcome written.' : '.'}`;
   const isAskable = each.recorded && !each.mine && each.eid;
   return html`<article class="td-call">
-    <header>${account(company, companyId)} <span class="cut">· ${title}</span>${pill(type === 'meeting' ? 'Meeting' : 'Call', 'muted')}${logged && pill('Logged', 'muted')}
+    <header><span class="cut">${account(company, companyId)}</span> <span class="cut">· ${title}</span>${pill(type === 'meeting' ? 'Meeting' : 'Call', 'muted')}${logged && pill('Logged', 'muted')}
       <span class="grow"></span><span class="num muted">${[dayOf(at), rep, minutes].filter(Boolean).join(' · ')}</span>
       ${isAskable && html`<button type="button" class="btn small" title="Ask ${rep} for the recording" onclick="${call('_tdAskRecording', each.eid)}">${icon('phone', 's')}Ask for the recording</button>`}</header>
     ${summary ? _tdClSummary(summary) : html`<p class="muted">${none}</p>`}
