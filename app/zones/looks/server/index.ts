@@ -6,6 +6,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import '#zones/hub/server/door.ts';
+import '#zones/work-zones/server/door.ts';
 import { changeSavedLooks, cleanLook, savedLooks, type LookOrder, type SavedLook } from '../shared/site-look.ts';
 import { defaultLook, knownLook, LOOKS, setDefaultLook, stampLook } from '../shared/zone-look.ts';
 import { lookFromFacts } from './from-facts.ts';
@@ -51,6 +52,13 @@ async function save(app: App, raw: object): Promise<{ ok: true; id: string; save
 
 export const looks: ServerFeature = {
   zones: { stampLook },
+  workZones: {
+    // A page that would differ in its look alone is sent, too.
+    compose({ work, stamps }, app) {
+      const { siteLook } = stampLook({ zoneKind: 'work', work }, app.loadConfig());
+      if (siteLook) stamps.push(JSON.stringify(siteLook));
+    },
+  },
   routes: [
     answer(savedLooks, {}, (_, app) => ({ ok: true, looks: app.loadConfig().siteLooks ?? [] })),
     answer(changeSavedLooks, order, async (sent, app) => {

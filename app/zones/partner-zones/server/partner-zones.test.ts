@@ -374,6 +374,14 @@ test('a partner without a website on file is known by the mail address of who re
   await app.saveConfig({ siteLooks: [{ id: 'own', host: 'corvane.example', name: 'Corvane', look }] } as object);
   await app.api(setUpPartner, choices);
   expect((await openPage(app, pia).ask('roomGet')).payload).toMatchObject({ look: 'site', siteLookId: 'own' });
+
+  // A look that changes reaches the page though nothing else on it does.
+  const refresh = async (): Promise<unknown> => app.api(refreshWorkZones, { why: 'sweep' });
+  await refresh();
+  expect(await refresh()).toMatchObject({ refreshed: 0 });
+  await app.saveConfig({ siteLooks: [] });
+  expect(await refresh()).toMatchObject({ refreshed: 1 });
+  expect((await openPage(app, pia).ask('roomGet')).payload).not.toHaveProperty('look');
 });
 
 test('the page of who left a partner just before the app was stopped comes down at the next start', async () => {

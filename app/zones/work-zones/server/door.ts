@@ -103,7 +103,7 @@ export interface Composing {
   readonly accounts: readonly PageAccount[];
   work: Work;
   blocks: Block[];
-  /** What else has the page sent anew when it changes, though nothing on it would look different. */
+  /** What else has the page sent anew when it changes, though it stands neither in `work` nor in `blocks`. */
   stamps: string[];
 }
 export interface Composed extends Composing {
