@@ -33,7 +33,8 @@ registerSection({
 
 document.addEventListener('paste', takePastedFiles);
 wrap('onEvent', 'texts', (before) => (event) => {
-  if (event.type !== 'new_texts') return before(event);
+  before(event);
+  if (event.type !== 'new_texts') return;
   followShown();
   followRecent();
 });

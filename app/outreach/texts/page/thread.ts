@@ -165,8 +165,12 @@ export async function _smsLoad(id: string, which?: string): Promise<void> {
 
 /** Draws a conversation only if it has gone on, and leaves whoever reads further up there. */
 async function follow(id: string): Promise<void> {
-  const before = JSON.stringify(_smsSt(id).d);
-  if (!(await readThread(id)) || JSON.stringify(_smsSt(id).d) === before) return;
+  const state = _smsSt(id);
+  const before = state.d;
+  if (!(await readThread(id))) return;
+  // Nobody asked for this read: where it fails, what shows still holds.
+  if (!state.d?.ok) state.d = before;
+  if (JSON.stringify(state.d) === JSON.stringify(before)) return;
   const readAt = cardOf(id)?.querySelector('.sms-thread')?.scrollTop;
   _smsPaint(id);
   if (readAt) cardOf(id)?.querySelector('.sms-thread')?.scrollTo(0, readAt);

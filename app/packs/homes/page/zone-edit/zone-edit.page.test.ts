@@ -228,4 +228,9 @@ test('a text to each that did not reach everyone goes, pressed again, only to th
   expect(await texted()).toEqual(['ana', 'ben']);
   answers['/api/sms/send'] = { ok: true, at: '' };
   expect([await texted(), document.querySelector<HTMLTextAreaElement>('#ztAllBox')?.value]).toEqual([['ben'], '']);
+
+  on._ztWay('Z', 'group');
+  answers['/api/sms/group'] = { ok: true, canRead: true, group: null, rows: [{ who: 'Ana', text: 'On our way', at: '' }] };
+  on.onEvent({ type: 'new_texts' });
+  await vi.waitFor(() => expect(document.querySelector('#ztAll')?.textContent).toContain('On our way'));
 });

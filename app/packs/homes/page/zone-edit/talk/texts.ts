@@ -1,6 +1,6 @@
 /** The Text tab of a Rudi Zadu: a conversation with each person on it, and a box that texts them all. */
 import { ask } from '#core/page/ask.ts';
-import { call, element, on, value } from '#core/page/handlers.ts';
+import { call, element, on, value, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, figure, tabs, textArea } from '#core/page/kit.ts';
 import { type Group, groupThread, sendText, sendToGroup } from '#outreach/texts/shared/routes.ts';
@@ -70,6 +70,13 @@ async function groupLoad(zone: StartZone): Promise<void> {
   textingOf(zone.id).group = answer.ok ? answer : { canRead: false, group: null, rows: [] };
   paintAll(zone);
 }
+
+// What the group answers shows by itself, as in each one's own conversation.
+wrap('onEvent', 'texts to everyone', (before) => (event) => {
+  before(event);
+  const zone = event.type === 'new_texts' && byId('ztAll') ? zoneInHand() : undefined;
+  if (zone) void groupLoad(zone);
+});
 
 function paintAll(zone: StartZone): void {
   const place = byId('ztAll');
