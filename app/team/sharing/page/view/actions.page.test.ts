@@ -219,11 +219,16 @@ test('what others add shows by itself, but never over what the user is writing',
   const { refreshOpenRoom } = await import('./load.ts');
   const theirs = { share: 'shared', entityType: 'note', payload: { text: 'From Ben' } };
   answers['/api/shared/room'] = { ok: true, room: { id: 'r1' }, nodes: [theirs] };
-  for (const typed of ['Half a thought', '']) {
-    input('#rmNoteBox_r1').value = typed;
-    await refreshOpenRoom();
-    expect(mount.textContent.includes('From Ben')).toBe(typed === '');
-  }
+  input('#rmNoteBox_r1').value = 'Half a thought';
+  await refreshOpenRoom();
+  expect(mount.textContent).not.toContain('From Ben');
+  // Left there, and found again when the account is opened the next time.
+  on._roomNoteTyped('r1', 'Half a thought');
+  await open();
+  answers['/api/shared/room'] = { ok: true, room: { id: 'r1' }, nodes: [theirs] };
+  await refreshOpenRoom();
+  expect([mount.textContent.includes('From Ben'), input('#rmNoteBox_r1').value]).toEqual([true, 'Half a thought']);
+  on._roomNoteTyped('r1', '');
 });
 
 test('a message of somebody else leaves the view as it stands, and a new item the tab and the place in a list', async () => {

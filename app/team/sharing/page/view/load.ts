@@ -53,7 +53,8 @@ export async function refreshOpenRoom(): Promise<void> {
   const focused = fields.find((one) => one === document.activeElement);
   // Who has just sent a message is still in its box, which keeps what is typed through a redraw.
   const talks = focused?.id.startsWith('teamChatInput_') === true;
-  if (fields.some((one) => one.value || one.disabled) || (focused && !talks)) return;
+  // What was left in a box earlier is drawn with it again.
+  if (fields.some((one) => one.value !== one.defaultValue || one.disabled) || (focused && !talks)) return;
   await on.loadSharedRoom(mount.dataset['roomfill'] ?? '', mount);
   if (!focused || document.activeElement !== document.body) return;
   const box = mount.querySelector<HTMLInputElement>(`#${CSS.escape(focused.id)}`);
