@@ -97,10 +97,10 @@ export interface DirectRoom {
 }
 export const startDirect: Route<{ email: string; name: string }, DirectRoom> = route('POST', '/api/chat/dm-start');
 
-/** Writes to everyone in a room; sharing carries the message. */
+/** Writes to everyone in a room; sharing carries the message. It is tried again for those in `failed`. */
 export const sendToRoom: Route<
   { roomId: string; text: string; mentions?: object[]; shared?: unknown[] },
-  { ok: true; notifiedRecipient?: boolean }
+  { ok: true; notifiedRecipient?: boolean; failed?: string[] }
 > = route('POST', '/api/shared/room/chat');
 
 /** The user's own message: written on this install, or from the own address elsewhere. */

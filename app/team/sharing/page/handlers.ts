@@ -75,7 +75,7 @@ export {
 export { _shareTakeBack, closeShareModal, openShareModal, openShareModalBulk, submitShare } from './send/record-dialog.ts';
 export { _clearSharedActivity, _fetchEntityRecord, _suOpenEntity, loadSharedFeed, openSharedActivities } from './signals/feed.ts';
 export { _footerShareClick, _heroLogoClick, _heroLogoSignal, refreshShareStatus, refreshSharedUpdateCount } from './signals/light.ts';
-export { _zvE2eWaitingToast } from './pieces.ts';
+export { _zvE2eWaitingToast, tellUndelivered } from './pieces.ts';
 export { _shareResolveRooms } from './rooms-of.ts';
 export { _roomLifecycleTypes, _roomLoadCardData } from './view/card-data.ts';
 export { _roomEntityCtx } from './view/context.ts';

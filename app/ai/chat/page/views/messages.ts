@@ -161,6 +161,7 @@ export async function _zvChatSendToThread(text: string): Promise<void> {
     _dashGiveBack(thread.roomId, text);
     return;
   }
+  if (answer.failed) on.tellUndelivered({ failed: answer.failed });
   if (answer.notifiedRecipient) showToast({ kind: 'success', title: 'Texted them too', msg: 'It went out from your number via Messages.' });
   await refreshThread();
 }

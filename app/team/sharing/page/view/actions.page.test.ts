@@ -164,9 +164,11 @@ test('who was tagged in what was sent is tagged no more, and a tag of the next q
   answers['/api/shared/room/chat'] = { ok: false, error: 'Offline.' };
   await on._teamChatSend('r1');
   expect([tagged(key), input(`#${key}`).value]).toEqual(['Tagged@Ida', 'Ask @Ida']);
-  answers['/api/shared/room/chat'] = works;
+  answers['/api/shared/room/chat'] = { ...(works as object), failed: ['ben@birch.example'] };
   asked.length = 0;
+  const toast = vi.spyOn(on, 'showToast');
   await on._teamChatSend('r1');
+  expect(toast).toHaveBeenLastCalledWith(expect.objectContaining({ title: 'Not delivered yet' }));
   expect([tagged(key), sentTo('/api/shared/room/chat')]).toMatchObject(['', [{ mentions: [{ id: 'Ida' }] }]]);
   delete answers['/api/shared/room/chat'];
 });

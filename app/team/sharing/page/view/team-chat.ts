@@ -10,7 +10,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { isMine, sendToRoom, type ChatMessage, type Me } from '#ai/chat/shared/conversations.ts';
 import { roomChat, type Participant } from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
-import { box, say } from '../pieces.ts';
+import { box, say, tellUndelivered } from '../pieces.ts';
 import { markSeen } from './chat-badge.ts';
 
 let timer: ReturnType<typeof setInterval> | undefined;
@@ -131,8 +131,10 @@ export async function sendTyped(roomId: string, input: HTMLInputElement, mention
   const answer = await ask(sendToRoom, { roomId, text, mentions });
   Object.assign(input, { value: answer.ok ? '' : text, disabled: false });
   input.focus();
-  if (answer.ok) markSeen(roomId);
-  else say('error', 'Message not sent', answer.error || 'The app could not send it.');
+  if (answer.ok) {
+    markSeen(roomId);
+    tellUndelivered({ failed: answer.failed });
+  } else say('error', 'Message not sent', answer.error || 'The app could not send it.');
   return answer.ok === true;
 }
 

@@ -62,9 +62,9 @@ export const answerChat: Answered[] = [
     const msg = { ...sent, id: newId('msg_', 12), authorInstallId, authorName, authorEmail: myAddress(app), createdAt: nowText(app) };
     await keep(app, msg);
     const change = { kind: 'room_chat', id: msg.id, roomId: room.id, msg };
-    await _fanoutRoomChange(app, room, change);
+    const { failed } = await _fanoutRoomChange(app, room, change);
     // Who works at several computers has the whole conversation at each.
     if (app.use(teammates).ownInstalls().size > 1) await sendTo(app, [myAddress(app)], change);
-    return { ok: true, notifiedRecipient: await textRecipient(app, msg) };
+    return { ok: true, notifiedRecipient: await textRecipient(app, msg), ...(failed.length && { failed }) };
   }),
 ];

@@ -160,6 +160,19 @@ test('a note that was shared without a network and taken out again reaches nobod
   expect(labelsIn(ann, roomId)).toEqual(['Marsvik', 'Ida']);
 });
 
+test('a message that is written without a network says whom it has not reached, and reaches them later', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  await world.restartCloud(async () =>
+    expect(await ben.api(sendToRoom, { roomId, text: 'On the train' })).toMatchObject({ ok: true, failed: [annAt] }),
+  );
+  await ben.use(retries).tryDue();
+  expect(await ben.api(sendToRoom, { roomId, text: 'Back again' })).not.toHaveProperty('failed');
+  await takeIn(ann);
+  expect(await ann.api(routes.roomChat, { roomId })).toMatchObject({ messages: [{ text: 'On the train' }, { text: 'Back again' }] });
+});
+
 test('the people of a shared partner work there in the copy, too', async () => {
   await using world = await startWorld(features, [annAt, benAt]);
   const [ann, ben] = world.installs;
