@@ -60,6 +60,8 @@ export interface Teammates {
   colleague(called: unknown): string | undefined;
   /** The same with all of their computers. */
   installsNamed(called: unknown): string[];
+  /** All the computers of whoever works at one. */
+  computersOf(installId: string): readonly string[];
   /** Whether somebody in the organization reports to this user. */
   isManager(): boolean;
   /** Whether an address is only of members whose seats were deactivated: nothing new is for them, until they have one again. */

@@ -130,6 +130,7 @@ export function makeTeammates(app: App): Teammates {
     },
     colleague: (called) => installsNamed(called)[0],
     installsNamed,
+    computersOf: (installId) => installsOf.get(comparable(members[installId]?.email)) ?? [],
     isManager() {
       const own = ownInstalls();
       return Object.values(members).some(({ reportsTo, status }) => status !== 'inactive' && own.has(reportsTo));

@@ -27,15 +27,17 @@ export const isChosen = (choice: unknown): boolean => choice !== undefined && ch
 
 const keeperOf = (app: App, installId: string): string => keeperNow(app.use(teammates).knownMembers(), installId);
 
-/** Whom a choice reaches now: who was chosen at a computer that was lost has another one. */
+/**
+ * Whom a choice reaches now. Whoever was chosen has it at each of their computers, those that came later among them, and so has
+ * the user; who was chosen at a computer that was lost has another one.
+ */
 function reachedBy(app: App, choice: unknown, view: RecSyncView): Audience {
   const chosen = _rsAudResolve(choice, view);
-  return Array.isArray(chosen)
-    ? _rsAudResolve(
-        chosen.map((id) => keeperOf(app, id)),
-        view,
-      )
-    : chosen;
+  if (!Array.isArray(chosen)) return chosen;
+  const { computersOf } = app.use(teammates);
+  const reached = new Set([...chosen.map((id) => keeperOf(app, id)), view.installId].flatMap((id) => [id, ...computersOf(id)]));
+  reached.delete(view.installId);
+  return reached.size ? [...reached] : undefined;
 }
 
 export const subjects = ['companyId', 'partnerId', 'contactId', 'entityId', 'opportunityId', 'oppId', 'eventId'] as const;

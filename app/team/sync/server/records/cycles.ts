@@ -16,7 +16,7 @@ import { isPrivate, reachedNow } from './audience.ts';
 import { narrowedId } from './outgoing.ts';
 import { ownFieldsOf } from './types.ts';
 import { isPutBack, notePutBack, ownChanges, takeBackEdits, takeBackOwn } from './put-back.ts';
-import { _rsSnapshot, fillNewComputer } from './snapshot.ts';
+import { _rsSnapshot, fillNewComputers } from './snapshot.ts';
 import { writeEach } from './write-each.ts';
 
 const changesAtOnce = 200;
@@ -89,7 +89,7 @@ export function makeRecordCycles(app: App): RecordCycles {
     // What is withdrawn may be the last that was sent.
     let last = store.get('sync_state', narrowedId) ? '' : store.get('sync_state', 'recsync_push')?.key;
     await withdrawNarrowed(app);
-    await fillNewComputer(app);
+    await fillNewComputers(app);
     let [pushed, waiting] = [0, 0];
     for (let rows = nextWaiting(0); rows.length; rows = nextWaiting(rows.at(-1)!.n)) {
       const batch = await sealAll(rows.map(({ row }) => row));

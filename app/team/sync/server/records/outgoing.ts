@@ -64,8 +64,8 @@ async function tellDeleted(app: App, account: string, aud: 'org' | string[]): Pr
 }
 
 export const narrowedId = 'recsync_narrowed';
-/** Those of the user's computers that have what is theirs alone. */
-export const ownKnownId = 'recsync_own';
+/** The computers that have what goes to their users by name, or is theirs alone. */
+export const computersKnownId = 'recsync_own';
 
 /** From now on a record, or with `*` whatever has no audience of its own, reaches fewer people: the next push takes back what all could read. */
 export function noteNarrowed({ store, now }: App, name: string): void {

@@ -115,20 +115,32 @@ test('on one’s other computer one’s accounts are one’s own, and oneself is
   expect(await desk.api(recordReach, place)).toMatchObject({ audience: installs, labels: ['Ben'] });
 });
 
-test('a computer that its user adds later has what they wrote about no record', async () => {
-  await using world = await startWorld(features, [people[0], people[0]]);
-  const [desk, late] = world.installs;
+test('a computer that somebody adds later has what they wrote about no record, and the accounts that go to them by name', async () => {
+  await using world = await startWorld(features, [people[0], people[1], people[0], people[1]]);
+  const [desk, ben, late, bensLate] = world.installs;
   await desk.api(mintKey, {});
   await desk.api(saveSyncSettings, { enabled: true });
+  const join = async (app: TestApp): Promise<void> => {
+    const invite = await desk.api(teamInvite, { email: app.loadConfig().userEmail! });
+    expect(await app.api(joinTeam, { invite: invite.ok ? invite.invite : '' })).toMatchObject({ ok: true });
+    await app.api(saveSyncSettings, { enabled: true });
+    for (const { use } of world.installs) await use(transport).takeIn({ fresh: true });
+    await desk.use(teammates).members(true);
+  };
+  await join(ben);
   await desk.store.put('note', { id: 'Note-1', text: 'Ben wants more pay' });
-  await exchange(desk);
-  const invite = await desk.api(teamInvite, { email: people[0] });
-  expect(await late.api(joinTeam, { invite: invite.ok ? invite.invite : '' })).toMatchObject({ ok: true });
-  await late.api(saveSyncSettings, { enabled: true });
-  for (const { use } of world.installs) await use(transport).takeIn({ fresh: true });
-  await desk.use(teammates).members(true);
-  await exchange(desk, late);
-  expect(late.store.getAll('note')).toMatchObject([{ text: 'Ben wants more pay' }]);
+  await desk.store.put('company', { id: 'Comp-1', companyName: 'Harbor', shareWith: [ben.loadConfig().installId!] });
+  await desk.store.put('company', { id: 'Comp-2', companyName: 'Bakery', teamSyncOff: true });
+  await exchange(desk, ben);
+  await join(late);
+  await join(bensLate);
+  await exchange(desk, late, bensLate);
+  const here = [ben, late, bensLate].map(({ store }) => [store.getAll('company').map(({ id }) => id), store.getAll('note').length]);
+  expect(here).toEqual([
+    [['Comp-1'], 0],
+    [['Comp-1'], 1],
+    [['Comp-1'], 0],
+  ]);
 });
 
 /** Asks as a window does that is in this mode. */

@@ -6,8 +6,8 @@ import type { Seeded } from '../../shared/routes.ts';
 import { teammates } from '../door.ts';
 import { _rsCfg } from '../view.ts';
 import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
-import { both, isAboutNothing, leavesFor, subjects } from './audience.ts';
-import { ownKnownId, type Reach } from './outgoing.ts';
+import { both, leavesFor } from './audience.ts';
+import { computersKnownId, type Reach } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _rsSyncableTypes } from './types.ts';
 import { writeEach } from './write-each.ts';
@@ -16,9 +16,12 @@ const idsAtOnce = 200;
 const mostAwaitedMs = 3000;
 
 /** Each field goes at the time it last changed: a colleague's newer edit still wins. */
-export async function _rsSnapshot(app: App, only?: readonly string[]): Promise<Seeded> {
+async function queueAll(
+  app: App,
+  only?: readonly string[],
+  isFor: (aud: 'org' | string[]) => boolean = () => true,
+): Promise<{ records: number; links: number }> {
   const view = app.use(_rsCfg)();
-  if (!view.on) return { ok: false, skipped: 'pair this install with your team first' };
   const sideOf = await app.use(wall)._wallSideMap();
   const reached = new Map<string, 'org' | string[]>();
   for (const type of _rsSyncableTypes(app)) {
@@ -29,33 +32,33 @@ export async function _rsSnapshot(app: App, only?: readonly string[]): Promise<S
       const ids = rows.slice(from, from + idsAtOnce).map(({ id }) => id);
       await writeEach(app, app.store.findLeanIds(type as Table, ids) as AnyRecord[], (record) => {
         const aud = leavesFor(app, type, record, view, sideOf);
-        if (aud && _rsQueueRecord(app, type, record, aud, { def }, view)) reached.set(record.id, aud);
+        if (aud && isFor(aud) && _rsQueueRecord(app, type, record, aud, { def }, view)) reached.set(record.id, aud);
       });
     }
   }
-  const links = await queueLinks(app, (id) => reached.get(id));
-  if (!only) await app.saveConfig(({ recSync }) => ({ recSync: { ...recSync, snapshotAt: new Date(app.now()).toISOString() } }));
-  app.log(`[recsync] queued everything: ${reached.size} record(s), ${links} link(s)`);
-  return { ok: true, records: reached.size, links };
+  return { records: reached.size, links: await queueLinks(app, (id) => reached.get(id)) };
 }
 
-/** What is about nothing stands in nobody's stream but that of the user's computers, so another one of theirs gets it from here. */
-export async function fillNewComputer(app: App): Promise<void> {
+export async function _rsSnapshot(app: App, only?: readonly string[]): Promise<Seeded> {
+  if (!app.use(_rsCfg)().on) return { ok: false, skipped: 'pair this install with your team first' };
+  const queued = await queueAll(app, only);
+  if (!only) await app.saveConfig(({ recSync }) => ({ recSync: { ...recSync, snapshotAt: new Date(app.now()).toISOString() } }));
+  app.log(`[recsync] queued everything: ${queued.records} record(s), ${queued.links} link(s)`);
+  return { ok: true, ...queued };
+}
+
+/** What is not for everybody can be read only at the computers that it was sealed for, so another one of the same person gets it again. */
+export async function fillNewComputers(app: App): Promise<void> {
   const { store, use } = app;
-  const view = use(_rsCfg)();
-  const own = [...use(teammates).ownInstalls()];
-  const known = [view.installId, ...(store.get('sync_state', ownKnownId)?.key ?? '').split(',')];
-  if (!view.enabled || own.every((id) => known.includes(id))) return;
-  for (const type of (['note', 'activity'] as const).filter((one) => view.send[one] !== false)) {
-    const rows = await store.findLiteSoon(type, [...subjects, 'shareWith', 'syncedFromInstall']);
-    const ids = rows.filter((row) => isAboutNothing(type, row as AnyRecord)).map(({ id }) => id);
-    for (let from = 0; from < ids.length; from += idsAtOnce)
-      await writeEach(app, store.findLeanIds(type, ids.slice(from, from + idsAtOnce)) as AnyRecord[], (record) => {
-        const aud = leavesFor(app, type, record, view);
-        if (aud) _rsQueueRecord(app, type, record, aud, {}, view);
-      });
-  }
-  await store.put('sync_state', { id: ownKnownId, key: own.join(), at: new Date(app.now()).toISOString() });
+  const { enabled, installId } = use(_rsCfg)();
+  const { computersOf, knownMembers, ownInstalls } = use(teammates);
+  const all = [...new Set([...ownInstalls(), ...Object.keys(knownMembers())])];
+  const known = [installId, ...(store.get('sync_state', computersKnownId)?.key ?? '').split(',')];
+  const late = all.filter((id) => !known.includes(id));
+  if (!enabled || !late.length) return;
+  const second = late.filter((id) => ownInstalls().has(id) || computersOf(id).some((other) => known.includes(other)));
+  if (second.length) await queueAll(app, undefined, (aud) => aud !== 'org' && second.some((id) => aud.includes(id)));
+  await store.put('sync_state', { id: computersKnownId, key: all.join(), at: new Date(app.now()).toISOString() });
 }
 
 /** Links stand in both directions; one of them is enough. */

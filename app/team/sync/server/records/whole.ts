@@ -13,13 +13,13 @@ import { orgRecords, orgRules, purgeHold, teammates, type OrgRecords } from '../
 import { _rsMembers, _syncLog } from '../members.ts';
 import { _rsCfg } from '../view.ts';
 import { isChosen } from './audience.ts';
-import { narrowedId, ownKnownId } from './outgoing.ts';
+import { computersKnownId, narrowedId } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './types.ts';
 
 const patienceMs = 3000;
 const emptied = ['corp_journal', 'rec_hold', 'rec_offer', 'rec_outbox', 'rec_clock', 'org_stop'] as const satisfies RecordType[];
-const cursors = ['recsync_cursor', 'corp_cursor', 'recsync_push', 'stop_cursor', narrowedId, ownKnownId];
+const cursors = ['recsync_cursor', 'corp_cursor', 'recsync_push', 'stop_cursor', narrowedId, computersKnownId];
 
 /** The records of a table that a colleague's install gave; with an id, those of that one. */
 function syncedIds({ store }: App, table: TableName, installId?: string): string[] {
