@@ -9,7 +9,7 @@ import type { Part } from '#day/start/shared/walkthrough.ts';
 import { listingBuyers, type MatchedBuyer } from '../../shared/matches-routes.ts';
 import { openHouseFault, openHouseWhen } from '../../shared/open-house.ts';
 import { type Host, makeOpenHouse, openHouseSetup, type SellerHome, sellerHomes } from '../../shared/start-routes.ts';
-import { backHome, current, drawn, homeRows, option, stage, waiting } from './pieces.ts';
+import { backHome, current, drawn, homeNamed, homeRows, option, stage, waiting } from './pieces.ts';
 
 interface Options {
   kind: 'open' | 'broker';
@@ -76,8 +76,7 @@ export async function openOh(listingId = '', who = ''): Promise<void> {
     error: '',
   };
   stage().done(view);
-  const named = who ? view.homes.filter(({ addr, town }) => `${addr} ${town}`.toLowerCase().includes(who.toLowerCase())) : [];
-  const wanted = listingId || (named.length === 1 ? named[0]!.id : '');
+  const wanted = listingId || homeNamed(view.homes, who);
   if (wanted) await _zvsOhPick(wanted);
 }
 

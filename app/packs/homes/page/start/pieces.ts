@@ -2,6 +2,7 @@ import { call, type Handlers, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { empty, pill, row, toggle, tryAgain } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
+import { holdsWords, wordsIn } from '#day/start/shared/holds-words.ts';
 import type { ViewState } from '#day/start/shared/view.ts';
 import type { SellerHome } from '../../shared/start-routes.ts';
 
@@ -29,6 +30,13 @@ export function waiting(said: string): ViewState {
   at.setBusy(true);
   if (at.ST.cur?.view !== 'loading') at.show({ view: 'loading', said });
   return at.ST.cur!;
+}
+
+/** The id of the one home that typed words name, by its address or its seller. */
+export function homeNamed(homes: readonly SellerHome[], typed: string): string {
+  const words = wordsIn(typed);
+  const named = homes.filter(({ addr, town, seller }) => holdsWords([addr, town, seller?.name].join(' '), words));
+  return words.length > 0 && named.length === 1 ? named[0]!.id : '';
 }
 
 /** The homes that a walkthrough may be about; a failed read can be tried again. */

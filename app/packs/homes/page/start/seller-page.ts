@@ -18,7 +18,7 @@ import {
   unpublishSellerPage,
 } from '../../shared/seller-page.ts';
 import { type SellerHome, sellerHomes } from '../../shared/start-routes.ts';
-import { backHome, current, drawn, homeRows, longDay, option, stage, waiting } from './pieces.ts';
+import { backHome, current, drawn, homeNamed, homeRows, longDay, option, stage, waiting } from './pieces.ts';
 
 interface Choices {
   canAnswer: boolean;
@@ -64,8 +64,7 @@ export async function openSeller(who = '', listingId = ''): Promise<void> {
   const homes = answer.ok && answer.canPublish ? answer.homes : [];
   const unread = !answer.ok ? answer.error : answer.canPublish ? undefined : 'This version can’t publish pages for sellers yet.';
   stage().done({ view: 'seller', step: 1, homes, unread, live: false, url: '', busy: false, error: '', said: '' } as SellerView);
-  const fits = who && !listingId ? homes.filter(({ addr, town }) => `${addr} ${town}`.toLowerCase().includes(who.toLowerCase())) : [];
-  const wanted = listingId || (fits.length === 1 && fits[0]?.id);
+  const wanted = listingId || homeNamed(homes, who);
   if (wanted) await _zvsSfPick(wanted);
 }
 

@@ -98,8 +98,13 @@ test('a seller’s page is not published over settings that could not be read, a
   answers['/api/start/seller-homes'] = { ok: true, homes: others, canPublish: true };
   await openSeller('3 C Street', 'H1');
   expect(asked.findLast(({ path }) => path === '/api/seller-zone/status')?.query.get('listingId')).toBe('H1');
+  // Typed, a number is that one alone, and who sells the home names it as well.
+  answers['/api/start/seller-homes'] = { ok: true, homes: [others[1], { ...others[2], seller: undefined }], canPublish: true };
+  asked.length = 0;
+  await openSeller('3 C Street');
+  expect(asked.some(({ path }) => path === '/api/seller-zone/status')).toBe(false);
   answers['/api/start/seller-homes'] = { ok: true, homes, canPublish: true };
-  await openSeller('c street');
+  await openSeller('Sam Odell');
   expect(stage()).toContain('The page’s settings could not be read: Busy.');
   expect(stage()).not.toContain('Publish');
 
