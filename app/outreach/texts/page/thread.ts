@@ -54,7 +54,7 @@ export function _smsBubble(line: LocalLine, dayBefore: string, contactId = ''): 
 function notice({ platform, canRead, reason, rows }: NonNullable<CardState['d']>, hasOwn: boolean): string {
   if (reason === 'unavailable') return 'The texts could not be read just now.';
   if (platform !== 'darwin') return 'Texts go through the Messages app, so they show only on a Mac.';
-  if (reason === 'no number') return 'This contact has no mobile or phone number to text.';
+  if (reason === 'no number') return 'This contact has no number to text. One outside North America needs its country code, such as +49.';
   if (!canRead)
     return 'To see the conversation, give zovira Full Disk Access in System Settings, under Privacy & Security. Sending works without it.';
   return rows.length || hasOwn ? '' : 'No texts with them yet.';
