@@ -229,6 +229,16 @@ test('what counts as read is open before its reader: the first section, the one 
   await expect.poll(() => lit.innerText()).toBe('All of it');
 });
 
+test('on a phone, the strip of sections goes along with its reader', async () => {
+  const page = await visit((await publish(customerZone())).url, { viewport: { width: 390, height: 800 } });
+  const lit = page.locator('.zp-rail [aria-current="true"]');
+  await shows(page, 'Overview');
+  await page.mouse.move(200, 500);
+  const scrollOn = async (): Promise<string> => page.mouse.wheel(0, 100).then(() => lit.innerText());
+  await expect.poll(scrollOn).toContain('Q&A');
+  await expect.poll(async () => (await lit.boundingBox())?.x).toBeLessThan(390);
+});
+
 test('every answer of a form arrives, and what is typed outlives a slow send, a section that moves and a reload', async () => {
   const site = { id: 'site', kind: 'form', title: 'Your site', fields: ['Floor load'] };
   const people = {

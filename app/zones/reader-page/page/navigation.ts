@@ -40,10 +40,24 @@ const atLine = new Set<Element>();
 let isChosen = true;
 let hasMoved = false;
 
+let shownInStrip = '';
+
+/** On a phone the tabs stand in a strip that is wider than the screen. It goes along with the reader, who may also move it. */
+export function showLitTab(): void {
+  const tab = document.querySelector<HTMLElement>('.zp-rail [aria-current="true"]');
+  const key = tab?.dataset['tab'] ?? '';
+  if (!tab || key === shownInStrip) return;
+  shownInStrip = key;
+  const strip = tab.parentElement!;
+  if (strip.scrollWidth > strip.clientWidth)
+    strip.scrollTo({ left: tab.offsetLeft - (strip.clientWidth - tab.offsetWidth) / 2, behavior: 'smooth' });
+}
+
 function lightReached(): void {
   if (!reached || isChosen) return;
   zone.inView = reached;
   for (const tab of document.querySelectorAll<HTMLElement>('[data-tab]')) tab.ariaCurrent = String(tab.dataset['tab'] === reached);
+  showLitTab();
 }
 
 for (const movement of ['wheel', 'touchmove', 'pointerdown', 'keydown'])

@@ -10,7 +10,7 @@ import { boot, previewBoot } from './entrance.ts';
 import * as handlers from './handlers.ts';
 import { render } from './layout.ts';
 import { wearLook } from './look.ts';
-import { zrOpen, zrWatch } from './navigation.ts';
+import { showLitTab, zrOpen, zrWatch } from './navigation.ts';
 import './style/page.css';
 import './style/cards.css';
 import './style/homes.css';
@@ -27,6 +27,7 @@ drawWith(() => {
     box.focus({ preventScroll: true });
   }
   giveBackTyped();
+  showLitTab();
   zrWatch();
 });
 // Every form of the page is sent by its handler.
