@@ -13,7 +13,7 @@ import { byId, tell } from '../state.ts';
 const place = (id: string): HTMLElement | null => document.querySelector(`.zv-ask[data-id="${CSS.escape(id)}"]`);
 
 function drawn(id: string, state: AskStatus): Html {
-  const { on: isOn, live, needsPublish, sections, chars, docs, docsTicked, docsUnread, docsOver, hasProductInfo } = state;
+  const { on: isOn, live, needsPublish, sections, chars, docs, docsUnread, docsOver, hasProductInfo } = state;
   const { caseOn, caseAvail, caseNeedsPublish } = state;
   const sources = [counted(sections.length, 'part') + ' of the page', docs.length > 0 && counted(docs.length, 'document')];
   const what = !chars
@@ -28,7 +28,7 @@ function drawn(id: string, state: AskStatus): Html {
     ${docsUnread.length > 0 && html`<p class="sm soon">Without text to read: ${docsUnread.join(', ')}.</p>`}
     ${docsOver.length > 0 && html`<p class="sm soon">No room left for: ${docsOver.join(', ')}.</p>`}
     ${isOn && !hasProductInfo && html`<p class="hint">It would answer better if your organization’s product information said what you sell.</p>`}
-    <div class="rb-choices">${button({ label: `Documents it answers from${phrase(' (', docsTicked > 0 && docsTicked, ')')}`, kind: 'line', small: true, press: call('_zvZoneAskDocs', id) })}</div>
+    <div class="rb-choices">${button({ label: `Documents it answers from${phrase(' (', docs.length > 0 && docs.length, ')')}`, kind: 'line', small: true, press: call('_zvZoneAskDocs', id) })}</div>
     ${toggle({ label: 'Business case', checked: caseOn, change: call('_zvZoneAskCase', id, checked) })}
     <p class="hint">What it changes, who has done it, the price and the next steps, in short.${missing}${news(caseNeedsPublish, caseOn)}</p>`;
 }

@@ -73,4 +73,11 @@ test('a document moves to another group once, and what was ticked meanwhile stay
   await expect.poll(() => asked.filter(({ path }) => path.includes('/group')).length).toBe(1);
   await expect.poll(() => document.querySelector('.za-move')).toBeNull();
   expect(ticked()).toEqual(['plan']);
+
+  // A press on "Save" leaves the box for the name: the picker closes, and stays closed.
+  button('move').click();
+  document.querySelector('.za-move')!.dispatchEvent(new Event('change'));
+  await on._zvZoneAskDocsSave('Room-1');
+  expect(asked.at(-1)).toMatchObject({ path: '/api/room/ask/docs', body: { docs: ['plan'] } });
+  expect(document.querySelector<HTMLDialogElement>('#zvZaModal')?.open ?? false).toBe(false);
 });

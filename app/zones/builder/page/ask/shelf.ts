@@ -142,6 +142,9 @@ export function _zvZoneAskDocsFold(header: HTMLElement): void {
   if (group) fold(group, !group.hasAttribute('data-folded'));
 }
 
+/** A press on "Save" leaves the box for the group's name, too: the picker is drawn anew first, and closes after that. */
+let moving: Promise<void> | undefined;
+
 /** Turns "move" into a box for the name of a group. */
 export function _zvZoneAskDocsMove(pressed: HTMLElement, docId: string): void {
   const zoneId = shelf()?.dataset['zone'] ?? '';
@@ -159,20 +162,23 @@ export function _zvZoneAskDocsMove(pressed: HTMLElement, docId: string): void {
     pressed.focus();
   };
   const save = async (): Promise<void> => {
-    if (isSent) return;
-    isSent = true;
     const keep = tickedIds();
     const answer = await ask(askGroup, { docId, group: input.value });
     if (!answer.ok) tell('error', 'Ask the zone', answer.error);
     await _zvZoneAskDocs(zoneId, keep);
   };
-  input.addEventListener('change', () => void save());
+  const move = (): void => {
+    if (isSent) return;
+    isSent = true;
+    moving = save();
+  };
+  input.addEventListener('change', move);
   input.addEventListener('keydown', (press) => {
     if (press.key !== 'Enter' && press.key !== 'Escape') return;
     // Neither is meant for the dialog around it.
     press.preventDefault();
     press.stopPropagation();
-    if (press.key === 'Enter') void save();
+    if (press.key === 'Enter') move();
     else back();
   });
   pressed.replaceWith(input);
@@ -209,6 +215,7 @@ export async function _zvZoneAskDocs(zoneId: string, keep?: string[]): Promise<v
 }
 
 export async function _zvZoneAskDocsSave(id: string, pressed?: HTMLButtonElement): Promise<void> {
+  await moving;
   const docs = tickedIds();
   const done = atWork(pressed, 'Saving…');
   const answer = await ask(askDocs, { id, docs });

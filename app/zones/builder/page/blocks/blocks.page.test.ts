@@ -223,7 +223,7 @@ test('a newer quote of the same name takes the place of the old one’s pages', 
 test('a quote lands where readers see it, and they are told of it only when they can open it', async () => {
   edit({ id: 'price', kind: 'pricing' }, { id: 'old', kind: 'docs', hidden: true, rows: [] });
   Object.assign(_roomState.pf, { room: { id: 'Room-1', roomToken: 't' } });
-  served.answers['/api/room/usage'] = { ok: true, live: true, title: 'Zone', readers: [] };
+  served.answers['/api/room/usage'] = { ok: true, live: false };
   served.answers['/api/documents/for'] = { ok: true, documents: [{ id: 'd', filename: 'Quote.docx' }] };
   const toldOf = (): unknown[] => served.asked.filter(({ path }) => path === '/api/room/usage');
   await on._rbQuotePick('price');
@@ -238,6 +238,16 @@ test('a quote lands where readers see it, and they are told of it only when they
   vi.runAllTimers();
   vi.useRealTimers();
   expect(toldOf()).toHaveLength(1);
+
+  // The price still leads to it once it has a name for readers.
+  openEditor(_roomBlocks.find(({ rows }) => rows === shown)?.id ?? '');
+  on._rbRender();
+  const name = [...canvas.querySelectorAll('input')].find((box) => box.value === 'Quote.docx')!;
+  for (const typed of ['', 'Your quote']) {
+    name.value = typed;
+    name.dispatchEvent(new Event('input', { bubbles: true }));
+  }
+  expect([shown[0]?.label, held('price').quoteLabel]).toEqual(['Your quote', 'Your quote']);
 });
 
 test('what is typed while the list of saved data comes stays, with the caret', async () => {

@@ -254,9 +254,16 @@ export function _rbDocClear(id: string, at: number): void {
   on._rbRender();
 }
 
+/** A price finds its quote among the documents by this name. */
+export function _rbDocName(id: string, at: number, typed: string): void {
+  const before = rowAt(id, at)?.label ?? '';
+  for (const block of _roomBlocks) if (block['quoteDocId'] && block.quoteLabel === before) block.quoteLabel = typed;
+  on._rbRow(id, at, 'label', typed);
+}
+
 function documentRow(id: string, { label, url, image, pages = [] }: BlockRow, at: number): Html {
   const held = pages.length > 0 && html`<span class="sm muted">${counted(pages.length, 'page')} to turn</span>`;
-  return html`<div class="rb-row"><div class="grow">${field({ label: 'Name', value: label, input: call('_rbRow', id, at, 'label', value) })}
+  return html`<div class="rb-row"><div class="grow">${field({ label: 'Name', value: label, input: call('_rbDocName', id, at, value) })}
       ${field({ label: 'Link', value: url, input: call('_rbRow', id, at, 'url', value), more: { placeholder: 'Opens or downloads the file' } })}
       <div class="rb-choices">${image && html`<img class="rb-cover" src="${image}" alt="" />`}${held}
         ${button({ label: 'Cover…', small: true, press: call('_rbDocPreviewPick', id, at, element) })}

@@ -5,6 +5,7 @@ export * from './calls.ts';
 export * from './data.ts';
 export {
   _rbDocClear,
+  _rbDocName,
   _rbDocPickRows,
   _rbDocPreviewPick,
   _rbDocSlidesPick,
