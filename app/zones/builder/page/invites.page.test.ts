@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import type { BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { PublishBody } from '#zones/hub/shared/payload.ts';
 
 openFrame();
@@ -35,6 +36,7 @@ await import('#core/page/ground.ts');
 // The start page and the series of mails, which these join.
 Object.assign(window, { _zvsAction: () => {}, _zvsView: () => {}, _zvZoneCampRow: () => '' });
 await import('./second-half.ts');
+const { drawing } = await import('./state.ts');
 
 const sent = (path: string): { body: unknown }[] => served.asked.filter((one) => one.path === path);
 const type = (id: string, text: string): void => {
@@ -164,6 +166,25 @@ test('a look that was picked is part of the draft, and comes back with it', asyn
   look = '';
   on._rbDraftApply((kept!.body as { snapshot: Parameters<typeof on._rbDraftApply>[0] }).snapshot);
   expect(look).toBe('midnight');
+});
+
+test('a publish waits for the pages of a document that was just added', async () => {
+  served.answers['/api/room/prefill'] = { ok: true, company: { id: 'sea', name: 'Marsvik' }, ...none, room };
+  await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
+  on._rbAdd('docs');
+  const row: BlockRow = { label: 'Deck' };
+  on._rbRowAdd(on._rbOpenId, row);
+  const before = sent('/api/room/publish').length;
+  const drawn = Promise.withResolvers<void>();
+  drawing.set(row, drawn.promise);
+  const publishing = on._roomPublish();
+  await new Promise((later) => setTimeout(later, 50));
+  expect(sent('/api/room/publish')).toHaveLength(before);
+  row.pages = ['data:image/jpeg;base64,cGFnZQ=='];
+  drawing.delete(row);
+  drawn.resolve();
+  await publishing;
+  expect(JSON.stringify(sent('/api/room/publish').at(-1)?.body)).toContain('cGFnZQ');
 });
 
 test('what was typed last is kept when a press on another record takes the form away', async () => {

@@ -14,7 +14,7 @@ import { readPrefill } from '../shared/routes.ts';
 import { _rbDraftBoot, flush, rest, resume } from './drafts.ts';
 import { _roomCollectBody, formHtml, syncForm } from './form.ts';
 import { leaveLaunched } from './launch/dock.ts';
-import { _roomBlocks, _roomState, byId, holdBlocks, holdZone, openEditor, tell, type RoomState } from './state.ts';
+import { _roomBlocks, _roomState, byId, drawing, holdBlocks, holdZone, openEditor, tell, type RoomState } from './state.ts';
 
 export interface Opening {
   /** The id of the element to draw into, in place of the builder's own page. */
@@ -161,7 +161,6 @@ export async function _roomPublish(
 ): Promise<boolean> {
   const [state, rail] = [_roomState, byId<HTMLElement>('rbLeft')];
   if (!rail || rail.inert) return false;
-  const body = { ..._roomCollectBody(), rawBlocks: _roomBlocks, told };
   const label = pressed?.textContent;
   const showBusy = (busy: boolean): void => {
     // What would be typed meanwhile would be lost when the form is drawn again.
@@ -169,6 +168,12 @@ export async function _roomPublish(
     if (pressed) Object.assign(pressed, { disabled: busy, textContent: busy ? 'Publishing…' : label });
   };
   showBusy(true);
+  if (drawing.size) await Promise.allSettled(drawing.values());
+  if (state !== _roomState) {
+    tell('error', 'Not published', 'Another zone was opened while the pages of a document were still being drawn.');
+    return false;
+  }
+  const body = { ..._roomCollectBody(), rawBlocks: _roomBlocks, told };
   await rest();
   if (!(await mayReplace(body))) {
     if (state === _roomState) resume();

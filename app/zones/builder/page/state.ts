@@ -1,6 +1,6 @@
 // The one zone that the builder holds.
 import { on } from '#core/page/handlers.ts';
-import type { Block } from '#zones/hub/shared/blocks.ts';
+import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { _rbId } from '../shared/blocks.ts';
 import type { Prefill, ZoneKey } from '../shared/routes.ts';
 
@@ -36,6 +36,9 @@ export function holdBlocks(blocks: Block[]): void {
 export function openEditor(id: string): void {
   _rbOpenId = id;
 }
+
+/** Documents whose pages are still being drawn: a publish waits for them. */
+export const drawing: Map<BlockRow, Promise<unknown>> = new Map();
 
 export function _rbFind(id: string): Block | undefined {
   return _roomBlocks.find((block) => block.id === id);

@@ -11,7 +11,7 @@ import type { BlockRow } from '#zones/hub/shared/blocks.ts';
 import { zoneBudget } from '#zones/hub/shared/payload.ts';
 import { _RB_ZONE_BUDGET_KB, deckNotice, fitDeck, longestPicture, type Deck } from '../../shared/deck.ts';
 import { editors } from '../kinds.ts';
-import { _rbFind, _roomBlocks, _roomState, tell } from '../state.ts';
+import { _rbFind, _roomBlocks, _roomState, drawing, tell } from '../state.ts';
 import { _pdfBackfillThumbs, _pdfPagesFromBuf, _pdfThumbFromBuf, bytesOf, isPdf } from './pdf.ts';
 import { _rbPickFile, _rbShrinkImage } from './pictures.ts';
 
@@ -49,16 +49,25 @@ const rowAt = (id: string, at: number): BlockRow | undefined => _rbFind(id)?.row
 /** A row may have moved while a file was read, or be gone. */
 const isThere = (row: BlockRow): boolean => _roomBlocks.some(({ rows }) => rows?.includes(row));
 
-async function setSlides(row: BlockRow | undefined, bytes: ArrayBuffer): Promise<boolean> {
+async function drawSlides(row: BlockRow | undefined, bytes: ArrayBuffer): Promise<boolean> {
   const deck = await _rbPagesRender(bytes);
   if (!deck) tell('error', 'Could not render that PDF');
   if (!deck || !row || !isThere(row)) return false;
   row.pages = deck.pages;
   row.image ||= deck.pages[0];
-  on._rbRender();
   const { title, msg } = deckNotice(deck);
   tell(deck.trimmed ? 'warn' : 'success', title, msg);
   return true;
+}
+
+function setSlides(row: BlockRow | undefined, bytes: ArrayBuffer): Promise<boolean> {
+  const work = drawSlides(row, bytes).finally(() => {
+    if (row) drawing.delete(row);
+    on._rbRender();
+  });
+  if (row) drawing.set(row, work);
+  on._rbRender();
+  return work;
 }
 
 export function _rbSlidesApply(id: string, at: number, bytes: ArrayBuffer): Promise<boolean> {
@@ -261,8 +270,10 @@ export function _rbDocName(id: string, at: number, typed: string): void {
   on._rbRow(id, at, 'label', typed);
 }
 
-function documentRow(id: string, { label, url, image, pages = [] }: BlockRow, at: number): Html {
-  const held = pages.length > 0 && html`<span class="sm muted">${counted(pages.length, 'page')} to turn</span>`;
+function documentRow(id: string, row: BlockRow, at: number): Html {
+  const { label, url, image, pages = [] } = row;
+  const pagesNow = drawing.has(row) ? 'Drawing its pages…' : pages.length > 0 && `${counted(pages.length, 'page')} to turn`;
+  const held = pagesNow && html`<span class="sm muted">${pagesNow}</span>`;
   return html`<div class="rb-row"><div class="grow">${field({ label: 'Name', value: label, input: call('_rbDocName', id, at, value) })}
       ${field({ label: 'Link', value: url, input: call('_rbRow', id, at, 'url', value), more: { placeholder: 'Opens or downloads the file' } })}
       <div class="rb-choices">${image && html`<img class="rb-cover" src="${image}" alt="" />`}${held}
