@@ -171,6 +171,7 @@ export async function _roomPublish(
   if (drawing.size) await Promise.allSettled(drawing.values());
   if (state !== _roomState) {
     tell('error', 'Not published', 'Another zone was opened while the pages of a document were still being drawn.');
+    showBusy(false);
     return false;
   }
   const body = { ..._roomCollectBody(), rawBlocks: _roomBlocks, told };

@@ -187,7 +187,7 @@ test('what is drafted for one of two readers of the same name is shown to the on
 
 test('a button that was busy has its icon again, and a page saved by a word processor its letters', async () => {
   edit({ id: 'docs', kind: 'docs' }, { id: 'page', kind: 'embed' });
-  served.answers['/api/documents/for'] = { ok: true, documents: [] };
+  served.answers['/api/documents'] = { ok: true, documents: [] };
   const button = [...canvas.querySelectorAll('button')].find(({ textContent }) => textContent.includes('account’s files'))!;
   await on._rbRepoPick('docs', button);
   expect([button.textContent.trim(), button.querySelector('svg') !== null]).toEqual(['From the account’s files', true]);
@@ -211,7 +211,7 @@ test('a newer quote of the same name takes the place of the old one’s pages', 
   );
   const page =
     '1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 90 90]>>endobj';
-  served.answers['/api/documents/for'] = { ok: true, documents: [{ id: 'second', filename: 'Quote.pdf', mimeType: 'application/pdf' }] };
+  served.answers['/api/documents'] = { ok: true, documents: [{ id: 'second', filename: 'Quote.pdf', mimeType: 'application/pdf' }] };
   served.answers['/api/documents/bytes'] = () => new Response(`%PDF-1.4\n${page}\ntrailer<</Root 1 0 R>>\n%%EOF`);
   await on._rbQuotePick('price');
   await on._rbQuoteLink('price', 0);
@@ -224,9 +224,11 @@ test('a quote lands where readers see it, and they are told of it only when they
   edit({ id: 'price', kind: 'pricing' }, { id: 'old', kind: 'docs', hidden: true, rows: [] });
   Object.assign(_roomState.pf, { room: { id: 'Room-1', roomToken: 't' } });
   served.answers['/api/room/usage'] = { ok: true, live: false };
-  served.answers['/api/documents/for'] = { ok: true, documents: [{ id: 'd', filename: 'Quote.docx' }] };
+  served.answers['/api/documents'] = { ok: true, documents: [{ id: 'd', filename: 'Quote.docx' }] };
   const toldOf = (): unknown[] => served.asked.filter(({ path }) => path === '/api/room/usage');
   await on._rbQuotePick('price');
+  // A deal's page has its quote from the account.
+  expect(served.asked.at(-1)?.query.get('includeRelated')).toBe('true');
   vi.useFakeTimers();
   await on._rbQuoteLink('price', 0);
   vi.runAllTimers();

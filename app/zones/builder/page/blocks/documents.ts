@@ -5,7 +5,8 @@ import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, pill } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import { documentsFor, nameOf, orgShelf, shelfDocuments, type ListedDocument } from '#book/documents/shared/document.ts';
+import type { Refused } from '#core/shared/route.ts';
+import { listDocuments, nameOf, orgShelf, shelfDocuments, type ListedDocument } from '#book/documents/shared/document.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import type { BlockRow } from '#zones/hub/shared/blocks.ts';
 import { zoneBudget } from '#zones/hub/shared/payload.ts';
@@ -152,11 +153,16 @@ export function _rbDocPickRows(id: string, documents: ListedDocument[]): Html {
   return choiceOf(documents, (at) => call('_rbRepoAttach', id, at, element));
 }
 
+/** The files of the record that the zone is about, and those that its own page shows beside them: a deal's quote is filed on its account. */
+export function accountFiles(): Promise<NonNullable<typeof listDocuments.answer> | Refused> {
+  const { entityType, companyId: entityId } = _roomState;
+  return ask(listDocuments, { entityType, entityId, includeRelated: true });
+}
+
 export async function _rbRepoPick(id: string, pressed: HTMLButtonElement): Promise<void> {
-  const { companyId: entityId } = _roomState;
-  if (!entityId) return tell('warn', 'No account bound to this zone yet');
+  if (!_roomState.companyId) return tell('warn', 'No account bound to this zone yet');
   const show = async (): Promise<void> => {
-    const answer = await ask(documentsFor, { entityId });
+    const answer = await accountFiles();
     if (!answer.ok) return tell('error', 'Could not load the account files', answer.error);
     if (!answer.documents.length)
       return tell('info', 'No files on this account yet', 'File email attachments or upload documents on the record — they show up here.');

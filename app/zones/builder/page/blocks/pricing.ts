@@ -6,14 +6,14 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, select, textArea } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { dealMetrics } from '#book/deals/shared/pricing-routes.ts';
-import { documentsFor, nameOf, type ListedDocument } from '#book/documents/shared/document.ts';
+import { nameOf, type ListedDocument } from '#book/documents/shared/document.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { _qfMerge, headingIn } from '#zones/hub/shared/quote-fields.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import { metricsName, metricsSheet } from '../../shared/metrics-sheet.ts';
 import { editors } from '../kinds.ts';
 import { _rbFind, _roomBlocks, _roomState, editBlock, tell } from '../state.ts';
-import { attach, choiceOf, renewPages } from './documents.ts';
+import { accountFiles, attach, choiceOf, renewPages } from './documents.ts';
 
 const tellAfterMs = 350;
 const fieldsOf = ({ quoteFields, quoteGroups }: Block): string[] => _qfMerge(quoteFields, quoteGroups);
@@ -64,7 +64,7 @@ const isQuote = (document: ListedDocument): boolean =>
   /quote|proposal|pricing|offer|estimate/i.test(`${nameOf(document)} ${document.docCategory ?? ''}`);
 
 export async function _rbQuotePick(id: string): Promise<void> {
-  const answer = await ask(documentsFor, { entityId: _roomState.companyId });
+  const answer = await accountFiles();
   if (!answer.ok) return tell('error', 'Could not load the account files', answer.error);
   const files = answer.documents.filter((one) => isQuote(one) || /pdf/i.test(`${one.mimeType} ${nameOf(one)}`));
   if (!files.length)
