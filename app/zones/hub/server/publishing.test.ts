@@ -543,6 +543,15 @@ test('what is pressed while answers get lost on the way stands on the page as in
   await expect.poll(() => ask('roomGet')).toMatchObject({ gone: true });
 });
 
+test('what a customer of the owner’s name asks on their own link waits for its answer', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const { id, ref, ask } = await publishTestZone(app, { contacts: [{ id: 'Cont-1', name: 'Ann', email: 'ann@marsvik.example' }] });
+  await ask('roomDelta', { ref, kind: 'question', name: 'Ann', text: 'How cold?' });
+  await app.api(pullZone, { id });
+  expect(await app.api(roomInbox, {})).toMatchObject({ unanswered: 1, items: [{ kind: 'question', name: 'Ann' }] });
+});
+
 test('a reply or an answer settles what it is for, and what else is new there still waits', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;

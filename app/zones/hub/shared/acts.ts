@@ -131,8 +131,11 @@ export function meOf(config: Config, identity?: { emails?: Iterable<string> }): 
 
 export function isOwn(zone: Readers, act: Act | null | undefined, me: Me | undefined): boolean {
   if (!act || !me) return false;
+  // A personal link tells whose it is; a customer may bear the owner's name.
+  const reader = plain(viewerOf(zone, act.ref)?.email);
+  if (reader) return me.emails.has(reader);
   const names = [act.email, act.byEmail, act.by, act.name, act.who].map(plain);
-  return names.some((name) => name && (name === me.name || me.emails.has(name))) || me.emails.has(plain(viewerOf(zone, act.ref)?.email));
+  return names.some((name) => name && (name === me.name || me.emails.has(name)));
 }
 
 /** What the owner did is no news to them; their answers stay, for a question is shown with its answers. */
