@@ -198,18 +198,32 @@ export async function apply(app: App, oppId: string, fields: Drafted): Promise<{
   return { ok: true, wrote, refused: known.filter((field) => !wrote.includes(field)) };
 }
 
+/** The columns on paper, each with its share of the width in per cent: a long word or address must not push others off it. */
+const printed = {
+  Account: 13,
+  Deal: 14,
+  Rep: 9,
+  Stage: 9,
+  Amount: 8,
+  Closes: 7,
+  'Next step': 14,
+  Risks: 11,
+  Champion: 7,
+  Decision: 8,
+};
+
 /** The rows as they stand on the screen, on pages that lie on their side. */
 export function qbrPage(rows: readonly QbrRow[], { deals, amount, weighted }: QbrSummary, rep: string, now: number): string {
-  const heads = ['Account', 'Deal', 'Rep', 'Stage', 'Amount', 'Closes', 'Next step', 'Risks', 'Champion', 'Decision'];
   const line = (row: QbrRow): string => {
     const { company, name, rep: by, stage, closeDate, nextSteps, risks, champion, decisionProcess } = row;
     const cells = [company, name, by, stage, fullMoney(Math.round(row.amount)), closeDate, nextSteps, risks, champion, decisionProcess];
     return `<tr>${cells.map((cell) => `<td>${xmlText(String(cell))}</td>`).join('')}</tr>`;
   };
+  const heads = Object.entries(printed).map(([head, share]) => `<th style="width:${share}%">${head}</th>`);
   const title = `QBR ${rep || 'open deals'}`;
   const figures = `${deals} open · ${fullMoney(Math.round(amount))} · ${fullMoney(Math.round(weighted))} weighted · ${localDay(new Date(now))}`;
   return `<!doctype html><html lang="en"><head><meta charset="utf-8"><title>${xmlText(title)}</title><style>
 @page{size:A4 landscape;margin:12mm}body{font:11px system-ui,sans-serif;color:#111}h1{font-size:18px;margin:0}p{margin:4px 0 12px;color:#555}
-table{width:100%;border-collapse:collapse}th,td{padding:4px 8px 4px 0;border-bottom:1px solid #ddd;text-align:left;vertical-align:top}tr{break-inside:avoid}thead{display:table-header-group}
-</style></head><body><h1>${xmlText(title)}</h1><p>${xmlText(figures)}</p><table><thead><tr>${heads.map((head) => `<th>${head}</th>`).join('')}</tr></thead><tbody>${rows.map(line).join('')}</tbody></table></body></html>`;
+table{width:100%;table-layout:fixed;border-collapse:collapse;overflow-wrap:anywhere}th,td{padding:4px 8px 4px 0;border-bottom:1px solid #ddd;text-align:left;vertical-align:top}tr{break-inside:avoid}thead{display:table-header-group}
+</style></head><body><h1>${xmlText(title)}</h1><p>${xmlText(figures)}</p><table><thead><tr>${heads.join('')}</tr></thead><tbody>${rows.map(line).join('')}</tbody></table></body></html>`;
 }
