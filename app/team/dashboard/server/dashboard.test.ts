@@ -323,6 +323,14 @@ test('an AI reads just the view on screen; its reads are kept for 90 days', asyn
   expect([await parts.closedSince(before), await parts.closedSince(Date.now() + 1000)]).toEqual([true, false]);
 });
 
+test('a deal that was made and won in the same month is one deal in its stage', async () => {
+  const app = await start();
+  await app.store.put('opportunity', { id: 'o1', name: 'A', companyId: 'Comp-1', stage: 'Proposal', amount: 100 });
+  await app.store.patch('opportunity', 'o1', { stage: 'Closed Won' });
+  const { panel } = (await app.api(routes.teamActivity, { range: 'month', metric: 'won' })) as routes.ActivityAnswer;
+  expect(panel).toMatchObject({ createdN: 1, advancedN: 1, stages: [{ stage: 'Closed Won', n: 1, amount: 100 }] });
+});
+
 test('work with a partner counts and names them, but none with one of the private life', async () => {
   const app = await start();
   const { store } = app;

@@ -146,7 +146,9 @@ function pipeline(deals: readonly TeamDeal[], { since, until }: Window, metric: 
     deal.moves.flatMap((move) => (isIn(move.at) && isAdvance(move) ? [rowOf(deal, move.at, { from: move.from, stage: move.to })] : [])),
   );
   const moved = isOfWins ? won : advanced;
-  const stages = [...Map.groupBy([...created, ...moved], ({ stage }) => stage || 'No stage')].map(([stage, rows]) => {
+  // A deal that was made in this time and moved on since is one deal in its stage.
+  const once = new Map([...created, ...moved].map((row) => [[row.oppId, row.company, row.name, row.stage].join('\n'), row]));
+  const stages = [...Map.groupBy(once.values(), ({ stage }) => stage || 'No stage')].map(([stage, rows]) => {
     return { stage, n: rows.length, amount: rows.reduce((sum, { amount }) => sum + amount, 0) };
   });
   return { kind: 'pipeline', createdN: created.length, advancedN: moved.length, stages, created: newest(created), advanced: newest(moved) };
