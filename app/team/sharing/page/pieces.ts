@@ -71,6 +71,8 @@ export function _zvE2eWaitingToast(waiting?: unknown, ids: string[] = []): void 
 export function tellUndelivered({ waiting, failed = [], mailErrors = [] }: Partial<Delivery> & { mailErrors?: string[] }): void {
   _zvE2eWaitingToast(waiting);
   if (mailErrors.length) say('warning', 'An invitation did not go', mailErrors.join(' · '));
-  if (failed.length)
-    say('warning', 'Not delivered yet', `The sharing service did not take it for ${failed.join(', ')}. It is tried again.`);
+  if (!failed.length) return;
+  const msg = `The sharing service did not take it for ${failed.join(', ')}. It is tried again.`;
+  // Whoever writes on without a network is told once at a time.
+  on.showToast({ id: 'notDelivered', kind: 'warning', title: 'Not delivered yet', msg });
 }
