@@ -36,6 +36,10 @@ async function takeShare(record: TransportRecord, app: App): Promise<void> {
   // The row comes last, for it tells that all of this was done.
   await announce(app, record, { actionType: 'record_shared', ...about, details: { shareId: id } });
   await store.put('shared_with_me', { id, ...about, ...sender, payload: fields.safeParse(record['payload']).data ?? {} });
+  // Sent again, corrected or by mistake, before it was added.
+  const { entityType, entityId } = about;
+  const alike = entityId ? await store.find('shared_with_me', { entityType, entityId, fromEmail: sender.fromEmail }) : [];
+  for (const earlier of alike) if (earlier.id !== id && !earlier.acceptedAt) await forget(app, earlier.id);
 }
 
 async function forget(app: App, id: string): Promise<void> {

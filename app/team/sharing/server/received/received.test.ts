@@ -94,6 +94,17 @@ test('a shared record lights the signal, is added once, and what was dismissed s
   expect([await ben.api(shareInbox, {}), ben.store.count('shared_update')]).toMatchObject([{ items: [] }, 0]);
 });
 
+test('a record that is shared again before it was added waits once, as it is now', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  for (const phone of ['+47 555 01', '+47 555 02']) await send(ann, ben, 'contact', { firstName: 'Ida', phone });
+  const { items } = await askSelf(ben, shareInbox, {});
+  expect([items.length, await ben.api(shareStatus, {})]).toMatchObject([1, { count: 1 }]);
+  await ben.api(acceptItem, { id: items[0]?.id ?? '' });
+  expect(ben.store.getAll('contact')).toMatchObject([{ phone: '+47 555 02' }]);
+});
+
 test('a shared person joins the account of that name, be it a partner', async () => {
   await using world = await startWorld(features, [annAt, benAt]);
   const [ann, ben] = world.installs;
