@@ -212,12 +212,18 @@ test('a newer quote of the same name takes the place of the old one’s pages', 
   const page =
     '1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 90 90]>>endobj';
   served.answers['/api/documents'] = { ok: true, documents: [{ id: 'second', filename: 'Quote.pdf', mimeType: 'application/pdf' }] };
-  served.answers['/api/documents/bytes'] = () => new Response(`%PDF-1.4\n${page}\ntrailer<</Root 1 0 R>>\n%%EOF`);
+  const file = new Blob([`%PDF-1.4\n${page}\ntrailer<</Root 1 0 R>>\n%%EOF`]);
+  served.answers['/api/documents/bytes'] = () => new Response(file);
   await on._rbQuotePick('price');
   await on._rbQuoteLink('price', 0);
   const [row, ...others] = held('docs').rows ?? [];
   expect(others).toEqual([]);
   expect([row?.pages?.length, row?.image === row?.pages?.[0], row?.image === old]).toEqual([1, true, false]);
+
+  // Who goes on to another zone before the pages are there hears that they are missing.
+  const drawn = on._rbSlidesApply('docs', 0, await file.arrayBuffer());
+  edit({ id: 'other', kind: 'docs' });
+  expect([await drawn, toasts()]).toEqual([false, expect.stringContaining('Quote.pdf has no pages yet')]);
 });
 
 test('a quote lands where readers see it, and they are told of it only when they can open it', async () => {

@@ -51,9 +51,15 @@ const rowAt = (id: string, at: number): BlockRow | undefined => _rbFind(id)?.row
 const isThere = (row: BlockRow): boolean => _roomBlocks.some(({ rows }) => rows?.includes(row));
 
 async function drawSlides(row: BlockRow | undefined, bytes: ArrayBuffer): Promise<boolean> {
+  const zone = _roomState;
   const deck = await _rbPagesRender(bytes);
   if (!deck) tell('error', 'Could not render that PDF');
-  if (!deck || !row || !isThere(row)) return false;
+  if (!deck || !row) return false;
+  if (!isThere(row)) {
+    const title = `${row.label || 'The document'} has no pages yet`;
+    if (zone !== _roomState) tell('warn', title, 'Another zone was opened while they were being drawn. Add the document there again.');
+    return false;
+  }
   row.pages = deck.pages;
   row.image ||= deck.pages[0];
   const { title, msg } = deckNotice(deck);
