@@ -8,6 +8,7 @@ const served = serve({ '/api/recsync/status': status });
 const toasts: { title: string; msg?: string }[] = [];
 Object.assign(on, { showToast: (toast: (typeof toasts)[number]) => toasts.push(toast) });
 await import('./second-half.ts');
+const { openSharedRecords } = await import('./settings/card.ts');
 
 afterEach(() => {
   document.body.replaceChildren();
@@ -154,6 +155,14 @@ test('the list in which several things are ticked stays open after each', async 
   person.click();
   await vi.waitFor(() => expect(person.isConnected).toBe(false));
   expect([folds().map(({ open }) => open), document.activeElement?.matches('.rsCircleCb')]).toEqual([[true, false], true]);
+
+  // Whoever joined a moment ago can be put into the circle at once.
+  let asked = 0;
+  const joined = { ...members[0]!, installId: 'inst_d', name: 'Dee' };
+  served.answers['/api/recsync/status'] = () => ({ ...status, ...more, members: asked++ ? [...members, joined] : members });
+  await openSharedRecords(document.body);
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Dee'));
+  served.answers['/api/recsync/status'] = status;
 });
 
 test('whoever looks for what colleagues offer sees it, however much stands above', async () => {

@@ -139,13 +139,21 @@ async function readStanding(): Promise<void> {
   if (status.ok) drawInto('rsStanding', standing(status));
 }
 
+let membersShown = 0;
+
+/** Somebody may have joined since the members were last read. Where the network hangs, those who are known are there at once. */
+export async function addNewcomers(): Promise<void> {
+  const status = await ask(syncStatus, { fresh: true });
+  if (status.ok && status.members.length !== membersShown) await _rsPanelRender();
+}
+
 export async function _rsPanelRender(): Promise<void> {
   const place = document.getElementById('rsPanelMount');
   if (!place) return;
   const [status, standard] = await Promise.all([ask(syncStatus, {}), ask(shareDefault, {})]);
   if (!status.ok) return drawInto('rsPanelMount', empty({ text: status.error, action: tryAgain(call('_rsPanelRender')), alert: true }));
   const { paired, enabled, offers, orgMismatch, seatOrg } = status;
-  _rsTeams = status.teams;
+  [_rsTeams, membersShown] = [status.teams, status.members.length];
   if (!paired)
     return drawInto(
       'rsPanelMount',
