@@ -170,18 +170,23 @@ export function _zvsZnStep(to: number): void {
   drawn(view, failed ?? { step: to, error: '' });
 }
 
+/** The result tells of the zone as it stands now. */
+async function readResult(view: ZnView): Promise<void> {
+  const { id: entityId, type: entityType } = view.ent!;
+  const after = await ask(readPrefill, { entityType, entityId });
+  if (after.ok) drawn(view, { pf2: after });
+}
+
 export async function _zvsZnGo(): Promise<void> {
   const view = mine();
   if (!view?.ent || view.busy) return;
   const failed = znErr(view, 7);
   if (failed) return drawn(view, failed);
   drawn(view, { busy: true, busyText: 'Publishing…', error: '' });
-  const { id: entityId, type: entityType } = view.ent;
   const answer = await ask(publishZone, { ...znBody(view), rawBlocks: view.o.blocks });
   if (!answer.ok) return drawn(view, { busy: false, error: `It didn’t publish: ${answer.error || 'unknown error'}` });
   drawn(view, { busy: false, result: { id: answer.id, url: answer.url }, step: 7 });
-  const after = await ask(readPrefill, { entityType, entityId });
-  if (after.ok) drawn(view, { pf2: after });
+  await readResult(view);
 }
 
 /** The choices as the builder's own draft holds them; it never holds the password. */
@@ -238,6 +243,8 @@ export async function _zvsZnFull(): Promise<void> {
 
 /** Opens the zone's own invites. */
 export async function _zvsZnInvite(): Promise<void> {
-  const id = mine()?.result?.id;
-  if (id) await on._roomInvitesOffer(id);
+  const view = mine();
+  if (!view?.result) return;
+  await on._roomInvitesOffer(view.result.id);
+  byId('roomInvitesModal')?.addEventListener('close', () => void readResult(view));
 }

@@ -10,6 +10,7 @@ const { answers, asked } = serve({
 });
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
+await import('../builder.ts');
 const { openZn } = await import('./index.ts');
 
 test('who a page is made for is looked for in work, also while the app shows the user’s own life', async () => {
@@ -25,7 +26,7 @@ test('who a page is made for is looked for in work, also while the app shows the
 
 const none = { contacts: [], partnerRoster: [], roster: [], orgRoster: [], start: [], components: [], calls: [], threads: [] };
 
-test('a page that is published again says who had its invite before', async () => {
+test('the result of a publish says how many have their invite, also once some went out from there', async () => {
   const room = {
     id: 'R1',
     title: 'Our plan',
@@ -43,8 +44,13 @@ test('a page that is published again says who had its invite before', async () =
   await on._zvsZnPick('company', 'harlow', 'Harlow');
   on._zvsZnAdd('text');
   await on._zvsZnGo();
-  const told = document.querySelector('#zvStartStage')?.textContent;
-  expect(told).toContain('1 person had the invite before.');
+  const told = (): string | null | undefined => document.querySelector('#zvStartStage')?.textContent;
+  expect(told()).toContain('1 person has their invite.');
+  answers['/api/room/usage'] = { ok: true, title: 'Our plan', live: true, readers: [] };
+  await on._zvsZnInvite();
+  Object.assign(room.inviteLog, { b: { at: '2026-03-02T12:00:00Z' } });
+  document.querySelector<HTMLDialogElement>('#roomInvitesModal')?.close();
+  await expect.poll(told).toContain('2 people have their invite.');
   on._zvsHome();
 });
 

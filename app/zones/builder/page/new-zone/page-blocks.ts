@@ -339,7 +339,7 @@ function blockRow(block: Block, at: number, view: ZnView): Html {
   const tool = (name: string, deed: 'up' | 'down' | 'del', tip: string, disabled = false): Html =>
     button({ label: name, small: true, disabled, press: call('_zvsZnBlk', id, deed), more: { title: tip, 'aria-label': tip } });
   const own = { id: rowId(id), class: ['zvs-blockrow', isOpen && 'on', hidden && 'faded'].filter(Boolean).join(' ') };
-  return html`<div${attributes(own)}><div class="li can-press"><button type="button" class="two" onclick="${call('_zvsZnBlk', id, 'open')}"><span><b class="cut">${titleOf(block)}</b></span>${about.length > 0 && html`<span><span class="cut">${about.join(' · ')}</span></span>`}</button>
+  return html`<div${attributes(own)}><div class="li can-press"><button type="button" class="two" onclick="${call('_zvsZnBlk', id, 'open')}"><span><b class="cut">${titleOf(block)}</b></span><span>${about.length > 0 && html`<span class="cut">${about.join(' · ')}</span>`}</span></button>
     ${tool('↑', 'up', 'Move up', at === 0)}${tool('↓', 'down', 'Move down', at === blocks.length - 1)}
     ${button({ label: hidden ? 'Show' : 'Hide', small: true, press: call('_zvsZnBlk', id, 'hide') })}
     ${button({ label: isOpen ? 'Done' : 'Edit', small: true, press: call('_zvsZnBlk', id, 'open') })}

@@ -90,7 +90,7 @@ function doneCard({ result, pf, pf2, o, ent }: ZnView): Html {
   const parts = [
     { ok: true, text: html`“${o.title.trim()}” is live: <a href="${url}" onclick="${call('_roomLookAt', url, event)}">${url}</a>` },
     ...(readers ? [{ ok: true, text: `${kit.plural(readers, 'person has', 'people have')} a link of their own.` }] : []),
-    { ok: null, text: invited ? `${kit.plural(invited, 'person', 'people')} had the invite before.` : 'No invite went out yet.' },
+    { ok: null, text: invited ? `${kit.plural(invited, 'person has', 'people have')} their invite.` : 'No invite went out yet.' },
   ];
   return kit.done(at, 'The zone is live', parts, [
     kit.btn(at, 'Choose who gets an invite', call('_zvsZnInvite'), true),
