@@ -123,7 +123,7 @@ export interface ShowingRow {
 export interface StartZone {
   id: string;
   name: string;
-  /** Empty for one that was never published. */
+  /** Empty for one that was never published here: one that is live without it is a colleague's. */
   roomId: string;
   url: string;
   live: boolean;

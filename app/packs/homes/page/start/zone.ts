@@ -288,7 +288,10 @@ function overview({ Z, feedAll }: ZoneView): Html {
   const { id, feed, homes, feedback, brief, people, live, steps, stage: at } = Z;
   // What they did since must not hide a question that waits for its answer.
   const shown = feed.filter(({ question }, row) => feedAll || row < firstRows || question?.answer === '');
-  const check = button({ label: 'Check now', small: true, press: call('_zvsZoneCheck', element as never) });
+  const isColleagues = live && !Z.roomId;
+  const check = isColleagues ? undefined : button({ label: 'Check now', small: true, press: call('_zvsZoneCheck', element as never) });
+  const theirs = 'A colleague published their page, and hears what they do there.';
+  const none = isColleagues ? theirs : live ? 'They did nothing there yet.' : 'Their page is not published yet.';
   const update = button({ label: 'Update', small: true, press: call('_zvsZoneBrief', element as never) });
   const rest = feed.length > shown.length && stage().go(button({ label: `All ${feed.length}`, small: true, press: call('_zvsZoneAll') }));
   const edit = button({ label: live ? 'Edit their page' : 'Lay out their page', kind: 'line', press: call('_zvsZoneTab', 'edit') });
@@ -296,7 +299,7 @@ function overview({ Z, feedAll }: ZoneView): Html {
   return html`${stage().go(html`${edit}${day}${live && button({ label: 'Open their page', press: call('_roomLookAt', Z.url) })}`)}
     ${card({ title: 'Where they stand', actions: update, body: brief ? html`<p class="zvm-queued">${brief}</p>` : empty({ text: 'No summary yet.' }) })}
     ${card({ title: 'The way to their home', body: processHtml(id, steps, at) })}
-    ${card({ title: 'On their page', count: feed.length, actions: check, body: feed.length > 0 ? html`${shown.map(feedRow)}${rest}` : empty({ text: live ? 'They did nothing there yet.' : 'Their page is not published yet.' }) })}
+    ${card({ title: 'On their page', count: feed.length, actions: check, body: feed.length > 0 ? html`${shown.map(feedRow)}${rest}` : empty({ text: none }) })}
     ${card({ title: 'Homes', count: homes.length, body: homes.length > 0 ? html`${homes.map(homeRow)}` : empty({ text: 'No home was starred, shown or asked for yet.' }) })}
     ${feedback.length > 0 && card({ title: 'After the showings', count: feedback.length, body: html`${feedback.map(saidRow)}` })}
     ${card({ title: 'People', count: people.length, body: html`${people.map((one) => row({ title: one.name, detail: one.email, press: call('_zvsRec', 'contact', one.id) }))}` })}`;

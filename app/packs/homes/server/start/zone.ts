@@ -154,7 +154,8 @@ async function readZone(app: App, zone: BuyerZone): Promise<StartZone> {
     showings.filter((one) => wasShown(one, today)),
     needs,
   );
-  const isUp = room !== undefined && isLive(room);
+  // A colleague's page is known by its record alone.
+  const isUp = room ? isLive(room) : text(zone.zoneUrl) !== '';
   const byId = new Map(homes.map((home) => [home.id, home]));
   const answers = new Map((room?.content?.qa ?? []).map(({ at = '', a }) => [at, text(a)]));
   const events = room ? (await app.use(zoneDesk).events()).filter(({ roomId }) => roomId === room.id) : [];
@@ -162,7 +163,7 @@ async function readZone(app: App, zone: BuyerZone): Promise<StartZone> {
     id: zone.id,
     name: text(zone.name) || buyers.map(({ name }) => name).join(' & ') || 'A Rudi Zadu',
     roomId: room?.id ?? '',
-    url: isUp ? text(room.url) : '',
+    url: isUp ? text(room?.url) || text(zone.zoneUrl) : '',
     live: isUp,
     people: buyers.map(({ id, name, email }) => ({ id, name, email, link: (isUp && zone.zoneLinks?.[id]) || '' })),
     feed: events.slice(0, mostFeed).map((event) => feedRow(event, answers)),

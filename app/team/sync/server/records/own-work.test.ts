@@ -25,6 +25,7 @@ import { tableName } from '#core/shared/records.ts';
 import { venmoScan } from '#packs/club/shared/club.ts';
 import { publishEvent, unpublishEvent } from '#packs/events/shared/routes.ts';
 import { createBuyerZone, publishBuyerZone } from '#packs/homes/shared/buyer-zone.ts';
+import { startZone } from '#packs/homes/shared/start-routes.ts';
 import { publishSellerPage } from '#packs/homes/shared/seller-page.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { joinTeam, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
@@ -383,6 +384,7 @@ test('a buyer’s page that a colleague published is not published a second time
   await exchange(a, b);
   expect(b.store.get('buyer_zone', id)).toMatchObject({ zoneUrl });
   expect(await b.api(publishBuyerZone, { id })).toMatchObject({ ok: false, error: expect.stringContaining('colleague') });
+  expect(await b.api(startZone, { id })).toMatchObject({ live: true, url: zoneUrl, roomId: '' });
 
   await b.store.put('contact', { id: 'Contact-2', name: 'Cy Oak', email: 'cy@oak.example' });
   const saved = await b.api(saveRule, {
