@@ -411,7 +411,9 @@ test('the password opens the zone, and a mailed code gives a reader on the share
   expect(await page.getByText('That code is not right.').count()).toBe(0);
   await press(page, 'Email me the code');
   await shows(page, 'A code was already sent');
-  await page.keyboard.type(`${code.slice(0, 3)}-${code.slice(3)}\n`);
+  await page.keyboard.type(`${code.slice(0, 3)}-${code.slice(3)}`);
+  await page.getByRole('button', { name: 'Verify' }).dblclick({ delay: 30 });
+  await shows(page, 'Verified — welcome, Tor Lund!');
   await shows(page, 'You: Tor');
   await openTab(page, 'Q&A');
   await page.getByPlaceholder('Write a comment…').fill('Looks right.');

@@ -14,8 +14,18 @@ export function findToken(link: string, { pathname, searchParams }: URL): string
   return found?.[1] ?? '';
 }
 
+/** The seconds of `200`, `200s` or `3m20s`. */
+function secondsOf(time: string): number {
+  const units: Record<string, number> = { h: 3600, m: 60 };
+  return [...time.matchAll(/(\d+)([hms]?)/g)].reduce((sum, [, count, unit = '']) => sum + Number(count) * (units[unit] ?? 1), 0);
+}
+
 const players: [recognised: RegExp, player: (id: string, query?: string) => string][] = [
-  [/^https?:\/\/(?:(?:www\.|m\.)?youtube\.com\/watch\?v=|youtu\.be\/)([\w-]{6,})/i, (id) => `https://www.youtube.com/embed/${id}`],
+  // A link that was copied at a moment of the video begins there.
+  [
+    /^https?:\/\/(?:(?:www\.|m\.)?youtube\.com\/watch\?v=|youtu\.be\/)([\w-]{6,})(?:.*[?&#]t=([\dhms]+))?/i,
+    (id, time) => `https://www.youtube.com/embed/${id}${time ? `?start=${secondsOf(time)}` : ''}`,
+  ],
   // A video that is not listed has its key in its address.
   [
     /^https?:\/\/(?:www\.)?vimeo\.com\/(\d+)(?:(?:\/|\?h=)([0-9a-f]+))?/i,

@@ -18,6 +18,8 @@ test.each([
 
 test.each([
   ['https://youtu.be/abc_def-1', 'https://www.youtube.com/embed/abc_def-1'],
+  ['https://youtu.be/abc_def-1?si=x1&t=200', 'https://www.youtube.com/embed/abc_def-1?start=200'],
+  ['https://www.youtube.com/watch?v=abcdefg&t=1h3m20s', 'https://www.youtube.com/embed/abcdefg?start=3800'],
   ['https://www.youtube.com/watch?t=4&v=abcdefg', ''],
   ['https://evil.example/?https://vimeo.com/1', ''],
   ['https://vimeo.com/12345/ab12cd34ef?share=copy', 'https://player.vimeo.com/video/12345?h=ab12cd34ef'],

@@ -73,13 +73,13 @@ export async function identVerify(control: HTMLElement): Promise<void> {
   inBrowser.set(`zv_ident_${zone.TOKEN}`, JSON.stringify({ ref, name }));
   inBrowser.set(`zv_identoff_${zone.TOKEN}`, '1');
   sayDone(control, `Verified — welcome, ${name || 'you'}!`);
-  setTimeout(() => {
-    if (inBrowser.lasts(`zv_ref_${zone.TOKEN}`)) return location.reload();
-    // Where the browser stores nothing, the sign-in holds for this page.
-    zone.REF = ref;
-    closeDialog(control);
-    redraw();
-  }, 600);
+  // The code is spent: a second press would be told that it no longer works.
+  await busy(submitOf(control), '', new Promise((done) => setTimeout(done, 600)));
+  if (inBrowser.lasts(`zv_ref_${zone.TOKEN}`)) return location.reload();
+  // Where the browser stores nothing, the sign-in holds for this page.
+  zone.REF = ref;
+  closeDialog(control);
+  redraw();
 }
 
 /** The name field of the comment card. */
