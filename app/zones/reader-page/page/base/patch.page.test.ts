@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { html } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { choice } from './markup.ts';
 import { patch } from './patch.ts';
 
@@ -15,4 +15,17 @@ test('what a reader chose stays chosen when another option comes in before it, u
   expect(draw(['New', 'Renewal', 'Gateway'])).toBe('Gateway');
   expect(draw(['New', 'Gateway', 'Renewal'], 'Renewal')).toBe('Renewal');
   expect(draw(['New', 'Gateway'])).toBe('New');
+});
+
+test('a video plays on when the sections around it change places', () => {
+  const box = document.createElement('div');
+  document.body.append(box);
+  const section = (key: string): Html => html`<p data-key="${key}"><iframe srcdoc="${key}"></iframe></p>`;
+  const players = (...keys: string[]): (Window | null | undefined)[] => {
+    patch(box, html`${keys.map(section)}`);
+    return ['a', 'b', 'c'].map((key) => box.querySelector<HTMLIFrameElement>(`[data-key="${key}"] iframe`)?.contentWindow);
+  };
+  const [a, b, c] = players('a', 'b', 'c');
+  expect(players('c', 'b', 'a').map((player, at) => player === [a, b, c][at])).toEqual([true, true, true]);
+  box.remove();
 });

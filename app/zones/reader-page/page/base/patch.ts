@@ -57,7 +57,7 @@ function patchChildren(parent: Element, wanted: ParentNode): void {
     if (node instanceof Element && node.hasAttribute('data-keep')) putBy.set(identityOf(node), node);
     node.remove();
   }
-  // Only what is out of place is moved: a frame that is moved loads again. Mere text gives way.
+  // Only what is out of place is moved: a frame that is moved loads again, unless the browser knows `moveBefore`. Mere text gives way.
   let next = parent.firstChild;
   for (const node of nodes) {
     while (node instanceof Element && node.parentNode === parent && next instanceof Text) {
@@ -66,6 +66,7 @@ function patchChildren(parent: Element, wanted: ParentNode): void {
       text.remove();
     }
     if (node === next) next = node.nextSibling;
+    else if (node.parentNode === parent && 'moveBefore' in parent) parent.moveBefore(node, next);
     else parent.insertBefore(node, next);
   }
 }
