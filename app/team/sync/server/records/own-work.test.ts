@@ -135,13 +135,17 @@ test('a computer that somebody adds later has what they wrote about no record, a
   await exchange(desk, ben);
   await join(late);
   await join(bensLate);
-  await exchange(desk, late, bensLate);
-  const here = [ben, late, bensLate].map(({ store }) => [store.getAll('company').map(({ id }) => id), store.getAll('note').length]);
-  expect(here).toEqual([
-    [['Comp-1'], 0],
-    [['Comp-1'], 1],
-    [['Comp-1'], 0],
-  ]);
+  const here = (): unknown[] =>
+    [ben, late, bensLate].map(({ store }) => [store.getAll('company').map(({ id }) => id), store.getAll('note').length]);
+  // Turning sharing on sets off exchanges of its own, which may still be under way.
+  await vi.waitFor(async () => {
+    await exchange(desk, late, bensLate);
+    expect(here()).toEqual([
+      [['Comp-1'], 0],
+      [['Comp-1'], 1],
+      [['Comp-1'], 0],
+    ]);
+  }, 10_000);
 });
 
 /** Asks as a window does that is in this mode. */
