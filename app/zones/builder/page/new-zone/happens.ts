@@ -3,7 +3,7 @@ import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { hasAudience, type Block } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
-import { partnersOf, teamOf, type ZnView } from './state.ts';
+import { onlyFor, partnersOf, teamOf, type ZnView } from './state.ts';
 
 const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text);
 const isWeb = (text: string): boolean => /^https?:\/\/\S+\.\S+/i.test(text.trim());
@@ -25,13 +25,13 @@ export function znErr({ ent, o }: Pick<ZnView, 'ent' | 'o'>, to: number): { step
   return failed && { step: failed[2], error: failed[3] };
 }
 
-function blockWords(block: Block): string {
+function blockWords(block: Block, view: Pick<ZnView, 'pf' | 'o'>): string {
   const steps = block.kind === 'tasks' ? (block.rows ?? []).filter(({ label }) => label?.trim()).length : 0;
   return [
     titleOf(block),
     block.kind === 'tasks' && ` (${counted(steps, 'step')})`,
     block.col === 'side' && ' — side',
-    hasAudience(block) && ` — only for ${block.audIds?.length || block.aud?.length}`,
+    hasAudience(block) && ` — ${onlyFor(view, block)}`,
   ]
     .filter(Boolean)
     .join('');
@@ -59,7 +59,7 @@ export function znHappens({ ent, pf, o, live }: Pick<ZnView, 'ent' | 'pf' | 'o' 
     sides.length > 0 && `${sides.join(' and ')} in the zone.`,
     `Their page, top to bottom: ${o.blocks
       .filter(({ hidden }) => !hidden)
-      .map(blockWords)
+      .map((block) => blockWords(block, { ...(pf && { pf }), o }))
       .join(' · ')}.`,
     o.goalDate && `A countdown to ${longDay(o.goalDate)}${o.goalLabel ? ` — “${o.goalLabel}”` : ''} at the top.`,
     o.agenda.trim() && 'The agenda shows as its own card.',

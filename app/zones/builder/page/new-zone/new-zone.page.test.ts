@@ -54,6 +54,35 @@ test('the result of a publish says how many have their invite, also once some we
   on._zvsHome();
 });
 
+test('a block for somebody who left the zone says so, and can be given back to everyone', async () => {
+  const contacts = [{ id: 'ann', name: 'Ann Lee' }];
+  Object.assign(answers, {
+    '/api/room/prefill': { ok: true, ...none, contacts, autoSteps: [], openTasks: [], productProfile: '' },
+    '/api/room/draft': { ok: true },
+    '/api/room/preview': { ok: true, payload: { viewers: {} }, previewUrl: '/r/' },
+  });
+  openZn();
+  await on._zvsZnPick('company', 'harlow', 'Harlow');
+  on._zvsZn('title', 'Our plan');
+  on._zvsZnTick('cons', 'ann', true);
+  on._zvsZnStep(3);
+  on._zvsZnAdd('section');
+  const stage = document.querySelector('#zvStartStage')!;
+  const place = (): HTMLDetailsElement => stage.querySelector('.zvs-editor details')!;
+  const ann = (): HTMLInputElement => place().querySelector('label:last-of-type input')!;
+  place().open = true;
+  ann().click();
+  expect(place().open).toBe(true);
+  on._zvsZnTick('cons', 'ann', false);
+  on._zvsZnStep(6);
+  expect(stage.textContent).toContain('only for people who are not in the zone');
+  on._zvsZnStep(3);
+  expect(place().textContent).toContain('Ann Lee · not in the zone');
+  ann().click();
+  expect(stage.textContent).not.toContain('only for');
+  on._zvsHome();
+});
+
 test('where there is no zones service, the preview says so', async () => {
   Object.assign(answers, {
     '/api/room/prefill': { ok: true, ...none, autoSteps: [], openTasks: [], productProfile: '' },

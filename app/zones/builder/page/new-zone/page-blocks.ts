@@ -18,7 +18,7 @@ import { _rbFormLines, _rbQaIsOpen, _rbQaOpen } from '../blocks/questions.ts';
 import { _RB_META } from '../kinds.ts';
 import { byId, tell } from '../state.ts';
 import { znPvSoon } from './preview.ts';
-import { laidOut, type Options, readersOf, stage, type ZnView } from './state.ts';
+import { laidOut, onlyFor, type Options, readersOf, stage, type ZnView } from './state.ts';
 
 const scrollAfterMs = 60;
 const logoSide = 320;
@@ -311,9 +311,14 @@ function ownEditor(block: Block, { pf }: ZnView): Html {
 function editor(block: Block, view: ZnView): Html {
   const { id = '', title, tab, col, showFrom, showUntil, audIds = [] } = block;
   const readers = readersOf(view).map((one) => ({ id: one.id, label: one.name }));
+  const left = audIds.filter((one) => !readers.some((reader) => reader.id === one));
+  const nameOf = (one: string): string => view.pf?.contacts.find((person) => person.id === one)?.name ?? 'Somebody';
+  readers.push(...left.map((one) => ({ id: one, label: `${nameOf(one)} · not in the zone` })));
+  // Each tick draws it anew.
+  const place = { open: Boolean(tab || showFrom || showUntil || col === 'side' || audIds.length) };
   return html`<div class="zvs-editor">
     ${field({ label: 'Heading', value: title, input: call('_zvsZnB', id, 'title', value) })}${ownEditor(block, view)}
-    <details><summary>Where, when and for whom</summary>
+    <details${attributes(place)}><summary>Where, when and for whom</summary>
       ${field({ label: 'Tab', value: tab, input: call('_zvsZnB', id, 'tab', value), more: { placeholder: 'Blocks of the same tab share it' } })}
       ${field({ label: 'Shown from', type: 'date', value: showFrom, change: call('_zvsZnB', id, 'showFrom', value) })}
       ${field({ label: 'Shown until', type: 'date', value: showUntil, change: call('_zvsZnB', id, 'showUntil', value) })}
@@ -332,7 +337,7 @@ function blockRow(block: Block, at: number, view: ZnView): Html {
     title && title !== label && label,
     tab && `tab: ${tab}`,
     col === 'side' && 'side column',
-    audIds.length > 0 && `only for ${audIds.length}`,
+    audIds.length > 0 && onlyFor(view, block),
     (showFrom || showUntil) && 'dated',
     hidden && 'hidden',
   ].filter(Boolean);

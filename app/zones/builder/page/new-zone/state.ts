@@ -175,6 +175,12 @@ export function readersOf({ pf, o }: Pick<ZnView, 'pf' | 'o'>): { id: string; na
   ].map(({ id, name }) => ({ id, name }));
 }
 
+/** For how many a block is that not everyone sees. Whoever is in the zone no more doesn't see it either. */
+export function onlyFor(view: Pick<ZnView, 'pf' | 'o'>, { audIds = [], aud = [] }: Block): string {
+  const here = readersOf(view).filter(({ id }) => audIds.includes(id)).length;
+  return `only for ${(audIds.length ? here : aud.length) || 'people who are not in the zone'}`;
+}
+
 /** What a publish sends, and a preview. */
 export function znBody(view: Pick<ZnView, 'ent' | 'pf' | 'o'>): PublishBody {
   const { ent, pf, o } = view;
