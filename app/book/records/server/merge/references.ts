@@ -100,15 +100,6 @@ const shortNames: { readonly [type: string]: string } = {
   marketing_event: 'event',
 };
 
-const isLong = (id: string): boolean => id.length >= 8 && /[a-z]/i.test(id);
-
-/** A long id is a reference wherever it stands; a short one, such as an import's number, only where a field says so. */
-function refers(id: string, key: string, holder: { readonly [key: string]: unknown }, type: string): boolean {
-  if (isLong(id)) return true;
-  if (key === 'entityId') return holder['entityType'] === type;
-  return new RegExp(`(?:${shortNames[type] ?? type})_?ids?$`, 'i').test(key) || (key === 'id' && holder['type'] === type);
-}
-
 /** The fields by which a record names another of any type. */
 const typedPairs = [
   ['entityType', 'entityId'],
@@ -116,6 +107,15 @@ const typedPairs = [
   ['recType', 'recId'],
   ['rootType', 'rootOriginId'],
 ] as const;
+
+const isLong = (id: string): boolean => id.length >= 8 && /[a-z]/i.test(id);
+
+/** A long id is a reference wherever it stands; a short one, such as an import's number, only where a field says so. */
+function refers(id: string, key: string, holder: { readonly [key: string]: unknown }, type: string): boolean {
+  if (isLong(id)) return true;
+  const [typeField] = typedPairs.find(([, idField]) => idField === key) ?? [];
+  return typeField ? holder[typeField] === type : new RegExp(`(?:${shortNames[type] ?? type})_?ids?$`, 'i').test(key);
+}
 
 /** The fields of a record that name another by its type, as they must be once that is of another type. */
 export function retyped(record: object, { id, from, to }: { id: string; from: string; to: string }): Partial<AnyRecord> {
