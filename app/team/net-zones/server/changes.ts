@@ -6,6 +6,7 @@ import { cut } from '#zones/hub/shared/cut.ts';
 import type { Change, ChangeFields, SharedKind, SignedChange } from '../shared/change.ts';
 import type { NetZone, Person } from '../shared/net-zone.ts';
 import { agreementsOf } from './agreements.ts';
+import { inOrder } from './ledger.ts';
 import { refOf } from './people.ts';
 
 export const OPS_KEEP = 4000;
@@ -77,6 +78,16 @@ export function newChange(kind: SharedKind, { email, name }: Person, now: number
   return { opId, at: new Date(now).toISOString(), kind, name: tidy(name, 80) || 'Someone', email, ref: refOf(email) };
 }
 
+/** Of two changes to one thing the later counts, so each must follow the one it was made after, whatever this computer's clock says. */
+export function timeAfter(now: number, ...earlier: (string | undefined)[]): number {
+  return Math.max(now, ...earlier.flatMap((at) => (at ? Date.parse(at) + 1 : [])));
+}
+
+/** When what a request replaces was written: a tick, or the pricing numbers. */
+export function replacedAt({ taskState, quoteState }: NetZone, { kind, taskId }: PageRequest): string | undefined {
+  return kind === 'quote' ? quoteState?.at : kind === 'task' ? taskState[String(taskId)]?.at : undefined;
+}
+
 /** Nothing for a beacon, which stays on this computer. */
 export function opFrom(request: PageRequest, { email, name }: Person, now: number): Change | { error: string } | undefined {
   const kind = String(request['kind']) as keyof typeof readers;
@@ -105,10 +116,14 @@ function tick(zone: NetZone, { taskId = '', done = false, at }: Change, name: st
   return { taskId, label: cut(task.label, 200), done };
 }
 
-function price(zone: NetZone, { fields, cleared, requested = false, at }: Change, name: string): Partial<Act> {
-  const merged = merge(zone.quoteState?.fields, fields, cleared);
-  zone.quoteState = { fields: merged.fields, name, at, requested };
-  return { fields: merged.sent, requested, changedKeys: merged.diff };
+/** The numbers follow from all saves in the order of their times, so that two who saved at once come to the same ones. */
+function price(zone: NetZone, change: Change): Partial<Act> {
+  const { sent: fields, diff: changedKeys } = merge(zone.quoteState?.fields, change.fields, change.cleared);
+  const saves = [...Object.values(zone.log).filter(({ kind }) => kind === 'quote'), change].sort(inOrder);
+  const { name, at, requested = false } = saves.at(-1)!;
+  const numbers = saves.reduce((held, save) => merge(held, save.fields, save.cleared).fields, {});
+  zone.quoteState = { fields: numbers, name: cut(name, 80), at, requested };
+  return { fields, requested: change.requested ?? false, changedKeys };
 }
 
 /** Whether somebody signed before they heard of the wording that holds now: that agrees to nothing. */
@@ -120,7 +135,7 @@ function signsEarlier({ log }: NetZone, { action, agreeId, hash }: Change): bool
 /** Changes the zone's state, and gives what the change's row tells of it. */
 function carryOut(zone: NetZone, change: Change, name: string): Partial<Act> | undefined {
   if (change.kind === 'task') return tick(zone, change, name);
-  if (change.kind === 'quote') return price(zone, change, name);
+  if (change.kind === 'quote') return price(zone, change);
   const { text, about, qid, category, to, formTitle, fields, title, agreeId, action = '' } = change;
   if (change.kind !== 'agree') return { text, about, qid, category, to, formTitle, fields };
   const Did = signsEarlier(zone, change) ? agreedEarlier : Object.hasOwn(stepNames, action) ? stepNames[action]! : 'proposed';

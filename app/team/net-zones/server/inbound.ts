@@ -11,7 +11,7 @@ import { newZone, WIRE_KIND, type Engine, type InnerKind } from './engine.ts';
 import { authorKey, inOrder, missingOf } from './ledger.ts';
 import { tellDesk } from './own-changes.ts';
 import { sendPage, sendRoster } from './pages.ts';
-import { audience, fromOk, fromOwner, memberOf, meOn, senderOn, type Sender } from './people.ts';
+import { audience, fromOk, fromOwner, memberOf, meOn, senderOn, type Me, type Sender } from './people.ts';
 import { keepPictures } from './pictures.ts';
 import { sendAgain, takeOwnBack } from './restored.ts';
 import { changesIn, isChange, keepWaiting, mergeState, problem, takeWaiting, vet, type Judge } from './vetting.ts';
@@ -164,6 +164,8 @@ async function sendNeeded({ engine, zone, sender, record }: Arrival): Promise<vo
 
 function becomes(status: Member['status']): (arrival: Arrival) => Promise<void> {
   return async ({ engine, zone, sender }) => {
+    // The user answered at another computer of theirs.
+    if (zone.role === 'member') return engine.save({ ...zone, status: 'declined' });
     const member = memberOf(zone, sender.fromEmail)!;
     const wasOnRoster = member.status === 'allowed';
     member.status = status;
@@ -174,7 +176,7 @@ function becomes(status: Member['status']): (arrival: Arrival) => Promise<void> 
   };
 }
 
-type May = (zone: NetZone, sender: Sender) => boolean;
+type May = (zone: NetZone, sender: Sender, me: Me) => boolean;
 
 const theOwner =
   (...zoneStatuses: NetZone['status'][]): May =>
@@ -185,11 +187,13 @@ const aPartner =
   (zone, sender) =>
     zone.role === 'owner' && fromOk(zone, sender, statuses);
 
-const onZone: May = (zone, sender) => aPartner('allowed')(zone, sender) || theOwner('live')(zone, sender);
+const onZone: May = (zone, sender, me) => aPartner('allowed')(zone, sender, me) || theOwner('live')(zone, sender, me);
+const whoWasInvited: May = (zone, sender, me) =>
+  zone.role === 'owner' ? aPartner('invited')(zone, sender, me) : zone.status === 'invited' && sender.fromEmail === me.email;
 
 const kinds: Record<Exclude<InnerKind, 'netzone_invite'>, { from: May; take(arrival: Arrival): Promise<void> }> = {
-  netzone_accept: { from: aPartner('invited'), take: becomes('accepted') },
-  netzone_decline: { from: aPartner('invited'), take: becomes('declined') },
+  netzone_accept: { from: whoWasInvited, take: becomes('accepted') },
+  netzone_decline: { from: whoWasInvited, take: becomes('declined') },
   netzone_leave: { from: aPartner('accepted', 'allowed'), take: becomes('left') },
   netzone_need: { from: onZone, take: sendNeeded },
   netzone_history: { from: aPartner('allowed'), take: (arrival) => takeHistory(arrival, state.safeParse(arrival.record['state']).data) },
@@ -224,7 +228,7 @@ export async function take(engine: Engine, record: TransportRecord): Promise<voi
     const sender = zone ? senderOn(zone, stamped) : stamped;
     if (kind !== 'netzone_invite') {
       const rule = kinds[kind as keyof typeof kinds];
-      if (zone && rule.from(zone, sender)) await rule.take({ engine, judge, zone, sender, record });
+      if (zone && rule.from(zone, sender, judge.me)) await rule.take({ engine, judge, zone, sender, record });
     } else if (!zone) {
       const owner = { email: sender.fromEmail, name: sender.fromName, installId: sender.fromInstallId };
       await engine.save(newZone({ id, title: cut(record['title'], 160), role: 'member', status: 'invited', owner }));

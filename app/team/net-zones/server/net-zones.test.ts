@@ -236,6 +236,50 @@ test('who signs before they heard of a new wording has agreed to the earlier one
   expect(await ann.use(zoneDesk).events()).toMatchObject([{ name: 'Ben', did: 'agreed to an earlier wording of “Terms”' }]);
 });
 
+test('two who save numbers at once come to the same ones, and a clock that is ahead does not win over what is saved later', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben] = world.installs;
+  const { id } = await connected(world);
+  const save = (app: TestApp, Seats: string): Promise<unknown> =>
+    askSelf(app, netZoneFn, { zoneId: id, op: 'roomDelta', kind: 'quote', fields: { Seats } });
+  const tick = (app: TestApp, done: boolean): Promise<unknown> =>
+    askSelf(app, netZoneFn, { zoneId: id, op: 'roomDelta', kind: 'task', taskId: 't1', done });
+  const shown = (): unknown[] =>
+    [ann, ben].map((app) => [copyOf(app, id).quoteState?.fields['Seats'], copyOf(app, id).taskState['t1']?.done]);
+  await save(ann, '40');
+  await save(ben, '50');
+  await hear(ann, ben);
+  expect(shown()).toEqual([
+    ['50', undefined],
+    ['50', undefined],
+  ]);
+  ben.now = () => Date.now() + 3_600_000;
+  await save(ben, '60');
+  await tick(ben, true);
+  await hear(ann);
+  await save(ann, '70');
+  await tick(ann, false);
+  await hear(ben);
+  expect(shown()).toEqual([
+    ['70', false],
+    ['70', false],
+  ]);
+});
+
+test('an invite that is answered at one computer goes from the user’s others', async () => {
+  await using world = await startWorld(features, [annAt, benAt, benAt]);
+  const [ann, desk, laptop] = world.installs;
+  await hear(ann, desk, laptop);
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  const { id: srcRecId } = await askSelf(ann, publishZone, { entityId: 'Comp-1', contacts: [], title: 'The cold room' });
+  const { id } = (await askSelf(ann, connectZone, { srcRecId, partners: [{ email: benAt }] })).zone;
+  await hear(desk, laptop);
+  expect(await listed(laptop)).toMatchObject({ status: 'invited' });
+  await askSelf(desk, acceptZone, { id });
+  await hear(desk, laptop);
+  expect([(await listed(desk))?.status, await listed(laptop)]).toEqual(['accepted', undefined]);
+});
+
 test('what a partner asks is answered on the connected page, and stands on no hosted one', async () => {
   await using world = await startWorld(features, people);
   const [ann, ben] = world.installs;

@@ -1,13 +1,14 @@
 // What an owner and a partner do with a zone as a whole.
 import { randomBytes } from 'node:crypto';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import { shareKeys } from '#team/sharing/server/door.ts';
 import { _transportActive } from '#team/sharing/shared/transport-settings.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { Changed, Connection, Member, NetZone } from '../shared/net-zone.ts';
 import { newZone, type Engine } from './engine.ts';
 import { buildPage, sendPage, sendRoster } from './pages.ts';
-import { audience, memberOf } from './people.ts';
+import { audience, memberOf, type Me } from './people.ts';
 import { keepPictures } from './pictures.ts';
 import { notFound, summary } from './summaries.ts';
 
@@ -53,16 +54,27 @@ export function connect(engine: Engine, { srcRecId, partners }: Connection): Out
   });
 }
 
+async function hasOthers({ app }: Engine, { email, installId }: Me): Promise<boolean> {
+  const keys = await app
+    .use(shareKeys)
+    ._e2eFetchPubKeys(email)
+    .catch(() => []);
+  return keys.some((key) => key.installId !== installId);
+}
+
 export function answerInvite(engine: Engine, id: string, yes: boolean): Outcome {
   return engine.inTurn(id, async (zone, { me, now }) => {
     if (zone?.role !== 'member') return notFound();
     if (zone.status !== 'invited') return refuse(400, 'This invite was already answered.');
     if (yes) zone.owner.pub = (await engine.keyOf(zone.owner)) || zone.owner.pub;
+    const answer = yes ? 'netzone_accept' : 'netzone_decline';
     // An invite is answered once: an acceptance that did not leave would leave both sides waiting for good.
-    if (!(await engine.send(zone, zone.owner.email, yes ? 'netzone_accept' : 'netzone_decline')) && yes) return unreachable();
+    if (!(await engine.send(zone, zone.owner.email, answer)) && yes) return unreachable();
     zone.status = yes ? 'accepted' : 'declined';
     zone.answeredAt = new Date(now).toISOString();
     await engine.save(zone);
+    // The zone opens on one computer alone, so the invite goes from the user's others.
+    if (await hasOthers(engine, me)) await engine.send(zone, me.email, answer);
     return { ok: true, zone: summary(zone, me) };
   });
 }

@@ -9,7 +9,7 @@ import { cut } from '#zones/hub/shared/cut.ts';
 import { byOwner } from '#zones/hub/shared/operations.ts';
 import { waitsOn, type Agreement, type Change, type ChangeFields, type SignedChange } from '../shared/change.ts';
 import type { AgreementStep, NetZone } from '../shared/net-zone.ts';
-import { applyOp, newChange } from './changes.ts';
+import { applyOp, newChange, timeAfter } from './changes.ts';
 import type { Engine } from './engine.ts';
 import { cannotSign, signOp } from './ledger.ts';
 import { audience, everyoneOf, type Me } from './people.ts';
@@ -89,8 +89,7 @@ export function agree(engine: Engine, id: string, step: AgreementStep): Promise<
     const fields = step.action === 'new' ? proposal(zone, step) : furtherStep(agreement, step, me);
     if (typeof fields === 'string') return refuse(400, fields);
     if ((fields.text?.length ?? 0) > longestWording) return refuse(400, 'The wording is too long for an agreement. Shorten it.');
-    // Steps are replayed by their time, so each must follow the one it answers, whatever this computer's clock says.
-    const at = Math.max(now, ...(agreement?.history ?? []).map((line) => Date.parse(line.at) + 1));
+    const at = timeAfter(now, ...(agreement?.history ?? []).map((line) => line.at));
     const refusal = await commit(engine, zone, me, { ...newChange('agree', me, at), action: step.action, ...fields });
     return refusal ?? { ok: true, agreeId: fields.agreeId ?? '' };
   });

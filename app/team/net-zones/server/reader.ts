@@ -5,7 +5,7 @@ import type { Act } from '#zones/hub/shared/acts.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { NetZone } from '../shared/net-zone.ts';
-import { opFrom, type PageRequest } from './changes.ts';
+import { opFrom, replacedAt, timeAfter, type PageRequest } from './changes.ts';
 import type { Engine } from './engine.ts';
 import { commit } from './own-changes.ts';
 import { refOf } from './people.ts';
@@ -52,7 +52,7 @@ const gone = (zone: NetZone | null): Reply =>
 function delta(engine: Engine, id: string, request: PageRequest): Promise<Answer | Reply> {
   return engine.inTurn(id, async (zone, { me, now }) => {
     if (zone?.status !== 'live') return gone(zone);
-    const change = opFrom(request, me, now);
+    const change = opFrom(request, me, timeAfter(now, replacedAt(zone, request)));
     if (!change) return { ok: true };
     if ('error' in change) return refuse(400, change.error);
     const refusal = await commit(engine, zone, me, change);
