@@ -6,12 +6,11 @@ import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { inTurn, sendToRoom, type ChatMessage } from '#ai/chat/shared/conversations.ts';
 import { messages } from '#outreach/texts/server/door.ts';
-import { teammates } from '#team/sync/server/door.ts';
 import { _roomChatParticipants } from '../../shared/room-rules.ts';
 import { roomChat } from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
 import { transport, type TransportKind } from '../door.ts';
-import { _fanoutRoomChange, liveRoom, myAddress, needTransport, nowText, sendTo } from './delivery.ts';
+import { _fanoutRoomChange, liveRoom, myAddress, needTransport, nowText } from './delivery.ts';
 import { inRoom, roomOfSender } from './inbound.ts';
 
 const said = {
@@ -61,10 +60,7 @@ export const answerChat: Answered[] = [
     const { installId: authorInstallId, userName: authorName } = app.loadConfig();
     const msg = { ...sent, id: newId('msg_', 12), authorInstallId, authorName, authorEmail: myAddress(app), createdAt: nowText(app) };
     await keep(app, msg);
-    const change = { kind: 'room_chat', id: msg.id, roomId: room.id, msg };
-    const { failed } = await _fanoutRoomChange(app, room, change);
-    // Who works at several computers has the whole conversation at each.
-    if (app.use(teammates).ownInstalls().size > 1) await sendTo(app, [myAddress(app)], change);
+    const { failed } = await _fanoutRoomChange(app, room, { kind: 'room_chat', id: msg.id, msg });
     return { ok: true, notifiedRecipient: await textRecipient(app, msg), ...(failed.length && { failed }) };
   }),
 ];

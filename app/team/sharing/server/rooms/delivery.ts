@@ -154,8 +154,12 @@ async function readersOf(app: App, room: SharedRoom): Promise<string[]> {
   return othersIn(app, room).filter((address) => !hasLeft(address));
 }
 
-export async function _fanoutRoomChange(app: App, room: SharedRoom, change: Change): Promise<Delivery> {
-  return sendTo(app, await readersOf(app, room), { roomId: room.id, ...change });
+/** Who works at several computers has all of it at each. */
+export async function _fanoutRoomChange(app: App, room: SharedRoom, given: Change): Promise<Delivery> {
+  const change = { id: newId('rc_', 12), roomId: room.id, ...given };
+  const delivery = await sendTo(app, await readersOf(app, room), change);
+  if (app.use(teammates).ownInstalls().size > 1) await sendTo(app, [myAddress(app)], change);
+  return delivery;
 }
 
 /** Sends the files of items that the others have by name alone. */

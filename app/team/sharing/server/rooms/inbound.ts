@@ -63,11 +63,13 @@ function drop(app: App, { kind, fromEmail }: TransportRecord, why: string): void
 /** Who has moved on at another computer takes part under that address, also with what they write here from their old one. */
 export function inRoom({ take }: TransportKind): TransportKind {
   return {
-    take(record, app) {
+    async take(record, app) {
+      // What went to the user's other computers comes back here, too.
+      if (record.fromInstallId && record.fromInstallId === app.loadConfig().installId) return;
       const room = app.store.get('shared_room', record.roomId ?? '');
       const isKnown = !room || takesPart(room, plainAddress(record.fromEmail));
       const fromEmail = isKnown ? undefined : record.fromNow?.find((address) => takesPart(room, plainAddress(address)));
-      return take(fromEmail ? { ...record, fromEmail } : record, app);
+      await take(fromEmail ? { ...record, fromEmail } : record, app);
     },
   };
 }
@@ -115,9 +117,11 @@ async function takeWhole(app: App, record: TransportRecord, local: SharedRoom | 
   if (!local && isAccountShare(room)) await tell(app, record, room, 'account_shared', room.message ?? '');
 }
 
-function tell(app: App, record: TransportRecord, room: SharedRoom, actionType: string, message: string, nodeId = ''): Promise<void> {
+/** What the user did at another computer is no news to them. */
+async function tell(app: App, record: TransportRecord, room: SharedRoom, actionType: string, message: string, nodeId = ''): Promise<void> {
+  if (plainAddress(record.fromEmail) === myAddress(app)) return;
   const about = { entityType: 'shared_room', entityId: room.id, entityLabel: room.title ?? '' };
-  return announce(app, record, { actionType, ...about, details: { message, shareId: room.id, ...(nodeId && { nodeId }) } });
+  await announce(app, record, { actionType, ...about, details: { message, shareId: room.id, ...(nodeId && { nodeId }) } });
 }
 
 /** On a room of the user's own a participant may accept it, ask for it again, or ask for access for people of their side. */

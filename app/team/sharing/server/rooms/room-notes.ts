@@ -1,6 +1,7 @@
 // A note in a shared account is also a note on the record that the room stands for.
+import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
-import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
+import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -17,6 +18,11 @@ declare module '#book/notes/shared/note.ts' {
 }
 
 const origin = 'shared-room';
+
+/** The same on each install: colleagues who share the account file it each, and must come to one note. */
+function filedId(nodeId: string, roomId: string): string {
+  return `Note-${createHash('sha256').update(`${roomId} ${nodeId}`).digest('hex').slice(0, 16)}`;
+}
 
 /** The record that the user made of the room's account, or joined it to, on accepting. */
 export async function copyOf({ store }: App, room: SharedRoom): Promise<AnyRecord | null> {
@@ -70,7 +76,7 @@ export function makeRoomNotes(app: App): RoomNotes {
     // Whoever shares the account reads it there, so it is none of the user's own.
     const shared = { sharedFromNode: id, sharedFromRoom: room.id, sharedRoomIds: [room.id], sharedToRoom: true };
     const createdBy = said.author || item.sharedBy;
-    const note = { ...said, ...shared, id: newId('Note-', 8), origin, createdAt: date, date, createdBy };
+    const note = { ...said, ...shared, id: filedId(id, room.id), origin, createdAt: date, date, createdBy };
     return app.use(notes).addNoteToEntity(room.rootType, root.id, note);
   }
 

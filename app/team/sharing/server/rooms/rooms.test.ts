@@ -7,9 +7,11 @@ import { chatInbox, readChat, sendToRoom } from '#ai/chat/shared/conversations.t
 import { companyCore } from '#book/companies/shared/company-core.ts';
 import { _splitTech, oldTechText } from '#book/companies/shared/tech-stack.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { features } from '#features.server.ts';
 import { changeOrg } from '#team/organization/shared/routes.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { exchange, notedDown, startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { removeRoomItem } from '../../shared/room-view.ts';
 import { editableFields } from '../../shared/room-words.ts';
 import * as routes from '../../shared/share-routes.ts';
@@ -28,7 +30,7 @@ const pushNote = (app: TestApp, roomId: string, text: string, id = text): Promis
   askSelf(app, routes.pushRoomItem, { roomId, entityType: 'note', record: { id, text } });
 
 /** Ann shares Marsvik, with one of its people, with Ben. */
-async function shared(installs: readonly [TestApp, TestApp, TestApp], draft = false): Promise<string> {
+async function shared(installs: readonly [TestApp, TestApp, TestApp], draft = false, email = benAt): Promise<string> {
   const [ann, ben] = installs;
   await takeIn(...installs);
   await ann.store.put('company', {
@@ -40,7 +42,7 @@ async function shared(installs: readonly [TestApp, TestApp, TestApp], draft = fa
   });
   await ann.api(companyCore, { id: 'mars', fields: { companyTechStack: { ERP: 'Tidebook, Nordlog' } } });
   await ann.store.put('contact', { id: 'ida', firstName: 'Ida', email: 'ida@marsvik.no', companyId: 'mars' });
-  const recipientMeta = [{ id: `invite:${benAt}`, label: 'Ben', email: benAt, name: 'Ben', invite: true }];
+  const recipientMeta = [{ id: `invite:${email}`, label: 'Ben', email, name: 'Ben', invite: true }];
   const request = {
     rootType: 'company',
     rootId: 'mars',
@@ -276,6 +278,40 @@ test('a note that was typed in a shared account is corrected there, leaves it, a
   await askSelf(ann, routes.saveShareSettings, { roomId, sharedFields: ['companyPhone'] });
   await takeIn(ben);
   expect([notesOf(ben), notesOf(ann)]).toEqual([[], ['A good offer', 'Call them']]);
+});
+
+test('what the others write follows an account that is merged, also one that an import gave a short id', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  await ann.store.put('company', { id: 'keep', companyName: 'Marsvik Seafood' });
+  expect(await ann.api(dupesMerge, { type: 'company', keepId: 'keep', mergeIds: ['mars'] })).toMatchObject({ merged: 1 });
+  await pushNote(ben, roomId, 'Call us');
+  await takeIn(ann);
+  expect(ann.store.getAll('note').find(({ text }) => text === 'Call us')).toMatchObject({ entityId: 'keep' });
+});
+
+test('colleagues who share an account have each of its notes once, and somebody with two computers has all of it at both', async () => {
+  await using team = await startTeam([annAt, 'dan@quill.example', 'dan@quill.example']);
+  const [ann, dan, laptop] = team.installs;
+  async function settle(): Promise<void> {
+    await takeIn(ann, dan, laptop);
+    await notedDown();
+    await exchange(ann, dan, laptop);
+  }
+  const roomId = await shared(team.installs, false, 'dan@quill.example');
+  await settle();
+  await askSelf(dan, routes.acceptRoom, { roomId, copyToOwn: true, merge: true });
+  await settle();
+  await pushNote(ann, roomId, 'From Ann');
+  await pushNote(dan, roomId, 'From Dan');
+  await settle();
+  await settle();
+  for (const app of team.installs) {
+    expect(notesOf(app).toSorted()).toEqual(['From Ann', 'From Dan']);
+    expect(labelsIn(app, roomId)?.toSorted()).toEqual(['From Ann', 'From Dan', 'Ida', 'Marsvik']);
+  }
+  expect(laptop.store.getAll('shared_update').map((row) => _suExtractMessage(row))).not.toContain('From Dan');
 });
 
 test('who joins a shared account gets its words to them, and nobody else does', async () => {
