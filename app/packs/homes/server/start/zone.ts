@@ -18,6 +18,7 @@ import { type FeedRow, type ShowingRow, startZone, type StartZone, type ZoneHome
 import { _bzProcessFor } from '../../shared/zone-content.ts';
 import { type Buyer, _bzBuyers } from '../buyers.ts';
 import { listings, personKeys } from '../door.ts';
+import { isPublished } from '../zones/zone-records.ts';
 
 interface Question {
   key?: string;
@@ -154,8 +155,7 @@ async function readZone(app: App, zone: BuyerZone): Promise<StartZone> {
     showings.filter((one) => wasShown(one, today)),
     needs,
   );
-  // A colleague's page is known by its record alone.
-  const isUp = room ? isLive(room) : text(zone.zoneUrl) !== '';
+  const isUp = room ? isLive(room) : isPublished(zone);
   const byId = new Map(homes.map((home) => [home.id, home]));
   const answers = new Map((room?.content?.qa ?? []).map(({ at = '', a }) => [at, text(a)]));
   const events = room ? (await app.use(zoneDesk).events()).filter(({ roomId }) => roomId === room.id) : [];

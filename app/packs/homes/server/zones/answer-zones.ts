@@ -37,7 +37,7 @@ import { inspectionsOn } from '../inspections/filing.ts';
 import { ownContact } from '../own-contact.ts';
 import { _bzFits, _bzListings } from './fits.ts';
 import { _zoneInterest } from './interest.ts';
-import { _bzZonesForContact } from './zone-records.ts';
+import { _bzZonesForContact, isPublished } from './zone-records.ts';
 
 const text_ = z.string().optional();
 
@@ -93,7 +93,9 @@ async function forDay(app: App, dayId: string, ensure: boolean) {
   const room = zone && (await roomOf(app, zone.id));
   return {
     ok: true as const,
-    zone: zone ? { id: zone.id, name: text(zone.name), live: isLive(zone), url: text(zone.zoneUrl), pk: text(room?.previewKey) } : null,
+    zone: zone
+      ? { id: zone.id, name: text(zone.name), live: isPublished(zone), url: text(zone.zoneUrl), pk: text(room?.previewKey) }
+      : null,
     created: Boolean(zone && !known),
     joined: joined.map(({ id, name }) => ({ id, name })),
   };
@@ -154,7 +156,7 @@ export const answerZones: Answered[] = [
   }),
   answer(zonesForContact, { id: z.string() }, ({ id }, app) => ({
     ok: true,
-    zones: _bzZonesForContact(app, id).map((zone) => ({ id: zone.id, name: text(zone.name), live: isLive(zone) })),
+    zones: _bzZonesForContact(app, id).map((zone) => ({ id: zone.id, name: text(zone.name), live: isPublished(zone) })),
   })),
   answer(unpublishedZones, {}, async (_, app) => {
     const built = new Set((await app.store.find('prospect_room', { entityType: 'buyer_zone' })).map(({ entityId }) => entityId));

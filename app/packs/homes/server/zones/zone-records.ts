@@ -17,6 +17,9 @@ import { listings, type PersonKeys } from '../door.ts';
 
 const patienceMs = 60_000;
 
+/** A page that a colleague published is known here by its address alone. */
+export const isPublished = ({ zoneUrl }: BuyerZone): boolean => text(zoneUrl) !== '';
+
 /** By the lost install that this computer replaces: the seed of the keys in its people's links, where two people's pages stand here. */
 const handedSeeds = ({ handedKeySeeds = '' }: Config): Record<string, string> => (handedKeySeeds ? JSON.parse(handedKeySeeds) : {});
 

@@ -24,7 +24,7 @@ import { startHubspot } from '../../../../../services/stand-ins/hubspot.ts';
 import { tableName } from '#core/shared/records.ts';
 import { venmoScan } from '#packs/club/shared/club.ts';
 import { publishEvent, unpublishEvent } from '#packs/events/shared/routes.ts';
-import { createBuyerZone, publishBuyerZone } from '#packs/homes/shared/buyer-zone.ts';
+import { createBuyerZone, publishBuyerZone, zonesForContact } from '#packs/homes/shared/buyer-zone.ts';
 import { startZone } from '#packs/homes/shared/start-routes.ts';
 import { publishSellerPage } from '#packs/homes/shared/seller-page.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
@@ -389,6 +389,7 @@ test('a buyer’s page that a colleague published is not published a second time
   expect(b.store.get('buyer_zone', id)).toMatchObject({ zoneUrl });
   expect(await b.api(publishBuyerZone, { id })).toMatchObject({ ok: false, error: expect.stringContaining('colleague') });
   expect(await b.api(startZone, { id })).toMatchObject({ live: true, url: zoneUrl, roomId: '' });
+  expect(await b.api(zonesForContact, { id: 'Contact-1' })).toMatchObject({ zones: [{ live: true }] });
 
   await b.store.put('contact', { id: 'Contact-2', name: 'Cy Oak', email: 'cy@oak.example' });
   const saved = await b.api(saveRule, {
