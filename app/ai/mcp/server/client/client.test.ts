@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { outboundLog } from '#core/shared/outbound.ts';
 import { aiTools, toolLoops } from '#ai/tools/server/door.ts';
@@ -69,6 +69,37 @@ test('a server that is killed during a call fails that call at once, and starts 
     error: 'no connected server named my_calendar',
   });
   expect(await app.api(removeServer, { op: 'remove', id: 'my_calendar' })).toEqual({ ok: true, total: 0 });
+});
+
+test('a server that hangs, as after a night’s sleep, starts anew when it is tested', async () => {
+  await app.api(saveServer, { op: 'save', server: calendar });
+  const slept = await run('who_am_i');
+  process.kill(parseInt(slept), 'SIGSTOP');
+  expect(await app.api(testServer, { op: 'test', id: 'my_calendar' })).toMatchObject({ ok: true });
+  expect([await run('who_am_i')]).not.toEqual([slept]);
+}, 20_000);
+
+test('a sign-in may take its time: a question doesn’t wait for it, and the server is there afterwards', async () => {
+  const args = ['-e', `setTimeout(() => import(${JSON.stringify(script)}), 1500)`];
+  await app.api(saveServer, { op: 'save', server: { ...calendar, args } });
+  const client = app.use(mcpClient);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const [asked, tested] = [client.tools(), client.test('my_calendar')];
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(await asked).toEqual([]);
+    expect((await tested).tools).toHaveLength(4);
+  } finally {
+    vi.useRealTimers();
+  }
+  expect(await client.tools()).toHaveLength(4);
+
+  // Who gives the sign-in up takes the server away.
+  await app.api(saveServer, { op: 'save', server: { ...calendar, args: ['-e', 'setInterval(() => {}, 1000)'] } });
+  const pending = app.api(testServer, { op: 'test', id: 'my_calendar' });
+  await vi.waitFor(() => expect(client.status()[0]?.running).toBe(true));
+  await app.api(removeServer, { op: 'remove', id: 'my_calendar' });
+  expect(await pending).toMatchObject({ error: 'My Calendar stopped' });
 });
 
 test('a server that quotes the key which it refuses does not bring it onto the page', async () => {

@@ -8,7 +8,7 @@ import type { McpServer } from '../../shared/config.ts';
 import type { ServerStatus, Tested } from '../../shared/connections.ts';
 import type { ConnectedTools } from '../door.ts';
 import { current, hint } from './catalog.ts';
-import { connect, type Connection, type ToolResult } from './connection.ts';
+import { CALL_MS, connect, type Connection, type ToolResult } from './connection.ts';
 
 const IDLE_MS = 10 * 60_000;
 const listKeptMs = 60_000;
@@ -26,6 +26,9 @@ export const mcpClient: Service<McpClient> = service('the MCP client');
 
 interface Running {
   ready: Promise<Connection>;
+  /** The same for a question, which doesn't wait until a user has signed in. */
+  soon: Promise<Connection>;
+  start: AbortController;
   toolCount?: number;
   idle: NodeJS.Timeout;
 }
@@ -60,23 +63,35 @@ export function makeMcpClient(app: App): McpClient {
     if (!which || running.get(id) !== which) return;
     running.delete(id);
     clearTimeout(which.idle);
+    which.start.abort();
     await which.ready.then((connection) => connection.close()).catch(() => {});
   }
 
   function start(server: McpServer): Running {
     const end = (): void => void stop(server.id, started);
-    const started: Running = { ready: connect(server, end), idle: setTimeout(end, IDLE_MS).unref() };
-    started.ready.then(({ tools }) => (started.toolCount = tools.length), end);
+    const begun = new AbortController();
+    const ready = connect(server, end, begun.signal);
+    const late = new Promise<never>((_, fail) => {
+      setTimeout(() => fail(new Error(`${server.name} is still starting. It may wait for you to sign in.`)), CALL_MS).unref();
+    });
+    const started: Running = { ready, soon: Promise.race([ready, late]), start: begun, idle: setTimeout(end, IDLE_MS).unref() };
+    started.soon.catch(() => {});
+    ready.then(({ tools }) => Object.assign(started, { toolCount: tools.length, soon: ready }), end);
     running.set(server.id, started);
     return started;
   }
 
-  async function conn(id: string): Promise<Connection> {
+  function used(id: string): Running {
     const server = servers().find((one) => one.id === id && one.enabled);
     if (!server) throw new Error(`no connected server named ${id}`);
-    const { ready, idle } = running.get(id) ?? start(server);
-    idle.refresh();
-    return ready;
+    const found = running.get(id) ?? start(server);
+    found.idle.refresh();
+    return found;
+  }
+
+  async function tested(id: string): Promise<Connection> {
+    const connection = await used(id).ready;
+    return (await connection.isAwake()) ? connection : used(id).ready;
   }
 
   /** Notes how the work went, as the server's pulse. */
@@ -93,7 +108,7 @@ export function makeMcpClient(app: App): McpClient {
 
   async function offeredBy(server: McpServer): Promise<Offered[]> {
     try {
-      const { tools } = await watched(server.id, () => conn(server.id), false);
+      const { tools } = await watched(server.id, () => used(server.id).soon, false);
       return tools.map(({ name, description, inputSchema }) => ({
         server,
         own: name,
@@ -145,7 +160,7 @@ export function makeMcpClient(app: App): McpClient {
       const tool = (await offered()).find(({ definition }) => definition.name === fullName);
       if (!tool) throw new Error(`no such connected tool: ${fullName}`);
       return watched(tool.server.id, async () => {
-        const connection = await conn(tool.server.id);
+        const connection = await used(tool.server.id).soon;
         const result = await connection.call(tool.own, args).catch((error: unknown) => {
           noteCall(tool, args, 0);
           throw error;
@@ -157,7 +172,7 @@ export function makeMcpClient(app: App): McpClient {
     },
     async test(id) {
       listed = undefined;
-      const { tools } = await watched(id, () => conn(id));
+      const { tools } = await watched(id, () => tested(id));
       const name = servers().find((server) => server.id === id)?.name ?? id;
       return { ok: true, name, tools: tools.map((tool) => ({ name: tool.name, description: (tool.description ?? '').slice(0, 140) })) };
     },

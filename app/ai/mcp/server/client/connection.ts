@@ -4,7 +4,10 @@ import { appVersion } from '#core/server/version.ts';
 import type { McpServer } from '../../shared/config.ts';
 
 /** The longest wait for one answer. */
-const CALL_MS = 45_000;
+export const CALL_MS = 45_000;
+/** A first start may download the server, or have the user sign in. */
+const START_MS = 5 * 60_000;
+const PING_MS = 5000;
 
 export interface ToolResult {
   content?: { type?: string; text?: string }[];
@@ -16,14 +19,17 @@ export interface Connection {
   tools: Tool[];
   /** Fails at once when the process ends meanwhile. */
   call(name: string, args: object): Promise<ToolResult>;
+  /** Whether it still answers. One that hangs, as some do after the computer slept, is ended, and the next use starts another. */
+  isAwake(): Promise<boolean>;
   close(): Promise<void>;
 }
 
-/** Starts a server and reads its tools. It gets its own variables and the few that any program needs, but none of the app's. */
-export async function connect({ name, command, args, env }: McpServer, ended: () => void): Promise<Connection> {
-  const [{ Client }, { StdioClientTransport }] = await Promise.all([
+/** Starts a server and reads its tools, unless that is given up before. It gets its own variables and the few that any program needs, but none of the app's. */
+export async function connect({ name, command, args, env }: McpServer, ended: () => void, givenUp: AbortSignal): Promise<Connection> {
+  const [{ Client }, { StdioClientTransport }, { ErrorCode }] = await Promise.all([
     import('@modelcontextprotocol/sdk/client/index.js'),
     import('@modelcontextprotocol/sdk/client/stdio.js'),
+    import('@modelcontextprotocol/sdk/types.js'),
   ]);
   // A launcher such as npx looks for its runtime on the PATH, and lies beside it.
   const PATH = [isAbsolute(command) && dirname(command), process.env['PATH']].filter(Boolean).join(delimiter);
@@ -40,14 +46,16 @@ export async function connect({ name, command, args, env }: McpServer, ended: ()
     ended();
   };
 
+  const isLate = (error: unknown): boolean => (error as { code?: unknown }).code === ErrorCode.RequestTimeout;
+
   function inWords(error: unknown): never {
-    const { code, message } = error as NodeJS.ErrnoException;
+    const { code, data } = error as NodeJS.ErrnoException & { data?: { timeout?: number } };
     if (code === 'ENOENT') throw new Error(`${command} is not on this computer`, { cause: error });
-    if (hasEnded) throw new Error(`${name} stopped${lastWords && `: ${lastWords.slice(0, 200)}`}`, { cause: error });
-    throw /timed out/i.test(message) ? new Error(`${name} did not answer within ${CALL_MS / 1000} s`, { cause: error }) : error;
+    if (hasEnded || givenUp.aborted) throw new Error(`${name} stopped${lastWords && `: ${lastWords.slice(0, 200)}`}`, { cause: error });
+    throw isLate(error) ? new Error(`${name} did not answer within ${(data?.timeout ?? CALL_MS) / 1000} s`, { cause: error }) : error;
   }
   async function start(): Promise<Tool[]> {
-    await client.connect(transport, { timeout: CALL_MS });
+    await client.connect(transport, { timeout: START_MS, signal: givenUp });
     const tools: Tool[] = [];
     let cursor: string | undefined;
     do {
@@ -58,11 +66,24 @@ export async function connect({ name, command, args, env }: McpServer, ended: ()
     return tools;
   }
 
+  async function isAwake(): Promise<boolean> {
+    const hangs = await client.ping({ timeout: PING_MS }).then(() => false, isLate);
+    if (hangs) ended();
+    return !hangs && !hasEnded;
+  }
+
   try {
     return {
       tools: await start().catch(inWords),
-      call: (tool, input) =>
-        client.callTool({ name: tool, arguments: { ...input } }, undefined, { timeout: CALL_MS }).catch(inWords) as Promise<ToolResult>,
+      isAwake,
+      async call(tool, input) {
+        try {
+          return (await client.callTool({ name: tool, arguments: { ...input } }, undefined, { timeout: CALL_MS })) as ToolResult;
+        } catch (error) {
+          if (isLate(error)) void isAwake();
+          return inWords(error);
+        }
+      },
       close: () => client.close(),
     };
   } catch (error) {
