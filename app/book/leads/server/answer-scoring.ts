@@ -10,7 +10,15 @@ import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { heldActivity } from '#outreach/engagement/shared/contact-comm.ts';
 import { leadScoring, leadSignals, previewScoring, saveScoring, type Inventory, type Move, type Signal } from '../shared/lead-score.ts';
-import { _leadFieldHit, _leadReOk, _leadScoreCfg, _leadScoreDefaults, LEAD_ROOM_KINDS, LEAD_ZONE_SIGNALS } from '../shared/lead-scoring.ts';
+import {
+  _leadFieldHit,
+  _leadReOk,
+  _leadScoreCfg,
+  _leadScoreDefaults,
+  LEAD_ROOM_KINDS,
+  LEAD_ZONE_SIGNALS,
+  matchOf,
+} from '../shared/lead-scoring.ts';
 import { eachScored, isSignal, roomKindOf, scoredLeads, storeScores, zoneSignals } from './scores.ts';
 
 const mostMoves = 50;
@@ -62,7 +70,7 @@ async function inventoryOf(app: App): Promise<Inventory> {
 
 /** What is wrong with a source that would be left out, and its numbers with it. */
 function faultOf({ sources }: { sources?: unknown }): string | undefined {
-  const rows = (Array.isArray(sources) ? sources : []).map((row) => ({ label: text(row?.label), match: text(row?.match) }));
+  const rows = (Array.isArray(sources) ? sources : []).map((row) => ({ label: text(row?.label), match: matchOf(row?.match) }));
   const [wrong] = rows.filter(({ label, match }) => (match ? !_leadReOk(match) : label));
   if (!wrong) return undefined;
   const { label, match } = wrong;

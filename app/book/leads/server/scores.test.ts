@@ -53,6 +53,18 @@ test('a lead scores by what it did; new numbers are previewed, clamped, stored o
   expect([await app.api(leadScoring, {}), app.store.get('lead', 'bo')]).toMatchObject([{ configured: false }, { leadScore: 25 }]);
 });
 
+test('a source is found by the words that were typed for it, whatever stands around them', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const sources = [{ label: 'Met', match: 'Web | Messe (Köln) |', score: 100 }];
+  const saved = await app.api(saveScoring, { scoring: { sources }, origin: 'user' });
+  expect(saved).toMatchObject({ scoring: { sources: [{ match: 'Web|Messe (Köln)' }] } });
+  const scoreFrom = (source: string) => app.use(leadScores).scoreOf({ id: 'ann', source });
+  const [other, ...met] = await Promise.all(['Kaltakquise', 'Website', 'messe (köln) 2026'].map(scoreFrom));
+  expect(met.map((score) => score - other!)).toEqual([22, 22]);
+  expect(await app.api(saveScoring, { scoring: { sources: [{ label: 'Fair', match: ' | ', score: 70 }] } })).toMatchObject({ ok: false });
+});
+
 test('what a lead writes to the private mailbox, or has a machine answer, says nothing of the work', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

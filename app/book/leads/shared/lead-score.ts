@@ -1,7 +1,7 @@
 import { route, type Route } from '#core/shared/route.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { LeadEngagement } from './lead-engagement.ts';
-import type { LeadScoring } from './lead-scoring.ts';
+import { holdsMatch, type LeadScoring } from './lead-scoring.ts';
 import type { Lead } from './lead.ts';
 
 /** The recency part: how many days ago the lead came or was last heard from, and what that is worth. */
@@ -35,7 +35,8 @@ function bonusOf({ email = '', phone, attended, noShow }: Lead, { bonuses }: Lea
 /** The weighted mean of source, engagement and recency, plus the bonuses and the scored actions; from 0 to 100. */
 export function scoreLead(lead: Lead, did: LeadEngagement, scoring: LeadScoring, now: number): { score: number; letter: string } {
   const { weights, points, sources, sourceDefault, actions, bands } = scoring;
-  const source = sources.find(({ match }) => new RegExp(match, 'i').test(String(lead.source ?? '').slice(0, 200)))?.score ?? sourceDefault;
+  const came = String(lead.source ?? '').slice(0, 200);
+  const source = sources.find(({ match }) => holdsMatch(came, match))?.score ?? sourceDefault;
   const engagement = percent(
     did.opens * points.open + did.clicks * points.click + did.replies * points.reply + did.meetings * points.meeting,
   );

@@ -102,6 +102,19 @@ export function _leadReOk(match: string): boolean {
   }
 }
 
+/** A source's pattern as it was typed, such as `Web | Fair |`: a blank beside the bar is no part of a source, and nothing at all is none. */
+export const matchOf = (typed: unknown): string =>
+  text(typed)
+    .split('|')
+    .flatMap((choice) => choice.trim() || [])
+    .join('|');
+
+/** Words are found as they stand, too: `Fair (Munich)` is no pattern to whoever types it. */
+export function holdsMatch(source: string, match: string): boolean {
+  const held = source.toLowerCase();
+  return match.split('|').some((words) => held.includes(words.toLowerCase())) || new RegExp(match, 'i').test(source);
+}
+
 const fieldsOf = (value: unknown): Fields | undefined => (value && typeof value === 'object' ? (value as Fields) : undefined);
 const labelIn = (labels: Labels, key: string): string | undefined => (Object.hasOwn(labels, key) ? labels[key] : undefined);
 
@@ -159,7 +172,7 @@ function numbersOf<Name extends string>(stored: unknown, defaults: Record<Name, 
 function sourcesOf(stored: unknown): LeadSource[] {
   const rows = (Array.isArray(stored) ? stored : []).map((row) => fieldsOf(row) ?? {});
   return rows
-    .map((row) => ({ match: text(row['match']), score: within(row['score'], 0, 100, 45), label: text(row['label']).slice(0, 60) }))
+    .map((row) => ({ match: matchOf(row['match']), score: within(row['score'], 0, 100, 45), label: text(row['label']).slice(0, 60) }))
     .filter(({ match }) => match && _leadReOk(match));
 }
 
