@@ -2,6 +2,7 @@ import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Config } from '#core/shared/config.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import type { McpServer } from '../../shared/config.ts';
 import type { CatalogCard, Param, Readiness, ServerStatus } from '../../shared/connections.ts';
 
@@ -145,7 +146,8 @@ export function build(id: string, params: Record<string, string> = {}): McpServe
   const { bin, error } = preflight(id);
   if (error) throw new Error(error);
   const { name, param, args } = entry(id)!;
-  const value = param ? (params[param.key] ?? param.def).trim().replace(/^~(?=$|[\\/])/, () => homedir()) : '';
+  const typed = param ? (params[param.key] ?? param.def).trim().replace(/^~(?=$|[\\/])/, () => homedir()) : '';
+  const value = param?.key === 'url' ? wholeAddress(typed) : typed;
   if (param && !value) throw new Error(param.label);
   const filled = args.map((arg) => (param && arg === `{${param.key}}` ? value : arg));
   return { id, name, command: bin, args: filled, env: {}, enabled: true, from: 'catalog', catalog: id };

@@ -11,6 +11,7 @@ import { claudeDesktopState, connectClaudeDesktop, connectEntry, connectionList,
 import { removeServer, saveServer, testServer, toggleServer } from '../../shared/connections.ts';
 import { claudeDesktop } from './claude-desktop.ts';
 import { mcpClient } from './client.ts';
+import { reasonIn } from './connection.ts';
 
 const script = fileURLToPath(new URL('../../../../../services/stand-ins/tool-server.ts', import.meta.url));
 const calendar = { name: 'My Calendar', command: process.execPath, args: [script], env: { SECRET: 'open sesame' } };
@@ -109,6 +110,21 @@ test('a server that quotes the key which it refuses does not bring it onto the p
   expect(await app.api(testServer, { op: 'test', id: 'wiki' })).toEqual({ ok: false, error: 'Wiki stopped: Bad token •••' });
 });
 
+test.each([
+  [
+    `[9] Fatal error: TypeError: fetch failed\n    at fetch (file:///a.js:1:2) {\n  [cause]: Error: getaddrinfo ENOTFOUND mcp.wiki.example\n      at lookup (node:dns:1:2) {\n    code: 'ENOTFOUND'\n  }\n}\n`,
+    'no connection to mcp.wiki.example',
+  ],
+  [
+    'npm error code ENOTFOUND\nnpm error network request to https://r.example/x failed, reason: getaddrinfo ENOTFOUND r.example\nnpm error A complete log of this run can be found in: /l.log',
+    'no connection to r.example',
+  ],
+  ['Traceback:\n  File "a.py", line 1\nModuleNotFoundError: No module named \'wiki\'\n', "No module named 'wiki'"],
+  ['Set WIKI_TOKEN first.\n\n', 'Set WIKI_TOKEN first.'],
+])('of what a server said as it ended, the reason is shown', (said, reason) => {
+  expect(reasonIn(said)).toBe(reason);
+});
+
 test('a server whose long name begins like another’s does not take its place; one of the same name does', async () => {
   const save = (name: string) => app.api(saveServer, { op: 'save', server: { name, command: '/bin/x' } });
   for (const name of ['Salesforce of the European team', 'Salesforce of the European shop', 'salesforce of the european-team'])
@@ -125,7 +141,7 @@ test('an entry of the catalogue is saved with the whole path of its runtime, and
   expect(await connect('apple')).toEqual({ ok: false, error: 'Apple apps is not available on this computer' });
   expect(await connect('hosted')).toMatchObject({ error: expect.stringContaining('MCP address') });
   expect(await app.api(saveServer, { op: 'save', server: { name: 'Empty' } })).toEqual({ ok: false, error: 'a command is required' });
-  expect(await connect('hosted', ' https://sign.example/mcp ')).toMatchObject({
+  expect(await connect('hosted', ' sign.example/mcp ')).toMatchObject({
     server: { command: expect.stringMatching(/^\/.*npx$/), args: expect.arrayContaining(['https://sign.example/mcp']) },
   });
   await app.saveConfig(({ mcpServers = [] }) => ({

@@ -1,6 +1,7 @@
 import { delimiter, dirname, isAbsolute } from 'node:path';
 import type { Tool } from '@modelcontextprotocol/sdk/types.js';
 import { appVersion } from '#core/server/version.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import type { McpServer } from '../../shared/config.ts';
 
 /** The longest wait for one answer. */
@@ -24,6 +25,16 @@ export interface Connection {
   close(): Promise<void>;
 }
 
+/** Why a program ended, of all that it said: not where its code stood, nor where its log lies. */
+export function reasonIn(said: string): string {
+  const lines = said.split('\n').filter((line) => /\p{L}/u.test(line) && !/^\s*at |^Node\.js v|complete log of this run/.test(line));
+  const reason = lines.findLast((line) => /(?:error|reason): \S/i.test(line)) ?? lines.at(-1) ?? '';
+  return reason
+    .replace(/^.*(?:error|reason): /i, '')
+    .replace(/getaddrinfo [A-Z_]+ (\S+)/, 'no connection to $1')
+    .trim();
+}
+
 /** Starts a server and reads its tools, unless that is given up before. It gets its own variables and the few that any program needs, but none of the app's. */
 export async function connect({ name, command, args, env }: McpServer, ended: () => void, givenUp: AbortSignal): Promise<Connection> {
   const [{ Client }, { StdioClientTransport }, { ErrorCode }] = await Promise.all([
@@ -37,8 +48,8 @@ export async function connect({ name, command, args, env }: McpServer, ended: ()
   // Some quote the key that they refuse, and their words end up on the page and in the log.
   const withoutKeys = (said: string): string =>
     Object.values(env).reduce((text, value) => (value.length < 8 ? text : text.replaceAll(value, '•••')), said);
-  let lastWords = '';
-  transport.stderr?.on('data', (bytes: Buffer) => (lastWords = withoutKeys(String(bytes)).trim().split('\n').at(-1) || lastWords));
+  let said = '';
+  transport.stderr?.on('data', (bytes: Buffer) => (said = (said + bytes).slice(-20_000)));
   const client = new Client({ name: 'zovira', version: appVersion });
   let hasEnded = false;
   client.onclose = () => {
@@ -51,7 +62,8 @@ export async function connect({ name, command, args, env }: McpServer, ended: ()
   function inWords(error: unknown): never {
     const { code, data } = error as NodeJS.ErrnoException & { data?: { timeout?: number } };
     if (code === 'ENOENT') throw new Error(`${command} is not on this computer`, { cause: error });
-    if (hasEnded || givenUp.aborted) throw new Error(`${name} stopped${lastWords && `: ${lastWords.slice(0, 200)}`}`, { cause: error });
+    if (hasEnded || givenUp.aborted)
+      throw new Error(`${name} stopped${phrase(': ', withoutKeys(reasonIn(said)).slice(0, 200))}`, { cause: error });
     throw isLate(error) ? new Error(`${name} did not answer within ${(data?.timeout ?? CALL_MS) / 1000} s`, { cause: error }) : error;
   }
   async function start(): Promise<Tool[]> {
