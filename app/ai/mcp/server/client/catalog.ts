@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join } from 'node:path';
+import { chromium, findProgram } from '#core/server/platform/programs.ts';
 import type { Config } from '#core/shared/config.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
 import type { McpServer } from '../../shared/config.ts';
@@ -67,7 +68,11 @@ export const CATALOG: Entry[] = [
     platforms: everywhere,
     bin: 'npx',
     needs: 'node',
-    args: ['-y', '@playwright/mcp@0.0.86', '--isolated'],
+    get args() {
+      // By itself it takes Chrome alone, and many have another one.
+      const browser = findProgram(chromium);
+      return ['-y', '@playwright/mcp@0.0.86', '--isolated', ...(browser ? ['--executable-path', browser] : [])];
+    },
     when: 'opening and clicking through a live website',
   },
   {

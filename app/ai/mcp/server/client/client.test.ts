@@ -147,7 +147,11 @@ test('an entry of the catalogue is saved with the whole path of its runtime, and
   await app.saveConfig(({ mcpServers = [] }) => ({
     mcpServers: [...mcpServers, { ...calendar, id: 'browser', catalog: 'browser', enabled: true }],
   }));
-  expect(app.use(mcpClient).servers()[1]?.args).not.toContain(script);
+  // Not everybody has the browser that it would look for.
+  vi.stubEnv('CHROMIUM', '/opt/edge');
+  const { args } = app.use(mcpClient).servers()[1]!;
+  vi.unstubAllEnvs();
+  expect([args.includes(script), args.at(-1)]).toEqual([false, '/opt/edge']);
   expect(app.use(mcpClient).hint()).toBe('');
 });
 
