@@ -188,10 +188,13 @@ export function firstNameOf(written: string): string {
   return asGreeted(givenName(written), written);
 }
 
-/** The same of a contact, whose first name may be "Dr. Anna" or "ANNA". */
+/** "Müller", "van der Berg". */
+const familyAlone = new RegExp(String.raw`^(?:${particle}\s+)*\S+$`, 'iu');
+
+/** The same of a contact, whose first name may be "Dr. Anna" or "ANNA"; the last may hold the whole name, or be all that is known. */
 export function greetedAs(contact: object): string {
   const [first = '', last = '', name = ''] = ['firstName', 'lastName', 'name'].map((field) => firstText(contact, field));
-  return asGreeted(withoutTitle(first), last) || firstNameOf(name);
+  return asGreeted(withoutTitle(first), last) || (name === last && familyAlone.test(last) ? '' : firstNameOf(name));
 }
 
 /** Both names of a contact or a lead as a letter has them. */

@@ -127,6 +127,25 @@ test('a mail greets by the first name, nobody by their address, and writes the i
   expect(textOf(refs['Berg,'], 'examples')).toContain('Others in IT services were');
 });
 
+test('a name that is put right reaches the mails that wait, and nobody is greeted by their last name', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const jorn = { id: 'Cont-3', name: 'Jorn Moe', email: 'jorn@marsvik.example' };
+  await app.store.put('contact', { id: elin.id, email: elin.email, lastName: 'van der Berg' });
+  const { id, refs } = await publish(app, [{ ...elin, name: 'van der Berg' }, jorn]);
+  await app.api(startCampaign, { id });
+  await publish(app, [elin, { ...jorn, name: 'Jørn Moe' }]);
+  await app.api(refreshCampaign, { id });
+  const greeted = (ref = ''): unknown => [
+    seriesOf(app, id).tracks[ref]!.name,
+    /^H.*,$/m.exec(seriesOf(app, id).tracks[ref]!.steps[0]!.text)?.[0],
+  ];
+  expect([greeted(refs['Jorn']), greeted(refs['van'])]).toEqual([
+    ['Jørn Moe', 'Hi Jørn,'],
+    ['Elin Berg', 'Hello,'],
+  ]);
+});
+
 test('what a model could not write is written once it can be reached', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

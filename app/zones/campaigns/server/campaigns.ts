@@ -22,6 +22,7 @@ import { flushCancel } from './cloud.ts';
 import { logSent } from './sent.ts';
 import { sendStep } from './deliver.ts';
 import {
+  followReaders,
   keepTexts,
   lettersFor,
   recall,
@@ -159,7 +160,8 @@ export async function unedit(app: App, roomId: string, { ref, key }: MailRef): P
 /** Writes every mail again that neither went nor was edited. `uneditedNow` takes the start status whatever its words. */
 export async function refresh(app: App, roomId: string, uneditedNow?: MailRef): Promise<Changed | Refused> {
   return app.use(campaignTurns)(roomId, async () => {
-    const [before, zone] = [campaignOf(app, roomId), app.store.get('prospect_room', roomId)];
+    const zone = app.store.get('prospect_room', roomId);
+    const before = await change(app, roomId, (campaign) => zone && followReaders(campaign, zone));
     if (!before) return refusal(noCampaign);
     if (!zone) return refusal('zone not found');
     const [around, texts] = [world(app, zone), textsOf(before)];

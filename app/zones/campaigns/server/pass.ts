@@ -21,7 +21,19 @@ import { logSent } from './sent.ts';
 import { sendStep, settleEarlier } from './deliver.ts';
 import { addSignal, scanCase, scanSignals } from './signals.ts';
 import { campaignTurns, passSoon } from './turns.ts';
-import { keepTexts, lettersFor, recall, skipFor, startStatus, stopTrack, takeBack, takeLetters, textsOf, trackOf } from './write.ts';
+import {
+  followReaders,
+  keepTexts,
+  lettersFor,
+  recall,
+  skipFor,
+  startStatus,
+  stopTrack,
+  takeBack,
+  takeLetters,
+  textsOf,
+  trackOf,
+} from './write.ts';
 import { accountOf, change, eligible, people, sectionsFor, world } from './world.ts';
 
 const dayMs = 86_400_000;
@@ -54,28 +66,17 @@ async function welcome(app: App, { roomId, seen = [], ...campaign }: Campaign): 
   }
 }
 
-/**
- * Ends the series of those who opted out or were taken off the zone, and takes back what the cloud holds for them. Whoever
- * has another address since gets the rest there.
- */
-async function part(app: App, { roomId, tracks }: Campaign): Promise<void> {
-  const zone = app.store.get('prospect_room', roomId);
-  const there = new Map(zone ? people(zone).map((person) => [person.ref, person]) : []);
-  for (const person of Object.values(tracks)) {
-    const { ref, email: known, status } = person;
+/** Ends the series of those who opted out or were taken off the zone, and takes back what the cloud holds for them. */
+async function part(app: App, roomId: string, zone: Zone): Promise<void> {
+  const there = new Set(people(zone).map(({ ref }) => ref));
+  const campaign = await change(app, roomId, (now) => followReaders(now, zone));
+  for (const person of Object.values(campaign?.tracks ?? {})) {
+    const { ref, email, status } = person;
     if (status !== 'active') continue;
-    const { email = known } = there.get(ref) ?? {};
-    if (email !== known)
-      await change(app, roomId, (now) => {
-        const track = now.tracks[ref];
-        if (!track) return;
-        track.email = email;
-        for (const step of track.steps) takeBack(now, track, step);
-      });
-    const isOff = !there.has(ref) || wasDeleted(app.store, zone?.content?.viewers?.[ref]);
+    const isOff = !there.has(ref) || wasDeleted(app.store, zone.content?.viewers?.[ref]);
     const why = isOff ? 'taken off the campaign' : await whyNoMail(app, email);
     if (why) await change(app, roomId, (now) => now.tracks[ref]?.status === 'active' && stopTrack(now, now.tracks[ref], why));
-    else await heed(app, roomId, { ...person, email });
+    else await heed(app, roomId, person);
   }
 }
 
@@ -244,7 +245,7 @@ async function passOver(app: App, { roomId }: Campaign, report: PassReport, line
   const zone = app.store.get('prospect_room', roomId);
   const isRunning = read()?.status === 'active';
   if (isRunning && eligible(zone, app)) {
-    await part(app, read()!);
+    await part(app, roomId, zone);
     await welcome(app, read()!);
     await change(app, roomId, (campaign) => holdUntold(app, campaign));
     await heedLoss(app, zone, roomId);

@@ -4,7 +4,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { ai } from '#ai/models/server/door.ts';
 import type { AiCall } from '#ai/models/shared/call.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf, greetedAs } from '#book/contacts/shared/person-name.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { zoneMaterial } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
@@ -17,7 +17,7 @@ import { LENSES, STEPS } from '../shared/plan.ts';
 import { band, behaviour, type Reading } from '../shared/reading.ts';
 import { mail, type MailContent } from './look.ts';
 import { deal, highlightRows, keyOf, pairsPrompt, parsePairs, promptFor, sourceOf, tidy, type Asked } from './words.ts';
-import { accountOf, sectionsFor, type Person, type World } from './world.ts';
+import { accountOf, people, sectionsFor, type Person, type World } from './world.ts';
 
 /** What the model wrote for a series, kept so that the same question is asked once. Changed in place. */
 export type Texts = Pick<Campaign, 'id' | 'mode' | 'productName' | 'industry' | 'sums' | 'sumKeys' | 'fit' | 'needs' | 'pairs'>;
@@ -186,7 +186,9 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
     rows,
     STEPS.filter(({ key }) => !skips[key]).map(({ key }) => key),
   );
-  const [product, their, first] = [texts.productName || 'this', theirCompany || 'you', firstNameOf(person.name)];
+  const contact = app.store.get('contact', content.viewers?.[person.ref]?.id ?? '');
+  const first = contact ? greetedAs(contact) : firstNameOf(person.name);
+  const [product, their] = [texts.productName || 'this', theirCompany || 'you'];
   const tilesOf = (list: readonly ZoneItem[], count: number): NonNullable<MailContent['tiles']> =>
     list.slice(0, count).map((item) => ({
       title: item.title,
@@ -313,6 +315,16 @@ export function trackOf({ tracks }: Campaign, { ref, email }: Person): Track | u
   if (!known) return undefined;
   delete tracks[known.ref];
   return (tracks[ref] = { ...known, ref, steps: known.steps.filter(({ status }) => status === 'sent') });
+}
+
+/** Names and addresses are those of the page now. Who gets another address gets there what the cloud holds for them. */
+export function followReaders(campaign: Campaign, zone: Zone): void {
+  for (const { ref, name, role, email } of people(zone)) {
+    const track = Object.hasOwn(campaign.tracks, ref) ? campaign.tracks[ref] : undefined;
+    if (!track) continue;
+    if (track.email !== email) for (const step of track.steps) takeBack(campaign, track, step);
+    Object.assign(track, { name, role, email });
+  }
 }
 
 export function stopTrack(campaign: Campaign, track: Track, why: string, at = ''): void {

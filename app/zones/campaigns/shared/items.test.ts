@@ -63,13 +63,20 @@ test('the product that a page names most is meant, and a lone product without be
 
 test('a section is read with its rows and without what is hidden', () => {
   const blocks = [
-    { id: 'b', kind: 'tasks', rows: [{ label: 'Sign', due: '2026-02-03' }] },
+    {
+      id: 'b',
+      kind: 'tasks',
+      rows: [
+        { label: 'Sign', due: '2026-02-03' },
+        { label: 'Call', due: '2026-01-03', done: true },
+      ],
+    },
     { kind: 'section', body: 'secret', hidden: true },
     // Nobody sees a section that was left as it came, so no mail may speak of it.
     { kind: 'overview', body: '' },
     { kind: 'tasks', title: 'Next', rows: [{ id: 't9', label: '', done: false }] },
   ];
   expect(items({ content: { blocks } })).toEqual([
-    { key: 'b', kind: 'tasks', title: 'Mutual action plan', tab: '', source: 'Sign — by 2026-02-03', parts: ['Sign'] },
+    { key: 'b', kind: 'tasks', title: 'Mutual action plan', tab: '', source: 'Sign — by 2026-02-03\nCall — done', parts: ['Sign', 'Call'] },
   ]);
 });

@@ -37,8 +37,8 @@ const join = (parts: readonly unknown[], between: string): string =>
     .filter(Boolean)
     .join(between);
 
-function rowText({ q, a, label, headline, item, price, due, blurb, note }: BlockRow): string {
-  return join([q, a, label, headline, item, price, due && `by ${due}`, blurb, note], ' — ');
+function rowText({ q, a, label, headline, item, price, due, done, blurb, note }: BlockRow): string {
+  return join([q, a, label, headline, item, price, done ? 'done' : due && `by ${due}`, blurb, note], ' — ');
 }
 
 export function componentText({ title, summary, data }: Partial<PublishedComponent>): string {
