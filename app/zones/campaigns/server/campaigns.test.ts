@@ -380,26 +380,28 @@ test('who answered hears nothing more by itself, and who is on the zone twice, o
   expect([back === ref, statuses(app, id, back).slice(0, 2), statuses(app, id, ref)]).toEqual([false, ['sent', 'sent'], []]);
 });
 
-test('once the last open deal is lost, the rest of the series waits for the owner', async () => {
+test.each(['lost', 'won'])('once the last open deal is %s, the rest of the series waits for the owner', async (outcome) => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [[app], { smtp }] = [world.installs, world];
   const { id, refs } = await publish(app, [elin]);
   const ref = refs['Elin'] ?? '';
   const companyId = app.store.get('prospect_room', id)?.entityId ?? '';
   for (const deal of ['Deal-1', 'Deal-2']) await app.store.put('opportunity', { id: deal, name: deal, companyId, stage: 'Proposal' });
+  await app.store.put('opportunity', { id: 'Deal-0', name: 'Of old', companyId, stage: 'Closed Won', closeDate: '2020-02-03' });
   await app.api(startCampaign, { id, mode: 'auto' });
   await app.api(campaignPass, {});
-  const lose = (deal: string): Promise<unknown> =>
-    app.store.patch('opportunity', deal, { stage: 'Closed Lost', lostAt: new Date().toISOString() });
-  await lose('Deal-1');
+  const close = (deal: string): Promise<unknown> => app.store.patch('opportunity', deal, { stage: `Closed ${outcome}` });
+  await close('Deal-1');
   await app.api(campaignPass, {});
   expect(statuses(app, id, ref)[1]).toBe('queued');
-  await lose('Deal-2');
+  await close('Deal-2');
   later(app, 3.1);
   await app.api(campaignPass, {});
   expect(smtp.deliveries).toHaveLength(1);
-  expect(seriesOf(app, id).tracks[ref]!.steps[1]).toMatchObject({ status: 'held', heldWhy: 'Their deal was lost' });
+  expect(seriesOf(app, id).tracks[ref]!.steps[1]).toMatchObject({ status: 'held', heldWhy: `Their deal was ${outcome}` });
   await app.api(unholdMails, { id, ref, key: 'ready' });
+  // An old deal that is edited was not closed by that.
+  await app.store.patch('opportunity', 'Deal-0', { name: 'The first' });
   await app.api(campaignPass, {});
   expect(smtp.deliveries).toHaveLength(2);
 });

@@ -4,7 +4,8 @@ import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { enteredAt } from '#book/deals/shared/closed-at.ts';
-import { isLost, isOpen } from '#book/deals/shared/stages.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { _oppOutcome, isOpen } from '#book/deals/shared/stages.ts';
 import { wasDeleted } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -103,19 +104,22 @@ function holdRest(campaign: Campaign, { steps }: Track, heldWhy: string): void {
   }
 }
 
-/** Once the last open deal with them is lost, what would go by itself waits until the owner brings it back. */
-async function heedLoss(app: App, zone: Zone, roomId: string): Promise<void> {
+/** When a deal was won or lost, where that is known: an old one that is edited was not closed by that. */
+const closedAt = (deal: Opportunity): string => enteredAt({ ...deal, updatedAt: '' });
+
+/** Once the last open deal with them is won or lost, what would go by itself waits until the owner brings it back. */
+async function heedClose(app: App, zone: Zone, roomId: string): Promise<void> {
   const { entityType, entityId = '' } = zone;
   const about =
     entityType === 'opportunity' ? { id: entityId } : entityType === 'contact' ? { contactId: entityId } : { companyId: accountOf(zone) };
   const deals = Object.values(about)[0] ? await app.store.find('opportunity', about) : [];
-  const last = deals.toSorted((a, b) => enteredAt(a).localeCompare(enteredAt(b))).at(-1);
-  if (!last || !isLost(last) || deals.some(isOpen)) return;
-  const lostAt = enteredAt(last);
+  const last = deals.toSorted((a, b) => closedAt(a).localeCompare(closedAt(b))).at(-1);
+  if (!last || deals.some(isOpen)) return;
+  const dealClosedAt = closedAt(last);
   await change(app, roomId, (campaign) => {
-    if (lostAt <= (campaign.lostAt ?? campaign.startedAt ?? '')) return;
-    campaign.lostAt = lostAt;
-    for (const track of Object.values(campaign.tracks)) holdRest(campaign, track, 'Their deal was lost');
+    if (dealClosedAt <= (campaign.dealClosedAt ?? campaign.startedAt ?? '')) return;
+    campaign.dealClosedAt = dealClosedAt;
+    for (const track of Object.values(campaign.tracks)) holdRest(campaign, track, `Their deal was ${_oppOutcome(last)}`);
   });
 }
 
@@ -248,7 +252,7 @@ async function passOver(app: App, { roomId }: Campaign, report: PassReport, line
     await part(app, roomId, zone);
     await welcome(app, read()!);
     await change(app, roomId, (campaign) => holdUntold(app, campaign));
-    await heedLoss(app, zone, roomId);
+    await heedClose(app, zone, roomId);
     await catchUp(app, zone, read()!);
     await flushCancel(app, roomId);
     await sendDue(app, read()!, report, lines);

@@ -125,8 +125,8 @@ export interface Campaign extends BaseRecord {
   industry: string;
   /** By the reader's reference. */
   tracks: Record<string, Track>;
-  /** When the deal was lost after which its mails were held. */
-  lostAt?: string;
+  /** When the deal was won or lost after which its mails were held. */
+  dealClosedAt?: string;
   signals: Record<string, Signal>;
   /** By item key: a summary of the section, and the digest of the text that it was made from. */
   sums: Record<string, string>;
