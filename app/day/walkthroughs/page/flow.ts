@@ -2,6 +2,7 @@
 import { call, type Handlers, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { empty, tryAgain } from '#core/page/kit.ts';
+import { drawRowsInView } from '#core/page/late-rows.ts';
 import { followPages } from '#core/page/panels.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Part, WalkState } from '#day/start/shared/walkthrough.ts';
@@ -105,8 +106,21 @@ export function _zvsWizFlow<State extends FlowState>(plan: FlowPlan<State>): Flo
     const moves = fields.step !== undefined && fields.step !== state.step;
     Object.assign(state, fields);
     if (mine() !== state) return;
+    if (!moves) return redraw();
     context().render();
-    if (moves) context().stage()?.scrollTo(0, 0);
+    context().stage()?.scrollTo(0, 0);
+  }
+  const lists = (): HTMLElement[] => [...(context().stage()?.querySelectorAll<HTMLElement>('.wiz-people') ?? [])];
+  /** Draws the same step anew. Its lists stay where they were scrolled: each row of them may have a button. */
+  function redraw(): void {
+    const tops = lists().map(({ scrollTop }) => scrollTop);
+    context().render();
+    const now = lists();
+    if (now.length !== tops.length || !tops.some(Boolean)) return;
+    for (const [at, list] of now.entries()) {
+      list.scrollTop = tops[at]!;
+      drawRowsInView(list);
+    }
   }
 
   async function open(at: Context, given: object): Promise<void> {
@@ -150,17 +164,17 @@ export function _zvsWizFlow<State extends FlowState>(plan: FlowPlan<State>): Flo
     walkthrough: { key, open, view },
     mine,
     update,
-    change(edit, redraw = true) {
+    change(edit, isDrawn = true) {
       const state = idle();
       if (!state) return;
       edit(state);
-      if (redraw) context().render();
+      if (isDrawn) redraw();
     },
-    set(name, given, redraw = true) {
+    set(name, given, isDrawn = true) {
       const state = idle();
       if (!state) return;
       (state as { o: State['o'] }).o[name] = given;
-      if (redraw) context().render();
+      if (isDrawn) redraw();
     },
     step(to) {
       const state = idle();

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { features } from '#features.server.ts';
 import { anyTok, has, inState, mapAccounts } from '../shared/accounts.ts';
 
@@ -15,6 +16,8 @@ test('the accounts are sliced by what hangs on them, as the book stands now', as
   ];
   for (const company of companies) await store.put('company', company);
   await store.put('contact', { id: 'p', firstName: 'Dana', companyId: 'a', hot: true });
+  // Found by an AI, and nobody has said yes.
+  await store.put('contact', { id: 'q', firstName: 'Bo', companyId: 'b', hot: true, _pendingConfirm: true } as object as Contact);
   await store.put('opportunity', { id: 'o', name: 'Room', companyId: 'b', stage: 'Negotiation' });
   await store.put('opportunity', { id: 'w', name: 'Won', companyId: 'c', stage: 'Closed Won' });
   const slice = async (pick?: string, q?: string): Promise<unknown> => {

@@ -62,12 +62,13 @@ function commonest(values: ReadonlyMap<string, number>): Option[] {
 
 async function readAccounts({ store, use }: App): Promise<Accounts> {
   const [people, hotPeople, openDeals] = [counter(), counter(), counter()];
-  await eachInSteps(await store.findLiteSoon('contact', ['companyId', 'hot']), ({ companyId, hot }) => {
-    people.add(companyId);
-    if (hot) hotPeople.add(companyId);
+  await eachInSteps(await store.findLiteSoon('contact', ['companyId', 'hot', '_pendingConfirm']), (contact) => {
+    if (isUnderReview(contact)) return;
+    people.add(contact.companyId);
+    if (contact.hot) hotPeople.add(contact.companyId);
   });
-  await eachInSteps(await store.findLiteSoon('opportunity', ['companyId', 'stage']), ({ companyId, stage }) => {
-    if (isOpen({ stage: String(stage ?? '') })) openDeals.add(companyId);
+  await eachInSteps(await store.findLiteSoon('opportunity', ['companyId', 'stage', '_pendingConfirm']), (deal) => {
+    if (!isUnderReview(deal) && isOpen({ stage: String(deal.stage ?? '') })) openDeals.add(deal.companyId);
   });
   const all: AccountFacts[] = [];
   const byId = new LargeMap<AccountFacts>();

@@ -1,6 +1,7 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { FoundPerson } from '#book/companies/shared/enrich-provider.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
+import { countryNamed } from '#insight/maps/shared/countries.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 import type { OfferedSequence } from './make-list.ts';
 
@@ -142,15 +143,35 @@ export function cleanList(given: unknown, max = 10): string[] {
   return [...new Set(all.map((one) => one.trim()).filter(Boolean))].slice(0, max);
 }
 
-/** Places, typed in the same way. The two letters of a state belong to the town before them: "Austin, TX" is no place in all of Texas. */
+/** Whether a part names what the place before it lies in. */
+function surrounds(part: string, before: string): boolean {
+  const last = before.split(', ').at(-1)!;
+  const [country, state, stateBefore] = [countryNamed(part), stateName(part), stateName(last)];
+  if (countryNamed(last)) return false;
+  if (country) return !stateBefore || country === 'US';
+  const isTown = !stateBefore || stateBefore === state || `${last}, ${state}` === 'Washington, District of Columbia';
+  return isTown && last === before && (state !== undefined || /^[a-z]{2}$/i.test(part));
+}
+
+/**
+ * Places, typed in the same way. What a town lies in belongs to it: "Austin, TX" is not all of Texas, nor "Munich, Germany" all of
+ * Germany. A semicolon or a line break always parts two places.
+ */
 export function placesIn(given: unknown): string[] {
+  if (Array.isArray(given)) return cleanList(given);
+  return cleanList(
+    String(given ?? '')
+      .split(/[;\n]/)
+      .flatMap(placesInRow),
+  );
+}
+
+function placesInRow(row: string): string[] {
   const places: string[] = [];
-  for (const part of Array.isArray(given) ? given.map(String) : String(given ?? '').split(/[,;\n]/)) {
-    const [place, before = ''] = [part.trim(), places.at(-1)];
-    const state = place.length === 2 && stateName(place);
-    const isOfTown = state && before && !before.includes(',') && [undefined, state].includes(stateName(before));
-    if (isOfTown) places[places.length - 1] = `${before}, ${state}`;
-    else places.push(place);
+  for (const part of row.split(',').flatMap((one) => one.trim() || [])) {
+    const before = places.at(-1);
+    if (before && surrounds(part, before)) places[places.length - 1] = `${before}, ${stateName(part) ?? part}`;
+    else places.push(part);
   }
-  return cleanList(places);
+  return places;
 }

@@ -97,3 +97,19 @@ test('who changes sides gets the other mails alone', async () => {
   const rows = await app.store.find('scheduled_email', { contactId: 'ben' });
   expect(Object.fromEntries(rows.map(({ sequenceId, status }) => [sequenceId, status]))).toEqual({ missed: 'cancelled', came: 'pending' });
 });
+
+test('who wrote back, comes by another address or was never reached is not asked again', async () => {
+  const { store } = app;
+  const sentAt = new Date(Date.now() - 9 * 86_400_000).toISOString();
+  const people = { rita: {}, tom: { altEmail: 'tom@home.example' }, bo: { status: 'Bounced' }, sil: {} };
+  for (const [id, more] of Object.entries(people)) {
+    await store.put('contact', { id, firstName: id, email: `${id}@late.example`, ...more });
+    await store.put('email_send', { id: `s-${id}`, status: 'sent', contactId: id, sequenceId: 'late' });
+    await store.put('scheduled_email', { id: `q-${id}`, status: 'sent', sentAt, contactId: id, sequenceId: 'late' });
+  }
+  const reply = { addr: 'rita@late.example', subject: 'Re: Late evening', date: new Date().toISOString() };
+  await store.put('email', { id: 'reply', ...reply });
+  await store.put(marketingEvent, { id: 'late', name: 'Late evening', date: sentAt.slice(0, 10), inviteSeqId: 'late' });
+  await store.put('lead', { id: 'l-tom', firstName: 'Tom', email: 'tom@home.example', eventId: 'late', status: 'registered' });
+  expect(await app.api(eventToFollow, { event: 'late' })).toMatchObject({ people: { clicked: [], invited: [{ contactId: 'sil' }] } });
+});

@@ -6,7 +6,6 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { type Reply, refuse } from '#core/server/reply.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
@@ -18,7 +17,10 @@ import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
 import { eventRecords, type FoundEvent } from './door.ts';
 import { _evDateOf, _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { isCalledOff, registrationState, sequencesOf } from '../shared/event.ts';
+import type { InviteStatus } from '../shared/prospects.ts';
 import { markAttendance } from '../shared/routes.ts';
+import { guestIds } from './guests.ts';
+import { _evInviteMap } from './prospects/invite-map.ts';
 import {
   type AfterEventPlan,
   type EventPart,
@@ -46,6 +48,9 @@ const eventFields = [
   'status',
 ] as const;
 const dateFields = ['date', 'when', 'start_date', 'startDate'] as const;
+
+/** An invitation never reached them. */
+const outOfReach: ReadonlySet<InviteStatus> = new Set(['bounced', 'left']);
 
 const detailOf = (...parts: unknown[]): string => parts.filter(Boolean).join(' · ');
 
@@ -102,22 +107,23 @@ function seqInfo({ store }: App, id: string | undefined): SequenceInfo | null {
   return { id: sequence.id, name: name || sequence.id, steps, archived, delayDays };
 }
 
-/** Who was sent the invitation and isn't among the guests, by what they did with it. */
-async function invitedTo(app: App, { rec }: FoundEvent, leads: readonly Lead[]): Promise<Invited[]> {
+/** Who was sent the invitation and isn't among the guests, by what they did with it. Whoever wrote back has answered. */
+async function askedTo(
+  app: App,
+  { rec }: FoundEvent,
+  leads: readonly Lead[],
+): Promise<Pick<EventToFollow['people'], 'clicked' | 'invited'>> {
   const { store } = app;
-  const known = new Set(leads.flatMap(({ contactId, email }) => [contactId, comparable(email)]).filter(Boolean));
-  const found = new Map<string, Invited>();
+  const guests = new Set((await Promise.all(leads.map((lead) => guestIds(app, lead)))).flat());
+  const { statusOf } = await _evInviteMap(app, rec, rec.id);
+  const [found, answered] = [new Map<string, Invited>(), new Set<string>()];
   for (const sent of rec.inviteSeqId ? await store.find('email_send', { sequenceId: rec.inviteSeqId }) : []) {
     await pause();
     const contact = store.get('contact', sent.contactId ?? '');
-    if (
-      !contact ||
-      _zvSendClass(sent) === 'unsent' ||
-      known.has(contact.id) ||
-      known.has(comparable(contact.email)) ||
-      _doNotContact(contact)
-    )
-      continue;
+    if (!contact || _zvSendClass(sent) === 'unsent' || guests.has(contact.id) || _doNotContact(contact)) continue;
+    const status = statusOf(contact);
+    if (outOfReach.has(status)) continue;
+    if (status === 'replied') answered.add(contact.id);
     const track = store.get('email_track', sent.trackId ?? '');
     const person = found.get(contact.id) ?? {
       contactId: contact.id,
@@ -130,7 +136,11 @@ async function invitedTo(app: App, { rec }: FoundEvent, leads: readonly Lead[]):
     person.opens += genuineOpens(track);
     found.set(contact.id, person);
   }
-  return [...found.values()].toSorted((a, b) => b.clicks - a.clicks || b.opens - a.opens);
+  const asked = [...found.values()].toSorted((a, b) => b.clicks - a.clicks || b.opens - a.opens);
+  return {
+    clicked: asked.filter(({ clicks }) => clicks > 0),
+    invited: asked.filter(({ clicks, contactId }) => clicks === 0 && !answered.has(contactId)),
+  };
 }
 
 /** Of other events, only the invitation to one that is still to come: the rest of their mail is for their guests. */
@@ -154,7 +164,6 @@ async function readEvent(app: App, id: string): Promise<({ ok: true } & EventToF
       attended: lead.attended === true,
       noShow: lead.noShow === true,
     }));
-  const asked = await invitedTo(app, found, leads);
   const own = new Set(sequencesOf(rec));
   const allSeqs = app.store
     .getAll('sequence')
@@ -165,8 +174,7 @@ async function readEvent(app: App, id: string): Promise<({ ok: true } & EventToF
     event: { id, name: displayName(type, rec) || id, when: firstText(rec, ...dateFields) },
     people: {
       registered: registered.toSorted((a, b) => a.name.localeCompare(b.name)),
-      clicked: asked.filter(({ clicks }) => clicks > 0),
-      invited: asked.filter(({ clicks }) => clicks === 0),
+      ...(await askedTo(app, found, leads)),
     },
     allSeqs: allSeqs.toSorted((a, b) => a.name.localeCompare(b.name)),
     followup: seqInfo(app, rec.followupSeqId),
@@ -183,7 +191,10 @@ async function mark(app: App, recordId: string, leadIds: string[], key: 'attende
   const { done, sequence, failed } = attendance[key];
   const answered = await app.api(markAttendance, { recordId, leadIds, mode: key });
   if (!answered.ok) return { ok: false, key, text: `${failed} did not save: ${answered.error}` };
-  return { ok: true, key, text: `${answered.marked} ${done}; ${answered.enrolled ?? 0} enrolled in the ${sequence} sequence` };
+  const follows = answered.elsewhere
+    ? 'their emails leave from the computer that published the event’s page'
+    : `${answered.enrolled ?? 0} enrolled in the ${sequence} sequence`;
+  return { ok: true, key, text: `${answered.marked} ${done}; ${follows}` };
 }
 
 const lists = {

@@ -56,4 +56,10 @@ test('contacts get what they lack, and only people who are not on file are added
   });
   await app.saveConfig({ apolloApiKey: 'old' });
   expect(await app.api(enrichContacts, company)).toMatchObject({ ok: false, error: expect.stringContaining('401') });
+  // One refusal stands for all who were picked.
+  const more = ['Ida', 'Ole', 'Eva'].map((name) => ({ id: name, name }));
+  expect(await app.api(importApolloPeople, { ...company, people: more })).toMatchObject({
+    notRevealed: more,
+    revealError: expect.stringContaining('401'),
+  });
 });

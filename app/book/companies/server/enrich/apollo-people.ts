@@ -51,7 +51,7 @@ async function add(app: App, home: Account, person: Known): Promise<Contact> {
 async function importPeople(app: App, home: Account, people: readonly ApolloPerson[]): Promise<ApolloImport> {
   const provider = makeApollo(app);
   const outcome = { created: [] as Contact[], skipped: [] as Contact[], notRevealed: [] as ApolloPerson[], revealError: '' };
-  for (const person of people) {
+  for (const [at, person] of people.entries()) {
     const contacts = await peopleAt(app.store, home);
     const name = wholeNameKey(apolloName(person));
     const there = name ? contacts.find((one) => wholeNameKey(displayName('contact', one)) === name) : undefined;
@@ -61,14 +61,12 @@ async function importPeople(app: App, home: Account, people: readonly ApolloPers
       const known = sameAs(revealed, contacts);
       if (known) outcome.skipped.push(known);
       else outcome.created.push(await add(app, home, revealed));
-    } else {
-      outcome.notRevealed.push(person);
-      if (revealed && !revealed.ok) {
-        outcome.revealError = revealed.error;
-        // A refused key or an empty purse fails for the rest too.
-        break;
-      }
-    }
+    } else if (revealed && !revealed.ok) {
+      outcome.revealError = revealed.error;
+      // A refused key or an empty purse fails for the rest too.
+      outcome.notRevealed.push(...people.slice(at));
+      break;
+    } else outcome.notRevealed.push(person);
   }
   return { ok: true, ...outcome };
 }

@@ -6,6 +6,7 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { briefExtras, type UncoveredAccount } from '../../shared/morning-brief.ts';
 import { hiddenNow, visible } from './mutes.ts';
@@ -32,7 +33,9 @@ export function makeUncovered(app: App): () => Promise<UncoveredAccount[]> {
       const id = String(deal.companyId ?? '');
       if (id && isOpen({ stage: String(deal.stage ?? '') }) && isOfDay(deal)) withDeal.set(id, (withDeal.get(id) ?? 0) + 1);
     });
-    await eachInSteps(await store.findLiteSoon('contact', ['companyId']), ({ companyId }) => void withDeal.delete(String(companyId ?? '')));
+    await eachInSteps(await store.findLiteSoon('contact', ['companyId', '_pendingConfirm']), (contact) => {
+      if (!isUnderReview(contact)) withDeal.delete(String(contact.companyId ?? ''));
+    });
     const accounts: UncoveredAccount[] = [];
     for (const [id, count] of withDeal) {
       const company = accounts.length < mostShown ? store.get('company', id) : null;

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, type Choice, row, select } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import {
@@ -98,6 +99,8 @@ function planOf({ d, marks, runCame, runNoShow, drop, ...o }: Options): Plan {
   return { ...plan, any, already: { came: cameBefore, noshow: missedBefore } };
 }
 
+/** How many rows of a list are drawn before it is scrolled: an event may have thousands of people. */
+const atOnce = 300;
 const people = (count: number): string => kit.plural(count, 'person', 'people');
 
 function pickStep({ events, o }: State): Html {
@@ -125,14 +128,17 @@ function pickStep({ events, o }: State): Html {
 function cameStep({ o }: State): Html {
   const guests = o.d?.people.registered ?? [];
   if (!guests.length) return kit.help('Nobody registered. Those who were invited come next.');
-  const one = ({ leadId, name, detail }: Guest): Html => {
-    const mark = o.marks[leadId];
+  const one = ({ leadId, name, detail, mark }: Guest & { mark: Mark | undefined }): Html => {
     const chips = html`${kit.chip('Came', call('_zvsAeMark', leadId, 'came'), mark === 'came')}${kit.chip('Didn’t', call('_zvsAeMark', leadId, 'noshow'), mark === 'noshow')}`;
     return row({ title: name, detail, actions: chips });
   };
   const all = html`${button({ label: 'Everybody came', small: true, kind: 'line', press: call('_zvsAeMarkAll', 'came') })}
     ${button({ label: 'The rest didn’t', small: true, kind: 'line', press: call('_zvsAeMarkAll', 'rest') })}`;
-  return html`<div class="wiz-chips">${all}</div><div class="wiz-people">${guests.map(one)}</div>`;
+  return html`<div class="wiz-chips">${all}</div><div class="wiz-people">${lateRows(
+    guests.map((guest) => ({ ...guest, mark: o.marks[guest.leadId] })),
+    one,
+    atOnce,
+  )}</div>`;
 }
 
 /** The steps of one of the event's own sequences. */
@@ -143,7 +149,7 @@ function sequenceLine(sequence: SequenceInfo | null): Html {
   return html`<p class="muted">${steps.length ? `${name}: ${said.join(' → ')}` : `${name} — no steps yet`}</p>`;
 }
 
-function personRow({ contactId, name, detail, clicks, opens }: Invited, isDropped: boolean): Html {
+function personRow({ contactId, name, detail, clicks, opens, isDropped }: Invited & { isDropped: boolean }): Html {
   const did = clicks ? kit.plural(clicks, 'click') : opens ? kit.plural(opens, 'open') : 'no open';
   return row({
     title: name,
@@ -175,7 +181,11 @@ function askedBlock({ o }: State, list: AskedList, title: string, note: string):
     all.length > 0 &&
     html`${select({ label: 'They get', value: picked, choices, change: call('_zvsAe', `${list}Seq`, value), more: { id: `zvsAeSeq_${list}Seq` } })}
       ${!picked && html`<p class="hint wiz-beside">or ${kit.chip('make one', call('goPanel', 'sequences'))} and come back</p>`}
-      <div class="wiz-people">${all.map((person) => personRow(person, o.drop.has(person.contactId)))}</div>`;
+      <div class="wiz-people">${lateRows(
+        all.map((person) => ({ ...person, isDropped: o.drop.has(person.contactId) })),
+        personRow,
+        atOnce,
+      )}</div>`;
   return html`<section class="wiz-block">${tick}${kit.help(note)}${more}</section>`;
 }
 

@@ -60,7 +60,13 @@ test('the fit is told by the letters that are stored', () => {
   );
 });
 
-test('a town keeps its state, and states that stand in a row are places of their own', () => {
-  expect(placesIn('Austin, TX, Dallas, tx; New York, NY')).toEqual(['Austin, Texas', 'Dallas, Texas', 'New York, New York']);
-  expect(placesIn('Ohio, TX, CA, Toronto')).toEqual(['Ohio', 'TX', 'CA', 'Toronto']);
-});
+test.each([
+  ['Austin, TX, Dallas, tx; New York, NY', ['Austin, Texas', 'Dallas, Texas', 'New York, New York']],
+  ['Ohio, TX, CA, Toronto', ['Ohio', 'TX', 'CA', 'Toronto']],
+  ['Munich, Germany, Wien, Österreich', ['Munich, Germany', 'Wien, Österreich']],
+  ['Toronto, ON, London, UK, France', ['Toronto, ON', 'London, UK', 'France']],
+  ['Austin, Texas, USA, Washington, D.C., Ohio, Germany', ['Austin, Texas, USA', 'Washington, District of Columbia', 'Ohio', 'Germany']],
+  ['Bayern; Österreich\nToronto; Ohio', ['Bayern', 'Österreich', 'Toronto', 'Ohio']],
+])('a town keeps its state and its country, and places that stand in a row are of their own: %j', (typed, places) =>
+  expect(placesIn(typed)).toEqual(places),
+);

@@ -54,7 +54,6 @@ async function addAsFound(app: App, companyId: string, person: PickedPerson, to:
   if (!person.last_name) return void (to.hidden += 1);
   const account = accountWith(app.store, companyId);
   const record = filled({
-    id: newId('Cont-', 8),
     firstName: person.first_name,
     lastName: person.last_name,
     jobTitle: person.title,

@@ -123,7 +123,7 @@ export async function findCompanies(app: App, asked: CompanySearch): Promise<Fou
 function request(asked: NonNullable<(typeof askForTargets)['sent']>, want: number): string {
   const wishes = [
     ['What they do', cleanList(asked.keywords).join(', ')],
-    ['Where', placesIn(asked.locations).join(', ')],
+    ['Where', placesIn(asked.locations).join('; ')],
     ['Size', asked.size],
     ['Revenue', asked.revenue],
   ].flatMap(([label, said]) => (said ? `${label}: ${said}` : []));

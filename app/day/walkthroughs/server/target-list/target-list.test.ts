@@ -93,6 +93,12 @@ test('what was found is saved once, with its people on their accounts, and a fai
   expect(app.store.get('company', ida?.companyId ?? '')).toMatchObject({ companyName: 'Cold 0', companyUrl: 'https://cold0.example' });
   // A partner that was found is no new company, and its people are the partner's.
   expect(await app.store.find('contact', { partnerId: 'friend' })).toMatchObject([{ firstName: 'Ole', company: 'Cold Two' }]);
+  // Some providers give full names at once; who is sent twice is on file once.
+  const [shown] = people.map((one) => ({ ...one, first_name: 'Åsa', last_name: 'Lund', apolloId: '' }));
+  for (const text of ['1 person added, each on their account.', '1 person on file already.'])
+    expect(await app.api(saveTargetList, { ...run, people: [shown!] })).toMatchObject({
+      parts: expect.arrayContaining([expect.objectContaining({ key: 'people', text })]),
+    });
   expect(await app.api(targetSetup, {})).toMatchObject({ last: { titles: 'owner' }, limits: { own: true } });
   expect(await app.api(saveTargetList, { listName: 'Nothing' })).toMatchObject({ ok: false, error: 'Nothing was picked.' });
 });
