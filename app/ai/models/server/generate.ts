@@ -103,9 +103,13 @@ async function _aiGenRaw(app: App, request: Request): Promise<Generation> {
   return { ok: false, error: first.error, ...(isShutOut && { shutOut: true }) };
 }
 
+/** A text with the user's own name where a model left it open. */
+export const signedByUser = (config: Config, text: string): string =>
+  signed(text, { name: ownName(config), company: _deriveOrg(config).orgName });
+
 /** An answer as people outside may read it; one that is none is a failure. */
 function forOthers(config: Config, said: Generated): Generation {
-  const text = signed(ownWords(said.text), { name: ownName(config), company: _deriveOrg(config).orgName });
+  const text = signedByUser(config, ownWords(said.text));
   const words = mailIn(text).body.slice(0, 200);
   return declined.test(words) ? { ok: false, error: `The AI wrote nothing, but said: “${words.slice(0, 160)}”` } : { ...said, text };
 }

@@ -41,6 +41,10 @@ test('a prompt is answered from what the book holds about its record, and the an
   const kept = (await app.store.find('note', { entityId: 'sea' })).filter(({ promptName }) => promptName);
   expect(kept).toMatchObject([{ promptName: 'Summary', text: said.text }]);
 
+  await app.saveConfig({ userName: 'Elin Hale' });
+  said = { ok: true, text: 'Hi Ann,\n\nshall we talk?\n\nBest,\n[Your Name]' };
+  expect(await app.api(runPrompt, { ...run, promptName: 'First email' })).toMatchObject({ text: expect.stringMatching(/\nElin Hale$/) });
+
   said = { ok: false, error: 'No key is set.' };
   expect(await app.api(runPrompt, { promptName: 'Free', userPrompt: 'Hello' })).toEqual(said);
   expect(asked.at(-1)?.context).toBe('');

@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { runPrompt, type PromptRun } from '../shared/run-prompt.ts';
 import { assistant, recordContext } from './door.ts';
+import { signedByUser } from './generate.ts';
 
 const sent = z.object({
   entityType: z.string().optional(),
@@ -52,9 +53,11 @@ export const answerRunPrompt: Answered = answer(runPrompt, sent, async (run, app
     maxTokens: maxTokens ?? usualSize,
   });
   if (!said.ok) return { ok: false, error: said.error };
-  if (run.saveAsNote && entityId && !(await keep(app, run, said.text + (said.cut ? brokeOff : ''))))
+  // Many a saved prompt asks for a mail.
+  const text = signedByUser(app.loadConfig(), said.text);
+  if (run.saveAsNote && entityId && !(await keep(app, run, text + (said.cut ? brokeOff : ''))))
     return { ok: false, error: 'The answer could not be kept on the record.' };
   const webSearchUsed = said.searched === true;
   const searchUnavailable = webSearch && !webSearchUsed && !said.canSearch;
-  return { ok: true, text: said.text, ...(said.cut && { cut: true }), webSearchUsed, searchUnavailable };
+  return { ok: true, text, ...(said.cut && { cut: true }), webSearchUsed, searchUnavailable };
 });

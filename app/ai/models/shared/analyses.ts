@@ -21,7 +21,7 @@ export function factsOf(type: string, record: object): Required<PromptFacts> {
       record,
       ...(isPerson ? ['company', 'companyName', 'partnerName'] : ['companyName', 'company', 'partnerName', 'name']),
     ),
-    contact: isPerson ? displayName(type, record) : '',
+    contact: isPerson ? displayName(type, record) : firstText(record, 'contactName'),
     url: firstText(record, 'companyUrl', 'url', 'website'),
     industry: firstText(record, 'companyIndustry', 'industry'),
   };

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { declined, leftBlank, mailIn, ownWords, signed, withoutMarks } from './own-words.ts';
+import { declined, leftBlank, mailIn, ownWords, plainWords, signed, withoutMarks } from './own-words.ts';
 
 test.each([
   ['Here’s a short follow-up email:\n\nSubject: The room\n\nHi Ann,\n\nit is ready.', 'Subject: The room\n\nHi Ann,\n\nit is ready.'],
@@ -9,6 +9,7 @@ test.each([
     'Hi Ann,\nbye',
   ],
   ['Sure!\n\nHi Ann,\n\nThursday works.\n\n---\n\n*(Word count: 4)*', 'Hi Ann,\n\nThursday works.'],
+  ['Hi Ann,\n\nThursday works.\n\n---\nLet me know if you would like a shorter version.', 'Hi Ann,\n\nThursday works.'],
   ['Hier ist ein Entwurf für die E-Mail:\n\nHallo Ann,', 'Hallo Ann,'],
   ['Hier ist eine Antwort auf die E-Mail:\n\nLieber Jörg,', 'Lieber Jörg,'],
   ['Voici un brouillon de réponse\u00a0:\n\nBonjour Zoé,', 'Bonjour Zoé,'],
@@ -61,4 +62,7 @@ test.each([
 
 test('what is shown as it stands has no marks', () => {
   expect(withoutMarks('## Where it stands\n\n* **Price:** open, 2 * 3 rooms\n')).toBe('Where it stands\n\n- Price: open, 2 * 3 rooms');
+  expect(plainWords('*Sold* 2 * 3 * 4 in [lark.example](https://lark.example/a), by [the plan](https://lark.example/b)')).toBe(
+    'Sold 2 * 3 * 4 in https://lark.example/a, by the plan (https://lark.example/b)',
+  );
 });

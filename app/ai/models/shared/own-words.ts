@@ -32,7 +32,8 @@ const assent = new RegExp(
   'i',
 );
 
-const offer = /^[*_(]*(?:let me know|feel free|would you like|want me to|if you(?:['’]d| would) like|i can also|i(?:['’]ve| have) kept)\b/i;
+const offer =
+  /^(?:[-*_]{3,}\s*\n)?[*_(]*(?:let me know|feel free|would you like|want me to|if you(?:['’]d| would) like|i can also|i(?:['’]ve| have) kept)\b/i;
 const ofTheText = new RegExp(
   rawLines`
     \b(?:
@@ -74,6 +75,14 @@ export const withoutMarks = (answer: string): string =>
     .replace(/^ *#{1,6} +|\*\*/gm, '')
     .replace(/^( *)\* +/gm, '$1- ')
     .trim();
+
+/** The same for where nothing can be set slanted or followed: a link gives its address. */
+export const plainWords = (answer: string): string =>
+  withoutMarks(answer)
+    .replace(/(?<![\p{L}\p{N}*])\*(?=[^\s*])([^*\n]*[^\s*])\*(?![\p{L}\p{N}*])/gu, '$1')
+    .replace(/\[([^[\]\n]+)\]\((https?:\/\/[^\s()]+)\)/gi, (_, label: string, url: string) =>
+      url.includes(label) ? url : `${label} (${url})`,
+    );
 
 /** The subject that a model put above a mail, which may be empty, and the mail as plain text. */
 export function mailIn(text: string): { subject: string; body: string } {

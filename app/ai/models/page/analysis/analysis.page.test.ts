@@ -136,7 +136,8 @@ test('all analyses run one after another, and a refusal doesn’t stop them', as
 });
 
 test('a mail made from a run says what the reader is told, without the marks of a model', () => {
-  const text = 'Here is the email:\n\n**Subject:** Next week\n\nHi Bo,\n\n## Next steps\n* **Call** on Monday';
+  const text =
+    'Here is the email:\n\n**Subject:** Next week\n\nHi Bo,\n\n## Next steps\n* **Call** on *Monday*, see [our plan](https://lark.example/plan)';
   on._aiaData!.runsByKey = {
     summary: [
       { id: 'new', text, promptName: 'Summary' },
@@ -149,7 +150,7 @@ test('a mail made from a run says what the reader is told, without the marks of 
     document.querySelector<HTMLDialogElement>('#aiaEmailOverlay')?.remove();
     return fields;
   };
-  expect(written('new')).toEqual(['Next week', 'Hi Bo,\n\nNext steps\n- Call on Monday']);
+  expect(written('new')).toEqual(['Next week', 'Hi Bo,\n\nNext steps\n- Call on Monday, see our plan (https://lark.example/plan)']);
   expect(written('old')).toEqual(['Summary — Sea', 'All well.']);
 });
 
@@ -163,6 +164,16 @@ test('a draft goes to whom it greets, or to the only person there is', async () 
   expect(await on._aiaEmailResolveTo('\n Hi Bo,\nall well?')).toEqual({ email: 'bo@sea.example', name: 'Bo Kay' });
   expect(await on._aiaEmailResolveTo('Dear José,')).toMatchObject({ email: 'jose@sea.example' });
   expect(await on._aiaEmailResolveTo('Hello Cy')).toEqual({ email: '', name: '' });
+  const annOrr = { entityType: 'contact', record: { firstName: 'Dr. Ann', lastName: 'Orr', email: 'orr@sea.example' } };
+  served.answers['/api/company-contacts'] = { ok: true, links: [...people, annOrr] };
+  const greeted = ['Hi Ann,\nhow is Bo?', 'Hi Ann Orr,', 'Dear Dr. Orr,', 'Sehr geehrte Frau Lee,', 'Hi Bo and Ann,'];
+  expect(await Promise.all(greeted.map(async (body) => (await on._aiaEmailResolveTo(body)).email))).toEqual([
+    '',
+    'orr@sea.example',
+    'orr@sea.example',
+    'ann@sea.example',
+    'bo@sea.example',
+  ]);
   served.answers['/api/company-contacts'] = { ok: true, links: people.slice(0, 1) };
   const to = await on._aiaEmailResolveTo('Hello Cy');
   expect(draftFile({ subject: 'One\r\nBcc: x@y.example', body: 'Hello' }, to)).toMatch(

@@ -1,7 +1,8 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { withoutTitle } from '#book/contacts/shared/person-name.ts';
 import { ask } from '#core/page/ask.ts';
-import { copyText } from '#core/page/copy-text.ts';
+import { copyRich, copyText } from '#core/page/copy-text.ts';
 import { handOver } from '#core/page/download.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -15,7 +16,10 @@ import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
-import { mailIn, ownWords } from '../../shared/own-words.ts';
+import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
+import { greeting } from '#mail/mailbox/shared/reading/segments.ts';
+import { mailIn, ownWords, plainWords } from '../../shared/own-words.ts';
+import { _aiAnswerHtml } from '../answer.ts';
 
 function runWith(id: string): Note | undefined {
   return Object.values(on._aiaData?.runsByKey ?? {})
@@ -23,15 +27,15 @@ function runWith(id: string): Note | undefined {
     .find((run) => run.id === id);
 }
 
-async function copy(text: string, msg?: string): Promise<void> {
-  if (await copyText(text)) on.showToast({ kind: 'success', title: 'Copied', msg });
-  else on.showToast({ kind: 'error', title: 'Could not copy' });
+function tellCopied(isCopied: boolean, msg?: string): void {
+  on.showToast(isCopied ? { kind: 'success', title: 'Copied', msg } : { kind: 'error', title: 'Could not copy' });
 }
 
+/** Copies a run as it looks, for a mail or a document. */
 export async function _aiaEmailText(runId: string): Promise<void> {
   const run = runWith(runId);
   const text = run && textOf(run);
-  if (text) await copy(text, 'Analysis copied — paste it into an email or doc.');
+  if (text) tellCopied(await copyRich(_aiAnswerHtml(text), plainWords(text)), 'Analysis copied — paste it into an email or doc.');
 }
 
 /** A run as a mail to be written on: its own subject where it has one, else what it is about. */
@@ -44,7 +48,7 @@ export function _aiaEmailOpen(runId: string): void {
     title: 'Write a mail from this',
     id: 'aiaEmailOverlay',
     width: 640,
-    body: html`${field({ label: 'Subject', value: subject || about, more: { id: 'aiaEmailSubj' } })}${textArea({ label: 'Text', bare: true, rows: 14, value: body, more: { id: 'aiaEmailBody' } })}`,
+    body: html`${field({ label: 'Subject', value: subject || about, more: { id: 'aiaEmailSubj' } })}${textArea({ label: 'Text', bare: true, rows: 14, value: plainWords(body), more: { id: 'aiaEmailBody' } })}`,
     actions: [
       button({ label: 'Copy', icon: 'copy', press: call('_aiaEmailCopy') }),
       button({
@@ -66,7 +70,7 @@ function draft(): { subject: string; body: string } {
 
 export async function _aiaEmailCopy(): Promise<void> {
   const { subject, body } = draft();
-  await copy(subject ? `Subject: ${subject}\n\n${body}` : body);
+  tellCopied(await copyText(subject ? `Subject: ${subject}\n\n${body}` : body));
 }
 
 async function candidates(): Promise<Contact[]> {
@@ -95,17 +99,25 @@ function openRecord(): object {
   return page?.id === on._aiaData?.entityId ? (page?.record ?? {}) : {};
 }
 
-const greeting = /^\s*(?:hi|hello|hey|dear)\s+(\p{L}[\p{L}\p{M}.'’-]*)/imu;
+const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{M}'’-]+/gu) ?? [];
+
+/** Those who bear the names that a text greets: two of one first name are told apart by the last, if that is given. */
+function greetedIn(body: string, people: Contact[]): Contact[] {
+  const lines = body.split('\n').map((line) => line.trim());
+  const [greeted = ''] = lines.find((line) => greeting.test(line))?.split(/[,!:]/) ?? [];
+  return wordsOf(greeted).reduce((left, word) => {
+    const named = left.filter(({ firstName = '', lastName = '', name = '' }) =>
+      wordsOf(withoutTitle(`${firstName} ${lastName}`.trim() || name)).includes(word),
+    );
+    return named.length ? named : left;
+  }, people);
+}
 
 /** Whom a text greets, among the people of the record; the only one there is, whatever it says. */
 export async function _aiaEmailResolveTo(body: string): Promise<{ email: string; name: string }> {
   try {
-    const greeted = greeting.exec(body)?.[1]?.toLowerCase();
-    const people = await candidates();
-    const isGreeted = ({ firstName, name = '' }: Contact): boolean =>
-      greeted !== undefined && [firstName, name.split(' ')[0]].some((one) => one?.toLowerCase() === greeted);
-    const person = people.find(isGreeted) ?? (people.length === 1 ? people[0] : undefined);
-    const { firstName = '', lastName = '', name = '', email = '' } = person ?? {};
+    const greeted = greetedIn(body, await candidates());
+    const { firstName = '', lastName = '', name = '', email = '' } = (greeted.length === 1 && greeted[0]) || {};
     return { email, name: `${firstName} ${lastName}`.trim() || name };
   } catch {
     return { email: '', name: '' };
@@ -117,12 +129,11 @@ export async function _aiaEmailSend(): Promise<void> {
   const { subject, body } = draft();
   const { email: to } = await _aiaEmailResolveTo(body);
   document.querySelector<HTMLDialogElement>('#aiaEmailOverlay')?.close();
-  const bodyHtml = html`${body}`.text.replaceAll('\n', '<br>');
   await on._mailCompose({
     mode: 'new',
     to,
     subject,
-    bodyHtml,
+    bodyHtml: _inboxTextToHtml(body),
     companyId: accountId(),
     kind: 'oneoff',
     source: 'ai-insights',
