@@ -36,6 +36,12 @@ test('the card shows what came of an analysis, or why nothing did', async () => 
   served.answers['POST /api/company-analysis'] = { ok: false, error: 'No key is set.' };
   await on._analysisFit(button);
   expect(area.textContent).toBe('No key is set.');
+  // A mail that arrives meanwhile has the card drawn anew.
+  const again = Object.assign(document.createElement('div'), { id: 'area' });
+  served.answers['POST /api/company-analysis'] = () => (area.replaceWith(again), { ok: false, error: 'No credit is left.' });
+  await on._analysisFit(button);
+  expect(again.textContent).toBe('No credit is left.');
+  again.replaceWith(area);
   served.answers['POST /api/company-analysis'] = { ok: true, icpGrade: 'A', icpScore: 90, fit: 'Need: yes' };
   await on._analysisFit(button);
   expect(area.textContent).toMatch(/^Need: yesAnalyzed \d{4}-\d\d-\d\dRe-analyze$/);

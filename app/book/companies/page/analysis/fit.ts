@@ -58,17 +58,27 @@ export function fitButton(label: string, { companyId, name, url, area }: FitOf):
   });
 }
 
+/** The area after a wait, in which a mail or a call may have had the card drawn anew; none where another company's page is open. */
+function areaNow(before: HTMLElement, companyId: string): HTMLElement | null {
+  if (before.isConnected) return before;
+  const ofCompany = document.querySelector(`button[data-area="${CSS.escape(before.id)}"][data-id="${CSS.escape(companyId)}"]`);
+  return ofCompany && document.getElementById(before.id);
+}
+
 /** Looks at the fit from the card, into the area that the button names. */
 export async function _analysisFit(pressed: HTMLButtonElement): Promise<void> {
   const { id: companyId = '', name = '', url = '', area: areaId = '' } = pressed.dataset;
-  const area = document.getElementById(areaId);
-  if (!area) return;
-  area.innerHTML = html`<p class="muted">Analyzing…</p>`.text;
+  const before = document.getElementById(areaId);
+  if (!before) return;
+  before.innerHTML = html`<p class="muted">Analyzing…</p>`.text;
   const work = longWork(pressed, 'Analyzing…');
   const answer = await ask(analyzeCompany, { companyId, name, url });
   work.done();
+  if (answer.ok && (await showStored(companyId))) return;
+  const area = areaNow(before, companyId);
+  if (!area) return;
   if (!answer.ok) area.innerHTML = html`<p class="late" role="alert">${why(answer, 'Could not analyze.')}</p>`.text;
-  else if (!(await showStored(companyId))) {
+  else {
     const today = _cfDayOf(new Date().toISOString());
     area.innerHTML =
       html`${_fmtIcpFit(answer.fit, today) || 'No summary.'}${fitButton('Re-analyze', { companyId, name, url, area: areaId })}`.text;
@@ -77,8 +87,9 @@ export async function _analysisFit(pressed: HTMLButtonElement): Promise<void> {
 
 /** Has the company's website audited; that takes half a minute. */
 export async function _analysisAudit(companyId: string, url: string, pressed: HTMLButtonElement): Promise<void> {
-  Object.assign(pressed, { disabled: true, textContent: 'Auditing…' });
+  const work = longWork(pressed, 'Auditing…');
   const answer = await ask(auditSite, { entityType: 'company', entityId: companyId, url });
+  work.done();
   if (!answer.ok) on.showToast({ kind: 'error', title: 'The website was not audited', msg: answer.error });
   await on._zvCardRefresh(['analysis']);
 }
