@@ -10,7 +10,13 @@ const _CL_RE: { readonly [Kind in Exclude<Bucket, 'rest'>]: RegExp } = {
   date: /[Dd]ate|[Dd]eadline|[Dd]ue$|[Bb]irthday|[Aa]nniversary|(At|On)$|_(at|on)$/,
   id: /number$|(^|_)no$|No$|id$|code|sku|serial|reference|ref$|mls|vin$|license/i,
 };
-const byType: { readonly [type: string]: Bucket } = { currency: 'money', url: 'reach', email: 'reach', phone: 'reach' };
+const byType: { readonly [type: string]: Bucket } = {
+  currency: 'money',
+  url: 'reach',
+  email: 'reach',
+  phone: 'reach',
+  date: 'date',
+};
 
 function bucketOf(key: string, type: string): Bucket {
   if (Object.hasOwn(byType, type)) return byType[type]!;
