@@ -161,9 +161,10 @@ test('a logo is stored as it is, a face as a square', async () => {
   const file = await stripes(100, 100, [[0.5, '#f00']]);
   await on._zvLogoSetFromFile('lead', 'l1', '', new File(['text'], 'a.txt', { type: 'text/plain' }));
   await on._zvLogoSetFromFile('lead', 'l1', '', new File([new Uint8Array(2_000_001)], 'a.png', { type: 'image/png' }));
+  await on._zvLogoSetFromFile('lead', 'l1', '', new File(['II*'], 'print.tif', { type: 'image/tiff' }));
   await on._zvLogoSetFromFile('lead', 'l1', '', file);
   await on._zvFaceSetFromFile('lead', 'l1', file);
-  expect(toasts()).toEqual(['Pick an image file', 'Image too large', 'Logo updated', 'Photo updated']);
+  expect(toasts()).toEqual(['Pick an image file', 'Image too large', 'Could not read that picture', 'Logo updated', 'Photo updated']);
   const [logo, face] = sent();
   expect([
     logo?.key,

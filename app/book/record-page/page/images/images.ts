@@ -7,6 +7,8 @@ import type { TableName } from '#core/shared/records.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 
 const mostBytes = 2_000_000;
+/** What can be shown as it is; phones and printers' files come in others. */
+const shownAsIs = /^image\/(?:a?png|jpeg|gif|webp|avif|bmp|svg\+xml|x-icon|vnd\.microsoft\.icon)$/;
 
 function tell(kind: 'success' | 'warning' | 'error', title: string, msg?: string): void {
   on.showToast({ kind, title, ...(msg && { msg }) });
@@ -42,6 +44,7 @@ export async function _zvLogoSetFromFile(
 ): Promise<void> {
   if (!isPicture(file)) return;
   if (file.size > mostBytes) return tell('warning', 'Image too large', 'Keep it under ~2MB.');
+  if (!shownAsIs.test(file.type)) return tell('error', 'Could not read that picture', 'Save it as a PNG or JPG first.');
   const field = key || 'logo';
   try {
     const failed = await store(entityType, entityId, field, await dataAddress(file));
