@@ -47,14 +47,24 @@ export function otherZones(
   const isNew = (url: string): boolean => url !== '' && !seen.has(url) && Boolean(seen.add(url));
   const byName = (a: { name: string }, b: { name: string }): number => a.name.localeCompare(b.name);
 
-  const teams = teamRows.flatMap((row) => {
-    const url = okUrl(row.url, base);
-    if (!row.partnerId || row.id === id || row.unpublishedAt || row.demo || !row.partnerName || !isNew(url)) return [];
-    const people = new Set([row.email, ...(row.readers ?? []).map((one) => one.email)].map(personKey).filter(Boolean));
-    const shared = row.accountCids.flatMap((cid) => names.get(cid) ?? []);
-    if (!people.has(reader) && !shared.length) return [];
-    const own = people.has(reader) ? url : '';
-    return { name: row.partnerName, url: own, people: people.size, accounts: row.accountCount, shared: shared.slice(0, SHARED_MAX) };
+  const live = teamRows.filter((row) => {
+    const isOut = !row.partnerId || row.id === id || row.unpublishedAt || row.demo || !row.partnerName;
+    return !isOut && isNew(okUrl(row.url, base));
+  });
+  const peopleOf = (row: TeamRow): string[] => [row.email, ...(row.readers ?? []).map((one) => one.email)].map(personKey).filter(Boolean);
+  // Each of a partner's people may have a page of their own, and the partner is still one.
+  const teams = [...Map.groupBy(live, (row) => row.partnerId).values()].flatMap((pages) => {
+    const own = pages.find((page) => peopleOf(page).includes(reader));
+    const cids = new Set(pages.flatMap(({ accountCids }) => accountCids));
+    const shared = [...cids].flatMap((cid) => names.get(cid) ?? []);
+    if (!own && !shared.length) return [];
+    return {
+      name: pages[0]!.partnerName!,
+      url: okUrl(own?.url, base),
+      people: new Set(pages.flatMap(peopleOf)).size,
+      accounts: Math.max(cids.size, ...pages.map(({ accountCount }) => accountCount)),
+      shared: shared.slice(0, SHARED_MAX),
+    };
   });
   const customers = customerRows.flatMap(({ url: address, refs, entityName, title }) => {
     const [url, ref] = [okUrl(address, base), Object.hasOwn(refs, reader) ? refs[reader] : ''];

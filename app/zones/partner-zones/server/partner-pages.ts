@@ -28,9 +28,16 @@ function addedByHand(pages: readonly WorkZone[], ofPartner: readonly string[]): 
   return new Set(pages.flatMap(byHand));
 }
 
-/** What the walk shows as left out: on every page, not on one colleague's alone. */
+/** What was left out on every page, not on one colleague's alone. */
 function offEverywhere([first, ...others]: readonly WorkZone[]): string[] {
   return (first?.excluded ?? []).filter((cid) => others.every(({ excluded }) => excluded.includes(cid)));
+}
+
+/** What the walk shows as left out. What the user keeps to themselves goes onto a page only when they tick it. */
+async function unticked(app: App, pages: readonly WorkZone[], theirs: readonly string[]): Promise<string[]> {
+  const [off, kept] = [new Set(offEverywhere(pages)), await keptAccounts(app)];
+  const isShown = (id: string): boolean => pages.some(({ accounts }) => accounts.some(({ cid }) => cid === id));
+  return theirs.filter((cid) => off.has(cid) || (kept.has(cid) && !isShown(cid)));
 }
 
 export async function status(app: App, partnerId: string, isLight: boolean): Promise<PartnerStatus | undefined> {
@@ -57,7 +64,7 @@ export async function status(app: App, partnerId: string, isLight: boolean): Pro
       ...typed.map(({ name, email, title }) => ({ id: '', name, email, title, ofPartner: true })),
     ],
     accounts,
-    excluded: offEverywhere(pages).filter((cid) => theirs.includes(cid)),
+    excluded: await unticked(app, pages, theirs),
     added: [...byHand].flatMap((cid) => (companyNamed(app, cid) ? { cid, name: companyNamed(app, cid) } : [])),
     tell: first?.partnerTell ?? '',
     ...(first && { notify: notifyOf(first) }),

@@ -13,7 +13,7 @@ import { accountZones } from '#zones/work-zones/shared/files/account-share.ts';
 import { refreshWorkZones, shareWorkZone } from '#zones/work-zones/shared/routes.ts';
 import { closeDue, closePagesOf } from './leavers.ts';
 import { similarTo } from './partnership.ts';
-import { bodyOf } from './shared-parts.ts';
+import { bodyOf, shareable } from './shared-parts.ts';
 import { addPeople, listPartners, partnerStatus, removePerson, setUpPartner, type PartnerSetup } from '../shared/partner-zone.ts';
 
 const [pia, olu] = ['pia@corvane.example', 'olu@corvane.example'];
@@ -57,12 +57,18 @@ async function fill(app: App): Promise<void> {
   await store.link('Part-1', 'Comp-4');
 }
 
-test('accounts are like a win by their industry, not by the "and" in it, and a shared link may hold brackets', () => {
+test('accounts are like a win by their industry, not by the "and" in it, a shared link may hold brackets, and a price is known however it is written', () => {
   const win = { id: 'w', customer: 'Isfjord', industry: 'Food and beverage' };
   const accounts = ['Oil and gas', 'Food production'].map((industry) => ({ cid: industry, name: industry, industry }));
   expect(similarTo(win, accounts)).toEqual([{ cid: 'Food production', name: 'Food production', why: 'same industry' }]);
   const rows = [{ label: 'Offer', url: 'https://files.example/Offer(1).pdf' }];
   expect(bodyOf({ kind: 'docs', rows })).toBe('- [Offer](https://files.example/Offer%281%29.pdf)');
+  const parts = ['Die Halle kostet 25.000 €', 'Built for $5,000', '25.000 Paletten'].map((body, at) => ({
+    id: `p${at}`,
+    kind: 'section',
+    body,
+  }));
+  expect(shareable(parts).map(({ money }) => money)).toEqual([true, true, false]);
 });
 
 test('a teammate’s page lists the customers’ zones that they read, until one closes', async () => {
@@ -193,6 +199,45 @@ test('what was changed on one colleague’s page stays there when the walk is go
   expect([await winsOf(pia), await winsOf(olu)]).toEqual([['Isfjord'], []]);
 });
 
+test('a partner learns of no account by what an AI only suggests, or by what the user keeps to themselves, until that is ticked', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const { store } = app;
+  await fill(app);
+  await app.api(setUpPartner, choices);
+  const deal = { name: 'Roof', stage: 'Proposal', partnerId: 'Part-1' };
+  await store.put('opportunity', { id: 'Opp-3', ...deal, companyId: 'Comp-3', _pendingConfirm: true } as never);
+  await store.put('contact', {
+    id: 'Cont-4',
+    firstName: 'Eve',
+    email: 'eve@corvane.example',
+    partnerId: 'Part-1',
+    _pendingConfirm: true,
+  } as never);
+  for (const id of ['Comp-6', 'Comp-7']) await store.put('company', { id, companyName: id, teamSyncOff: id === 'Comp-7' });
+  await store.put('opportunity', { id: 'Opp-6', ...deal, companyId: 'Comp-6', teamSyncOff: true });
+  await store.put('opportunity', { id: 'Opp-7', ...deal, companyId: 'Comp-7' });
+  const shown = (): string[] | undefined =>
+    app
+      .use(workZones)
+      .find(pia)
+      ?.accounts.map(({ cid }) => cid)
+      .sort();
+  const ours = ['Comp-1', 'Comp-2', 'Comp-4'];
+  await app.api(refreshWorkZones, { why: 'sweep' });
+  expect(shown()).toEqual(ours);
+
+  const walk = await app.api(partnerStatus, { partnerId: 'Part-1' });
+  expect(walk).toMatchObject({ people: [{ email: pia }], excluded: ['Comp-7'] });
+  await app.api(setUpPartner, { ...choices, excluded: (walk.ok && walk.excluded) || [] });
+  expect(shown()).toEqual(ours);
+  await app.api(setUpPartner, choices);
+  expect(shown()).toEqual([...ours, 'Comp-7']);
+  await store.patch('opportunity', 'Opp-3', { _pendingConfirm: undefined } as never);
+  await app.api(refreshWorkZones, { why: 'sweep' });
+  expect(shown()).toEqual(['Comp-1', 'Comp-2', 'Comp-3', 'Comp-4', 'Comp-7']);
+});
+
 test('two partners on one account learn nothing of each other', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;
@@ -282,11 +327,12 @@ test('whoever joins a page has a link of their own, which ends when they are tak
   expect(await page.ask('roomGet')).toMatchObject({ ok: false, gone: true });
   expect(await openPage(app, pia).ask('roomGet')).toMatchObject({ ok: true });
 
-  // A teammate on one of the accounts is told of the partner's page, but can't open it.
+  // A teammate on one of the accounts is told of the partner, once for all its pages, but can't open them.
+  await app.api(setUpPartner, { ...choices, people: [{ email: 'tom@corvane.example', name: 'Tom' }] });
   await app.api(shareWorkZone, { person: { email: 'ben@quill.example', name: 'Ben' }, accountId: 'Comp-1' });
   const own = await openPage(app, 'ben@quill.example').ask('roomGet');
   expect(own.payload?.work?.zones).toEqual({
-    teams: [{ name: 'Corvane', url: '', people: 1, accounts: 3, shared: ['Marsvik Seafood'] }],
+    teams: [{ name: 'Corvane', url: '', people: 2, accounts: 3, shared: ['Marsvik Seafood'] }],
     customers: [],
   });
 });

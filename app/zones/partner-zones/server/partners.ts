@@ -7,6 +7,7 @@ import { firstAddress } from '#core/shared/header-addresses.ts';
 import { isClosed } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import { partnerName } from './partnership.ts';
 import type { PartnerAccount, PartnerPerson, PartnerRow } from '../shared/partner-zone.ts';
@@ -30,7 +31,10 @@ interface Deals {
   withOpen: Set<string>;
 }
 
-/** Looks through the deals once for all partners, and again when one has changed. */
+/**
+ * Looks through the deals once for all partners, and again when one has changed. Partners learn by themselves of what is here,
+ * so nothing is that waits for the user's review, nor what comes by a deal that they keep to themselves.
+ */
 export interface Partners {
   accountsFor(partnerId: string): Promise<PartnerAccount[]>;
   peopleOf(partnerId: string): Promise<PartnerPerson[]>;
@@ -44,16 +48,19 @@ export function makePartners(app: App): Partners {
 
   async function readDeals(): Promise<Deals> {
     const deals: Deals = { byId: new Map(), ofPartner: new Map(), withOpen: new Set() };
-    const rows = await store.findLiteSoon('opportunity', ['companyId', 'stage', 'name', 'title', 'partnerId', 'partnerName']);
-    await eachInSteps(rows, ({ id, companyId, stage, partnerId, partnerName: named, ...row }) => {
-      if (!companyId) return;
-      const deal = { id, companyId: String(companyId), name: firstText(row, 'name', 'title'), isOpen: !isClosed({ stage }) };
-      deals.byId.set(id, deal);
-      if (deal.isOpen) deals.withOpen.add(deal.companyId);
-      for (const key of new Set([partnerId && `id ${partnerId}`, named && `name ${plain(named)}`])) {
-        if (key) deals.ofPartner.set(key, [...(deals.ofPartner.get(key) ?? []), deal]);
-      }
-    });
+    const fields = ['companyId', 'stage', 'name', 'title', 'partnerId', 'partnerName', '_pendingConfirm', 'teamSyncOff'] as const;
+    await eachInSteps(
+      await store.findLiteSoon('opportunity', fields),
+      ({ id, companyId, stage, partnerId, partnerName: named, ...row }) => {
+        if (!companyId || row.teamSyncOff || isUnderReview(row)) return;
+        const deal = { id, companyId: String(companyId), name: firstText(row, 'name', 'title'), isOpen: !isClosed({ stage }) };
+        deals.byId.set(id, deal);
+        if (deal.isOpen) deals.withOpen.add(deal.companyId);
+        for (const key of new Set([partnerId && `id ${partnerId}`, named && `name ${plain(named)}`])) {
+          if (key) deals.ofPartner.set(key, [...(deals.ofPartner.get(key) ?? []), deal]);
+        }
+      },
+    );
     return deals;
   }
   function dealsNow(): Promise<Deals> {
@@ -76,8 +83,9 @@ export function makePartners(app: App): Partners {
     const names = new Map<string, Set<string>>();
     for (const { id } of store.findLiteIds('company', [], linked)) names.set(id, new Set());
     for (const { companyId, name } of through) names.set(companyId, (names.get(companyId) ?? new Set()).add(cut(name || 'Deal', 100)));
-    const onFile = store.findLiteIds('company', ['companyName', 'name'], [...names.keys()]);
+    const onFile = store.findLiteIds('company', ['companyName', 'name', '_pendingConfirm'], [...names.keys()]);
     return onFile
+      .filter((company) => !isUnderReview(company))
       .map((company) => ({
         cid: company.id,
         name: cut(firstText(company, 'companyName', 'name') || company.id, 120),
@@ -90,7 +98,8 @@ export function makePartners(app: App): Partners {
 
   async function peopleOf(partnerId: string): Promise<PartnerPerson[]> {
     const seen = new Set<string>();
-    const people = (await store.find('contact', { partnerId })).flatMap((contact): PartnerPerson | [] => {
+    const onFile = (await store.find('contact', { partnerId })).filter((contact) => !isUnderReview(contact));
+    const people = onFile.flatMap((contact): PartnerPerson | [] => {
       const email = cut(firstAddress(contact.email ?? ''), 160);
       const name = cut(firstText(contact, 'name') || [contact.firstName, contact.lastName].filter(Boolean).join(' '), 90);
       if ((!name && !email) || (email && seen.has(email))) return [];
@@ -109,8 +118,9 @@ export function makePartners(app: App): Partners {
         .filter((partner) => partnerName(partner))
         .slice(0, most.partners);
       const people = new Map<string, Set<string>>();
-      await eachInSteps(await store.findLiteSoon('contact', ['partnerId', 'email', 'status']), ({ partnerId, email, status }) => {
-        if (partnerId && email && !isInactive({ status }))
+      const fields = ['partnerId', 'email', 'status', '_pendingConfirm'] as const;
+      await eachInSteps(await store.findLiteSoon('contact', fields), ({ partnerId, email, status, ...contact }) => {
+        if (partnerId && email && !isInactive({ status }) && !isUnderReview(contact))
           people.set(String(partnerId), (people.get(String(partnerId)) ?? new Set()).add(plain(email)));
       });
       const rows: PartnerRow[] = [];

@@ -6,6 +6,7 @@ import { hasAudience, isShownToday, type Block, type BlockRow } from '#zones/hub
 import { cut } from '#zones/hub/shared/cut.ts';
 import { kindLabels } from '#zones/hub/shared/tabs.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { withoutMoney } from '#zones/work-zones/shared/partner-rules.ts';
 import type { Offer, OfferedPart, Share } from '../shared/partner-zone.ts';
 
 const most = { parts: 8, body: 4000 };
@@ -61,7 +62,7 @@ export function shareable(blocks: readonly Block[]): OfferedPart[] {
   return offered(blocks).map(({ key, block, body }) => {
     const word = kindLabels[block.kind] ?? block.kind;
     const what = Object.hasOwn(lines, block.kind) ? `${word} · ${counted(body.split('\n').length, 'line')}` : word;
-    return { key, kind: block.kind, title: titleOf(block), what, money: /[$€£] ?\d/.test(body) };
+    return { key, kind: block.kind, title: titleOf(block), what, money: withoutMoney(body) !== body };
   });
 }
 
