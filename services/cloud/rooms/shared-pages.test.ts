@@ -6,6 +6,7 @@ import { workZones } from '#zones/work-zones/server/door.ts';
 import { openPage, pull } from '../work-page.ts';
 import { refreshWorkZones, shareWorkZone, unpublishWorkZone } from '#zones/work-zones/shared/routes.ts';
 import { startWorld } from '../testing.ts';
+import { exchange, notedDown, startTeam } from '../testing-team.ts';
 
 const manager = 'mia@quill.example';
 
@@ -71,4 +72,42 @@ test('the reps of an organization feed one page of their manager, each their own
   expect(await theirs!.ask('roomGet')).toMatchObject({ payload: { work: { accounts: [{ name: 'Account of Ben' }] } } });
   await ben.api(unpublishWorkZone, { id: ben.use(workZones).find(manager)!.id });
   expect(await theirs!.ask('roomGet')).toMatchObject({ gone: true });
+});
+
+test('what a manager sends of an account that two reps share is filed once, and a transcript is asked of who has the call', async () => {
+  await using world = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  const both = [ann, ben];
+  const accountTeam = both.map((app) => ({ email: app.loadConfig().userEmail!, name: app.loadConfig().userName! }));
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Marsvik', accountTeam });
+  await notedDown();
+  await exchange(ann, ben);
+  await ann.store.put('transcript', { id: 'Call-1', companyId: 'Comp-1', title: 'Demo', text: 'Hello' });
+  for (const app of both) {
+    const name = app.loadConfig().userName!;
+    await app.store.put('opportunity', { id: `Opp-${name}`, companyId: 'Comp-1', name, stage: 'Proposal' });
+    await app.api(shareWorkZone, { person: { email: manager, name: 'Mia' }, lens: 'manager' });
+  }
+  const { send } = openPage(ben, manager);
+  await send('wz_transcript', { accountId: 'Comp-1', callId: 'Call-1', title: 'Demo', key: 't1' });
+  await send('wz_note', { accountId: 'Comp-1', text: 'Push it', key: 'n1' });
+  await send('wz_log', { accountId: 'Comp-1', text: 'They are keen', channel: 'call', key: 'l1' });
+  await send('wz_contact', { accountId: 'Comp-1', name: 'Jörg Weiß', key: 'c1' });
+  await Promise.all(both.map((app) => pull(app, manager)));
+  await notedDown();
+  await exchange(ann, ben);
+  await exchange(ann, ben);
+
+  const rows = async (app: typeof ann): Promise<unknown> => ({
+    notes: (await app.store.find('note', { entityId: 'Comp-1' })).map(({ text }) => text),
+    people: (await app.store.find('contact', { companyId: 'Comp-1' })).map(({ lastName }) => lastName),
+    tasks: (await app.store.find('activity', { entityId: 'Comp-1' })).map(({ subject }) => subject).toSorted(),
+  });
+  const once = { notes: ['Push it'], people: ['Weiß'], tasks: ['Call with the customer, logged by Mia'] };
+  expect(await rows(ben)).toEqual(once);
+  expect(await rows(ann)).toEqual({ ...once, tasks: [...once.tasks, 'Mia asked for the full transcript of Demo'] });
+  for (const app of both) await app.api(refreshWorkZones, {});
+  const { payload } = await openPage(ann, manager).ask('roomGet');
+  expect(payload?.work?.accounts).toMatchObject([{ notes: [{ text: 'Push it' }], logs: [{ text: 'They are keen' }] }]);
+  expect(payload?.work?.updates?.filter(({ text }) => /note|call/i.test(text ?? ''))).toEqual([]);
 });

@@ -121,6 +121,8 @@ export interface ReaderForm {
   /** Empty where the page does not know it. */
   email: string;
   at: string;
+  /** Names this sending, alike on all installs that feed the page. */
+  sending: string;
 }
 export interface Filing {
   zone: WorkZone;

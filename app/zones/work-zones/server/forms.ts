@@ -1,7 +1,7 @@
 // Files what readers send from their pages: on the Work Zone's record, and on the accounts.
+import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { newId } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
@@ -38,6 +38,12 @@ const channels: { readonly [channel: string]: string } = {
 };
 const channelOf = ({ channel = '' }: ReaderForm['fields']): string => (Object.hasOwn(channels, channel) ? channel : 'call');
 
+/** Colleagues who feed a page each file what is sent from it, on accounts that they share: by one id it is one record. */
+function idFor(prefix: 'Note-' | 'Act-' | 'Cont', { sending, title, fields }: ReaderForm): string {
+  const source = [sending, title, fields['accountId']].join(' ');
+  return prefix + createHash('sha256').update(source).digest('hex').slice(0, 16);
+}
+
 function tick({ id = '' }: ReaderForm['fields'], on: boolean, by: string, at: string, { zone, zones, app }: Filing): unknown {
   const isIt = (todo: ReaderTodo): boolean => todo.id === id || todo.key === id;
   if (zone.todos?.some(isIt))
@@ -60,7 +66,8 @@ function offeredOn(room: Pick<Zone, 'content'> | null): WorkTodo[] {
   return [...suggested, ...accounts.flatMap(({ todos = [] }) => todos)].filter(({ own }) => !own);
 }
 
-async function addContact({ fields, by, at }: ReaderForm, { app: { store } }: Filing): Promise<void> {
+async function addContact(form: ReaderForm, { app: { store } }: Filing): Promise<void> {
+  const { fields, by, at } = form;
   const { accountId: companyId = '', name = '', title = '', phone = '' } = fields;
   const email = personKey(fields['email']);
   if (!name.trim()) return;
@@ -84,7 +91,7 @@ async function addContact({ fields, by, at }: ReaderForm, { app: { store } }: Fi
   await store.put(
     'contact',
     {
-      id: newId('Cont'),
+      id: idFor('Cont', form),
       firstName,
       lastName,
       companyId,
@@ -97,9 +104,12 @@ async function addContact({ fields, by, at }: ReaderForm, { app: { store } }: Fi
 }
 
 /** On the account, as held by the reader. */
-function logReach({ fields, by, at }: ReaderForm, { zone, app }: Filing, subject: string, text: string, talkedTo: string): unknown {
-  const { accountId = '' } = fields;
+function logReach(form: ReaderForm, { zone, app }: Filing, subject: string, text: string, talkedTo: string): unknown {
+  const { fields, by, at } = form;
+  const [id, { accountId = '' }] = [idFor('Act-', form), fields];
+  if (app.store.get('activity', id)) return undefined;
   return app.use(notes).addActivityToEntity('company', accountId, {
+    id,
     activityType: channelOf(fields),
     subject,
     notes: text,
@@ -146,16 +156,20 @@ export const ownForms: { readonly [title: string]: FileForm } = {
       const text = updates.find((entry) => entry.id === id)?.text ?? '';
       return { acks: Object.fromEntries([...Object.entries(acks), [id, { at, text }] as const].slice(-mostAcks)) };
     }),
-  wz_note: ({ fields: { accountId = '', text = '' }, by, at }, { zone, app }) =>
-    text.trim() &&
-    app.use(notes).addNoteToEntity('company', accountId, {
+  wz_note(form, { zone, app }) {
+    const { by, at } = form;
+    const [id, { accountId = '', text = '' }] = [idFor('Note-', form), form.fields];
+    if (!text.trim() || app.store.get('note', id)) return undefined;
+    return app.use(notes).addNoteToEntity('company', accountId, {
+      id,
       title: `From ${by}`,
       text: cut(text.trim(), longestText),
       date: at,
       source: 'work_zone',
       readerName: by,
       readerZone: zone.id,
-    }),
+    });
+  },
   wz_log(form, filing) {
     const { who = '', text = '' } = form.fields;
     const subject = `${channels[channelOf(form.fields)]} with ${cut(who, 120) || 'the customer'}, logged by ${form.by}`;
@@ -180,6 +194,7 @@ function formOf(act: Act, room: Zone, zone: WorkZone): ReaderForm {
     by: cut(named || viewer?.name || onlyReader || someReader, 90),
     email: personKey(viewer?.email || act.email),
     at: act.at,
+    sending: `${room.roomToken} ${act.at}`,
   };
 }
 

@@ -17,8 +17,11 @@ declare module '#book/notes/shared/activity.ts' {
   }
 }
 
-/** Whether it was written on this very page. */
-export function isOfPage({ readerName, readerZone }: FromReader, zone: Pick<WorkZone, 'id' | 'name' | 'email' | 'readers'>): boolean {
-  if (!readerName || readerZone) return readerZone === zone.id;
+/** Whether it was written on this very page. A manager's is fed by several installs, each with a Work Zone of its own for them. */
+export function isOfPage(
+  { readerName, readerZone }: FromReader,
+  zone: Pick<WorkZone, 'id' | 'name' | 'email' | 'readers' | 'lens'>,
+): boolean {
+  if (!readerName || (readerZone && zone.lens !== 'manager')) return readerZone === zone.id;
   return [zone, ...readersOf(zone)].some(({ name }) => personKey(name) === personKey(readerName));
 }

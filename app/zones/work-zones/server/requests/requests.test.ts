@@ -47,6 +47,7 @@ test('a colleague becomes a task and settles once they are on the team; deals ar
   await send('wz_deal', { deal: 'A second door', accountId: 'Comp-1', key: 'd1' });
   await send('wz_deal', { deal: 'Gone again', accountName: 'Nord', key: 'd2' });
   await send('wz_deal_remove', { id: 'd2' });
+  await app.store.put('transcript', { id: 'Call-1', companyId: 'Comp-1', title: 'The demo', text: 'Hello' });
   for (const key of ['x1', 'x2']) await send('wz_transcript', { accountId: 'Comp-1', callId: 'Call-1', title: 'The demo', key });
   await pull(app, ben);
 

@@ -86,7 +86,10 @@ export const requestForms: { readonly [title: string]: (form: ReaderForm, filing
     zones.change(zone, ({ requests = [] }) => ({
       requests: requests.filter((one) => !(one.kind === 'deal' && (one.id === id || one.key === id))),
     })),
-  async [FORM](form, { zone, zones, fileTask: fileOn }) {
+  async [FORM](form, { zone, zones, app: { store }, fileTask: fileOn }) {
+    const { callId = '' } = form.fields;
+    // On a page that colleagues feed too, it may be the call of one of them.
+    if (!(['transcript', 'note', 'activity'] as const).some((table) => store.get(table, callId))) return;
     const asks = { txAsks: zone.txAsks };
     const task = take(asks, form);
     if (!task) return;

@@ -53,7 +53,8 @@ function tableIn(text: string | readonly string[]): Table {
   const names = rows.slice(Number(hasHeadings)).map((cells) => {
     const [name, site = ''] = [cells.find(isName), cells[column]];
     if (name && isSite(site)) sites.set(name, site);
-    return name ?? site;
+    // Among rows of a table, a single entry stands in the first column.
+    return name || site || cells.find(Boolean) || '';
   });
   return { names, sites };
 }

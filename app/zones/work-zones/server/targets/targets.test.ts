@@ -48,10 +48,11 @@ test('each row of a pasted table is one account with its website', () => {
     'Nordlys; Tromsø AS\twww.nordlys.example\tTromsø',
     'Marsvik AS\tmarsvik.example\tOslo',
     'Orlick\t\tKöln',
+    'isfjord.example',
   ];
   const expected = {
     matched: [{ cid: 'a', asked: 'Marsvik AS' }],
-    unmatched: ['Nordlys; Tromsø AS', 'Orlick'],
+    unmatched: ['Nordlys; Tromsø AS', 'Orlick', 'isfjord.example'],
     sites: [['Nordlys; Tromsø AS', 'www.nordlys.example'], expect.anything()],
   };
   expect(matchNames(rows.join('\r\n'), accounts)).toMatchObject(expected);

@@ -5,7 +5,7 @@ import type { OppRating } from '#book/deals/shared/rating-routes.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { DealCard } from '#zones/hub/shared/work.ts';
 import { liveSteps } from './live-dates.ts';
-import { inLine, plural } from './lines.ts';
+import { inLine, listed, plural } from './lines.ts';
 
 export const LABELS: { readonly [factor: string]: string } = {
   relationship: 'Relationship',
@@ -30,12 +30,7 @@ const mostRisks = 6;
 
 /** Rounded, and held between 0 and 100. */
 const share = (value: unknown): number => Math.min(100, Math.max(0, Math.round(Number(value)) || 0));
-const linesOf = (text: string | undefined): string[] =>
-  (text ?? '')
-    .split(/\r?\n/)
-    .map((line) => line.replace(/^\s*[-*•]\s+/, '').trim())
-    .filter(Boolean)
-    .slice(0, 5);
+const linesOf = (text: string | undefined): string[] => listed(text).slice(0, 5);
 
 export function phraseOf(score: number | null | undefined, stage: string | undefined = ''): string {
   const plain = stage.toLowerCase().replace(/[\s_-]/g, '');

@@ -14,6 +14,14 @@ export function opening(value: unknown, most: number): string {
   return openingOf(inLine(value, Infinity), most);
 }
 
+/** The entries of a list that somebody wrote a line each, without what marks them. */
+export function listed(text: string = ''): string[] {
+  return text
+    .split(/\r?\n/)
+    .map((line) => line.replace(/^\s*(?:[-–*•]|\d+[.)])\s+/, '').trim())
+    .filter(Boolean);
+}
+
 /** A name in bold, as far as its own asterisks leave that. */
 export function bold(name: string): string {
   return name.includes('*') ? name : `**${name}**`;

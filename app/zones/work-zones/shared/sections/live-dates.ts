@@ -2,14 +2,14 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
+import { anyMonth, monthsByName } from '#book/records/shared/read-day.ts';
 import { sentencesOf } from '#book/records/shared/sentences.ts';
 import type { AccountBrief } from '#day/briefs/shared/account-brief.ts';
 import { openingOf } from '#zones/hub/shared/cut.ts';
 import { momentOf, type MeetingRow } from '../meetings.ts';
 import { amountOf } from '../rules.ts';
-import { day, inLine, opening } from './lines.ts';
+import { day, inLine, listed, opening } from './lines.ts';
 
-const months = 'january february march april may june july august september october november december'.split(' ');
 const hour = 3_600_000;
 const mostSteps = 5;
 const shortestSummary = 30;
@@ -65,7 +65,12 @@ function dayTime(year: number | undefined, month: number, date: number, now: num
   return [thisYear - 1, thisYear, thisYear + 1].map(at).reduce((best, time) => (Math.abs(time - now) < Math.abs(best - now) ? time : best));
 }
 
-const monthOf = (name = ''): number => months.findIndex((month) => month.startsWith(name.toLowerCase())) + 1;
+const monthOf = (name = ''): number => monthsByName.get(name.toLowerCase()) ?? 0;
+const monthFirst = new RegExp(String.raw`(?<!\p{L})(${anyMonth})\.?\s+(\d{1,2})(?:st|nd|rd|th)?\b(?:,?\s+((?:19|20)\d{2})\b)?`, 'giu');
+const dayFirst = new RegExp(
+  String.raw`\b(\d{1,2})(?:st|nd|rd|th|er|\.)?\s+(?:de\s+)?(${anyMonth})(?!\p{L})(?:\.?,?\s+(?:de\s+)?((?:19|20)\d{2})\b)?`,
+  'giu',
+);
 
 /** Of "Dec 29–31" the last day counts. */
 const spanOfDays = /\b([a-z]{3,9}\.?\s+)\d{1,2}(?:st|nd|rd|th)?\s*[-–]\s*(?=\d{1,2}(?:st|nd|rd|th)?\b(?![/-]))/gi;
@@ -74,17 +79,18 @@ function datesIn(given: string, now: number): number[] {
   const text = given.replace(spanOfDays, '$1');
   const whole = text.matchAll(/\b(\d{4})-(\d{2})-(\d{2})\b/g);
   const slashed = text.matchAll(/(?<![\d/])(\d{1,2})\/(\d{1,2})(?:\/(\d{2,4}))?(?![\d/])/g);
-  const named = text.matchAll(/\b([a-z]{3,9})\.?\s+(\d{1,2})(?:st|nd|rd|th)?\b(?:,?\s+((?:19|20)\d{2})\b)?/gi);
-  // As most of the world writes them; a verb is no month: "20 may come".
+  // As most of the world writes them; without its year only after a word that leads to a day, for chapters look alike.
   const dotted = text.matchAll(/(?<![\d.])(\d{1,2})\.(\d{1,2})\.((?:20)?\d{2})(?![\d.]*\d)/g);
-  const dayFirst = text.matchAll(/\b(\d{1,2})(?:st|nd|rd|th|\.)?\s+([A-Z][a-z]{2,8})\b(?:,?\s+((?:19|20)\d{2})\b)?/g);
+  const shortDotted = text.matchAll(/(?<=\b(?:am|ab|bis|vom|zum|den)\s)(\d{1,2})\.(\d{1,2})\.(?!\s?\d)/gi);
+  // A verb is no month: "20 may come".
+  const inWords = [...text.matchAll(dayFirst)].filter(([, , name]) => name !== 'may');
   const yearOf = (digits?: string): number | undefined => (digits ? Number(digits) + (digits.length === 2 ? 2000 : 0) : undefined);
   return [
     ...[...whole].map(([, year, month, date]) => dayTime(Number(year), Number(month), Number(date), now)),
     ...[...slashed].map(([, month, date, year]) => dayTime(yearOf(year), Number(month), Number(date), now)),
-    ...[...dotted].map(([, date, month, year]) => dayTime(yearOf(year), Number(month), Number(date), now)),
-    ...[...named].map(([, name, date, year]) => dayTime(yearOf(year), monthOf(name), Number(date), now)),
-    ...[...dayFirst].map(([, date, name, year]) => dayTime(yearOf(year), monthOf(name), Number(date), now)),
+    ...[...dotted, ...shortDotted].map(([, date, month, year]) => dayTime(yearOf(year), Number(month), Number(date), now)),
+    ...[...text.matchAll(monthFirst)].map(([, name, date, year]) => dayTime(yearOf(year), monthOf(name), Number(date), now)),
+    ...inWords.map(([, date, name, year]) => dayTime(yearOf(year), monthOf(name), Number(date), now)),
   ].filter((time) => !Number.isNaN(time));
 }
 
@@ -124,12 +130,7 @@ export function typedStep({ nextStep, updatedAt = '', changedAt = updatedAt }: D
 
 /** The steps that calls left on a deal, else the typed one, each without its bullet. */
 export function stepsOf(deal: Deal, brief: Brief, nowMs: number): string[] {
-  const single = (text: string): string[] =>
-    text
-      .split(/\r?\n/)
-      .map((line) => line.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, '').trim())
-      .filter(Boolean);
-  const live = (text: string): string[] => single(liveSteps(text, nowMs));
+  const live = (text: string): string[] => listed(liveSteps(text, nowMs));
   const fromCalls = live(deal.dealSummary?.['nextSteps'] ?? '');
   return fromCalls.length ? fromCalls : live(typedStep(deal, brief));
 }

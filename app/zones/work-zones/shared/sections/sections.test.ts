@@ -26,6 +26,10 @@ test.each([
   ['Demo on March 4th, 2027', '2026-01-01', '2027-03-04', true],
   ['Send it by 20 November', '2026-12-01', '2026-11-20', false],
   ['Angebot bis 20.11.2026, Punkt 2.1.3', '2026-12-01', '2026-11-20', false],
+  ['Angebot bis 20.11. senden, Punkt 2.1. klären', '2026-12-01', '2026-11-20', false],
+  ['Termin am 20. Oktober', '2026-12-01', '2026-10-20', false],
+  ['Vor dem 3. März 2027 anrufen', '2026-12-01', '2027-03-03', true],
+  ['Démo le 1er août', '2026-09-01', '2026-08-01', false],
   ['20 may come, 12 marines too', '2026-12-01', '', true],
   ['Watched 24/7 by Sept. 5', '2026-09-05', '2026-09-05', true],
   ['On site Dec 29–31', '2026-12-30', '2026-12-31', true],
@@ -123,15 +127,19 @@ test('a deal’s card says why it is what it is, and leads with what the record 
   ];
   const rated = { letter: 'B', score: 74, riskPenalty: 8, factors: factors as never, note: '' };
   const card = dealOf(
-    { name: 'Room', stage: 'Proposal', dealSummary: { riskLevel: 'High', risks: '- No date\n\n' } },
+    { name: 'Room', stage: 'Proposal', dealSummary: { riskLevel: 'High', risks: '1. No date\n\n– No rival' } },
     rated,
     at('2026-12-01'),
   )!;
-  expect(card).toMatchObject({ word: 'Solid momentum', risks: ['No date'] });
+  expect(card).toMatchObject({ word: 'Solid momentum', risks: ['No date', 'No rival'] });
   expect(card.why).toBe('Strong on Stage (85). Held back by Power (nothing on file), Fit (54), and High risk (−8).');
   expect(withRecord(card, { contacts: [], partners: [{ name: 'Nord' }, { name: 'Vik' }], account: 'Marsvik' })).toMatchObject({
     flagged: 1,
-    risks: ['No one at Marsvik is on file, so there is no access to power yet. Conversations so far run through Nord and Vik.', 'No date'],
+    risks: [
+      'No one at Marsvik is on file, so there is no access to power yet. Conversations so far run through Nord and Vik.',
+      'No date',
+      'No rival',
+    ],
   });
   expect(withRecord(card, { contacts: [1], account: 'Marsvik' }).risks?.[0]).toBe(
     'No decision-maker is identified among the 1 contact on file at Marsvik.',
