@@ -178,7 +178,9 @@ function factsCard(title: string, facts: readonly WorkFact[] = []): Markup {
 export function sharedDocument({ name, ext, at, about, digest, text }: SharedDoc): Html {
   const inside = digest
     ? [html`<p class="zp-lines">${digest.summary}</p>`, labelledList('Key points', digest.points)]
-    : html`<p class="zp-lines">${text}</p>`;
+    : text
+      ? html`<p class="zp-lines">${text}</p>`
+      : noteLine('This one stays on the record; ask under Questions and it comes to you.');
   return fold(html`<b>${name}</b>${ext && chip(ext)}<span class="zp-side">${dotted(about, wzFmtD(at))}</span>`, inside);
 }
 

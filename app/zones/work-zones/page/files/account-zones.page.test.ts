@@ -50,4 +50,10 @@ test('a save changes only what was ticked in this window, and ticks outlast an a
   await expect.poll(() => place.textContent).toContain('Saved. Press Update all to send it to the 2 zones now');
   expect(asked.at(-1)?.body).toEqual({ cid: 'Comp-1', show: ['plan', 'offer'], ask: [], partners: ['offer'] });
   expect(box('plan', 'show').checked).toBe(true);
+
+  // Once it has gone up, it asks for no update.
+  answers[`GET ${path}`] = stateWith({ show: ['plan', 'offer'], ask: [], partners: ['offer'] });
+  answers['/api/work-zone/publish'] = { ok: true, unchanged: false, accounts: 1, blocks: 2 };
+  [...place.querySelectorAll('button')].find(({ textContent }) => textContent?.startsWith('Update all'))!.click();
+  await expect.poll(() => place.querySelector('.az-said')?.textContent).toBe('');
 });

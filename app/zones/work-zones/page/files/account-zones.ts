@@ -29,7 +29,8 @@ const stateOf = (inside: Element): AccountZones | undefined => {
 };
 
 function zoneRow({ id, name, kind, live, publishedAt }: AccountZones['zones'][number]): Html {
-  const own = { 'data-id': id, 'data-name': name };
+  // A zone bears its reader's name, and it is not the reader who is updated or loses the account.
+  const own = { 'data-id': id, 'data-name': `${name}’s page` };
   return row({
     title: name,
     detail: [kind, live ? `updated ${nearDay(publishedAt)}` : 'not published'].join(' · '),
@@ -124,6 +125,12 @@ function say(inside: Element, text: string): void {
   placeOf(inside)?.querySelector('.az-said')?.replaceChildren(text);
 }
 
+/** What was saved has gone up, and asks for no update any more. */
+function sent(inside: Element): void {
+  const place = placeOf(inside);
+  if (place && !changedBoxes(place).length) say(inside, '');
+}
+
 /** What partners get too is on the pages or in the chats. */
 export function _zvAzDirty(box: HTMLInputElement): void {
   const of = (key: keyof ShareChoice): HTMLInputElement => box.closest('tr')!.querySelector(`[data-list="${key}"]`)!;
@@ -188,6 +195,7 @@ export async function _zvAzUpdate(pressed: HTMLButtonElement): Promise<void> {
       unchanged ? 'Nothing changed since the last build.' : `${counted(accounts, 'account')}, ${blocks} blocks.`,
     );
   }
+  if (answer.ok && stateOf(pressed)?.zones.filter((zone) => zone.live).length === 1) sent(pressed);
   done();
   await reload(place);
 }
@@ -205,6 +213,7 @@ export async function _zvAzUpdateAll(pressed: HTMLButtonElement): Promise<void> 
     else if (answer.building) later += 1;
   }
   done();
+  if (!failed) sent(pressed);
   if (failed) tell('error', `${failed} of ${live.length} could not be updated`);
   else if (later === live.length)
     tell('info', `${later} zones are being put together`, 'They are big pages, and go up by themselves in a minute or two.');
