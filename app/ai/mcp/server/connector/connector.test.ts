@@ -181,6 +181,9 @@ test('a quote is previewed, saved and drafted', async () => {
   const preview = await call('save_proposal', { deal: 'Cold rooms', lines, preview: true });
   expect(preview).toContain('\n- Logger (Pro) -- 1 x $12,000 = $12,000\nSubtotal $12,000, net $12,000.\nContract total $12,000.');
   expect(preview).toMatch(/The deal says \$15,000; this quote's (first year|net) is \$12,000\./);
+  // Sixteen thousand to some, and sixteen to others.
+  const unclear = [{ name: 'Logger', unitPrice: '16.000' }];
+  expect(await call('save_proposal', { deal: 'Opp-0001', lines: unclear })).toBe('!unitPrice of "Logger" must be a plain number');
   expect(await call('get_proposal', { deal: 'Opp-0001' })).toContain('No versions yet.');
 
   expect(await call('save_proposal', { deal: 'Opp-0001', lines, label: 'First' })).toMatch(/^Saved v1/);

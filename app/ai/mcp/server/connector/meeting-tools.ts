@@ -7,6 +7,7 @@ import {
   heldMeetings as held,
   readMeeting as readAfter,
   type AfterView,
+  type DealUpdated,
   type HeldMeeting,
   type OurStep,
   type Step,
@@ -45,6 +46,18 @@ function afterText({ meeting, company, opps, plan, email }: AfterView): string {
     opps.length && ['Deals of the account:', ...opps.map(({ id, name, stage }) => `- [${id}] ${dotted(name, stage)}`)],
     email && `A thank-you is ready to be drafted: "${email.subject}".`,
     'Nothing was changed. Ask the user what to keep, then call after_meeting_apply.',
+  );
+}
+
+/** What was asked of the deal in a form that can't be used is named: it stays as it was. */
+function dealText(opp: DealUpdated | null, updates: ToolInput): string {
+  if (opp?.ok === false) return `The deal was not updated: ${opp.error}`;
+  const saved = opp?.fields ?? [];
+  const left = Object.entries(updates).flatMap(([field, to]) => (saved.includes(field) ? [] : `${field} "${textOf(to)}"`));
+  return lines(
+    saved.length && `The deal is updated: ${saved.join(', ')}.`,
+    left.length &&
+      `Not changed, for it can’t be read: ${left.join(', ')}. Give stage, nextStep, closeDate as YYYY-MM-DD or amount as a plain number.`,
   );
 }
 
@@ -161,15 +174,16 @@ export const TOOLS: OutsideTool[] = [
     async run(args, io) {
       const [activityId, oppId, email] = [activityOf(args), textOf(args['deal_id']), args['thank_you'] === true];
       const asked = objectsOf(args['tasks']).map((task) => ({ subject: required(task, 'subject'), due: dayOf(task, 'due') }));
+      const updates = oppId ? objectOf(args['deal_updates']) : {};
       const { tasks, opp } = await io.api(applyAfter, {
         activityId,
         tasks: asked,
-        opp: oppId ? { oppId, updates: objectOf(args['deal_updates']) } : null,
+        opp: oppId ? { oppId, updates } : null,
         email,
       });
       return lines(
         tasks.map((task) => (task.ok ? `Added the task "${task.subject}".` : `The task "${task.subject}" was not added: ${task.error}`)),
-        opp && (opp.ok ? 'The deal is updated.' : `The deal was not updated: ${opp.error}`),
+        dealText(opp, updates),
         email && (await draftThanks(io, activityId).catch((error: Error) => `No thank-you was drafted: ${error.message}`)),
         'The meeting is marked followed up.',
       );

@@ -6,6 +6,7 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { proposalPdf, proposalSheet, renderProposal, saveProposal } from '#book/proposals/shared/proposal.ts';
 import type { Basis, ListedVersion, ProposalLine, ProposalVersion, Sheet } from '#book/proposals/shared/proposal.ts';
 import { totalsOf, warningsOf, type Totals, type WorkedLine } from '#book/proposals/shared/totals.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 import { fullMoney as money } from '#book/records/shared/short-money.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import type { Io } from './io.ts';
@@ -77,8 +78,8 @@ function totalsText(totals: Totals, warnings: readonly string[]): string {
 function cleanLine(line: ToolInput): ProposalLine {
   const text = (key: string): string => textOf(line[key]);
   const figure = (key: string): number => {
-    const value = Number(line[key] ?? 0);
-    if (!Number.isFinite(value)) throw new Error(`${key} of "${text('name')}" must be a plain number`);
+    const value = readAmount(line[key] || 0);
+    if (value === undefined) throw new Error(`${key} of "${text('name')}" must be a plain number`);
     return value;
   };
   return {

@@ -86,6 +86,11 @@ test('after a meeting, what failed is told beside what was done, and the thank-y
     /^Added the task "Send prices"\.\nThe deal was not updated: The deal is closed\.\nThe thank-you to dana@harlow\.example waits/,
   );
   expect(posted[1]).toMatchObject(['/api/qvl/claude-draft', { subject: 'Thanks' }]);
+  const updated = { '/api/meetings/after/apply': { tasks: [], opp: { ok: true, fields: ['stage'] } } };
+  const deal_updates = { stage: 'Negotiation', amount: '52.000 €' };
+  expect((await run('after_meeting_apply', { activity_id: 'a1', deal_id: 'd1', deal_updates }, updated)).text).toMatch(
+    /^The deal is updated: stage\.\nNot changed, for it can’t be read: amount "52\.000 €"\./,
+  );
 });
 
 test('a recipe that was tried is turned on as a rule that is no draft', async () => {
