@@ -65,6 +65,20 @@ Recently completed:
   expect(await cards('huge')).toBe(`\n${'x'.repeat(60_000)}\n…[trimmed to fit context budget]\n`);
 });
 
+test('what is due about now stands before what nobody ever ticked off', async () => {
+  const put = (id: string, days: number, status: string) =>
+    app.store.put('activity', {
+      id,
+      companyId: 'sea',
+      subject: id,
+      status,
+      meetingStart: new Date(app.now() + days * 86_400_000).toISOString(),
+    });
+  for (let week = 1; week <= 25; week++) await put(`weekly ${week}`, -7 * week, week % 2 ? 'open' : 'cancelled');
+  await put('the offer', 2, 'open');
+  expect(await cards()).toMatch(/Open:\n- task: the offer .*\n- task: weekly 1 /);
+});
+
 test('of an old customer’s many deals, files and tasks the AI reads those that matter now', async () => {
   for (let at = 1; at < 9; at++) {
     await app.store.put('opportunity', { id: `o${at}`, name: `Deal ${at}`, companyId: 'sea', stage: at < 8 ? 'Closed Won' : 'Demo' });

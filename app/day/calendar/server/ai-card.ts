@@ -4,7 +4,7 @@ import type { CardContract } from '#ai/models/server/door.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { isInternalMeeting } from '#book/notes/shared/scope.ts';
-import { localDay, localDayOf } from '#book/records/shared/calendar-day.ts';
+import { instantOf, localDay, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 
@@ -19,6 +19,11 @@ async function activitiesOf(store: Store, type: string, id: string): Promise<Act
 
 const endOf = (activity: Activity): string => firstText(activity, 'completedAt', 'meetingStart', 'dueDate', 'date', 'createdAt');
 const isDone = ({ status = '' }: Activity): boolean => /^(done|completed|closed)$/i.test(status);
+
+/** Of all that nobody ever ticked off, what is due about now is asked about. */
+function farFrom(now: number, activity: Activity): number {
+  return activity.status === 'cancelled' ? Number.MAX_VALUE : Math.abs((instantOf(endOf(activity)) || 0) - now);
+}
 
 function lineOf(activity: Activity, today: string, ownDomains: readonly string[]): string {
   const { activityType, subject, status, dueDate = '', meetingStart = '' } = activity;
@@ -35,6 +40,7 @@ export const activitiesCard: CardContract = {
     const today = localDay(new Date(now()));
     const groups = Object.groupBy(await activitiesOf(store, type, id), (activity) => (isDone(activity) ? 'done' : 'open'));
     groups.done?.sort((a, b) => endOf(b).localeCompare(endOf(a)));
+    groups.open?.sort((a, b) => farFrom(now(), a) - farFrom(now(), b));
     const lines = (group: 'open' | 'done'): string =>
       (groups[group] ?? [])
         .slice(0, most[group])
