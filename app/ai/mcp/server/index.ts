@@ -4,7 +4,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { ConfigChange } from '#core/shared/config.ts';
 import { allowList } from '../shared/allow.ts';
 import { libraryList } from '../shared/library.ts';
-import { claudeDesktop, openClaudeDesktop } from './client/claude-desktop.ts';
+import { claudeDesktop, followMove, openClaudeDesktop } from './client/claude-desktop.ts';
 import { makeMcpClient, mcpClient } from './client/client.ts';
 import { answerConnections } from './client/routes.ts';
 import { connectedTools, outsideWriting } from './door.ts';
@@ -43,7 +43,7 @@ export const mcp: ServerFeature = {
     } catch (error) {
       app.log(`[mcp] an outside assistant can’t connect, for its key was not written: ${reasonOf(error)}`);
     }
-    void resumeJobs(app).catch((error: unknown) => app.log(`[mcp] ${reasonOf(error)}`));
+    for (const work of [resumeJobs, followMove]) void work(app).catch((error: unknown) => app.log(`[mcp] ${reasonOf(error)}`));
     app.every('writing jobs that are due', 30_000, () => _cfSweep(app));
   },
 };

@@ -1,6 +1,7 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { replaceFile } from '#core/server/files.ts';
@@ -70,4 +71,12 @@ export function ownDefinition({ port, dataDir }: App): Required<Definition> {
     args: [fileURLToPath(new URL('../connector/zovira-mcp.ts', import.meta.url))],
     env: { ELECTRON_RUN_AS_NODE: '1', ZOVIRA_PORT: String(port), ZOVIRA_DATA_DIR: resolve(dataDir) },
   };
+}
+
+/** An app that was moved, as from the downloads to where programs lie, is started from its new place. */
+export async function followMove(app: App): Promise<void> {
+  const desktop = app.use(claudeDesktop);
+  const [known, own] = [(await desktop.servers())?.[ownName], ownDefinition(app)];
+  const isOurs = known?.env?.['ZOVIRA_DATA_DIR'] === own.env['ZOVIRA_DATA_DIR'];
+  if (isOurs && !isDeepStrictEqual(known, own)) await desktop.setOwn(own);
 }

@@ -9,7 +9,7 @@ import { features } from '#features.server.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
 import { claudeDesktopState, connectClaudeDesktop, connectEntry, connectionList, importServers } from '../../shared/connections.ts';
 import { removeServer, saveServer, testServer, toggleServer } from '../../shared/connections.ts';
-import { claudeDesktop } from './claude-desktop.ts';
+import { claudeDesktop, followMove } from './claude-desktop.ts';
 import { mcpClient } from './client.ts';
 import { reasonIn } from './connection.ts';
 
@@ -177,4 +177,18 @@ test('Claude Desktop’s servers are imported once, and its file is changed only
   ]);
   await app.api(connectClaudeDesktop, { remove: true });
   expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual(theirs);
+});
+
+test('Claude Desktop finds an app that was moved, and stays with another one that it was connected to', async () => {
+  const { path } = app.use(claudeDesktop);
+  await app.api(connectClaudeDesktop, {});
+  const connected = readFileSync(path, 'utf8');
+  async function afterStart(file: string): Promise<string> {
+    writeFileSync(path, file);
+    await followMove(app);
+    return readFileSync(path, 'utf8');
+  }
+  expect(await afterStart(connected.replace(process.execPath, '/Users/me/Downloads/zovira.app/zovira'))).toBe(connected);
+  const other = connected.replace(app.dataDir, '/Users/me/trial').replace(`${app.port}`, '4000');
+  expect(await afterStart(other)).toBe(other);
 });
