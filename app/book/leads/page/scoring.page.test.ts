@@ -52,6 +52,20 @@ test('a save sends what was changed, and keeps what is changed or begun while it
   expect((document.getElementById('lsAddLabel') as HTMLInputElement).value).toBe('Came by');
 });
 
+test('a press on Reset beside Save loses no numbers of one’s own without a yes', async () => {
+  answers['/api/lead-scoring'] = { ok: true, scoring, kinds: { room: {}, meetingTypes: [] }, configured: true };
+  await on._lsLoad();
+  const resets = () => asked.filter(({ body }) => Object(body).reset).length;
+  const pressed = on._lsReset();
+  document.querySelector<HTMLDialogElement>('#confirmModal')!.close();
+  await pressed;
+  expect(resets()).toBe(0);
+  const again = on._lsReset();
+  document.querySelector<HTMLElement>('#confirmModal [value=ok]')!.click();
+  await again;
+  expect(resets()).toBe(1);
+});
+
 test('a lead who was converted leads to their contact, and is not converted again', () => {
   const offered = (record: object): string =>
     headActions({ type: 'lead', id: 'l', record: { id: 'l', ...record } })

@@ -4,6 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
+import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { leadScoring, leadSignals, previewScoring, saveScoring, type Move } from '../shared/lead-score.ts';
@@ -147,6 +148,8 @@ export async function _lsSave(pressed?: HTMLButtonElement): Promise<void> {
 }
 
 export async function _lsReset(): Promise<void> {
+  const isOwn = _lsState.configured || _lsState.dirty;
+  if (isOwn && !(await showConfirm('Go back to the numbers zovira ships with? What was set here is lost.', [], 'Reset'))) return;
   const answer = await ask(saveScoring, { reset: true });
   if (!answer.ok) return void showToast({ kind: 'error', title: `Could not reset: ${answer.error}` });
   showToast({ kind: 'success', title: 'Back to the numbers zovira ships with' });
