@@ -59,6 +59,13 @@ test('a series is built for the ticked people, an email gets the owner’s words
   await window.getByRole('button', { name: 'Back' }).click();
   await window.getByRole('button', { name: /Half typed/ }).waitFor();
 
+  // Whoever reads one email after the other finds the list where they left it.
+  await page.setViewportSize({ width: 1440, height: 400 });
+  await window.evaluate((dialog) => dialog.scrollTo(0, 9999));
+  await window.getByRole('button', { name: /What they have not opened yet/ }).click();
+  await window.getByRole('button', { name: 'Back' }).click();
+  await expect.poll(() => window.evaluate((dialog) => dialog.scrollTop)).toBeGreaterThan(0);
+
   await window.getByRole('button', { name: /^Approve all/ }).click();
   await window.getByText('Waiting for your OK', { exact: true }).first().waitFor({ state: 'detached' });
   await window.getByRole('button', { name: 'Stop the series' }).click();

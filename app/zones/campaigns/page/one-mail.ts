@@ -35,15 +35,17 @@ export async function _zvZoneCampPrev(ref: string, key: string): Promise<void> {
   if (state.id !== id) return;
   if (!answer.ok) return void failed(answer.error);
   const preview: Preview = answer;
-  state.mail = { ref, key, preview, editing: false };
+  state.mail = { ref, key, preview, editing: false, listTop: state.mail?.listTop ?? byId('zvZcModal')?.scrollTop ?? 0 };
   draw();
 }
 
 export async function _zvZoneCampBack(): Promise<void> {
   if (isTyped() && !(await showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard'))) return;
-  if (state.mail?.editing) state.mail.editing = false;
+  const { mail } = state;
+  if (mail?.editing) mail.editing = false;
   else state.mail = undefined;
   draw();
+  if (mail && !state.mail) byId('zvZcModal')?.scrollTo(0, mail.listTop);
 }
 
 export function _zvZoneCampEditMail(): void {

@@ -14,7 +14,8 @@ export interface WindowState {
   armed: boolean;
   /** The choices of a running series are being changed. */
   changing: boolean;
-  mail?: { ref: string; key: string; preview: Preview; editing: boolean } | undefined;
+  /** `listTop` is how far down the list stood when the mail was opened. */
+  mail?: { ref: string; key: string; preview: Preview; editing: boolean; listTop: number } | undefined;
 }
 export const state: WindowState = { id: '', error: '', busy: false, armed: false, changing: false };
 
