@@ -49,6 +49,12 @@ function unreachedBy(error: unknown): string | undefined {
   return /^ENET(UNREACH|DOWN)$/.test(cause?.code ?? '') ? 'No connection to the network' : 'No connection';
 }
 
+/** Whether a request failed before there was a connection, so that nobody heard of it. */
+export function isUnreached(error: unknown): boolean {
+  const { code = '' } = Object(Object(error).cause) as { code?: string };
+  return /^(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|ENETDOWN|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT)$/.test(code);
+}
+
 const distrusts: readonly (readonly [RegExp, string])[] = [
   [/ALTNAME_INVALID/, 'it was made for a server of another name. Check the name of the server in the settings.'],
   [

@@ -1,9 +1,9 @@
 import type { App } from '#core/server/app.ts';
-import { reasonOf } from '#core/server/trouble.ts';
+import { isUnreached, reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 
-/** `status` is absent where no answer came, so nobody knows whether the service did it. */
-export type Failed = Refused & { status?: number };
+/** `status` is absent where no answer came: then nobody knows whether the service did it, unless it was `unheard` of. */
+export type Failed = Refused & { status?: number; unheard?: boolean };
 
 /** Posts to one of the product's services; never throws. `name` stands before the status of a failure that comes without a sentence. */
 export async function postTo<Answer extends { ok: true }>(
@@ -20,6 +20,6 @@ export async function postTo<Answer extends { ok: true }>(
     const { status } = response;
     return response.ok && answer.ok === true ? (answer as Answer) : { ok: false, error: answer.error || `${name} ${status}`, status };
   } catch (error) {
-    return { ok: false, error: `${name} could not be reached: ${reasonOf(error)}` };
+    return { ok: false, error: `${name} could not be reached: ${reasonOf(error)}`, ...(isUnreached(error) && { unheard: true }) };
   }
 }

@@ -222,6 +222,21 @@ test('the cloud sends what it was handed, gives back what is stopped, and a lost
   expect(smtp.deliveries).toHaveLength(2);
 });
 
+test('without a connection the mails for the relay wait, and go once it is back', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [[app], { smtp }] = [world.installs, world];
+  const { id, refs } = await publish(app);
+  await app.api(startCampaign, { id, mode: 'auto', via: 'relay' });
+  await world.restartCloud(() => app.api(campaignPass, {}));
+  const first = (ref = ''): Step => seriesOf(app, id).tracks[ref]!.steps[0]!;
+  expect([first(refs['Elin']).status, first(refs['Tom']).status]).toEqual(['queued', 'queued']);
+  await app.api(campaignPass, {});
+  expect(first(refs['Tom'])).toMatchObject({ status: 'handed' });
+  expect(first(refs['Tom']).error).toBeUndefined();
+  await sendQueued(world.cloud);
+  expect(smtp.deliveries.map(({ to }) => to[0]).sort()).toEqual([elin.email, tom.email]);
+});
+
 test('what was due when a backup was put back is not sent again by itself', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

@@ -39,9 +39,10 @@ export async function handStep(app: App, place: Place, sendAt: number): Promise<
     if (result.lost) return recall(campaign, step);
     delete step.handing;
     if (sentAt) went(step, sentAt, { via: 'relay' });
-    else if (result.ok)
+    else if (result.ok) {
+      delete step.error;
       Object.assign(step, { status: 'handed', cloudSendAt: iso(sendAt), handedAt: iso(app.now()), ...(trk && { trackToken: trk.token }) });
-    else {
+    } else {
       delete step.cloudId;
       if (result.held) Object.assign(step, { status: 'held', heldWhy: result.error });
     }

@@ -14,7 +14,7 @@ import { hearAnswers, whyNoMail } from '#outreach/sequences/server/door.ts';
 import { beforeRestore } from '#outreach/sequences/shared/scheduled-email.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { isShutOut } from '#team/policy/shared/leaving.ts';
-import { campaignId, type Campaign, type PassReport, type Step, type StepKey, type Track } from '../shared/campaign.ts';
+import { campaignId, type Campaign, type PassReport, type Step, type StepKey, type Track, type Via } from '../shared/campaign.ts';
 import { behaviour } from '../shared/reading.ts';
 import { canLeave, dueAt, type Place } from './step.ts';
 import { flushCancel, handStep, pullCloud } from './cloud.ts';
@@ -196,10 +196,10 @@ function hasDue({ now }: App, campaign: Campaign): boolean {
   );
 }
 
-/** What can't be reached in this pass. A mailbox that is asked again for each mail would lock the account. */
+/** What can't be reached in this pass: the cloud's queue, or a way out. A mailbox that is asked again for each mail would lock the account. */
 interface Lines {
   cloudOff?: boolean;
-  mailboxOff?: boolean;
+  off: Set<Via | undefined>;
 }
 
 /** Hands a mail that is due to the cloud, or sends it. */
@@ -215,7 +215,7 @@ async function sendWhenDue(app: App, place: Place & { key: StepKey }, report: Pa
     return at <= app.now() + ahead && eligible(app.store.get('prospect_room', roomId), app, Math.max(at, app.now()));
   };
   const byCloud = read()?.via === 'relay' && !lines.cloudOff;
-  if (!isDue(byCloud ? aheadMs : 0) || (lines.mailboxOff && read()?.via === 'own')) return;
+  if (!isDue(byCloud ? aheadMs : 0) || lines.off.has(read()?.via)) return;
   await freshen(app, place);
   const [campaign, track] = [read(), read()?.tracks[ref]];
   if (!campaign || !track) return;
@@ -229,7 +229,7 @@ async function sendWhenDue(app: App, place: Place & { key: StepKey }, report: Pa
   }
   if (!isDue(0)) return;
   const sent = await sendStep(app, place);
-  if (!sent.ok && sent.isOffline) lines.mailboxOff = true;
+  if (!sent.ok && sent.isOffline) lines.off.add(campaign.via);
   if (sent.ok) report.sent += 1;
   else if (sent.outcome !== 'held') report.failed += 1;
 }
@@ -293,7 +293,7 @@ export async function pass(app: App): Promise<PassReport> {
     return report;
   }
   await pullCloud(app, campaigns);
-  const lines: Lines = {};
+  const lines: Lines = { off: new Set() };
   for (const campaign of campaigns)
     await app
       .use(campaignTurns)(campaign.roomId, () => passOver(app, campaign, report, lines))

@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { reasonOf } from '#core/server/trouble.ts';
+import { isUnreached, reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import {
@@ -139,12 +139,6 @@ export async function asFile(config: Config, { method = '', fromAccount = '', fr
   const prepared = message.html ? await _inlineImagePrep(asDocument(message.html), message.attachments) : {};
   const text = message.text || plainOf(message.html ?? '');
   return String(await compose({ ...message, ...prepared, from, text, headers: { ...message.headers, 'X-Unsent': '1' } }).build());
-}
-
-/** Whether a request failed before there was a connection. */
-function isUnreached(error: unknown): boolean {
-  const { code = '' } = Object(Object(error).cause) as { code?: string };
-  return /^(?:ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ENETUNREACH|ENETDOWN|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT)$/.test(code);
 }
 
 function isTransport(method: string): method is SendMethod {
