@@ -251,6 +251,56 @@ test('nothing more is offered for a record that was deleted elsewhere', async ()
   expect([on._ddState.companyId, column(3), column(5)]).toEqual([undefined, 'Pick a record on the left.', '']);
 });
 
+test('who reads an account’s brief stays where they are when mail comes in, and what is being read says so until the end', async () => {
+  const reading = Promise.withResolvers<unknown>();
+  const digest = {
+    summary: 'Ice. '.repeat(400),
+    points: [],
+    rows: [{ need: 'Ice', status: 'fit', how: '' }],
+    counts: { fit: 1, partial: 0, gap: 0, unknown: 0 },
+    total: 1,
+  };
+  const file = (id: string, more: object): object => ({
+    id,
+    name: id,
+    ext: '',
+    at: '',
+    readable: true,
+    stale: false,
+    hidden: false,
+    ...more,
+  });
+  Object.assign(answers, {
+    '/api/account/brief': { ok: true, brief: { id: 'brief_c1', companyId: 'c1', summary: 'They sell ice.' } },
+    'GET /api/entity-opportunities/c1': { ok: true, links: [] },
+    '/api/doc-digest/list': { ok: true, ai: true, docs: [file('Plan.pdf', { digest }), file('New.pdf', { digest: null })] },
+    '/api/doc-digest/build': reading.promise,
+  });
+  await on._ddSelectCompany('c1');
+  await on._ddSelectSection('brief');
+  const press = (): HTMLButtonElement | null => document.querySelector('#ddCol3 #zvDocDgBtn');
+  await expect.poll(() => press()?.textContent).toBe('Read the document');
+  press()!.click();
+  await expect.poll(() => press()?.disabled).toBe(true);
+  const place = document.getElementById('ddCol3')!;
+  place.querySelector('details')!.open = true;
+  place.style.height = '200px';
+  place.scrollTop = 300;
+  const stands = (): unknown[] => [place.scrollTop, place.querySelector('details')?.open, press()?.textContent];
+  const before = stands();
+  expect(before).toEqual([300, true, 'Reading…']);
+  await on._ddRefresh(new Set(['email']));
+  await new Promise((done) => setTimeout(done, 60));
+  expect(stands()).toEqual(before);
+
+  reading.resolve({ ok: true, read: 4, left: 1, failed: 0 });
+  await expect.poll(() => column(3)).toContain('4 read, 1 still to read — press again');
+  await on._ddRefresh(new Set(['document']));
+  await new Promise((done) => setTimeout(done, 60));
+  expect(column(3)).toContain('1 still to read — press again');
+  place.style.height = '';
+});
+
 test('a picked deal stays picked and says what is new; a person opens with a section that people have', async () => {
   const deal = (id: string, stage: string): object => ({ entityId: id, record: { id, name: id, stage } });
   answers['GET /api/entity-opportunities/c1'] = { ok: true, links: [deal('Trucks', 'Proposal')] };
@@ -377,6 +427,19 @@ test('a meeting stands in the timeline on its own day, whenever it was written d
   const meeting = { id: 'm', activityType: 'meeting', subject: 'Walk the plant', date: '2026-03-05T10:00:00Z' };
   const shown = on._ddTimelineHtml([{ ...meeting, meetingStart: '2020-01-08T14:00:00Z' }], []);
   expect(String(shown)).toContain('Jan 8, 2020');
+});
+
+test('a weekly call that is planned for months ahead leaves the timeline to what happened', () => {
+  const inDays = (days: number): string => new Date(Date.now() + days * 86_400_000).toISOString();
+  const weeks = Array.from({ length: 26 }, (_, at) => ({
+    id: `w${at}`,
+    activityType: 'meeting',
+    subject: 'Weekly call',
+    meetingStart: inDays(7 * at + 2),
+  }));
+  const note = { id: 'n', entityType: 'company', entityId: 'c1', text: 'They chose us', createdAt: inDays(-1) };
+  const shown = String(on._ddTimelineHtml(weeks, [note]));
+  expect([shown.includes('They chose us'), shown.includes('Weekly call')]).toEqual([true, false]);
 });
 
 test('everyone who was ticked is not everyone who was enrolled', async () => {

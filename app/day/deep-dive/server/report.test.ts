@@ -20,9 +20,10 @@ test('a report holds the account’s deals and people, is kept, and becomes a PD
   expect(html).not.toContain('script');
 
   const ai = await scriptAi(app, '## Where it stands\nThey want it.');
-  expect(await app.api(writeReport, { companyId: 'harlow', ratings: '' })).toMatchObject({
-    report: { html: expect.stringContaining('They want it.') },
-  });
+  const read = await app.api(writeReport, { companyId: 'harlow', ratings });
+  const told = read.ok ? read.report.html : '';
+  expect(told).toContain('They want it.');
+  expect(new Set(told.match(/<h2[^>]*>/g)).size, 'looks of headings').toBe(1);
   ai.say(fails.outOfCredit);
   expect(await app.api(writeReport, { companyId: 'harlow', ratings: '' })).toMatchObject({ ok: true, aiError: expect.stringMatching(/./) });
 

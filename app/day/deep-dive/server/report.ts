@@ -70,6 +70,13 @@ async function readingOf(app: App, company: Company): Promise<{ html: string; ai
   return { html: _mdToHtml(_reportDedupe(said.text)), aiError: '' };
 }
 
+/** With every heading like those of the AI's part. */
+async function inOneStyle(html: string): Promise<string> {
+  const { _mdToHtml } = await import('#ai/models/shared/md-to-html.ts');
+  const [heading = '<h2>'] = /<h2[^>]*>/.exec(_mdToHtml('## One')) ?? [];
+  return html.replaceAll('<h2>', heading);
+}
+
 async function write(app: App, company: Company, ratings: string): Promise<{ report: AccountReport; aiError: string }> {
   const { store } = app;
   const companyId = company.id;
@@ -85,7 +92,7 @@ async function write(app: App, company: Company, ratings: string): Promise<{ rep
     title: `${companyName} - Deal Report`,
     generatedAt: new Date(app.now()).toISOString(),
     counts: { contacts: contacts.length, opps: deals.length },
-    html: [_sanitizeHtmlAllow(ratings), html, dealsPart(deals), peoplePart(contacts)].filter(Boolean).join('\n'),
+    html: await inOneStyle([_sanitizeHtmlAllow(ratings), html, dealsPart(deals), peoplePart(contacts)].filter(Boolean).join('\n')),
   });
   return { report, aiError };
 }

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, figure, iconButton, pill } from '#core/page/kit.ts';
+import { rememberFolds } from '#core/page/open-folds.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -30,23 +31,34 @@ function chip(status: Status, count?: number): Html {
 
 const slot = (): HTMLElement | null => document.getElementById('zvDocDg');
 
+const underWay = 'Reading…';
+/** What was said last of the reading of an account's documents; it stands until another account is opened. */
+const said = new Map<string, string>();
+/** The list that was drawn last. A card that is drawn anew has it at once, so that its reader is left where they are. */
+let drawn = { companyId: '', list: html`` };
+
 /** A place for the list of an account, which follows. */
 export function _zvDocDigestSlot(companyId: string): Html | '' {
   if (!companyId) return '';
+  for (const [id, note] of said) if (id !== companyId && note !== underWay) said.delete(id);
   setTimeout(() => void _zvDocDigestLoad(companyId));
-  return html`<div id="zvDocDg" data-cid="${companyId}"></div>`;
+  return html`<div id="zvDocDg" data-cid="${companyId}">${drawn.companyId === companyId && drawn.list}</div>`;
 }
 
 /** Draws only into a place of this very account. */
-export async function _zvDocDigestLoad(companyId: string, note = ''): Promise<void> {
+export async function _zvDocDigestLoad(companyId: string): Promise<void> {
   if (slot()?.dataset['cid'] !== companyId) return;
   const answer = await ask(digestList, { companyId });
-  if (answer.ok && slot()?.dataset['cid'] === companyId) _zvDocDigestDraw(answer, note);
+  if (answer.ok && slot()?.dataset['cid'] === companyId) _zvDocDigestDraw(answer, said.get(companyId));
 }
 
 export function _zvDocDigestDraw({ docs, ai }: DigestList, note = ''): void {
-  const place = slot();
-  if (place) place.innerHTML = html`${_zvDocDigestHtml(docs, ai, note)}`.text;
+  const [place, list] = [slot(), html`${_zvDocDigestHtml(docs, ai, note)}`];
+  if (!place || (place.firstChild && drawn.list.text === list.text)) return;
+  const unfoldAgain = rememberFolds(place);
+  place.innerHTML = list.text;
+  unfoldAgain();
+  drawn = { companyId: place.dataset['cid'] ?? '', list };
 }
 
 function contentOf({ summary, points, rows, counts, total }: CleanDigest): Html {
@@ -57,12 +69,12 @@ function contentOf({ summary, points, rows, counts, total }: CleanDigest): Html 
     ${total > 0 && html`<details class="story"><summary>${counted(total, 'requirement')} ${tally}</summary><ul>${table}</ul>${more}</details>`}`;
 }
 
-function _zvDocDigestOne({ id, name, at, digest, readable, prepared, stale, hidden }: DigestRow): Html {
+function _zvDocDigestOne({ id, name, at, digest, readable, prepared, stale, hidden }: DigestRow, isReading: boolean): Html {
   const unreadable = prepared ? 'Written by zovira from the brief.' : 'No text in it to read.';
   const why = !readable ? unreadable : digest ? stale && 'Its text has changed since it was read.' : 'Not read yet.';
   const tick = { type: 'checkbox', class: 'chk', checked: hidden, onchange: call('_zvDocDigestHide', id, checked) };
   return html`<div class="doc-digest"><header><b class="cut grow">${name}</b>${figure(nearDay(at), 'muted')}
-      ${readable && iconButton({ label: digest ? 'Read it again' : 'Read it', icon: 'refresh', small: true, press: call('_zvDocDigestBuild', id, true) })}</header>
+      ${readable && iconButton({ label: digest ? 'Read it again' : 'Read it', icon: 'refresh', small: true, press: call('_zvDocDigestBuild', id, true), more: { disabled: isReading } })}</header>
     ${digest && contentOf(digest)}${why && html`<p class="muted">${why}</p>`}
     <label class="tick muted"><input${attributes(tick)} />Keep out of Work Zones</label></div>`;
 }
@@ -70,30 +82,38 @@ function _zvDocDigestOne({ id, name, at, digest, readable, prepared, stale, hidd
 export function _zvDocDigestHtml(docs: readonly DigestRow[], ai: boolean, note = ''): Html | '' {
   if (!docs.length) return '';
   const count = docs.filter(({ readable, digest, stale }) => readable && (!digest || stale)).length;
-  const label = count === 1 ? 'Read the document' : `Read the ${count} documents`;
+  const isReading = note === underWay;
+  const label = isReading ? underWay : count === 1 ? 'Read the document' : `Read the ${count} documents`;
   const read = ai
-    ? button({ label, small: true, press: call('_zvDocDigestBuild', '', false), more: { id: 'zvDocDgBtn' } })
+    ? button({ label, small: true, press: call('_zvDocDigestBuild', '', false), more: { id: 'zvDocDgBtn', disabled: isReading } })
     : html`<span class="muted">Set up AI to have these read.</span>`;
   return html`<div class="doc-digest-head"><h4>From the documents</h4><span class="grow"></span>${count > 0 && read}</div>
-    <p id="zvDocDgNote" class="muted" role="status">${note}</p>${docs.map(_zvDocDigestOne)}`;
+    <p id="zvDocDgNote" class="muted" role="status">${note}</p>${docs.map((one) => _zvDocDigestOne(one, isReading))}`;
+}
+
+/** Says how the reading of an account's documents stands, and shows them as they are by now. */
+async function say(companyId: string, note: string): Promise<void> {
+  said.set(companyId, note);
+  await _zvDocDigestLoad(companyId);
 }
 
 /** Reads one document, or with an empty id the next ones of the account that were not read yet. */
 export async function _zvDocDigestBuild(id: string, force: boolean): Promise<void> {
   const companyId = slot()?.dataset['cid'] ?? '';
-  const [press, note] = [document.querySelector<HTMLButtonElement>('#zvDocDgBtn'), document.getElementById('zvDocDgNote')];
-  if (press) Object.assign(press, { disabled: true, textContent: 'Reading…' });
-  if (note) note.textContent = 'Reading…';
+  if (said.get(companyId) === underWay) return;
+  void say(companyId, underWay);
   const answer = await ask(buildDigest, id ? { id, force } : { companyId, force: false });
-  if (!answer.ok) return _zvDocDigestLoad(companyId, `Could not read: ${answer.error || 'no answer'}`);
+  if (!answer.ok) return say(companyId, `Could not read: ${answer.error || 'no answer'}`);
   const { read, left, failed } = answer;
   const all = [`${read} read`, left && `${left} still to read — press again`, failed && `${failed} could not be read`];
-  await _zvDocDigestLoad(companyId, id ? 'Read.' : all.filter(Boolean).join(', '));
+  await say(companyId, id ? 'Read.' : all.filter(Boolean).join(', '));
 }
 
 export async function _zvDocDigestHide(id: string, on: boolean): Promise<void> {
   const answer = await ask(hideDigest, { id, on });
   if (answer.ok) return;
   showToast({ kind: 'error', title: 'Not changed', msg: answer.error });
+  // The tick goes back to what is stored.
+  drawn = { companyId: '', list: html`` };
   await _zvDocDigestLoad(slot()?.dataset['cid'] ?? '');
 }

@@ -76,7 +76,7 @@ registerSection({
   defaultSize: { w: 7, h: 4 },
   // A person has none.
   fits: ['company', 'opportunity', 'lead', 'product', 'custom'],
-  tables: ['account_brief', 'opportunity', 'contact'],
+  tables: ['account_brief', 'opportunity', 'contact', 'document'],
   loadEntity: load,
   headerActions: ({ brief, id }) =>
     brief

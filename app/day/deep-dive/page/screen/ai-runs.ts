@@ -10,6 +10,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { type Note, textOf } from '#book/notes/shared/note.ts';
+import { sentencesOf } from '#book/notes/shared/sentence-end.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
@@ -55,13 +56,8 @@ const isHeading = (line: string): boolean => /^\s*#|^\s*\*\*[^*]+\*\*:?\s*$|:\**
 /** The lines of an answer that say what to do. */
 export function adviceIn(text: string): string[] {
   const said = text.split(/\n+/).filter((line) => !isHeading(line));
-  const sentences = said.flatMap((line) => line.split(/(?<=(?<!\b[ap]\.m|\b(?:mr|ms|mrs|dr|vs|no|inc|ltd))[.!?]\**)\s+/i));
-  const lines = sentences.map((line) =>
-    line
-      .replace(/^[\s\-*•#>\d.)]+/, '')
-      .replaceAll('**', '')
-      .trim(),
-  );
+  const sentences = said.flatMap((line) => sentencesOf(line.replaceAll('**', '')));
+  const lines = sentences.map((line) => line.replace(/^[\s\-*•#>\d.)]+/, '').trim());
   return lines.filter((line) => line.length > 12 && line.length < 220 && advises.test(line)).slice(0, 5);
 }
 

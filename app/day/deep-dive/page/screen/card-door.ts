@@ -4,7 +4,9 @@
  */
 import { on, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { drawRowsInView } from '#core/page/late-rows.ts';
+import { rememberFocus } from '#core/page/focus-again.ts';
+import { drawRowsInView, fillRows } from '#core/page/late-rows.ts';
+import { rememberFolds } from '#core/page/open-folds.ts';
 import { empty, waitingRows } from '#core/page/kit.ts';
 import { followPages, shownPanel } from '#core/page/panels.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
@@ -72,14 +74,17 @@ export async function _ddLoadCardSection(key: string, card: string = key, isOpen
   const context = await contextFor(section, subject);
   if (!isOpen()) return;
   const body = bodyOf(section, context);
-  // What the card adds to its elements belongs to new ones.
-  wasTouched(document.getElementById('ddCol3'));
-  drawContent(key, html`<section class="card" data-edkey="${card}"><header></header><div data-cardbody="1">${body}</div></section>`);
   const column = document.getElementById('ddCol3');
+  const [scrollTop, focusAgain, unfoldAgain] = [column?.scrollTop ?? 0, rememberFocus(), rememberFolds(column)];
+  // What the card adds to its elements belongs to new ones.
+  wasTouched(column);
+  drawContent(key, html`<section class="card" data-edkey="${card}"><header></header><div data-cardbody="1">${body}</div></section>`);
   const drawn = column?.querySelector('.card');
   if (!column || !drawn) return;
+  unfoldAgain();
   on._edCardHead(drawn, context);
-  drawRowsInView(column);
+  if (scrollTop) fillRows(column);
+  else drawRowsInView(column);
   const own = native.find((one) => one.key === key);
   if (own?.drawn) own.drawn(context);
   else sayInDetails('This section is the card itself — everything it does is in column 3.');
@@ -88,4 +93,6 @@ export async function _ddLoadCardSection(key: string, card: string = key, isOpen
   } catch (error) {
     console.error(`[deep dive] the card ${card}:`, error);
   }
+  column.scrollTop = scrollTop;
+  focusAgain(column);
 }

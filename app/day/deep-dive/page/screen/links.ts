@@ -9,6 +9,7 @@ import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { linkRecords, recordList } from '#book/records/shared/record-routes.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { type LinkEntry, recordLinks } from '#book/records/shared/link-routes.ts';
 import { _ddState } from '../state.ts';
 import { fill, showAgain } from './place.ts';
@@ -31,12 +32,12 @@ export async function _ddLinkPicker(): Promise<void> {
   if (!('records' in answer))
     return void fill('ddCol4', empty({ text: answer.error, action: tryAgain(call('_ddLinkPicker')), alert: true }));
   const linked = new Set(_ddState.items.map(linkedId));
-  const free = answer.records.filter(({ id }) => !linked.has(id));
-  const one = (partner: AnyRecord): Html =>
-    row({
-      title: firstText(partner, 'name', 'companyName', 'partnerName') || 'Partner',
-      actions: button({ label: 'Link', small: true, kind: 'line', press: call('_ddLinkDo', partner.id, element) }),
-    });
+  const free = answer.records
+    .filter((partner) => !linked.has(partner.id) && !isUnderReview(partner))
+    .map((partner) => ({ id: partner.id, name: firstText(partner, 'name', 'companyName', 'partnerName') || 'Partner' }))
+    .toSorted((a, b) => a.name.localeCompare(b.name));
+  const one = ({ id, name }: (typeof free)[number]): Html =>
+    row({ title: name, actions: button({ label: 'Link', small: true, kind: 'line', press: call('_ddLinkDo', id, element) }) });
   const none = 'No partners available to link. Create partner records first, then link them here.';
   fill('ddCol4', html`${partHead({ title: 'Link a partner' })}${free.length ? lateRows(free, one, 20) : empty({ text: none })}`);
 }

@@ -10,6 +10,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { type Note, textOf } from '#book/notes/shared/note.ts';
 import { loggedActivityId } from '#book/notes/shared/promise.ts';
+import { _zvTodayLocal, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
 import { activityList } from '#day/calendar/shared/activity-routes.ts';
@@ -141,7 +142,9 @@ function ofNote(note: Note): Moment {
 }
 
 export function _ddTimelineHtml(activities: readonly Activity[], notes: readonly Note[]): Html | '' {
-  const moments = [...activities.map(ofActivity), ...notes.map(ofNote)].filter(({ when }) => when);
+  const today = _zvTodayLocal();
+  // A weekly call is on the calendar for months ahead, and would take the place of all that was.
+  const moments = [...activities.map(ofActivity), ...notes.map(ofNote)].filter(({ when }) => when && localDayOf(when) <= today);
   const latest = moments.toSorted((a, b) => (a.when < b.when ? 1 : -1)).slice(0, mostMoments);
   const one = ({ when, label, text }: Moment): Html =>
     row({
