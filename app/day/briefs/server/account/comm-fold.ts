@@ -8,6 +8,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { messages } from '#outreach/texts/server/door.ts';
 import { recordIdOf } from '../../shared/account-brief.ts';
+import type { BriefItem } from '../door.ts';
 import { accountOf } from './doc-fold.ts';
 import { folding, isFolded } from './fold.ts';
 import { allItems } from './items.ts';
@@ -47,6 +48,12 @@ async function newsByAccount(app: App, since: string): Promise<Map<string, strin
   return new Map([...news].map(([id, { latest, count }]) => [id, `${latest} ${count}`]));
 }
 
+/** A mail is new by its own day. Anything else is so by when it came here: people write up last month's fair, and share old files. */
+const cameAt = ({ kind, at, rec }: BriefItem): string => {
+  const written = kind === 'mail' ? '' : String(rec['updatedAt'] ?? '');
+  return written > at ? written : at;
+};
+
 /** One pass over the accounts with a brief. What one of them could not take waits for the next pass. */
 export async function _commFold(app: App): Promise<void> {
   const { store, use } = app;
@@ -68,7 +75,7 @@ export async function _commFold(app: App): Promise<void> {
     if (!latest || latest === mark.news || !type || folds.busy(accountId)) continue;
     const brief = store.get('account_brief', id);
     const since = before(mark.at);
-    const fresh = brief ? (await allItems(app, type, accountId)).filter((item) => item.at > since && !isFolded(brief, item)) : [];
+    const fresh = brief ? (await allItems(app, type, accountId)).filter((item) => cameAt(item) > since && !isFolded(brief, item)) : [];
     try {
       if (fresh.length) await folds._briefFold(accountId, fresh.slice(0, mostItems));
     } catch (error) {

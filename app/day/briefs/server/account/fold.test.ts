@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { evaluateMeeting } from '#book/notes/shared/note-routes.ts';
+import { editNote, evaluateMeeting } from '#book/notes/shared/note-routes.ts';
 import { features } from '#features.server.ts';
 import { messages, type Messages } from '#outreach/texts/server/door.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
@@ -203,6 +203,22 @@ test('the sweep reads new conversations of accounts that have a brief, each once
   await _commFold(app);
   await _commFold(app);
   expect([ai.asked.length, ai.asked[1]?.prompt.includes('second gateway')]).toEqual([2, true]);
+});
+
+test('a note that was corrected is read again, and the sweep takes what is of last month but came only now', async () => {
+  const app = await startApp();
+  const ai = await scriptAi(app, said([]));
+  await app.api(refreshBrief, { companyId });
+  await app.api(editNote, { id: 'n1', text: 'They want no loss in either cold room this summer.' });
+  expect(await app.api(refreshBrief, { companyId })).toMatchObject({ folded: 1 });
+  expect(ai.asked[1]?.prompt).toContain('either cold room');
+
+  await _commFold(app);
+  await app.store.put('note', { id: 'n2', text: 'At the fair they asked for alarms.', ...about, createdAt: ago(25) });
+  const extractedText = 'The plan of the second site has eleven doors and three rooms.';
+  await app.store.put('document', { id: 'plan', filename: 'Plan.pdf', uploadedAt: ago(40), extractedText, ...about });
+  await _commFold(app);
+  expect(ai.asked.at(-1)?.prompt).toMatch(/eleven doors[^]*asked for alarms/);
 });
 
 test('a meeting that got another name, or another account, leaves the brief at the next update', async () => {

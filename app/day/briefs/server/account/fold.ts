@@ -21,10 +21,11 @@ import { merge, numbered, withoutSuppressed } from './merge.ts';
 /** By which the brief remembers that it has read an item. */
 export const ledgerKey = ({ kind, rec }: Pick<BriefItem, 'kind' | 'rec'>): string => `${kind}:${rec.id}`;
 
-/** A document whose text was read anew since is read again. */
+/** A document whose text was read anew since, and a note that was corrected, are read again. */
 export function isFolded({ folded = {} }: Pick<AccountBrief, 'folded'>, item: BriefItem): boolean {
   const at = folded[ledgerKey(item)];
-  return Boolean(at) && !(item.kind === 'document' && String(item.rec['textExtractedAt'] ?? '') > at!);
+  const rewrittenAt = item.rec[item.kind === 'document' ? 'textExtractedAt' : 'editedAt'];
+  return Boolean(at) && !(String(rewrittenAt ?? '') > at!);
 }
 
 const system = `You keep the standing brief of one record for a seller. You are given the brief as it stands and new material, numbered. Say what the material changes.
