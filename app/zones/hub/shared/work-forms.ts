@@ -85,3 +85,15 @@ export function planParts(plan: string): Fields[] {
   if (parts.length > mostPlanParts) return [];
   return parts.map((part, at) => ({ part: `${at}/${parts.length}`, ...numbered('c', piecesOf(part, fieldLength)) }));
 }
+
+/**
+ * Of `wz_win` and `wz_about`: a text of up to 850 characters, parted between words. The services trim a field and the filing joins
+ * by blanks, so a part ends at a line break only where no blank is near.
+ */
+export function inThree(prefix: string, text: string): Fields {
+  const pieces = text.replace(/[^\S\n]+/g, ' ').match(/\S[^]{283,299}(?= |$)|\S[^]{0,299}(?=\s|$)|\S{300}/g) ?? [];
+  return Object.fromEntries([1, 2, 3].map((at) => [prefix + at, pieces[at - 1] ?? '']));
+}
+export function joinedThree(prefix: string, fields: Fields): string {
+  return [1, 2, 3].flatMap((part) => fields[prefix + part]?.slice(0, 300).trim() || []).join(' ');
+}

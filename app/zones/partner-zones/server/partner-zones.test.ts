@@ -7,6 +7,7 @@ import { merges } from '#book/records/server/door.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
 import { correctReader } from '#zones/mails/shared/invite-routes.ts';
+import { inThree } from '#zones/hub/shared/work-forms.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { openPage, pull } from '../../../../services/cloud/work-page.ts';
 import { accountZones } from '#zones/work-zones/shared/files/account-share.ts';
@@ -306,18 +307,23 @@ test('whoever joins a page has a link of their own, which ends when they are tak
   expect(added.ok && added.refs[olu]).toBe(page.ref);
   await page.send('wz_win', { customer: 'Norr Fisk', title: 'Two sites', s1: 'Done in', s2: 'a week', key: 'w1' });
   await page.send('wz_event', { name: 'Old fair', date: '2020-02-03', key: 'e1' });
+  await page.send('wz_event', { name: 'Fair', date: '2099-04-20', end: '2098-04-22', key: 'e2' });
   await page.send('wz_about', { a1: 'Short', key: 'a1' });
   await page.send('wz_share', { accountId: 'Comp-1', text: 'We know their plant lead', key: 's1' });
   await pull(app, pia);
   expect(app.store.get('partner', 'Part-1')).toMatchObject({
     wins: [{ customer: 'Norr Fisk', summary: 'Done in a week' }],
-    events: [{ id: 'e1' }],
+    events: [{ id: 'e1' }, { id: 'e2' }],
   });
   expect(app.store.get('partner', 'Part-1')?.zoneAbout).toBeUndefined();
   expect(await app.store.find('note', { companyId: 'Comp-1' })).toMatchObject([{ text: 'We know their plant lead' }]);
   await app.use(workZones).publish({ id }, 'test', true);
   const { payload } = await page.ask('roomGet');
-  expect(payload?.work?.partner).toMatchObject({ wins: [{ customer: 'Isfjord' }, { customer: 'Norr Fisk' }], events: [] });
+  expect(payload?.work?.partner).toMatchObject({ wins: [{ customer: 'Isfjord' }, { customer: 'Norr Fisk' }], events: [{ name: 'Fair' }] });
+  const about = `We build cold stores.\n\n${'Since 1998 we plan, build and look after them.\n'.repeat(16)}Ask for Pia.`;
+  await page.send('wz_about', { ...inThree('a', about), key: 'a2' });
+  await pull(app, pia);
+  expect(app.store.get('partner', 'Part-1')?.zoneAbout?.text).toBe(about);
 
   expect(await app.api(shareWorkZone, { person: { email: pia, role: 'manager' }, lens: 'manager' })).toMatchObject({
     error: expect.stringContaining('one address has one page') as string,

@@ -9,6 +9,7 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isWon } from '#book/deals/shared/stages.ts';
 import { industryWords } from '#zones/campaigns/shared/items.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
+import { joinedThree } from '#zones/hub/shared/work-forms.ts';
 import type { PartnerEvent, Partnership, PartnerWin } from '#zones/hub/shared/work.ts';
 import type { ReaderForm } from '#zones/work-zones/server/door.ts';
 
@@ -68,13 +69,14 @@ export function cleanWin(given: unknown): Win | undefined {
 
 function cleanEvent(given: unknown): KeptEvent | undefined {
   const event = Object(given) as Fields;
-  const [name, date] = [cut(event['name'], 120).trim(), dayOf(event['date'])];
+  const [name, date, end] = [cut(event['name'], 120).trim(), dayOf(event['date']), dayOf(event['end'])];
   if (!name || !date) return undefined;
   return {
     id: cut(event['id'], 48),
     name,
     date,
-    end: dayOf(event['end']),
+    // One that is typed as over before it begins would never be shown.
+    end: end > date ? end : '',
     where: cut(event['where'], 120),
     url: webAddress(event['url']),
     note: cut(event['note'], 300),
@@ -231,13 +233,9 @@ type Taker = (partner: Partner, form: SentForm) => Taken | boolean;
 
 const isNew = (list: readonly { id?: string; key?: string }[] = [], key: string): boolean =>
   !list.some((one) => one.id === key || one.key === key);
-/** A long text comes in parts, each in a field of its own. */
-const joined = (fields: SentForm['fields'], prefix: string): string =>
-  [1, 2, 3].flatMap((part) => cut(fields[prefix + part], 300).trim() || []).join(' ');
-
 const takers: Readonly<Record<string, Taker>> = {
   wz_win(partner, { fields, key, by, at }) {
-    const win = isNew(partner.wins, key) && cleanWin({ ...fields, id: key, summary: joined(fields, 's'), source: 'page', by, at });
+    const win = isNew(partner.wins, key) && cleanWin({ ...fields, id: key, summary: joinedThree('s', fields), source: 'page', by, at });
     if (!win) return false;
     partner.wins = [...(partner.wins ?? []), win].slice(-most.wins);
     return { kind: 'win', by, text: [win.customer, win.title].filter(Boolean).join(': ') };
@@ -249,7 +247,7 @@ const takers: Readonly<Record<string, Taker>> = {
     return { kind: 'event', by, text: [`${event.name} on ${event.date}`, event.where].filter(Boolean).join(', ') };
   },
   wz_about(partner, { fields, key, by, at }) {
-    const text = cut(joined(fields, 'a'), most.about);
+    const text = cut(joinedThree('a', fields), most.about);
     if (partner.zoneAbout?.key === key || text.length < 10) return false;
     partner.zoneAbout = { key, text, url: webAddress(fields['url']), by, at };
     return { kind: 'about', by, text: text.slice(0, 300) };

@@ -1,5 +1,6 @@
 // The partnership itself, on a partner's page: wins together, coming events, and the partner in their own words.
 import { html, type Html } from '#core/page/html.ts';
+import { inThree } from '#zones/hub/shared/work-forms.ts';
 import type { PartnerEvent, Partnership, PartnerWin } from '#zones/hub/shared/work.ts';
 import { _linkDomain } from '../../shared/links.ts';
 import { act, element } from '../base/act.ts';
@@ -32,11 +33,6 @@ const partnership = (): Partnership => (heldWork().partner ??= {});
 const removal = (id: string): Html => button('Remove', act('wzEntryRemove', id), asLink);
 const webBox = (value?: string): Html => input('url', 'Link (https://…)', { type: 'url', maxlength: 300, value });
 
-/** A text of up to 900 characters as the three fields of its form, parted between words: the filing joins them with blanks. */
-function inThree(prefix: string, text: string): Record<string, string> {
-  const pieces = text.replace(/\s+/g, ' ').match(/\S.{0,299}(?= |$)|\S{300}/g) ?? [];
-  return Object.fromEntries([1, 2, 3].map((at) => [prefix + at, pieces[at - 1] ?? '']));
-}
 /** Short of 900, since the pieces end between words. */
 const longText = { rows: 4, maxlength: 850 };
 
@@ -66,8 +62,8 @@ function winLine({
   ]);
 }
 
-function eventLine({ id, name, date, end, where, url, note }: PartnerEvent): Html {
-  const days = [date, end !== date && end]
+function eventLine({ id, name, date, end = '', where, url, note }: PartnerEvent): Html {
+  const days = [date, end > date && end]
     .filter(Boolean)
     .map((day) => wzFmtD(String(day)))
     .join(' – ');
