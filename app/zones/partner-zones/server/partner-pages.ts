@@ -47,8 +47,8 @@ export async function status(app: App, partnerId: string, isLight: boolean): Pro
   const short = { ok: true, partner: { id: partnerId, name: partnerName(partner) }, live: pages.filter(isUp).length } as const;
   if (isLight) return short;
   const [accounts, people] = await Promise.all([app.use(partners).accountsFor(partnerId), app.use(partners).peopleOf(partnerId)]);
-  // Whoever's page was taken down has none, and gets it back only when they are ticked.
-  const readers = pages.filter(({ unpublishedAt }) => !unpublishedAt).flatMap((page) => peopleOf(page));
+  // Whoever's page was taken down, or could not be sent up, has none and gets it only when they are ticked.
+  const readers = pages.filter(isUp).flatMap((page) => peopleOf(page));
   const onPages = new Set(readers.map(({ email }) => email));
   const theirs = accounts.map(({ cid }) => cid);
   const byHand = addedByHand(pages, theirs);
@@ -165,7 +165,7 @@ async function pagesForNewcomers(
   before: readonly WorkZone[],
 ): Promise<{ ids: string[]; refused: MadePage[] }> {
   const zones = app.use(workZones);
-  const shown = before.filter(({ unpublishedAt }) => !unpublishedAt);
+  const shown = before.filter(isUp);
   // They read a colleague's page already.
   const readers = new Set(shown.flatMap((page) => peopleOf(page).flatMap(({ first, email }) => (first ? [] : email))));
   const [ids, refused]: [string[], MadePage[]] = [[], []];
@@ -206,7 +206,7 @@ export async function setup(app: App, sent: PartnerSetup): Promise<{ pages: Made
   const { ids, refused: pages } = await pagesForNewcomers(app, partner, sent.people, before);
   const at = new Date(app.now()).toISOString();
   const wish: Wish = { partnerId, name: cut(partnerName(partner), 90), tell: cut(sent.tell, 600), show, share, excluded, accounts, at };
-  for (const id of new Set([...before.flatMap((page) => (page.unpublishedAt ? [] : page.id)), ...ids])) {
+  for (const id of new Set([...before.flatMap((page) => (isUp(page) ? page.id : [])), ...ids])) {
     const wantedOn = (page: WorkZone): string[] => chosen.filter((cid) => isFor(page, cid));
     const zone = await zones.change({ id }, (now) => asWished(now, wantedOn(now), wish));
     if (!before.some((page) => page.id === id) || notify !== notifyOf(before[0]!)) await zones.setNotify(zone, notify);

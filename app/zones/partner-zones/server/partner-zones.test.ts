@@ -404,6 +404,16 @@ test('what moves on an account is news to its partner also after an empty double
   expect(payload?.work?.updates?.map(({ text }) => text)).toEqual([expect.stringContaining('moved from Proposal to Negotiation')]);
 });
 
+test('whose page could not be sent up has none, and gets one only when they are ticked again', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  await world.restartCloud(async () => expect(await app.api(setUpPartner, choices)).toMatchObject({ ok: false }));
+  expect(await app.api(partnerStatus, { partnerId: 'Part-1' })).toMatchObject({ live: 0, people: [{ email: pia, ofPartner: false }] });
+  await app.api(setUpPartner, { ...choices, people: [{ email: olu, name: 'Olu Ade' }] });
+  expect([pia, olu].map((email) => Boolean(app.use(workZones).find(email)?.roomId))).toEqual([false, true]);
+});
+
 test('a partner’s page bears the name that the partner has now', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;
