@@ -14,6 +14,7 @@ function inForm(options: Intl.DateTimeFormatOptions): (text: string | undefined)
 type Writer = ReturnType<typeof inForm>;
 export const monthAndDay: Writer = inForm({ month: 'short', day: 'numeric' });
 export const fullDay: Writer = inForm({ month: 'short', day: 'numeric', year: 'numeric' });
+export const monthOfYear: Writer = inForm({ month: 'short', year: 'numeric' });
 export const weekDay: Writer = inForm({ weekday: 'long', month: 'short', day: 'numeric' });
 export const timeOfDay: Writer = inForm({ hour: 'numeric', minute: '2-digit' });
 export const dayAndTime: Writer = inForm({ dateStyle: 'medium', timeStyle: 'short' });

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { page } from 'vitest/browser';
+import '../style/cards.css';
 import { html } from '#core/page/html.ts';
 import { dealLists } from './home.ts';
 import { trackRecord } from './sales.ts';
@@ -14,9 +16,12 @@ test('a page without amounts has no column for them', () => {
   expect(headings(0)).toEqual(['Account', 'Deal', 'Stage', 'Closes']);
 });
 
-test('a quota that is nearly met does not read as met', () => {
+test('a quota that is nearly met does not read as met, and the quarter stands on one line on a phone', async () => {
   const quarter = { key: 'q', label: 'Q4 2026', won: 1, wonAmount: 199_400, lost: 0, lostAmount: 0, quota: 200_000 };
   const box = document.createElement('div');
   box.innerHTML = html`${trackRecord({ record: { quarters: [quarter] } } as Parameters<typeof trackRecord>[0])}`.text;
   expect(box.textContent).toContain('99% of $200K');
+  await page.viewport(390, 800);
+  document.body.append(box);
+  expect(box.querySelector('summary b')?.getBoundingClientRect().height).toBeLessThan(30);
 });

@@ -2,6 +2,7 @@
 import { html, type Html } from '#core/page/html.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { PageRead, ReviewDeal, SalesRecord, Sender } from '#zones/hub/shared/work.ts';
+import { monthOfYear } from '../base/dates.ts';
 import { card, chip, dotted, figures, fold, labelledList, line, mdHtml, meter, noteLine, table, type Content } from '../base/markup.ts';
 import { wzFmtD, wzMoney } from './send.ts';
 
@@ -50,7 +51,11 @@ function read({ label, window, at, headline, evaluation, keyAccounts, highlights
 
 export function trackRecord({ record = {}, forecast = [] }: Sender): Content {
   const { deals = [], acts = [], reads = [], talks = [] } = record;
-  const months = (some: typeof acts): Content => table(['Month', 'Meetings', 'Calls', 'Emails', 'Notes'], some.toReversed());
+  const months = (some: typeof acts): Content =>
+    table(
+      ['Month', 'Meetings', 'Calls', 'Emails', 'Notes'],
+      some.toReversed().map(([month, ...counts]) => [monthOfYear(`${month}-01`).replace(' ', '\u00a0'), ...counts]),
+    );
   return [
     forecast.length > 0 &&
       card(
