@@ -105,7 +105,16 @@ function candidateDirs(): Set<string> {
     .flatMap((folder) =>
       readdirSync(folder).flatMap((version) => [join(folder, version, 'bin'), join(folder, version, 'installation/bin')]),
     );
-  return new Set([...onPath, '/opt/homebrew/bin', '/usr/local/bin', home('.bun/bin'), home('.volta/bin'), '/usr/bin', ...versions]);
+  return new Set([
+    ...onPath,
+    '/opt/homebrew/bin',
+    '/usr/local/bin',
+    home('.bun/bin'),
+    home('.volta/bin'),
+    '/usr/bin',
+    ...versions,
+    home('.local/bin'),
+  ]);
 }
 
 /** The whole path of a runtime's command; empty when it is not installed. */

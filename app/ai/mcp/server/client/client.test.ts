@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { outboundLog } from '#core/shared/outbound.ts';
 import { aiTools, toolLoops } from '#ai/tools/server/door.ts';
@@ -101,6 +101,16 @@ test('a sign-in may take its time: a question doesn’t wait for it, and the ser
   await vi.waitFor(() => expect(client.status()[0]?.running).toBe(true));
   await app.api(removeServer, { op: 'remove', id: 'my_calendar' });
   expect(await pending).toMatchObject({ error: 'My Calendar stopped' });
+});
+
+test('a program that is named without its folder is found where people install such, as an app from the Dock must', async () => {
+  const bin = join(app.dataDir, 'home/.local/bin');
+  mkdirSync(bin, { recursive: true });
+  writeFileSync(join(bin, 'wiki-server'), `#!/bin/sh\nexec "${process.execPath}" "${script}"\n`, { mode: 0o755 });
+  vi.stubEnv('HOME', join(app.dataDir, 'home'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await app.api(saveServer, { op: 'save', server: { name: 'Wiki', command: 'wiki-server' } });
+  expect(await app.api(testServer, { op: 'test', id: 'wiki' })).toMatchObject({ ok: true });
 });
 
 test('a server that quotes the key which it refuses does not bring it onto the page', async () => {

@@ -3,6 +3,7 @@ import type { Tool } from '@modelcontextprotocol/sdk/types.js';
 import { appVersion } from '#core/server/version.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { McpServer } from '../../shared/config.ts';
+import { findBin } from './catalog.ts';
 
 /** The longest wait for one answer. */
 export const CALL_MS = 45_000;
@@ -42,9 +43,11 @@ export async function connect({ name, command, args, env }: McpServer, ended: ()
     import('@modelcontextprotocol/sdk/client/stdio.js'),
     import('@modelcontextprotocol/sdk/types.js'),
   ]);
+  // Claude Desktop's servers name theirs without its folder, and the PATH may be short.
+  const program = /[\\/]/.test(command) ? command : findBin(command) || command;
   // A launcher such as npx looks for its runtime on the PATH, and lies beside it.
-  const PATH = [isAbsolute(command) && dirname(command), process.env['PATH']].filter(Boolean).join(delimiter);
-  const transport = new StdioClientTransport({ command, args, env: { PATH, ...env }, stderr: 'pipe' });
+  const PATH = [isAbsolute(program) && dirname(program), process.env['PATH']].filter(Boolean).join(delimiter);
+  const transport = new StdioClientTransport({ command: program, args, env: { PATH, ...env }, stderr: 'pipe' });
   // Some quote the key that they refuse, and their words end up on the page and in the log.
   const withoutKeys = (said: string): string =>
     Object.values(env).reduce((text, value) => (value.length < 8 ? text : text.replaceAll(value, '•••')), said);
