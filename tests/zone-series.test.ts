@@ -36,6 +36,8 @@ test('a series is built for the ticked people, an email gets the owner’s words
   await window.getByRole('button', { name: 'Why it fits' }).click();
   const mail = window.frameLocator('iframe');
   await mail.getByText('Everything in one place').last().waitFor();
+  // Whoever tries the button counts as no visit of the reader's.
+  expect(await mail.getByRole('link', { name: 'Open your zone' }).getAttribute('href')).toMatch(/[?&]p=[^&]+&pk=/);
   if (process.env['PICTURES']) await page.screenshot({ path: `${process.env['PICTURES']}/mail.png` });
   await window.getByRole('button', { name: 'Edit' }).click();
   await window.getByRole('textbox', { name: 'Subject' }).fill('Your cold rooms');

@@ -219,6 +219,7 @@ export function* makeZones(clients: Client[], count: number, calendar: Calendar)
       entityName: company.companyName ?? '',
       title,
       roomToken,
+      previewKey: roomToken,
       url: `https://zones.halewright.example/r/${roomToken}`,
       highlights: { on: true, items: highlights },
       content: {

@@ -5,14 +5,15 @@ import { call, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, pill } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
 import { campaignPreview, editMail, uneditMail, type Preview } from '../shared/campaign.ts';
 import { byId, draw, failed, isTyped, note, state } from './state.ts';
 import { standings } from './series.ts';
 
 export function previewBody({ preview, editing }: NonNullable<typeof state.mail>): Html {
-  const { subject, to, name, status, skip, edited, html: words } = preview;
+  const { subject, to, name, status, skip, edited, links, html: words } = preview;
   const [label, tone] = skip ? (['Passed over', 'muted'] as const) : standings[status];
-  const clean = cleanHtml(words).text;
+  const clean = cleanHtml(words).text.replaceAll(xmlText(links.reader), () => xmlText(links.owner));
   const page = `<!doctype html><meta charset="utf-8"><base target="_blank"><style>body{margin:0;background:#f4f6fb}img{max-width:100%}</style>${clean}`;
   const shown = editing
     ? html`<div id="zvZcWords" class="zc-words" contenteditable="true" role="textbox" aria-multiline="true" aria-label="The email" oninput="${call('_zvZoneCampTyped')}" onclick="${call('_zvZoneCampStay', event)}">${cleanHtml(words)}</div>`

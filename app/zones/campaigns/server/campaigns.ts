@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
+import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { guessProduct } from '../shared/items.ts';
 import {
@@ -270,5 +271,8 @@ export function preview(app: App, roomId: string, mail: MailRef): Preview | Refu
   const { track, step } = campaign ? stepAt(campaign, mail) : {};
   if (!track || !step) return refusal('not found');
   const { subject, html, status, skip = '', edited = false } = step;
-  return { ok: true, subject, html, to: track.email, name: track.name, status, skip, edited, editable: editable.includes(status) };
+  const { url = '', previewKey } = app.store.get('prospect_room', roomId) ?? {};
+  const reader = personalLink(url, track.ref);
+  const links = { reader, owner: _roomPreviewUrl(reader, previewKey) };
+  return { ok: true, subject, html, links, to: track.email, name: track.name, status, skip, edited, editable: editable.includes(status) };
 }

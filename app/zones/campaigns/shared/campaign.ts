@@ -201,6 +201,8 @@ export interface Preview {
   ok: true;
   subject: string;
   html: string;
+  /** The reader's link to their page, and the same for the owner, whose looks count as no visit. */
+  links: { reader: string; owner: string };
   to: string;
   name: string;
   status: StepStatus;
