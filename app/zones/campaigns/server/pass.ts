@@ -190,9 +190,11 @@ function holdUntold({ store }: App, campaign: Campaign): void {
 
 const aheadOf = ({ via }: Pick<Campaign, 'via'>): number => (via === 'relay' ? aheadMs : 0);
 
-function hasDue({ now }: App, campaign: Campaign): boolean {
-  return Object.values(campaign.tracks).some((track) =>
-    track.steps.some((step) => canLeave(campaign, track, step) && dueAt(campaign, track, step) <= now() + aheadOf(campaign)),
+function dueNow({ now }: App, campaign: Campaign): { ref: string; key: StepKey }[] {
+  const isDue = (track: Track, step: Step): boolean =>
+    canLeave(campaign, track, step) && dueAt(campaign, track, step) <= now() + aheadOf(campaign);
+  return Object.values(campaign.tracks).flatMap((track) =>
+    track.steps.flatMap((step) => (isDue(track, step) ? { ref: track.ref, key: step.key } : [])),
   );
 }
 
@@ -234,13 +236,11 @@ async function sendWhenDue(app: App, place: Place & { key: StepKey }, report: Pa
   else if (sent.outcome !== 'held') report.failed += 1;
 }
 
-async function sendDue(app: App, { roomId }: Campaign, report: PassReport, lines: Lines): Promise<void> {
-  const tracks = (): Campaign['tracks'] => app.store.get('zone_campaign', campaignId(roomId))?.tracks ?? {};
-  for (const ref of Object.keys(tracks()))
-    for (const { key } of tracks()[ref]?.steps ?? []) {
-      await pause();
-      await sendWhenDue(app, { roomId, ref, key }, report, lines);
-    }
+async function sendDue(app: App, campaign: Campaign, report: PassReport, lines: Lines): Promise<void> {
+  for (const mail of dueNow(app, campaign)) {
+    await pause();
+    await sendWhenDue(app, { roomId: campaign.roomId, ...mail }, report, lines);
+  }
 }
 
 async function passOver(app: App, { roomId }: Campaign, report: PassReport, lines: Lines): Promise<void> {
@@ -288,7 +288,7 @@ export async function pass(app: App): Promise<PassReport> {
     ({ status, _cancel, updatedAt }) => status === 'active' || (_cancel && _cancel !== '[]') || String(updatedAt) > yesterday,
   );
   const campaigns = busy.flatMap(({ id }) => app.store.get('zone_campaign', id) ?? []);
-  if (campaigns.some((campaign) => hasDue(app, campaign)) && !(await app.use(hearAnswers)())) {
+  if (campaigns.some((campaign) => dueNow(app, campaign).length) && !(await app.use(hearAnswers)())) {
     app.use(passSoon)(againMs);
     return report;
   }
