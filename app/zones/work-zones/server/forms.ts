@@ -1,6 +1,7 @@
 // Files what readers send from their pages: on the Work Zone's record, and on the accounts.
 import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -218,8 +219,17 @@ async function fileWaiting(zoneId: string, { zone: room, fileTask }: Arrival, ap
     return [form];
   };
 
-  async function file(form: ReaderForm): Promise<void> {
-    const zone = zones.get(zoneId);
+  let read: { version: number; zone: WorkZone | undefined } | undefined;
+  /** As it is now. A record of many accounts takes long to read, and few forms change it. */
+  function zoneNow(): WorkZone | undefined {
+    const version = app.store.tableVersion('work_zone');
+    if (read?.version !== version) read = { version, zone: zones.get(zoneId) };
+    return read.zone;
+  }
+
+  /** Adds to `marks` what tells the form from one that comes again. */
+  async function file(form: ReaderForm, marks: string[]): Promise<void> {
+    const zone = zoneNow();
     const handler = handlers.get(form.title);
     if (!zone || !handler) return;
     const { key = '', accountId = '' } = form.fields;
@@ -230,7 +240,7 @@ async function fileWaiting(zoneId: string, { zone: room, fileTask }: Arrival, ap
       zone.accounts.some(({ cid }) => cid === accountId) || Boolean(room.content?.work?.accounts?.some(({ cid }) => cid === accountId));
     if (accountId && !(app.store.get('company', accountId) && isOnPage())) return;
     await handler(form, { zone, zones, app, fileTask });
-    if (mark) await zones.change(zone, ({ filed = [] }) => ({ filed: [...filed, mark].slice(-mostFiled) }));
+    if (mark) marks.push(mark);
   }
 
   const { filedUntil = '' } = zones.get(zoneId) ?? {};
@@ -238,15 +248,23 @@ async function fileWaiting(zoneId: string, { zone: room, fileTask }: Arrival, ap
     .filter((act) => act && act.at > filedUntil && (act.kind === 'drop' || (act.kind === 'form' && act.formTitle?.startsWith('wz_'))))
     .toSorted((a, b) => a.at.localeCompare(b.at));
   for (const act of waiting) {
-    const zone = zones.get(zoneId);
+    const zone = zoneNow();
     if (!zone) return;
+    const marks: string[] = [];
     try {
       if (act.kind === 'drop') await keepDrop(act, zone, { zone, zones, app, fileTask });
-      else for (const form of expanded(formOf(act, room, zone))) await file(form);
+      else
+        for (const form of expanded(formOf(act, room, zone))) {
+          await pause();
+          await file(form, marks);
+        }
     } catch (error) {
       app.log(`[work-zone] ${act.formTitle || act.kind} of ${zone.email} was not filed: ${reasonOf(error)}`);
     }
-    await zones.change(zone, () => ({ filedUntil: act.at }));
+    await zones.change(zone, ({ filed = [] }) => ({
+      filedUntil: act.at,
+      ...(marks.length && { filed: [...filed, ...marks].slice(-mostFiled) }),
+    }));
   }
 }
 

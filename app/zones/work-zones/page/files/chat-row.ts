@@ -18,10 +18,8 @@ const row: { id: string; holder?: HTMLElement | null; state?: ChatStatus } = { i
 
 function drawn(id: string, state: ChatStatus): Html {
   const { on: isOn, live, accounts, docs, chars, cut, docsUnread, docsOver, docsTicked, showTicked, needsPublish, perDay } = state;
-  const from = [
-    accounts > 0 && `what the page says of ${counted(accounts, 'account')}`,
-    docs.length > 0 && counted(docs.length, 'document'),
-  ];
+  const read = docs.length - docsUnread.length - docsOver.length;
+  const from = [accounts > 0 && `what the page says of ${counted(accounts, 'account')}`, read > 0 && counted(read, 'document')];
   const sources = from.filter(Boolean).join(' and ');
   const what = sources
     ? `Readers ask, and it answers from ${sources} (${short(chars)} characters), up to ${perDay} times a day.`

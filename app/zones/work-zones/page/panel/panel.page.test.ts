@@ -85,3 +85,10 @@ test('the chat is not said to be off while a big page is still being put togethe
   await on._zvWorkAskSet('Work-1', false);
   expect(document.getElementById('toasts')?.textContent).toContain('It leaves the page with the next publish.');
 });
+
+test('the chat’s row counts the documents that it answers from, and not those that found no room', async () => {
+  answers['/api/work-zone/ask/status'] = { ...status, docs: [{}, {}, {}], docsUnread: ['Scan'], docsOver: ['Atlas'], chars: 900 };
+  const holder = document.createElement('div');
+  await on._zvWorkAskRow(holder, 'Work-9');
+  expect(holder.textContent).toMatch(/answers from 1 document \(.*No room left for: Atlas/s);
+});

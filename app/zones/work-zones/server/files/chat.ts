@@ -31,6 +31,8 @@ import { knowWork } from './know-work.ts';
 
 const CHAT_PER_DAY = 100;
 const mostRows = 400;
+/** Report 9 before report 10. */
+const byName = new Intl.Collator(undefined, { numeric: true });
 const isoNow = (app: App): string => new Date(app.now()).toISOString();
 
 interface Ticked {
@@ -149,10 +151,10 @@ export async function docsFor(app: App, id: string, which: Which): Promise<Picke
       on: on.has(doc.id),
     });
   });
-  const sortedRows = rows.sort((a, b) => a.name.localeCompare(b.name) || b.at.localeCompare(a.at));
+  const sortedRows = rows.sort((a, b) => byName.compare(a.name, b.name) || b.at.localeCompare(a.at));
   // What is ticked is listed in any case, or the next save would untick it.
   const docs = sortedRows.filter((row, at) => at < mostRows || row.on);
-  const sorted = (names: Iterable<string>): string[] => [...new Set(names)].sort((a, b) => a.localeCompare(b));
+  const sorted = (names: Iterable<string>): string[] => [...new Set(names)].sort(byName.compare);
   return {
     ok: true,
     which,

@@ -28,15 +28,17 @@ export function pasteOf(form: ReaderForm): ReaderForm | undefined {
     : { ...form, title: 'wz_note', fields };
 }
 
-/** The page may name accounts that were merged since it went up. */
+/** All move at once, for each write of a page's record takes a while. The page may name accounts that were merged since it went up. */
 function bulkOf(form: ReaderForm, heirOf: Heirs): ReaderForm[] {
   const { state: given = '', text = '', key = '' } = form.fields;
   const [state, note, ownKey] = [given.trim().toLowerCase(), cut(text.trim(), 300), key ? cut(key, 40) : cut(form.at, 30)];
-  const moves = (STATES as string[]).includes(state);
-  return [...new Set(idsOf(form.fields).map(heirOf))].flatMap((accountId): ReaderForm[] => [
-    ...(moves ? [{ ...form, title: 'wz_target', fields: { accountId, state } }] : []),
-    ...(note ? [{ ...form, title: 'wz_note', fields: { accountId, text: note, key: cut(`${ownKey}:${accountId}`, 64) } }] : []),
-  ]);
+  const cids = [...new Set(idsOf(form.fields).map(heirOf))];
+  const moved = (STATES as string[]).includes(state) ? [{ ...form, title: 'wz_targets', fields: { ids: cids.join(), state } }] : [];
+  const noted = cids.map((accountId): ReaderForm => {
+    const fields = { accountId, text: note, key: cut(`${ownKey}:${accountId}`, 64) };
+    return { ...form, title: 'wz_note', fields };
+  });
+  return [...moved, ...(note ? noted : [])];
 }
 
 /** Nothing for a form that stands for itself. */

@@ -115,4 +115,11 @@ test('targets are added from a pasted list, moved by the reader, and leave in a 
   expect(await app.api(routes.finishAsk, { id, askId: 'l1' })).toMatchObject({ changed: true });
   expect(await app.api(routes.finishAsk, { id, askId: 'l2' })).toMatchObject({ changed: false });
   expect(await app.api(routes.setTarget, { id: 'Work-9', cid: 'Comp-1', state: 'new' })).toMatchObject({ error: 'that zone is not here' });
+
+  // However many move, the record of their page is written once for them and once for the act.
+  const before = app.store.tableVersion('work_zone');
+  await send('wz_bulk', { ...idFields(ids), state: 'researching', text: 'Back to them', key: 'b2' });
+  await pull(app, ben);
+  expect((await rows()).rows.map(({ state }) => state)).toEqual(['researching', 'researching', 'researching']);
+  expect(app.store.tableVersion('work_zone') - before).toBe(2);
 });

@@ -121,10 +121,18 @@ export function makeBulk(app: App): Bulk {
   };
 }
 
+function moveTargets(
+  cids: readonly string[],
+  { fields: { state = '' }, by, at }: ReaderForm,
+  { zone: { ...zone }, zones }: Filing,
+): unknown {
+  const isMoved = cids.filter((cid) => applyState(zone, cid, state, by, at)).length > 0;
+  return isMoved && zones.change(zone, () => ({ targets: zone.targets }));
+}
+
 export const targetForms: { readonly [title: string]: (form: ReaderForm, filing: Filing) => unknown } = {
-  wz_target({ fields: { accountId = '', state = '' }, by, at }, { zone: { ...zone }, zones }) {
-    return applyState(zone, accountId, state, by, at) && zones.change(zone, () => ({ targets: zone.targets }));
-  },
+  wz_target: (form, filing) => moveTargets([form.fields['accountId'] ?? ''], form, filing),
+  wz_targets: (form, filing) => moveTargets(cidsOf(form.fields['ids']?.split(',') ?? []), form, filing),
   async wz_target_list(form, { zone, zones, app }) {
     const accounts = await accountsOnFile(app);
     const count = (names: readonly string[]): ReturnType<Parameters<typeof takeLists>[2]> => {
