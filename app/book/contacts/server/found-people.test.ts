@@ -43,12 +43,11 @@ test('people whom a note names and the account lacks wait for the user’s word,
   };
   const moller = { lastName: 'Möller', jobTitle: 'Head of purchasing', companyId: 'c1' };
   expect(found).toMatchObject({ ok: true, staged: [{ entityType: 'contact', record: ann }, { record: moller }] });
-  // Until it is decided she is shown again, and not made again.
+  // Until it is decided she is shown again, and not made again; whoever is like her is told each time.
+  const { id } = app.store.findLite('contact', ['lastName']).find(({ lastName }) => lastName === 'Lee')!;
+  await app.store.put('contact', { id: 'twin', firstName: 'Ann', lastName: 'Lee', company: 'Corvane' });
   expect(await scan()).toMatchObject({
-    staged: [
-      { record: { ...ann, id: app.store.findLite('contact', ['lastName']).find(({ lastName }) => lastName === 'Lee')?.id } },
-      { record: moller },
-    ],
+    staged: [{ record: { ...ann, id }, duplicates: [{ id: 'twin' }] }, { record: moller }],
   });
 
   // A person whose account is not on file is filed under none.

@@ -86,11 +86,14 @@ async function placer(
 /** An earlier look at the note found them, and nobody has decided yet. */
 const isWaiting = (contact: Contact): boolean => '_pendingConfirm' in contact;
 
-async function stage(app: App, person: Partial<Contact>): Promise<FoundPerson> {
-  const like = await app.use(duplicates)._findDuplicates('contact', person);
+async function forReview({ use }: App, person: Contact): Promise<FoundPerson> {
+  const record = { ...person };
+  return { entityType: 'contact', entityId: record.id, record, duplicates: await use(duplicates)._findDuplicates('contact', record) };
+}
+
+function stage({ store }: App, person: Partial<Contact>): Promise<Contact> {
   const waiting = { ...person, id: newId('Cont-', 8), _pendingConfirm: true };
-  const record = await app.store.put('contact', waiting, { actor: 'system', reason: 'found by the AI' });
-  return { entityType: 'contact', entityId: record.id, record: { ...record }, duplicates: like };
+  return store.put('contact', waiting, { actor: 'system', reason: 'found by the AI' });
 }
 
 /** Puts those on file whom the account lacks. Who waits for a decision already is given as they stand. */
@@ -104,11 +107,7 @@ async function stageNew(app: App, named: readonly Named[], companyId: string, do
   const staged: FoundPerson[] = [];
   for (const person of fresh) {
     const before = members.find((one) => isSame(person, one));
-    staged.push(
-      before
-        ? { entityType: 'contact', entityId: before.id, record: { ...before }, duplicates: [] }
-        : await stage(app, { ...person, ...placeOf(person) }),
-    );
+    staged.push(await forReview(app, before ?? (await stage(app, { ...person, ...placeOf(person) }))));
   }
   return staged;
 }

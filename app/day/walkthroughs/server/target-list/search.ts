@@ -11,6 +11,8 @@ import type { FoundCompany } from '#book/companies/shared/enrich-provider.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { countInWords } from '#book/records/shared/typed-number.ts';
+import { hasOwnSite } from '#book/records/shared/website.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import {
   askForTargets,
@@ -38,7 +40,12 @@ export function limitsOf({ loadConfig }: App): Limits {
 }
 const capped = (wanted: number, limit: number): number => (limit > 0 ? Math.min(wanted, limit) : wanted);
 
-const domainIn = (...given: unknown[]): string => given.map(domOf).find((domain) => domain.indexOf('.') > 0) ?? '';
+/** Of a firm that has a page on Facebook alone, there is none. */
+const domainIn = (...given: string[]): string =>
+  given
+    .filter(hasOwnSite)
+    .map(domOf)
+    .find((domain) => domain.indexOf('.') > 0) ?? '';
 const keyOf = ({ domain, name }: { domain: string; name: string }): string => domain || _coNameCanon(name);
 
 /** Marks what is on file already. */
@@ -155,7 +162,8 @@ export async function aiCompanies(app: App, asked: NonNullable<(typeof askForTar
     const [name, industry, city, state, country, why] = ['name', 'industry', 'city', 'state', 'country', 'why'].map((key) =>
       firstText(one, key),
     ) as [string, string, string, string, string, string];
-    const employees = Number.parseInt(firstText(one, 'employees').replaceAll(/\D/g, ''), 10) || null;
+    // Of "50-100" nobody knows how many they are.
+    const employees = countInWords(firstText(one, 'employees')) || null;
     const domain = domainIn(firstText(one, 'domain', 'website'));
     if (name)
       take({ name, domain, industry, employees, revenue: null, city, state, country, linkedin: '', existingId: '', existingName: '', why });

@@ -35,12 +35,20 @@ test('without a provider the search says so, and an AI can name companies in its
     error: expect.stringMatching(/^No data provider/),
   });
   ai.say({
-    json: { companies: [{ name: 'Cold Three', domain: 'https://cold3.example/', why: 'Dairy' }, { name: 'New', domain: 'unknown' }, {}] },
+    json: {
+      companies: [
+        { name: 'Cold Three', domain: 'https://cold3.example/', why: 'Dairy' },
+        { name: 'New', domain: 'facebook.com/new', employees: '50-100' },
+        { name: 'Old', domain: 'unknown', employees: '1.200' },
+        {},
+      ],
+    },
   });
   expect(await app.api(askForTargets, { keywords: ['dairy'], want: 5 })).toMatchObject({
     companies: [
       { name: 'Cold Three', domain: 'cold3.example', existingId: 'known', why: 'Dairy' },
-      { name: 'New', domain: '', existingId: '' },
+      { name: 'New', domain: '', existingId: '', employees: null },
+      { name: 'Old', domain: '', employees: 1200 },
     ],
   });
 });
