@@ -162,23 +162,23 @@ async function searchOne(state: State, id: string): Promise<void> {
   o.status[id] = answer.ok ? 'done' : 'failed';
 }
 
-/** One account after another; what was searched before is not searched again. */
+/** One account after another, as they are ticked by then; what was searched before is not searched again. */
 async function search(state: State): Promise<void> {
   const { o } = state;
+  const next = (): ThinAccount | undefined => picked(o).find(({ id }) => !o.found[id] && !o.status[id]);
   o.running = true;
-  for (const { id } of picked(o)) {
-    if (flow.mine() !== state) break;
-    if (!o.found[id] && !o.status[id]) await searchOne(state, id);
-  }
+  for (let account = next(); account && flow.mine() === state; account = next()) await searchOne(state, account.id);
   o.running = false;
   flow.update(state, {});
 }
 
 export async function _zvsFxStep(to: number): Promise<void> {
   const state = flow.mine();
-  if (!state || state.o.running) return;
+  // The Back above the steps leads away from a search, and this back to it.
+  const isBackToIt = state?.step === 1 && to === 2;
+  if (!state || (state.o.running && !isBackToIt)) return;
   flow.step(to);
-  if (state.step === 2 && !state.error) await search(state);
+  if (state.step === 2 && !state.error && !state.o.running) await search(state);
 }
 
 /** Searches an account again whose search failed, or goes on where the search ended. */

@@ -133,6 +133,22 @@ test('a search for executives that ended when the user left goes on with the nex
   await vi.waitFor(() => expect(left).toHaveProperty('o.status.harlow', 'done'));
 });
 
+test('during a search Back leads to the accounts and Continue to the search, which leaves out whoever was unticked', async () => {
+  const first = Promise.withResolvers<object>();
+  answers['/api/company/find-executives'] = () => first.promise;
+  await on._zvsWizOpen('find_execs', { companyIds: ['polar', 'harlow'] });
+  const before = asked.length;
+  void on._zvsFxStep(2);
+  on._zvsBack();
+  on._zvsFxPick('harlow', false);
+  await on._zvsFxStep(2);
+  expect(stage()).toContain('Searching…');
+  first.resolve({ ok: true, staged: [], webSearchUsed: true, searchUnavailable: false, skipped: 0 });
+  await vi.waitFor(() => expect(stage()).toContain('Nobody new was found.'));
+  const searched = asked.slice(before).filter(({ path }) => path === '/api/company/find-executives');
+  expect(searched).toMatchObject([{ body: { companyId: 'polar' } }]);
+});
+
 test('an account that is typed is found among all, and Enter goes no step further', async () => {
   const account = (id: string): object => ({ id, name: id, domain: '', industry: '', contacts: 0, hot: false, deals: 0 });
   answers['/api/start/find-execs'] = () => ({
