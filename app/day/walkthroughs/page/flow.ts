@@ -1,9 +1,9 @@
 /** The life that all walkthroughs share: they read, go from step to step, and end in one press and a card that says what it did. */
-import { call, type Handlers, on } from '#core/page/handlers.ts';
+import { call, type Handlers, on, wrap } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { empty, tryAgain } from '#core/page/kit.ts';
 import { drawRowsInView } from '#core/page/late-rows.ts';
-import { followPages } from '#core/page/panels.ts';
+import { followPages, touches } from '#core/page/panels.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Part, WalkState } from '#day/start/shared/walkthrough.ts';
 import { _zvsWizKit as kit } from './kit.ts';
@@ -51,6 +51,8 @@ export interface FlowPlan<State extends FlowState> {
    * is offered now. What they have chosen stays.
    */
   again?(state: State): Promise<unknown>;
+  /** The tables that others may write while the steps show; `again` reads them then, too. */
+  tables?: string[];
   /** All but the done card, which is the last one; a function where they depend on the user's answers. */
   steps: readonly Step<State>[] | ((state: State) => readonly Step<State>[]);
   done: { title: string | ((state: State) => string); buttons?(state: State): Html[] };
@@ -151,13 +153,18 @@ export function _zvsWizFlow<State extends FlowState>(plan: FlowPlan<State>): Flo
   const toStep = (to: number): Call => (call as (name: string, to: number) => Call)(plan.onStep, to);
   const home = (at: Context): Html => kit.btn(at, 'Back to Start', call('_zvsHome'), true);
 
-  if (plan.again)
-    followPages(async () => {
-      const state = idle();
-      // The page that was left for another is followed, too.
-      if (!state || state.parts || !context().stage()?.checkVisibility()) return;
-      await plan.again!(state);
-      update(state, {});
+  async function readAgain(): Promise<void> {
+    const state = idle();
+    // The page that was left for another is followed, too.
+    if (!state || state.parts || !context().stage()?.checkVisibility()) return;
+    await plan.again?.(state);
+    update(state, {});
+  }
+  if (plan.again) followPages(readAgain);
+  if (plan.tables)
+    wrap('_zvDataApply', `walkthrough ${key}`, (before) => (changed) => {
+      before(changed);
+      if (touches(changed, plan.tables!)) void readAgain();
     });
 
   return {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { EventToFollow } from '../../shared/after-event.ts';
@@ -27,4 +27,15 @@ test.each([60, 390])('who marks guest %i of a long list goes on there', async (a
   const marked = list().querySelector('[aria-pressed=true]')!;
   const [{ top }, frame] = [marked.getBoundingClientRect(), list().getBoundingClientRect()];
   expect(top >= frame.top - 60 && top < frame.bottom).toBe(true);
+});
+
+test('a guest who is checked in while the steps are open is no no-show, and the user’s own marks stay', async () => {
+  await on._zvsWizOpen('after_event', { eventId: 'ev' });
+  on._zvsAeMarkAll('rest');
+  on._zvsAeMark('l1', 'came');
+  Object.assign(evening.people.registered[0]!, { attended: true });
+  on._zvDataApply(new Set(['lead']));
+  const pressed = (): (string | null)[] =>
+    [...document.querySelectorAll('.wiz-people [aria-pressed=true]')].slice(0, 3).map(({ textContent }) => textContent);
+  await vi.waitFor(() => expect(pressed()).toEqual(['Came', 'Came', 'Didn’t']));
 });

@@ -53,8 +53,16 @@ const untouched = (): Options => ({
   drop: new Set(),
 });
 
+const markOf = ({ attended, noShow }: Guest): Mark => (attended ? 'came' : noShow ? 'noshow' : '');
+
+/** Whoever was marked elsewhere since, such as at the door, is so here; the other marks are the user's. */
+function takeOver(o: Options, now: EventToFollow): void {
+  const before = new Map(o.d?.people.registered.map((guest) => [guest.leadId, markOf(guest)]));
+  for (const guest of now.people.registered) if (before.get(guest.leadId) !== markOf(guest)) o.marks[guest.leadId] = markOf(guest);
+  o.d = now;
+}
+
 function optionsFor(d: EventToFollow): Options {
-  const markOf = ({ attended, noShow }: Guest): Mark => (attended ? 'came' : noShow ? 'noshow' : '');
   const marks = Object.fromEntries(d.people.registered.map((guest) => [guest.leadId, markOf(guest)]));
   return { ...untouched(), d, marks, clickedOn: d.people.clicked.length > 0 };
 }
@@ -238,10 +246,17 @@ const flow = _zvsWizFlow<State>({
   subtitle: ({ o }) => o.d?.event.name ?? '',
   onStep: '_zvsAeStep',
   open,
-  async again({ o }) {
-    const answer = o.d && (await ask(eventToFollow, { event: o.d.event.id }));
-    if (answer?.ok && o.d?.event.id === answer.event.id) o.d.allSeqs = answer.allSeqs;
+  async again(state) {
+    const { o } = state;
+    if (!o.d) {
+      const list = await ask(eventsToFollow, {});
+      if (list.ok) state.events = list.events;
+      return;
+    }
+    const answer = await ask(eventToFollow, { event: o.d.event.id });
+    if (answer.ok && o.d.event.id === answer.event.id) takeOver(o, answer);
   },
+  tables: ['lead'],
   steps: [
     {
       label: 'Which event',
