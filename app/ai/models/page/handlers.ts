@@ -7,6 +7,7 @@ export {
   _aiaEmailText,
   _aiaEnrichScan,
 } from './analysis/draft.ts';
+export { _aiaFacts } from './analysis/facts.ts';
 export { _aiaResolvePrompt, _aiaRunKey } from '../shared/analyses.ts';
 export { _aiaLoadActions, _aiaPaneHtml, _aiaRunCardHtml, _aiaSelect } from './analysis/pane.ts';
 export { _aiaAddStaged, _aiaFindPeople, _aiaStaged } from './analysis/people.ts';

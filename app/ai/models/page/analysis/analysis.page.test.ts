@@ -86,6 +86,19 @@ test.each([
   expect(factsOf(type, record).company).toBe(company);
 });
 
+test('on a person’s page a prompt knows their company’s website and industry', async () => {
+  served.answers['/api/entity/company/sea'] = {
+    ok: true,
+    record: { companyName: 'Sea AS', companyUrl: 'sea.example', companyIndustry: 'Fish' },
+  };
+  expect(await on._aiaFacts('contact', { firstName: 'Ann', lastName: 'Lee', company: 'Sea', companyId: 'sea' })).toEqual({
+    company: 'Sea',
+    contact: 'Ann Lee',
+    url: 'sea.example',
+    industry: 'Fish',
+  });
+});
+
 test('the record’s own runs stand under their analysis, the newest open', () => {
   expect([...document.querySelectorAll('#aiaList button')].map((one) => one.textContent.trim())).toEqual([
     'Summary2',

@@ -13,13 +13,15 @@ import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { trackingSummary, type TrackedType, type TrackingSummary } from '#outreach/tracking/shared/tracking.ts';
 import type { SavedPrompt } from '../../shared/prompt-library.ts';
 import { aiReady } from '../../shared/ready.ts';
-import { entriesFor, factsOf, groupRuns } from '../../shared/analyses.ts';
+import { entriesFor, factsOf, groupRuns, type PromptFacts } from '../../shared/analyses.ts';
+import { _aiaFacts } from './facts.ts';
 import { _aiaPaneHtml, listItem, timeOf } from './pane.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
     airuns?: Note[];
     aiLibrary?: SavedPrompt[];
+    aiFacts?: Required<PromptFacts>;
     aiTrk?: TrackingSummary | null;
     /** An AI is set up that can be asked. */
     aiIsReady?: boolean;
@@ -36,24 +38,31 @@ async function runsOf(type: string, id: string): Promise<Note[]> {
     .toSorted((a, b) => timeOf(b).localeCompare(timeOf(a)));
 }
 
-async function load({ mode, type, id }: CardContext): Promise<Partial<CardContext>> {
+async function load({ mode, type, id, record }: CardContext): Promise<Partial<CardContext>> {
   if (mode === 'room' || !type || !id) return { airuns: [], aiLibrary: [] };
-  const [airuns, config, summary] = await Promise.all([
+  const [airuns, config, summary, aiFacts] = await Promise.all([
     runsOf(type, id),
     ask(readConfig, {}),
     tracked.has(type) ? ask(trackingSummary, { entityType: type as TrackedType, entityId: id }) : undefined,
+    _aiaFacts(type, record ?? {}),
   ]);
   const known = 'error' in config ? {} : config;
   const library = known.aiPersona?.promptLibrary;
-  return { airuns, aiLibrary: Array.isArray(library) ? library : [], aiTrk: summary?.ok ? summary : null, aiIsReady: aiReady(known) };
+  return {
+    airuns,
+    aiLibrary: Array.isArray(library) ? library : [],
+    aiTrk: summary?.ok ? summary : null,
+    aiFacts,
+    aiIsReady: aiReady(known),
+  };
 }
 
 function remember(context: CardContext): void {
-  const { type, id, record, airuns = [], aiLibrary = [] } = context;
+  const { type, id, record, airuns = [], aiLibrary = [], aiFacts = factsOf(type, record) } = context;
   const runsByKey = groupRuns(airuns, aiLibrary);
   const prompts = entriesFor(type, aiLibrary, runsByKey);
   const chosen = on._aiaSelEnt === id ? prompts.findIndex(({ key }) => key === on._aiaSelKey) : -1;
-  on._aiaData = { entityType: type, entityId: id, ...factsOf(type, record), prompts, runsByKey, sel: Math.max(0, chosen) };
+  on._aiaData = { entityType: type, entityId: id, ...aiFacts, prompts, runsByKey, sel: Math.max(0, chosen) };
 }
 
 /** What the mails to this record came to, which says how warm it is. */

@@ -4,7 +4,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import { _aiaResolvePrompt, factsOf } from '#ai/models/shared/analyses.ts';
+import { _aiaResolvePrompt } from '#ai/models/shared/analyses.ts';
 import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import type { SavedPrompt } from '#ai/models/shared/prompt-library.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
@@ -79,7 +79,7 @@ export async function _ccAiRunField(control: HTMLButtonElement, ...place: Place)
   if (!on._entityDetailState) return;
   // From the first press on, so that a double click pays for one run.
   const done = atWork(control, 'Running...');
-  const facts = factsOf(entityType, openRecord(entityType, entityId)?.record ?? {});
+  const facts = await on._aiaFacts(entityType, openRecord(entityType, entityId)?.record ?? {});
   const block = _ccFindBlock(await on.loadEntityLayout(entityType), cardId, blockId);
   const { text: prompt, webSearch, err } = await _ccAiResolvePrompt(block);
   if (!block || !prompt) {

@@ -1,4 +1,3 @@
-import { factsOf } from '#ai/models/shared/analyses.ts';
 import { notFromWeb, runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
@@ -10,7 +9,7 @@ export async function _zvRunPromptChip(type: string, id: string, promptName: str
   const prompt = on._zvNaCache?.prompts.find(({ name }) => name === promptName);
   if (!prompt) return void on.showToast({ kind: 'error', title: 'Prompt not found', msg: promptName });
   const found = await ask(recordByQuery, { type: type as TableName, id });
-  const userPrompt = on._aiaResolvePrompt(prompt.prompt, factsOf(type, found.ok ? found.record : {}));
+  const userPrompt = on._aiaResolvePrompt(prompt.prompt, await on._aiaFacts(type, found.ok ? found.record : {}));
   on.showToast({ kind: 'info', title: `Running “${prompt.name}”…` });
   const about = { entityType: type, entityId: id, promptName: prompt.name, noteLabel: prompt.name };
   const answer = await ask(runPrompt, { ...about, userPrompt, webSearch: Boolean(prompt.webSearch), saveAsNote: true });

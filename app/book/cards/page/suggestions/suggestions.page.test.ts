@@ -19,6 +19,7 @@ beforeAll(async () => {
     _entityDetailRefresh: async () => {},
     _entityReloadRecord: async () => {},
     _zvEnrichScan: () => {},
+    _aiaFacts: () => Promise.resolve({}),
     _aiaResolvePrompt: (prompt: string) => prompt,
   });
 });

@@ -123,7 +123,8 @@ export function makeMeetingPrep(app: App): MeetingPreps {
     const block = meetingBlock({ ...candidate, partners }, now());
     const onFile = { ...(account && app.store.get('company', account)), ...app.store.get(tableName(rec.type), rec.id) };
     const facts = factsOf(rec.type, onFile);
-    const contact = facts.contact || candidate.external[0]?.name || '';
+    const isPerson = rec.type === 'contact' || rec.type === 'lead';
+    const contact = (isPerson && facts.contact) || candidate.external[0]?.name || facts.contact;
     const start = new Date(instantOf(candidate.startsAt ?? ''));
     const day = Number.isNaN(start.getTime()) ? '' : new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' }).format(start);
     const sections: PrepSection[] = [];
