@@ -22,6 +22,8 @@ interface Wanted {
   type?: string;
   /** Comes from the server's look at the record, not from the record itself. */
   counted?: boolean;
+  /** The user put it there: it stands in the card no more, so it leads from here to where it did there. */
+  moved?: boolean;
   /** A colour for its value, in place of the text's. */
   accent?: string;
   dense?: boolean;
@@ -63,10 +65,14 @@ const usual: { readonly [type: string]: readonly Wanted[] } = {
 /** The stats that were chosen for a type; those that a built-in type usually has fill the rest of the row. */
 export function statsOf(type: string): readonly Wanted[] {
   const design = designOf(type);
-  const chosen = design?.hero.map((key): Wanted => ({ key, accent: design.accent, dense: design.density === 'compact' })) ?? [];
+  const look = design && { accent: design.accent, dense: design.density === 'compact' };
+  const chosen = design?.hero.map((key): Wanted => ({ key, moved: true })) ?? [];
   const others = Object.hasOwn(usual, type) ? usual[type]! : [];
   if (chosen.length || others.length)
-    return [...chosen, ...others.filter(({ key }) => !chosen.some((one) => one.key.toLowerCase() === key.toLowerCase()))];
+    return [...chosen, ...others.filter(({ key }) => !chosen.some((one) => one.key.toLowerCase() === key.toLowerCase()))].map((stat) => ({
+      ...stat,
+      ...look,
+    }));
   // What a first arrangement would put there.
   const { fields = [], fieldTypes = {} } = on._edtDef(type) ?? {};
   return design ? [] : _clThemeBuild('record', fields, fieldTypes).hero.map((key) => ({ key }));
@@ -84,32 +90,31 @@ function value({ kind, text, title, color, sub, subColor }: Stat, isPhone: boole
 
 const leading = /^(url|email|phone)$|^ref/;
 
+function marksOf({ key, accent, dense }: Wanted): Record<string, unknown> {
+  const classes = [accent && 'own-accent', dense && 'small-stat'].filter(Boolean).join(' ');
+  return { 'data-rc-stat': '1', 'data-fk': key, class: classes || undefined, style: accent ? `--tint:${accent}` : undefined };
+}
+
 /** One stat under its label; empty for a value that can't be one. `end` stands at its right. */
-function statCell({ key, label, type, accent, dense }: Wanted, found: unknown, end: Html | '' = ''): Html | '' {
+function statCell(wanted: Wanted, found: unknown, end: Html | '' = ''): Html | '' {
+  const { key, label, type, moved } = wanted;
   const isPhone = /(phone|mobile)$/i.test(key);
   const stat = _rcStatFmt(key, isPhone ? fmtPhoneUS(found) : found, type);
-  // What was moved up stands in the card no more, so it leads from here to where it did there.
-  const leads = accent !== undefined && stat?.kind === 'text' && leading.test(type ?? '') ? writeValue(key, found, type ?? '') : undefined;
-  const own = {
-    'data-rc-stat': '1',
-    'data-fk': key,
-    class: [accent && 'own-accent', dense && 'small-stat'].filter(Boolean).join(' ') || undefined,
-    style: accent && `--tint:${accent}`,
-  };
+  const leads = moved && stat?.kind === 'text' && leading.test(type ?? '') ? writeValue(key, found, type ?? '') : undefined;
   return stat
-    ? html`<div${attributes(own)}><dt data-flabel="1">${label ?? fieldLabel(on._edtRefCtx?._type ?? '', key)}${end}</dt>${value(stat, isPhone, leads)}</div>`
+    ? html`<div${attributes(marksOf(wanted))}><dt data-flabel="1">${label ?? fieldLabel(on._edtRefCtx?._type ?? '', key)}${end}</dt>${value(stat, isPhone, leads)}</div>`
     : '';
 }
 
 /** A field of a design as a stat. */
 export function _clHeroCell(key: string, found: unknown, type?: string, accent = '', dense = false): Html | '' {
-  return statCell({ key, accent, dense, ...(type && { type }) }, found);
+  return statCell({ key, moved: true, accent, dense, ...(type && { type }) }, found);
 }
 
 function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html | '' {
   const { key, label, counted } = wanted;
   if (counted && signals === undefined) return html`<div><dt>${label}</dt><dd>${skeleton(40)}</dd></div>`;
-  if (recordType === 'company' && key === 'icpScore' && !designOf('company')?.hero.length) return fitStat(record);
+  if (recordType === 'company' && key === 'icpScore' && !designOf('company')?.hero.length) return fitStat(record, marksOf(wanted));
   const isClose = recordType === 'opportunity' && key === 'closeDate';
   const own = isClose ? listedCloseDay(record as Opportunity) : _rowVal(record, _recKey(record, key) ?? key);
   const found = counted ? signals?.[key as keyof typeof signals] : own;

@@ -147,6 +147,19 @@ test('a stat that was chosen stands before the usual ones, and takes the place o
   ]);
 });
 
+test('a colour that was chosen for a card is that of all its stats, also of the usual ones', async () => {
+  await openBoard([], 'company');
+  on._zvCoreCardL = { company: design({ accent: '#aa0000' }) };
+  Object.assign(on._entityDetailState!.record, { companyRevenue: 38_000_000, companyEmployees: 240, icpScore: 91 });
+  await on._entityDetailRefresh();
+  const stats = [...document.querySelectorAll<HTMLElement>('#edRecordHead [data-rc-stat]')];
+  expect(stats.map(({ dataset, style }) => [dataset['fk'], style.getPropertyValue('--tint')])).toEqual([
+    ['companyRevenue', '#aa0000'],
+    ['companyEmployees', '#aa0000'],
+    ['icpScore', '#aa0000'],
+  ]);
+});
+
 test('a deal that closed before its forecast day has one close date on its page', () => {
   const deal = { stage: 'Closed Won', closeDate: '2027-01-29', closedDay: '2026-12-31' };
   const closeDate = { key: 'closeDate', label: 'Close date' };
