@@ -115,6 +115,24 @@ test('a document that no AI has read can be kept out of Work Zones, too', () => 
   expect(drawn.querySelector<HTMLInputElement>('.tick input')?.checked).toBe(true);
 });
 
+test('the documents of an account show in its brief, whatever other account’s brief was left in the window', async () => {
+  const file = { id: 'd', name: 'Plan.pdf', ext: 'PDF', at: '', digest: null, readable: true, stale: false, hidden: false };
+  server.answers['/api/doc-digest/list'] = { ok: true, ai: true, docs: [file] };
+  const left = document.createElement('div');
+  left.hidden = true;
+  const shown = document.createElement('div');
+  document.body.prepend(left, shown);
+  left.innerHTML = String(on._zvDocDigestSlot('co-8'));
+  shown.innerHTML = String(on._zvDocDigestSlot('co-9'));
+  await vi.waitFor(() => expect(shown.textContent).toContain('Plan.pdf'));
+  server.answers['/api/doc-digest/build'] = { ok: true, read: 1, left: 0, failed: 0 };
+  shown.querySelector<HTMLElement>('#zvDocDgBtn')!.click();
+  await vi.waitFor(() => expect(shown.textContent).toContain('1 read'));
+  expect(server.asked.findLast(({ path }) => path === '/api/doc-digest/build')?.body).toMatchObject({ companyId: 'co-9' });
+  left.remove();
+  shown.remove();
+});
+
 test('what is read for one record is not told on the card of another; a person has no such card', async () => {
   server.answers['POST /api/account/brief/refresh'] = { ok: true, started: true, total: 3 };
   server.answers['/api/account/brief/status'] = { ok: true, job: { running: false, done: 3, total: 3, remaining: 2 } };

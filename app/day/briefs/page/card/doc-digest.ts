@@ -29,13 +29,17 @@ function chip(status: Status, count?: number): Html {
   return pill(count === undefined ? label : `${count} ${label}`, tone);
 }
 
-const slot = (): HTMLElement | null => document.getElementById('zvDocDg');
+/** The record page and the Deep Dive each have a place for the list: the one that was left stays in the window, hidden. */
+const places = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>('#zvDocDg')];
+const accountIn = (place?: HTMLElement): string => place?.dataset['cid'] ?? '';
+const accountShown = (): string => accountIn(places().find((place) => place.checkVisibility()));
 
 const underWay = 'Reading…';
 /** What was said last of the reading of an account's documents; it stands until another account is opened. */
 const said = new Map<string, string>();
 /** The list that was drawn last. A card that is drawn anew has it at once, so that its reader is left where they are. */
 let drawn = { companyId: '', list: html`` };
+const standing = new WeakMap<Element, string>();
 
 /** A place for the list of an account, which follows. */
 export function _zvDocDigestSlot(companyId: string): Html | '' {
@@ -45,20 +49,25 @@ export function _zvDocDigestSlot(companyId: string): Html | '' {
   return html`<div id="zvDocDg" data-cid="${companyId}">${drawn.companyId === companyId && drawn.list}</div>`;
 }
 
-/** Draws only into a place of this very account. */
+/** Draws only into places of this very account. */
 export async function _zvDocDigestLoad(companyId: string): Promise<void> {
-  if (slot()?.dataset['cid'] !== companyId) return;
+  if (!places().some((place) => accountIn(place) === companyId)) return;
   const answer = await ask(digestList, { companyId });
-  if (answer.ok && slot()?.dataset['cid'] === companyId) _zvDocDigestDraw(answer, said.get(companyId));
+  if (answer.ok) _zvDocDigestDraw(answer, said.get(companyId), companyId);
 }
 
-export function _zvDocDigestDraw({ docs, ai }: DigestList, note = ''): void {
-  const [place, list] = [slot(), html`${_zvDocDigestHtml(docs, ai, note)}`];
-  if (!place || (place.firstChild && drawn.list.text === list.text)) return;
-  const unfoldAgain = rememberFolds(place);
-  place.innerHTML = list.text;
-  unfoldAgain();
-  drawn = { companyId: place.dataset['cid'] ?? '', list };
+export function _zvDocDigestDraw({ docs, ai }: DigestList, note = '', companyId: string = accountShown()): void {
+  const list = html`${_zvDocDigestHtml(docs, ai, note)}`;
+  for (const place of places().filter((one) => accountIn(one) === companyId)) {
+    const given = drawn.companyId === companyId && place.firstChild ? drawn.list.text : undefined;
+    const stands = standing.get(place) ?? given;
+    standing.set(place, list.text);
+    if (stands === list.text) continue;
+    const unfoldAgain = rememberFolds(place);
+    place.innerHTML = list.text;
+    unfoldAgain();
+  }
+  drawn = { companyId, list };
 }
 
 function contentOf({ summary, points, rows, counts, total }: CleanDigest): Html {
@@ -99,7 +108,7 @@ async function say(companyId: string, note: string): Promise<void> {
 
 /** Reads one document, or with an empty id the next ones of the account that were not read yet. */
 export async function _zvDocDigestBuild(id: string, force: boolean): Promise<void> {
-  const companyId = slot()?.dataset['cid'] ?? '';
+  const companyId = accountShown();
   if (said.get(companyId) === underWay) return;
   void say(companyId, underWay);
   const answer = await ask(buildDigest, id ? { id, force } : { companyId, force: false });
@@ -114,6 +123,6 @@ export async function _zvDocDigestHide(id: string, on: boolean): Promise<void> {
   if (answer.ok) return;
   showToast({ kind: 'error', title: 'Not changed', msg: answer.error });
   // The tick goes back to what is stored.
-  drawn = { companyId: '', list: html`` };
-  await _zvDocDigestLoad(slot()?.dataset['cid'] ?? '');
+  for (const place of places()) standing.set(place, '');
+  await _zvDocDigestLoad(accountShown());
 }

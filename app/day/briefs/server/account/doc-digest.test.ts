@@ -72,6 +72,18 @@ test('an account’s documents are read a few at a time, each once, and anew whe
   expect(ai.asked).toHaveLength(7);
 });
 
+test('what was filed on a deal or a person of an account is among its documents', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('company', { id: 'c1', companyName: 'Marsvik' });
+  await app.store.put('opportunity', { id: 'o1', name: 'Docks', companyId: 'c1', stage: 'Proposal' });
+  await app.store.put('contact', { id: 'p1', firstName: 'Dana', companyId: 'c1' });
+  await app.store.put('document', { id: 'd1', filename: 'Requirements.pdf', entityType: 'opportunity', entityId: 'o1' });
+  await app.store.put('document', { id: 'd2', filename: 'Letter.pdf', entityType: 'contact', entityId: 'p1' });
+  const list = await app.api(digestList, { companyId: 'c1' });
+  expect(list.ok && list.docs.map(({ name }) => name).toSorted()).toEqual(['Letter.pdf', 'Requirements.pdf']);
+});
+
 test('documents that the AI can’t read keep the others waiting for one press alone', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

@@ -19,6 +19,7 @@ import {
 } from '../../shared/doc-digest.ts';
 import { docSkipWhy, MIN_TEXT } from './doc-fold.ts';
 import { parts } from './doc-parts.ts';
+import { documentsOf } from './items.ts';
 
 const system = `You read a document of a customer's for a seller. Answer with one JSON object and nothing else:
 {"summary": "", "points": [""], "rows": [{"need": "", "status": "fit|partial|gap|unknown", "how": ""}]}
@@ -34,9 +35,8 @@ const hasText = ({ extractedText = '' }: Document): boolean => extractedText.tri
 const isReadable = (document: Document): boolean => !docSkipWhy(document);
 const isStale = ({ digest, textExtractedAt = '' }: Document): boolean => Boolean(digest) && textExtractedAt.slice(0, 30) > digest!.textAt;
 
-async function documentsOf({ store }: App, companyId: string): Promise<Document[]> {
-  const all = await store.findAny('document', { entityId: [companyId], companyId: [companyId] });
-  return all
+async function filesOf(app: App, companyId: string): Promise<Document[]> {
+  return (await documentsOf(app, companyId, true))
     .filter((document) => !isMail(document))
     .toSorted((a, b) => (b.uploadedAt || b.createdAt || '').localeCompare(a.uploadedAt || a.createdAt || ''));
 }
@@ -77,7 +77,7 @@ async function _docDigest(app: App, { id, companyId, force }: { id?: string | un
   if (!app.use(ai)._aiReady()) return refuse(409, noAiYet.error);
   const one = id ? app.store.get('document', id) : null;
   if (id && !one) return refuse(404, 'That document is not on file any more.');
-  const all = one ? [one] : await documentsOf(app, companyId ?? '');
+  const all = one ? [one] : await filesOf(app, companyId ?? '');
   const wanted = all.filter((document) => isReadable(document) && (force || !document.digest || isStale(document)));
   if (one && !hasText(one)) return refuse(409, 'There is no text in it to read.');
   // One that could not be read keeps the others waiting no longer.
@@ -97,7 +97,7 @@ const text = z.string().min(1).optional();
 
 export const answerDigests: Answered[] = [
   answer(digestList, { companyId: z.string().min(1) }, async ({ companyId }, app) => {
-    return { ok: true, ai: app.use(ai)._aiReady(), docs: (await documentsOf(app, companyId)).map(rowOf) };
+    return { ok: true, ai: app.use(ai)._aiReady(), docs: (await filesOf(app, companyId)).map(rowOf) };
   }),
   answer(buildDigest, { id: text, companyId: text, force: z.boolean() }, (sent, app) => _docDigest(app, sent)),
   answer(hideDigest, { id: z.string().min(1), on: z.boolean() }, async ({ id, on }, { store }) => {

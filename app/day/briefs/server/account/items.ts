@@ -5,6 +5,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { Document } from '#book/documents/shared/document.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { notesOn } from '#book/notes/server/door.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
@@ -135,15 +136,19 @@ async function textsOf(app: App, accountId: string): Promise<BriefItem[]> {
   return items;
 }
 
-async function documentsOf(app: App, recordId: string, withPeople: boolean): Promise<BriefItem[]> {
+/** What is filed on a record; `withPeople` on its deals and its people, too. */
+export async function documentsOf(app: App, recordId: string, withPeople: boolean): Promise<Document[]> {
   const { store } = app;
   const owners = [recordId];
   if (withPeople) {
     const [deals, members] = await Promise.all([dealsOf(app, recordId), app.use(people).of({ companyId: recordId })]);
     owners.push(...deals.map(({ id }) => id), ...members.map(({ record }) => record.id));
   }
-  const documents = await store.findAny('document', { entityId: owners, ...(withPeople && { companyId: [recordId] }) });
-  return documents.filter((document) => !docSkipWhy(document)).map(itemOf);
+  return store.findAny('document', { entityId: owners, ...(withPeople && { companyId: [recordId] }) });
+}
+
+async function documentItems(app: App, recordId: string, withPeople: boolean): Promise<BriefItem[]> {
+  return (await documentsOf(app, recordId, withPeople)).filter((document) => !docSkipWhy(document)).map(itemOf);
 }
 
 async function callsAndClips({ store }: App, accountId: string): Promise<BriefItem[]> {
@@ -168,8 +173,8 @@ export async function itemsFor(app: App, accountId: string): Promise<BriefItem[]
 export async function allItems(app: App, type: string, recordId: string): Promise<BriefItem[]> {
   const record = await _briefRecordItem(app, type, recordId);
   const found = isAccount(type)
-    ? [itemsFor(app, recordId), callsAndClips(app, recordId), documentsOf(app, recordId, true), _briefZoneItems(app, recordId)]
-    : [notesOf(app, type, recordId), documentsOf(app, recordId, false)];
+    ? [itemsFor(app, recordId), callsAndClips(app, recordId), documentItems(app, recordId, true), _briefZoneItems(app, recordId)]
+    : [notesOf(app, type, recordId), documentItems(app, recordId, false)];
   const items = [...(record ? [record] : []), ...(await Promise.all(found)).flat()];
   return items.toSorted((a, b) => a.at.localeCompare(b.at));
 }
