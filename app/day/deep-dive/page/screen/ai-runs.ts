@@ -1,5 +1,5 @@
 /** Saved prompts put to the AI about the account; each answer is kept as a note. */
-import { type Entry, entriesFor, groupRuns } from '#ai/models/shared/analyses.ts';
+import { _aiaRunKey, type Entry, entriesFor, groupRuns } from '#ai/models/shared/analyses.ts';
 import { runPrompt, type PromptRun } from '#ai/models/shared/run-prompt.ts';
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
@@ -123,7 +123,7 @@ function send(
 export async function _ddAiRun(index: number, pressed: HTMLButtonElement): Promise<void> {
   const prompt = _ddState.aiPrompts[index];
   if (!prompt?.runnable) return;
-  const { record = {} } = _ddState;
+  const { companyId, record = {} } = _ddState;
   const facts = {
     company: firstText(record, 'companyName', 'name'),
     url: firstText(record, 'companyUrl', 'url'),
@@ -134,36 +134,40 @@ export async function _ddAiRun(index: number, pressed: HTMLButtonElement): Promi
   done();
   if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Run failed' });
   showToast({ kind: 'success', title: 'Saved' });
-  _ddState._reselectKey = prompt.key;
-  await _ddLoadAi();
+  await showRuns(companyId, prompt.key);
 }
 
 export async function _ddLoadAi(): Promise<void> {
   await showAgain('ai');
 }
 
-/** A run with words of its own, told in toasts. */
-async function fixedRun(
-  told: { starts: string; done: string; again: string },
-  label: string,
-  prompt: string,
-  webSearch?: boolean,
-): Promise<void> {
+/** Shows what a prompt wrote, unless the user is on another record by then. */
+async function showRuns(companyId: string | undefined, key: string): Promise<void> {
+  if (_ddState.companyId !== companyId) return;
+  _ddState._reselectKey = key;
+  await _ddLoadAi();
+}
+
+/** A run with words of its own, told in toasts. Whether it was saved. */
+async function fixedRun(told: { starts: string; done: string }, label: string, prompt: string, webSearch?: boolean): Promise<boolean> {
   showToast({ kind: 'info', title: told.starts });
   const answer = await send(label, prompt, webSearch);
-  if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Failed' });
-  showToast({ kind: 'success', title: told.done });
-  await showAgain(told.again);
+  showToast(answer.ok ? { kind: 'success', title: told.done } : { kind: 'error', title: answer.error || 'Failed' });
+  return answer.ok;
 }
 
 const competitors =
   'Identify this account’s most relevant competitors and give a concise competitive analysis: who they compete with, how this account is positioned, and where we can win. Plain prose.';
-export const _ddAiRunCompetitor = (): Promise<void> =>
-  fixedRun({ starts: 'Running competitor analysis…', done: 'Saved', again: 'ai' }, 'Competitor analysis', competitors, true);
+export async function _ddAiRunCompetitor(): Promise<void> {
+  const [{ companyId }, label] = [_ddState, 'Competitor analysis'];
+  const isSaved = await fixedRun({ starts: 'Running competitor analysis…', done: 'Saved' }, label, competitors, true);
+  if (isSaved) await showRuns(companyId, _aiaRunKey({ promptName: label }));
+}
 
 const summary = 'Summarize this account: where the relationship stands, key facts, and what matters most. Plain prose.';
-export const _ddRunAi = (): Promise<void> =>
-  fixedRun({ starts: 'Running AI summary…', done: 'AI summary saved', again: 'notes' }, 'Summary', summary);
+export async function _ddRunAi(): Promise<void> {
+  if (await fixedRun({ starts: 'Running AI summary…', done: 'AI summary saved' }, 'Summary', summary)) await showAgain('notes');
+}
 
 export const aiRuns: DeepDiveSection = {
   key: 'ai',

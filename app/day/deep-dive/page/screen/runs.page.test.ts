@@ -49,6 +49,10 @@ test('a prompt shows its runs, the newest open, and runs again about the account
   await on._ddAiRun(on._ddState.aiSel!, document.createElement('button'));
   expect(sent('/api/ai/run-prompt')).toMatchObject({ userPrompt: 'Does Marsvik Ice! fit?', noteLabel: 'Fit', saveAsNote: true });
   expect(on._ddState.aiPrompts[on._ddState.aiSel!]?.key).toBe('fit');
+
+  answers['GET /api/entity/note'] = { ok: true, records: [{ ...run('3', 'Corvane is cheaper.'), promptName: 'Competitor analysis' }] };
+  await on._ddAiRunCompetitor();
+  expect(column(4)).toMatch(/Competitor analysis.*Corvane is cheaper/);
 });
 
 test('only what says what to do is advice', () => {
