@@ -111,9 +111,8 @@ function tick(zone: NetZone, { taskId = '', done = false, at }: Change, name: st
   const { tasks = [], blocks = [] } = zone.payload ?? {};
   // The steps of a plan that is for some of the readers stand in its block alone.
   const task = [...tasks, ...blocks.flatMap(({ kind, rows = [] }) => (kind === 'tasks' ? rows : []))].find(({ id }) => id === taskId);
-  if (!task) return undefined;
   if ((zone.taskState[taskId]?.at ?? '') <= at) zone.taskState = { ...zone.taskState, [taskId]: { done, at, name } };
-  return { taskId, label: cut(task.label, 200), done };
+  return task && { taskId, label: cut(task.label, 200), done };
 }
 
 /** The numbers follow from all saves in the order of their times, so that two who saved at once come to the same ones. */
@@ -142,16 +141,17 @@ function carryOut(zone: NetZone, change: Change, name: string): Partial<Act> | u
   return { kind: 'form', formTitle: agreementForm, fields: { Agreement: cut(title || agreeId, 160), Did } };
 }
 
-/** Takes a change at most once; gives its row when it was taken. */
+/** Takes a change at most once; gives its row when there is something to tell of it. */
 export function applyOp(zone: NetZone, change: SignedChange): Act | undefined {
   const { opId, kind, at, ref } = change;
   if (zone.ops[opId] || zone.log[opId]) return undefined;
   const name = cut(change.name, 80) || 'Someone';
   const told = carryOut(zone, change, name);
-  if (!told) return undefined;
-  const row: Act = { kind, name, at, ...(ref && { ref }), ...told };
   zone.ops[opId] = at;
   zone.log[opId] = change;
+  // Its author has another build of the page. Left out of the history, it would count as withheld.
+  if (!told) return undefined;
+  const row: Act = { kind, name, at, ...(ref && { ref }), ...told };
   if (kind === 'agree') return row;
   zone.activity[opId] = row;
   trim(zone);

@@ -266,6 +266,19 @@ test('two who save numbers at once come to the same ones, and a clock that is ah
   ]);
 });
 
+test('a step that is ticked on an earlier build of the page leaves no gap in the history, and is done where it stands again', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben] = world.installs;
+  const { id } = await connected(world);
+  await ann.store.patch('net_zone', id, { payload: { ...copyOf(ann, id).payload, tasks: [] } });
+  await askSelf(ben, netZoneFn, { zoneId: id, op: 'roomDelta', kind: 'task', taskId: 't1', done: true });
+  await say(ben, id, 'Measured');
+  await hear(ann);
+  expect(await askSelf(ann, netZoneDetail, { id })).toMatchObject({ check: { ok: true, total: 2 } });
+  await askSelf(ann, updatePage, { id });
+  expect(await askSelf(ann, netZoneFn, { zoneId: id, op: 'roomGet' })).toMatchObject({ taskState: { t1: { done: true } } });
+});
+
 test('an invite that is answered at one computer goes from the user’s others', async () => {
   await using world = await startWorld(features, [annAt, benAt, benAt]);
   const [ann, desk, laptop] = world.installs;
