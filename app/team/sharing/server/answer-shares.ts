@@ -8,9 +8,11 @@ import { isTableName } from '#core/shared/records.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { plainName } from '../shared/plain-name.ts';
 import { _roomOwnedByMe, isConversation, isStopped } from '../shared/room-rules.ts';
+import type { SharedNode } from '../shared/room-view.ts';
 import { ownedRecord, readRoom, type SharedRoom, sharedRooms, stoppedRooms, zoneShares } from '../shared/share-routes.ts';
 import { liveRoom } from './rooms/delivery.ts';
 import { copyOf } from './rooms/room-notes.ts';
+import { taggedHere } from './rooms/tagged.ts';
 
 const nameFields = ['companyName', 'name', 'title', 'firstName', 'lastName'] as const;
 
@@ -54,8 +56,13 @@ export const answerShares: Answered[] = [
   answer(sharedRooms, {}, (_, app) => ({ ok: true, rooms: listed(app).filter((room) => !isStopped(room)) })),
   answer(stoppedRooms, {}, (_, app) => ({ ok: true, rooms: listed(app).filter((room) => isStopped(room) && !isConversation(room)) })),
   answer(readRoom, { roomId: z.string() }, ({ roomId }, app) => {
-    const { nodes = [], ...room } = liveRoom(app, roomId);
-    return { ok: true, room: { ...room, mine: isMine(room, app.loadConfig()) }, nodes };
+    const whole = liveRoom(app, roomId);
+    const { nodes = [], ...room } = whole;
+    const withOwnTags = (node: SharedNode): SharedNode =>
+      node.payload?.['mentions']
+        ? { ...node, payload: { ...node.payload, mentions: taggedHere(app, whole, node.payload['mentions']) } }
+        : node;
+    return { ok: true, room: { ...room, mine: isMine(room, app.loadConfig()) }, nodes: nodes.map(withOwnTags) };
   }),
   answer(ownedRecord, { roomId: z.string() }, async ({ roomId }, app) => {
     const room = app.store.get('shared_room', roomId);

@@ -17,6 +17,7 @@ import { shareStamps } from '../door.ts';
 import { _fanoutRoomChange, liveRoom, myAddress, nowText, ownRoom, sendWhole, withdrawItem } from './delivery.ts';
 import { newNode, organizationId } from './graph.ts';
 import { makeRoomNotes } from './room-notes.ts';
+import { taggedForAll } from './tagged.ts';
 
 const mostRemembered = 2000;
 
@@ -70,7 +71,10 @@ function withValueRead(app: App, deal: Fields): Fields {
 
 export async function pushItem(app: App, roomId: string, entityType: string, kind: string, given: Fields): Promise<Delivery> {
   const room = liveRoom(app, roomId);
-  const record = entityType === 'opportunity' ? withValueRead(app, given) : given;
+  const record = {
+    ...(entityType === 'opportunity' ? withValueRead(app, given) : given),
+    ...(entityType === 'note' && { mentions: taggedForAll(room, given['mentions']) }),
+  };
   const fresh = { ...newNode(app, 'shared', entityType, record), kind, parentSharedId: rootNodeOf(room)?.sharedId };
   const originId = firstText(record, 'id');
   // A note that was typed in the room is its item, whatever id it bears among the user's notes.

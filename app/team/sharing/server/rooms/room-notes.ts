@@ -8,6 +8,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { _roomOwnedByMe } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import type { SharedRoom } from '../../shared/share-routes.ts';
+import { taggedHere } from './tagged.ts';
 
 declare module '#book/notes/shared/note.ts' {
   interface Note {
@@ -64,7 +65,7 @@ export function makeRoomNotes(app: App): RoomNotes {
       text,
       noteType: firstText(payload, 'noteType', 'kind') || 'note',
       isTranscript: Boolean(payload['isTranscript']),
-      mentions: Array.isArray(payload['mentions']) ? payload['mentions'] : [],
+      mentions: taggedHere(app, room, payload['mentions']),
       author: firstText(payload, 'author'),
       authorEmail: firstText(payload, 'authorEmail'),
     };

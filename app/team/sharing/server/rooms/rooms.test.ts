@@ -280,6 +280,31 @@ test('a note that was typed in a shared account is corrected there, leaves it, a
   expect([notesOf(ben), notesOf(ann)]).toEqual([[], ['A good offer', 'Call them']]);
 });
 
+test('a press on somebody who is tagged in a shared note opens the reader’s own record of them', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  await ben.api(routes.acceptRoom, { roomId, copyToOwn: true });
+  const copy = ben.store.getAll('contact').find(({ email }) => email === 'ida@marsvik.no')?.id ?? '';
+  await ann.store.put('contact', { id: 'olav', firstName: 'Olav' });
+  const tag = (id: string, label: string): object => ({ type: 'contact', id, label });
+  const push = (app: TestApp, text: string, ...mentions: object[]): Promise<unknown> =>
+    askSelf(app, routes.pushRoomItem, { roomId, entityType: 'note', record: { text, mentions } });
+  await push(ann, 'Ask them', tag('ida', 'Ida'), tag('olav', 'Olav'));
+  await push(ben, 'I did', tag(copy, 'Ida'));
+  await takeIn(ann, ben);
+  const tagsAt = async (app: TestApp): Promise<object> => {
+    const { nodes } = await askSelf(app, routes.readRoom, { roomId });
+    const shown = Object.fromEntries(
+      nodes.flatMap(({ entityType, label, payload }) => (entityType === 'note' ? [[label, payload?.['mentions']]] : [])),
+    );
+    expect(Object.fromEntries(app.store.getAll('note').map(({ text, mentions }) => [text, mentions]))).toEqual(shown);
+    return shown;
+  };
+  expect(await tagsAt(ann)).toEqual({ 'Ask them': [tag('ida', 'Ida'), tag('olav', 'Olav')], 'I did': [tag('ida', 'Ida')] });
+  expect(await tagsAt(ben)).toEqual({ 'Ask them': [tag(copy, 'Ida'), 'Olav'], 'I did': [tag(copy, 'Ida')] });
+});
+
 test('what the others write follows an account that is merged, also one that an import gave a short id', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben] = world.installs;
