@@ -71,7 +71,7 @@ function withValueRead(app: App, deal: Fields): Fields {
 
 export async function pushItem(app: App, roomId: string, entityType: string, kind: string, given: Fields): Promise<Delivery> {
   const room = liveRoom(app, roomId);
-  const record = {
+  const record: Fields = {
     ...(entityType === 'opportunity' ? withValueRead(app, given) : given),
     ...(entityType === 'note' && { mentions: taggedForAll(room, given['mentions']) }),
   };

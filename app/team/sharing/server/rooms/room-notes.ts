@@ -1,7 +1,7 @@
 // A note in a shared account is also a note on the record that the room stands for.
 import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
-import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -33,7 +33,7 @@ export async function copyOf({ store }: App, room: SharedRoom): Promise<AnyRecor
 }
 
 export interface RoomNotes {
-  rootFor(room: SharedRoom | null): Promise<AnyRecord | null>;
+  rootFor(room: SharedRoom | null): Promise<{ type: Table; id: string } | null>;
   file(room: SharedRoom | null, item: SharedNode): Promise<Note | null>;
   fileIn(roomId: string, item: SharedNode): Promise<Note | null>;
   /** A note that was written on the account and shared later stays. */
@@ -47,12 +47,15 @@ export function makeRoomNotes(app: App): RoomNotes {
     return (await store.find('note', { sharedFromNode })).find(({ sharedFromRoom }) => sharedFromRoom === roomId);
   }
 
-  async function rootFor(room: SharedRoom | null): Promise<AnyRecord | null> {
+  async function rootFor(room: SharedRoom | null): ReturnType<RoomNotes['rootFor']> {
     const type = room?.rootType ?? '';
     if (!room || type === 'team' || !isTableName(type)) return null;
     // Anybody can send a room that names a record of the user's; that counts once it is accepted.
     if (!room.accepted && !_roomOwnedByMe(room, app.loadConfig())) return null;
-    return store.get(type, room.rootOriginId || firstText(room, 'rootId')) ?? copyOf(app, room);
+    const root = store.get(type, room.rootOriginId || firstText(room, 'rootId')) ?? (await copyOf(app, room));
+    // A lead that was converted goes on as a contact.
+    const lead = type === 'lead' && root && store.get('lead', root.id);
+    return lead && lead.converted && lead.contactId ? { type: 'contact', id: lead.contactId } : root && { type, id: root.id };
   }
 
   async function file(room: SharedRoom | null, item: SharedNode): Promise<Note | null> {
@@ -78,7 +81,7 @@ export function makeRoomNotes(app: App): RoomNotes {
     const shared = { sharedFromNode: id, sharedFromRoom: room.id, sharedRoomIds: [room.id], sharedToRoom: true };
     const createdBy = said.author || item.sharedBy;
     const note = { ...said, ...shared, id: filedId(id, room.id), origin, createdAt: date, date, createdBy };
-    return app.use(notes).addNoteToEntity(room.rootType, root.id, note);
+    return app.use(notes).addNoteToEntity(root.type, root.id, note);
   }
 
   return {

@@ -7,6 +7,7 @@ import { chatInbox, readChat, sendToRoom } from '#ai/chat/shared/conversations.t
 import { companyCore } from '#book/companies/shared/company-core.ts';
 import { _splitTech, oldTechText } from '#book/companies/shared/tech-stack.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { convertLead } from '#book/leads/shared/convert.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { features } from '#features.server.ts';
 import { changeOrg } from '#team/organization/shared/routes.ts';
@@ -303,6 +304,29 @@ test('a press on somebody who is tagged in a shared note opens the reader’s ow
   };
   expect(await tagsAt(ann)).toEqual({ 'Ask them': [tag('ida', 'Ida'), tag('olav', 'Olav')], 'I did': [tag('ida', 'Ida')] });
   expect(await tagsAt(ben)).toEqual({ 'Ask them': [tag(copy, 'Ida'), 'Olav'], 'I did': [tag(copy, 'Ida')] });
+});
+
+test('what the others write of a lead goes to the contact that it became', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  await ann.store.put('lead', { id: 'lead', name: 'Ida Nor', email: 'ida@marsvik.no' });
+  const recipientMeta = [{ id: `invite:${benAt}`, label: 'Ben', email: benAt, name: 'Ben', invite: true }];
+  const request = {
+    rootType: 'lead',
+    rootId: 'lead',
+    includeContactIds: [],
+    recipientContactIds: [],
+    recipientMeta,
+    message: '',
+    draft: false,
+  };
+  const { roomId } = await askSelf(ann, routes.createRoom, request);
+  await takeIn(ben);
+  const { contactId } = await askSelf(ann, convertLead, { leadId: 'lead' });
+  await pushNote(ben, roomId, 'Call her');
+  await takeIn(ann);
+  expect(ann.store.getAll('note')).toMatchObject([{ text: 'Call her', entityType: 'contact', entityId: contactId }]);
 });
 
 test('what the others write follows an account that is merged, also one that an import gave a short id', async () => {
