@@ -102,13 +102,16 @@ export async function formSend(index: number, control: HTMLElement): Promise<voi
   redraw();
 }
 
+/** A zone that is connected in the app mails nobody: its owner hears there. */
+const mails = (): boolean => !document.querySelector('meta[name="zv-netzone"]');
+
 /** When this page saved the values that it holds. */
 let savedHereAt = '';
 
 function savedLine(): string {
   if (!zone.QSTATE?.fields) return '';
   const { name, at, requested } = zone.QSTATE;
-  if (at === savedHereAt) return requested ? 'Quote requested — the team has been emailed.' : 'Saved to this page.';
+  if (at === savedHereAt) return requested ? `Quote requested — the team has been ${mails() ? 'emailed' : 'told'}.` : 'Saved to this page.';
   return [`Saved by ${name || 'the team'}`, monthAndDay(at)].filter(Boolean).join(' · ');
 }
 
@@ -137,7 +140,8 @@ export async function quoteSave(index: number, request: boolean, control: HTMLEl
   const [filled, cleared] = [filledIn(control, names), emptiedIn(control, names)];
   if (!filled.length && (request || !cleared.length)) return tell('Enter at least one value first.');
   const numbers = filled.map(([name, value]) => `  ${name}: ${value}`).join('\n');
-  if (request && !(await agrees(`Request a quote with these numbers?\n\n${numbers}\n\nThis emails the account team right away.`))) return;
+  const question = `Request a quote with these numbers?\n\n${numbers}\n\nThis ${mails() ? 'emails' : 'tells'} the account team right away.`;
+  if (request && !(await agrees(question))) return;
   const name = whoAmI() || (await askFor('Your name (so the team knows who to reply to):'));
   if (!name) return;
   const fields = Object.fromEntries(filled);
