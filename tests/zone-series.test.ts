@@ -19,6 +19,9 @@ test('a series is built for the ticked people, an email gets the owner’s words
   const people = window.locator('.zvZcWho');
   await people.first().waitFor();
   if (process.env['PICTURES']) await page.screenshot({ path: `${process.env['PICTURES']}/setup.png` });
+  await window.getByRole('textbox', { name: 'Their industry' }).fill('Seafood');
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog', { name: 'Discard what you typed?' }).getByRole('button', { name: 'Cancel' }).click();
   for (const one of (await people.all()).slice(1)) await one.uncheck();
   await window.locator('#zvZcMode').selectOption('auto');
   await window.locator('#zvZcGo').click();

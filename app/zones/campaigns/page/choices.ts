@@ -6,7 +6,7 @@ import { button, checkbox, empty, field, sectionHead, select } from '#core/page/
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { startCampaign, type Setup } from '../shared/campaign.ts';
-import { byId, draw, drawAnswer, note, state } from './state.ts';
+import { byId, draw, drawAnswer, mayLeave, note, state } from './state.ts';
 
 const typedOne = '__typed';
 
@@ -129,7 +129,8 @@ export async function _zvZoneCampStart(): Promise<void> {
   drawAnswer();
 }
 
-export function _zvZoneCampChange(isChanging: boolean): void {
+export async function _zvZoneCampChange(isChanging: boolean): Promise<void> {
+  if (!(await mayLeave())) return;
   Object.assign(state, { changing: isChanging, armed: false });
   draw();
 }

@@ -4,10 +4,9 @@ import { cleanHtml } from '#core/page/clean-html.ts';
 import { call, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, pill } from '#core/page/kit.ts';
-import { showConfirm } from '#core/page/questions.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { campaignPreview, editMail, uneditMail, type Preview } from '../shared/campaign.ts';
-import { byId, draw, failed, isTyped, note, state } from './state.ts';
+import { byId, draw, failed, mayLeave, note, state } from './state.ts';
 import { standings } from './series.ts';
 
 export function previewBody({ preview, editing }: NonNullable<typeof state.mail>): Html {
@@ -41,7 +40,7 @@ export async function _zvZoneCampPrev(ref: string, key: string): Promise<void> {
 }
 
 export async function _zvZoneCampBack(): Promise<void> {
-  if (isTyped() && !(await showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard'))) return;
+  if (!(await mayLeave())) return;
   const { mail } = state;
   if (mail?.editing) mail.editing = false;
   else state.mail = undefined;

@@ -1,6 +1,8 @@
 /** The window of a zone's series: what it shows at this moment, and how its views speak to the user. */
+import { isTypedIn } from '#core/page/changed-fields.ts';
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { showConfirm } from '#core/page/questions.ts';
 import type { Preview, Setup } from '../shared/campaign.ts';
 
 /** The one window's state. */
@@ -28,11 +30,15 @@ export function drawAnswer(): void {
   if (!state.mail?.editing && !state.changing) draw();
 }
 
-/** Whether the mail that shows was changed and not saved. */
+/** Whether the mail or the choices that show were typed in. Choices from which a series is being written are not lost. */
 export function isTyped(): boolean {
-  const words = document.getElementById('zvZcWords');
-  return words?.dataset['typed'] === '1';
+  const [dialog, words] = [document.getElementById('zvZcModal'), document.getElementById('zvZcWords')];
+  return words?.dataset['typed'] === '1' || (!state.busy && dialog !== null && isTypedIn(dialog));
 }
+
+/** Whether what is typed may go. */
+export const mayLeave = async (): Promise<boolean> =>
+  !isTyped() || (await showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard'));
 
 export const byId = <Found extends HTMLElement = HTMLInputElement>(id: string): Found | null => document.getElementById(id) as Found | null;
 

@@ -22,7 +22,8 @@ async function fileMail(app: App, { roomId, ref, key }: Place, { email, name }: 
       // One mail has one row, however often it is filed.
       id: `snd_zc_${roomId}_${ref}_${key}`,
       status: 'sent',
-      kind: 'zone_series',
+      // Timelines show it as it stands.
+      kind: 'Email series',
       to: email,
       email,
       contactEmail: email,
