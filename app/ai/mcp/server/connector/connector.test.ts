@@ -1,6 +1,9 @@
-import { readFileSync, statSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
+import { ToolListChangedNotificationSchema } from '@modelcontextprotocol/sdk/types.js';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { withCallerMark } from '#core/server/caller-mark.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
@@ -171,6 +174,25 @@ test('it deletes only while the user’s switch is on, and never gets the tools 
   expect(await remove()).toContain('Deleted');
   expect(app.store.get('company', 'spare')).toBeNull();
 });
+
+test('an assistant that was opened before the app has its tools once the app is there', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-early-'));
+  const closed = await startTestApp(features, { dataDir });
+  const { port } = closed;
+  await closed.close();
+  const early = new Client({ name: 'an early assistant', version: '1' });
+  const changed = Promise.withResolvers<void>();
+  early.setNotificationHandler(ToolListChangedNotificationSchema, () => changed.resolve());
+  await early.connect(new StdioClientTransport(ownDefinition(closed)));
+  const names = async () => (await early.listTools()).tools.map(({ name }) => name);
+  expect((await names()).filter((name) => /^(draft_email|set_up_zone)$/.test(name))).toEqual(['draft_email']);
+  const opened = await startTestApp(features, { port, dataDir });
+  await changed.promise;
+  expect(await names()).toContain('search_records');
+  await early.close();
+  await opened.close();
+  rmSync(dataDir, { recursive: true });
+}, 20_000);
 
 test('a quote is previewed, saved and drafted', async () => {
   const lines = [{ name: 'Logger', tier: 'Pro', qty: 0, unitPrice: 12_000 }, { unitPrice: 5 }];

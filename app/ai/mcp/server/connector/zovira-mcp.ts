@@ -14,7 +14,7 @@ import {
 } from '@modelcontextprotocol/sdk/types.js';
 import { appVersion } from '#core/server/version.ts';
 import { inputOf, toolList, type ToolDefinition } from '#ai/tools/shared/tool.ts';
-import { allowList } from '../../shared/allow.ts';
+import { allowList, groupOf } from '../../shared/allow.ts';
 import { callAppTool, NOT_OFFERED, toolDone, usableTools } from '../../shared/app-tools.ts';
 import { bookSummary, markdown } from '../../shared/book-summary.ts';
 import { saveAiWork } from '../../shared/writing-jobs.ts';
@@ -41,6 +41,12 @@ const instructions = [
 
 let appTools: ToolDefinition[] | undefined;
 
+const asListed = ({ name, description, input_schema }: ToolDefinition): Tool => ({
+  name,
+  description: description.slice(0, 1000),
+  inputSchema: (input_schema ?? inputOf()) as Tool['inputSchema'],
+});
+
 async function listTools(): Promise<Tool[]> {
   appTools ??= (await io.api(toolList, {})).tools.filter(
     ({ name }) => !NOT_OFFERED.has(name) && !outsideTools.some((own) => own.name === name),
@@ -49,11 +55,28 @@ async function listTools(): Promise<Tool[]> {
   const switchedOff = groups.flatMap(({ on, tools }) => (on ? [] : tools));
   return [...appTools, ...outsideTools.filter(({ name }) => names.includes(name))]
     .filter(({ name }) => !switchedOff.includes(name))
-    .map(({ name, description, input_schema }) => ({
-      name,
-      description: description.slice(0, 1000),
-      inputSchema: (input_schema ?? inputOf()) as Tool['inputSchema'],
-    }));
+    .map(asListed);
+}
+
+let awaited: Promise<void> | undefined;
+
+async function askAgainOnceThere(): Promise<void> {
+  const isThere = (): Promise<boolean> =>
+    io.api(usableTools, {}).then(
+      () => true,
+      () => false,
+    );
+  while (!(await isThere())) await pause(3000, undefined, { ref: false });
+  awaited = undefined;
+  await server.sendToolListChanged();
+  await server.sendPromptListChanged();
+}
+
+/** Many open the assistant before the app, and it asks for the tools once. It has those that are known without the app until that is there. */
+function listWithout(error: Error): Tool[] {
+  if (typeof error.cause === 'number') throw error;
+  awaited ??= askAgainOnceThere();
+  return outsideTools.filter(({ name }) => !groupOf(name)).map(asListed);
 }
 
 interface Called {
@@ -113,9 +136,9 @@ async function callOnce(name: string, input: Record<string, unknown>, givenUp: A
 
 const server = new Server(
   { name: 'zovira', version: appVersion },
-  { capabilities: { tools: {}, prompts: {}, resources: {} }, instructions },
+  { capabilities: { tools: { listChanged: true }, prompts: { listChanged: true }, resources: {} }, instructions },
 );
-server.setRequestHandler(ListToolsRequestSchema, async () => ({ tools: await listTools() }));
+server.setRequestHandler(ListToolsRequestSchema, async () => ({ tools: await listTools().catch(listWithout) }));
 server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
   const { result, failed = false } = await callOnce(params.name, params.arguments ?? {}, signal);
   return { content: [{ type: 'text', text: result }], isError: failed };
