@@ -12,6 +12,8 @@ import { CALL_MS, connect, type Connection, type ToolResult } from './connection
 
 const IDLE_MS = 10 * 60_000;
 const listKeptMs = 60_000;
+/** Longer than any call: a server that is still at work is not asked whether it is there. */
+const restMs = 60_000;
 
 /** The connected servers. Each is started when it is first used, and stopped when it was idle for a while. */
 export interface McpClient extends ConnectedTools {
@@ -89,9 +91,9 @@ export function makeMcpClient(app: App): McpClient {
     return found;
   }
 
-  async function tested(id: string): Promise<Connection> {
-    const connection = await used(id).ready;
-    return (await connection.isAwake()) ? connection : used(id).ready;
+  async function awake(id: string, wait: 'ready' | 'soon', rest?: number): Promise<Connection> {
+    const connection = await used(id)[wait];
+    return (await connection.isAwake(rest)) ? connection : used(id)[wait];
   }
 
   /** Notes how the work went, as the server's pulse. */
@@ -160,7 +162,7 @@ export function makeMcpClient(app: App): McpClient {
       const tool = (await offered()).find(({ definition }) => definition.name === fullName);
       if (!tool) throw new Error(`no such connected tool: ${fullName}`);
       return watched(tool.server.id, async () => {
-        const connection = await used(tool.server.id).soon;
+        const connection = await awake(tool.server.id, 'soon', restMs);
         const result = await connection.call(tool.own, args).catch((error: unknown) => {
           noteCall(tool, args, 0);
           throw error;
@@ -172,7 +174,7 @@ export function makeMcpClient(app: App): McpClient {
     },
     async test(id) {
       listed = undefined;
-      const { tools } = await watched(id, () => tested(id));
+      const { tools } = await watched(id, () => awake(id, 'ready'));
       const name = servers().find((server) => server.id === id)?.name ?? id;
       return { ok: true, name, tools: tools.map((tool) => ({ name: tool.name, description: (tool.description ?? '').slice(0, 140) })) };
     },

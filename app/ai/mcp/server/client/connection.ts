@@ -21,8 +21,11 @@ export interface Connection {
   tools: Tool[];
   /** Fails at once when the process ends meanwhile. */
   call(name: string, args: object): Promise<ToolResult>;
-  /** Whether it still answers. One that hangs, as some do after the computer slept, is ended, and the next use starts another. */
-  isAwake(): Promise<boolean>;
+  /**
+   * Whether it still answers; not asked where it was used within `rest`. One that hangs or has lost its line, as after the
+   * computer slept, is ended, and the next use starts another.
+   */
+  isAwake(rest?: number): Promise<boolean>;
   close(): Promise<void>;
 }
 
@@ -60,14 +63,12 @@ export async function connect({ name, command, args, env }: McpServer, ended: ()
     ended();
   };
 
-  const isLate = (error: unknown): boolean => (error as { code?: unknown }).code === ErrorCode.RequestTimeout;
-
   function inWords(error: unknown): never {
     const { code, data } = error as NodeJS.ErrnoException & { data?: { timeout?: number } };
     if (code === 'ENOENT') throw new Error(`${command} is not on this computer`, { cause: error });
     if (hasEnded || givenUp.aborted)
       throw new Error(`${name} stopped${phrase(': ', withoutKeys(reasonIn(said)).slice(0, 200))}`, { cause: error });
-    throw isLate(error) ? new Error(`${name} did not answer within ${(data?.timeout ?? CALL_MS) / 1000} s`, { cause: error }) : error;
+    throw data?.timeout ? new Error(`${name} did not answer within ${data.timeout / 1000} s`, { cause: error }) : error;
   }
   async function start(): Promise<Tool[]> {
     await client.connect(transport, { timeout: START_MS, signal: givenUp });
@@ -81,10 +82,16 @@ export async function connect({ name, command, args, env }: McpServer, ended: ()
     return tools;
   }
 
-  async function isAwake(): Promise<boolean> {
-    const hangs = await client.ping({ timeout: PING_MS }).then(() => false, isLate);
-    if (hangs) ended();
-    return !hangs && !hasEnded;
+  let usedAt = Date.now();
+  async function isAwake(rest = 0): Promise<boolean> {
+    if (Math.abs(Date.now() - usedAt) < rest) return true;
+    // Not every server knows what it is asked, but that is an answer.
+    const answers = await client.ping({ timeout: PING_MS }).then(
+      () => true,
+      ({ code }: { code?: unknown }) => code === ErrorCode.MethodNotFound,
+    );
+    if (!answers) ended();
+    return answers;
   }
 
   try {
@@ -92,10 +99,12 @@ export async function connect({ name, command, args, env }: McpServer, ended: ()
       tools: await start().catch(inWords),
       isAwake,
       async call(tool, input) {
+        usedAt = Date.now();
         try {
           return (await client.callTool({ name: tool, arguments: { ...input } }, undefined, { timeout: CALL_MS })) as ToolResult;
         } catch (error) {
-          if (isLate(error)) void isAwake();
+          // Who failed for a lost line is asked again at once, and by then another one is there.
+          await isAwake();
           return inWords(error);
         }
       },

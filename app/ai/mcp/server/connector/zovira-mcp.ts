@@ -76,7 +76,7 @@ async function askAgainOnceThere(): Promise<void> {
 function listWithout(error: Error): Tool[] {
   if (typeof error.cause === 'number') throw error;
   awaited ??= askAgainOnceThere();
-  return outsideTools.filter(({ name }) => !groupOf(name)).map(asListed);
+  return [...(appTools ?? []), ...outsideTools].filter(({ name }) => !groupOf(name)).map(asListed);
 }
 
 interface Called {
