@@ -22,10 +22,10 @@ test('a partner gets a page from the list of partners, and a colleague joins it 
   await picture('partners');
   await page.locator('#zvPzList button').first().click();
   const walk = page.locator('#zvPzWalk');
-  await walk.getByRole('textbox', { name: 'Name' }).fill('Pia Lund');
-  await walk.getByRole('textbox', { name: 'Work email' }).fill('pia@corvane.example');
+  await walk.getByRole('textbox', { name: 'Work email' }).fill('Pia Lund <pia@corvane.example>');
   await picture('pz1');
   await walk.getByRole('button', { name: 'Add them' }).click();
+  await walk.getByRole('checkbox', { name: 'Pia Lund' }).waitFor();
   await walk.getByRole('button', { name: 'Next' }).click();
   await walk.getByRole('searchbox').fill('Marsvik');
   await walk.getByRole('button', { name: '+ Add' }).first().click();
@@ -39,12 +39,12 @@ test('a partner gets a page from the list of partners, and a colleague joins it 
   await walk.getByRole('button', { name: 'Open' }).last().click();
 
   const people = page.locator('#zvPpBox');
-  await people.getByRole('textbox', { name: 'Email' }).fill('olu@corvane.example');
+  await people.getByRole('textbox', { name: 'Email' }).fill('Olu Ade <olu@corvane.example>');
   await people.getByRole('checkbox').uncheck();
   await people.getByRole('button', { name: 'Add', exact: true }).click();
   await people.getByText('olu@corvane.example').waitFor();
   await picture('pz5');
-  await people.getByRole('button', { name: /^Take Olu off/ }).click();
+  await people.getByRole('button', { name: /^Take Olu Ade off/ }).click();
   await page.getByText('Their link no longer opens it.').waitFor();
 
   // Whoever went elsewhere while the page went up stays there.

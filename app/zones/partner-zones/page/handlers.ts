@@ -1,5 +1,6 @@
 // The ways into Partner Zones, and the people of one partner page. The walk comes with its first opening.
-import { typedAddresses } from '#core/shared/typed-recipients.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { recipientLine, typedAddresses } from '#core/shared/typed-recipients.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, loader, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -114,12 +115,15 @@ let isAdding = false;
 
 export async function _zvPpAdd(): Promise<void> {
   const id = boxOf('zvPpBox')?.dataset['id'] ?? '';
-  const addresses = typedAddresses(boxOf('zvPpEmail')?.value ?? '');
+  const line = boxOf('zvPpEmail')?.value ?? '';
+  const addresses = typedAddresses(line);
   if (!addresses.length) return void tell('info', 'Type their email address');
   if (isAdding) return;
   isAdding = true;
   const [name, sends] = [boxOf('zvPpName')?.value.trim() ?? '', boxOf('zvPpSend')?.checked];
-  const people = addresses.map((email, at) => ({ email, ...(!at && name && { name }) }));
+  // What is copied from a mail brings their names along.
+  const names = new Map(_emailHeaderAddrs(recipientLine(line)).map((one) => [one.email, one.name]));
+  const people = addresses.map((email, at) => ({ email, name: (!at && name) || names.get(email) }));
   const answer = await ask(addPeople, { id, people }).catch((error: Error) => ({ ok: false as const, error: error.message }));
   isAdding = false;
   if (!answer.ok) return void tell('error', 'Not added', answer.error || 'Could not add them.');

@@ -1,4 +1,5 @@
 /** The walk that makes pages for the people of a partner. */
+import { nameFromAddress } from '#core/shared/header-addresses.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -7,7 +8,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
 import { findAccounts, getWorkZone } from '#zones/work-zones/shared/routes.ts';
-import { isAddress, personKey } from '#zones/work-zones/shared/rules.ts';
+import { isAddress, typedPerson } from '#zones/work-zones/shared/rules.ts';
 import { isShown, partnerStatus, partsOfPage, setUpPartner, type PagePart, type PartnerSetup } from '../shared/partner-zone.ts';
 import { type Walk, titles, byId, peopleOf, hitsHtml, chosen, doneScreen, steps } from './steps.ts';
 
@@ -100,13 +101,13 @@ export function _zvPzSet(key: 'tell' | 'notify', text: string): void {
 
 export function _zvPzAdd(): void {
   if (!walk) return;
-  const email = personKey(walk.add.email);
+  const { email, name, title } = typedPerson(walk.add);
   if (!isAddress(email)) {
     walk.err = 'Enter their work email address: it is what they sign in with.';
     return draw();
   }
   if (!peopleOf(walk).some((one) => one.email === email))
-    walk.extra.push({ id: '', name: walk.add.name.trim() || (email.split('@')[0] ?? ''), title: walk.add.title.trim(), email });
+    walk.extra.push({ id: '', name: name || nameFromAddress(email) || email.replace(/@.*/, ''), title, email });
   walk.on[email] = true;
   Object.assign(walk, { add: { name: '', email: '', title: '' }, err: '' });
   draw();
