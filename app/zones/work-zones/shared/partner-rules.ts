@@ -22,7 +22,10 @@ function writtenAs(value: number): RegExp | [] {
       ? `${String(Math.round(of * 10) / 10).replace('.', '[.,]')}\\s?${unit === 1000 ? '(?:k|thousand)' : '(?:m|mn|million)'}\\b`
       : [];
   });
-  return new RegExp(`(?<![\\d.,])(?:${[groups.join("[.,'’ \\u00a0\\u202f]?"), ...short].join('|')})(?![\\d])`, 'gi');
+  // Four digits alone may be a year.
+  const isYear = whole > 1900 && whole < 2100;
+  const between = `[.,'’ \\u00a0\\u202f]${isYear ? '' : '?'}`;
+  return new RegExp(`(?<![\\d.,])(?:${[groups.join(between), ...short].join('|')})(?![\\d])`, 'gi');
 }
 
 /** The text without any amount of money; `known` are amounts that must go in whichever way they are written. */

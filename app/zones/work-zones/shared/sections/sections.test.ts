@@ -370,7 +370,8 @@ test('no way of writing an amount gets past the rule for partners', () => {
     '2 000 zł',
   ])
     expect(withoutMoney(`They pay ${amount} for 24 doors`)).toBe('They pay for 24 doors');
-  expect(withoutMoney('24 doors in 2027', [184_000])).toBe('24 doors in 2027');
+  expect(withoutMoney('24 doors in 2027', [184_000, 2027])).toBe('24 doors in 2027');
+  expect(withoutMoney('They pay 2,027 for 24 doors by 2027-03-01', [2027])).toBe('They pay for 24 doors by 2027-03-01');
 });
 
 test('a company is read at its public website alone, and an excuse is no overview', () => {
