@@ -17,10 +17,9 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { roster } from '#team/organization/server/door.ts';
 import { accountIdOf, components, zoneMaterial } from '#zones/hub/server/door.ts';
-import type { Act } from '#zones/hub/shared/acts.ts';
-import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
-import { zonesLike, type Zone } from '#zones/hub/shared/zone.ts';
+import { withReadersTicks } from '#zones/hub/shared/readers-ticks.ts';
+import { zonesLike } from '#zones/hub/shared/zone.ts';
 import type { Person, Prefill, ZoneKey } from '../shared/routes.ts';
 import type {} from './door.ts';
 
@@ -71,21 +70,6 @@ async function accountOf(app: App, entityType: string, record: AnyRecord): Promi
   const id = entityType === 'company' ? record.id : accountIdOf(record);
   const name = id || entityType === 'contact' ? '' : firstText(record, 'client', 'company');
   return app.store.get('company', id || (name && (await app.use(companies).index()).named(name)) || '');
-}
-
-/** Steps are ticked as on the page: as a reader last said, unless the seller has ticked or opened the step since. */
-function withReadersTicks(blocks: Block[], { activity = [], content }: Zone): Block[] {
-  const said = new Map<string | undefined, Act>();
-  for (const act of activity) if (act.kind === 'task' && act.at > (said.get(act.taskId)?.at ?? '')) said.set(act.taskId, act);
-  const steps = [...(content?.tasks ?? []), ...(content?.blocks ?? []).flatMap(({ kind, rows = [] }) => (kind === 'tasks' ? rows : []))];
-  const published = new Map(steps.map(({ id, doneAt }) => [id, doneAt]));
-  const asShown = (stored: BlockRow): BlockRow => {
-    const { saidDone: _, ...row } = stored;
-    const { at = '', done } = (row.id && !row['agreed'] && said.get(row.id)) || {};
-    const isLatest = at > (row.doneAt ?? '') && at > (published.get(row.id) ?? '');
-    return isLatest ? { ...row, done: Boolean(done), saidDone: Boolean(done) } : row;
-  };
-  return blocks.map((block) => (block.kind === 'tasks' ? { ...block, rows: block.rows?.map(asShown) ?? [] } : block));
 }
 
 export async function prefill({ entityType = 'company', entityId, variant = '', roomId }: ZoneKey, app: App): Promise<Prefill> {

@@ -5,6 +5,7 @@ import type { Partner } from '#book/companies/shared/company.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { keptAccounts } from '#team/sync/server/door.ts';
+import { withReadersTicks } from '#zones/hub/shared/readers-ticks.ts';
 import type { Composing, Filing, ReaderForm } from '#zones/work-zones/server/door.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { forPartner, withoutMoneyIn } from '#zones/work-zones/shared/partner-rules.ts';
@@ -60,9 +61,10 @@ async function composePartner(page: Composing, app: App): Promise<void> {
   const cids = accounts.map(({ cid }) => cid);
   const zones = cids.length ? await app.store.findAny('prospect_room', { entityId: cids }) : [];
   for (const { cid, name } of accounts) {
-    const blocks = zoneOf(zones, cid)?.content?.blocks ?? [];
+    const theirs = zoneOf(zones, cid);
     const keys = Object.hasOwn(share, cid) ? (share[cid] ?? []) : [];
-    for (const { key, title, body } of keys.length ? pick(blocks, keys) : [])
+    if (!theirs || !keys.length) continue;
+    for (const { key, title, body } of pick(withReadersTicks(theirs.content?.blocks ?? [], theirs), keys))
       page.blocks.push(forPartner({ id: `zone-${cid}-${key}`, kind: 'section', tab: name, cid, title, body }, false, known));
   }
 

@@ -5,7 +5,7 @@ import type { App } from '#core/server/app.ts';
 import { tableName } from '#core/shared/records.ts';
 import { merges } from '#book/records/server/door.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
-import { publishZone } from '#zones/hub/shared/zone.ts';
+import { publishZone, pullZone } from '#zones/hub/shared/zone.ts';
 import { correctReader } from '#zones/mails/shared/invite-routes.ts';
 import { inThree } from '#zones/hub/shared/work-forms.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
@@ -92,10 +92,10 @@ test('a partner’s people get a page that follows their accounts, without amoun
   const [app] = world.installs;
   await fill(app);
   const blocks = [
-    { id: 'plan', kind: 'tasks', title: 'Plan', rows: [{ label: 'Walk the site', due: '2026-02-03' }] },
+    { id: 'plan', kind: 'tasks', title: 'Plan', rows: [{ id: 'walk', label: 'Walk the site', due: '2026-02-03' }] },
     { id: 'secret', kind: 'section', title: 'For Tom', body: 'Only for Tom', audIds: ['Cont-9'] },
   ];
-  await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', blocks });
+  const zone = await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', blocks });
   // The walk ticks whom it offers, and so not those who have left.
   await app.store.put('contact', { id: 'Cont-8', firstName: 'Ole', email: 'ole@corvane.example', partnerId: 'Part-1', status: 'inactive' });
   const before = await app.api(partnerStatus, { partnerId: 'Part-1' });
@@ -129,7 +129,7 @@ test('a partner’s people get a page that follows their accounts, without amoun
     },
   });
   const held = JSON.stringify(payload);
-  expect(held).toContain('Walk the site');
+  expect(held).toContain('- Walk the site');
   expect(
     ['184,000', '184000', 'Herring', 'Never tell', 'Only for Tom', 'Brenna', 'Hush', 'Whisper'].filter((word) => held.includes(word)),
   ).toEqual([]);
@@ -139,10 +139,15 @@ test('a partner’s people get a page that follows their accounts, without amoun
   await app.store.link('Part-1', 'Comp-5');
   await app.store.put('opportunity', { id: 'Opp-5', name: 'Cellar', companyId: 'Comp-5', stage: 'Closed Won' });
   await app.store.remove('opportunity', 'Opp-2');
+  // The customer ticks a step of their plan.
+  await world.post('/transport', { op: 'roomDelta', room: zone.ok && zone.room, kind: 'task', taskId: 'walk', done: true });
+  await app.api(pullZone, { id: (zone.ok && zone.id) || '' });
   expect(await app.api(refreshWorkZones, { why: 'record changed' })).toMatchObject({ refreshed: 1 });
   const names = async (): Promise<unknown> => (await page.ask('roomGet')).payload?.work?.accounts?.map(({ name }) => name);
   expect(await names()).toEqual(['Harlow', 'Marsvik Seafood']);
-  expect(JSON.stringify((await page.ask('roomGet')).payload)).not.toContain('Kept to oneself');
+  const followed = JSON.stringify((await page.ask('roomGet')).payload);
+  expect(followed).toContain('- (done) Walk the site');
+  expect(followed).not.toContain('Kept to oneself');
   expect(await app.api(listPartners, {})).toMatchObject({ partners: [{ name: 'Corvane', accounts: 4, people: 1, live: 1 }] });
 });
 
