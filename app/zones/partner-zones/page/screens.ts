@@ -8,7 +8,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
 import { findAccounts, getWorkZone } from '#zones/work-zones/shared/routes.ts';
-import { isAddress, typedPerson } from '#zones/work-zones/shared/rules.ts';
+import { isAddress, personKey, typedPerson } from '#zones/work-zones/shared/rules.ts';
 import { isShown, partnerStatus, partsOfPage, setUpPartner, type PagePart, type PartnerSetup } from '../shared/partner-zone.ts';
 import { type Walk, titles, byId, peopleOf, hitsHtml, chosen, doneScreen, steps } from './steps.ts';
 
