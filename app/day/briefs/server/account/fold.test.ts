@@ -75,6 +75,16 @@ test('an update reads only what is new, and tells where each fact came from', as
   expect((await briefOf(app)).lastFullAt).toBeUndefined();
 });
 
+test('somebody who is named once with a title and once without is one person of the brief', async () => {
+  const app = await startApp();
+  const named = (name: string, title: string): { json: object } => said([], { people: [{ name, title }] });
+  await scriptAi(app, named('Jörg Müller', 'Buyer'), named('Dr. Jörg Müller', ''));
+  await app.api(refreshBrief, { companyId });
+  await app.store.put('note', { id: 'n2', text: 'He asks for a second offer.', date: ago(0), ...about });
+  await app.api(refreshBrief, { companyId });
+  expect((await briefOf(app)).people).toEqual([{ name: 'Dr. Jörg Müller', title: 'Buyer' }]);
+});
+
 test('neither mail to the private mailbox nor a deal that an AI only proposed is in the brief of an account', async () => {
   const app = await startApp();
   await app.saveConfig({ gmailEmail: 'elin@quill.example', extraInboxes: [{ email: 'elin@gmail.com' }] as never });

@@ -1,8 +1,9 @@
 /** How a model's reading of new material becomes part of a brief. */
 import { withoutMarks } from '#ai/models/shared/own-words.ts';
+import { writtenNameKey } from '#book/contacts/shared/same-person.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
-import { comparable, comparableName } from '#book/records/shared/comparable.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import {
   _briefFactKey,
@@ -121,9 +122,9 @@ export function merge(before: AccountBrief, answer: Fields, items: readonly Brie
   const met = rowsIn(answer['people']).map((row) => ({ name: firstText(row, 'name'), title: firstText(row, 'title') }));
   const people = new Map<string, { name: string; title: string }>();
   for (const { name, title } of [...met, ...(brief.people ?? [])]) {
-    const known = people.get(comparableName(name));
+    const known = people.get(writtenNameKey(name));
     // Who is named again without a title keeps the one that was told before.
-    people.set(comparableName(name), { name: known?.name ?? name, title: known?.title || title });
+    people.set(writtenNameKey(name), { name: known?.name ?? name, title: known?.title || title });
   }
   brief.people = [...people.values()].filter(({ name }) => name && !context.isOwnPerson(name)).slice(0, mostPeople);
   const summary = withoutMarks(firstText(answer, 'summary')).slice(0, longestSummary);
