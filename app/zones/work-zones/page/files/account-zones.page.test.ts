@@ -43,6 +43,13 @@ test('a save changes only what was ticked in this window, and ticks outlast an a
   await drawAccountZones(place);
   expect([box('new', 'show').checked, box('offer', 'show').checked, box('offer', 'partners').checked]).toEqual([false, true, true]);
 
+  // Whoever looked at another account finds their ticks again.
+  const again = place.cloneNode() as HTMLElement;
+  document.body.append(again);
+  await drawAccountZones(again);
+  expect([...again.querySelectorAll<HTMLInputElement>(':checked')].map(({ value }) => value)).toEqual(['offer', 'offer']);
+  again.remove();
+
   // Another window has ticked the plan meanwhile.
   answers[`GET ${path}`] = stateWith({ ...none, show: ['plan'] });
   answers[`POST ${path}`] = stateWith;

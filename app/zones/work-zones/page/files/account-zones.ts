@@ -18,6 +18,8 @@ const lists: [key: keyof ShareChoice, label: string, hint: string][] = [
   ['partners', 'Partners too', 'Partners’ pages get it as well'],
 ];
 const shown = new WeakMap<Element, AccountZones>();
+/** By account: what is ticked and not saved, for whoever comes back to it. */
+const unsaved = new Map<string, HTMLInputElement[]>();
 
 const changedBoxes = (place: Element): HTMLInputElement[] =>
   [...place.querySelectorAll<HTMLInputElement>('[data-list]')].filter((box) => box.checked !== box.defaultChecked);
@@ -67,8 +69,10 @@ function draw(place: HTMLElement, state: AccountZones): void {
     action: button({ label: 'Share it with a teammate', small: true, kind: 'line', press: call('_tzOpen', state.cid) }),
   });
   const heads = lists.map(([, label, hint]) => html`<th scope="col" title="${hint}">${label}</th>`);
-  const table = html`<table class="az-files"><thead><tr><th scope="col">File</th>${heads}</tr></thead><tbody>${docs.map(fileRow)}</tbody></table>
+  // With many files the button to save them stays in view.
+  const table = html`<div class="wz-rows"><table class="az-files"><thead><tr><th scope="col">File</th>${heads}</tr></thead><tbody>${docs.map(fileRow)}</tbody></table></div>
     <div class="wz-foot"><span class="az-said sm muted grow" role="status"></span>${button({ label: 'Save', kind: 'primary', small: true, disabled: true, press: call('_zvAzSave', element), more: { 'data-az-save': '' } })}</div>`;
+  const scrolled = place.querySelector('.wz-rows')?.scrollTop ?? 0;
   rewrite(place, html`<div></div><div></div>`);
   const [zonesAt, filesAt] = place.children;
   rewrite(
@@ -83,11 +87,12 @@ function draw(place: HTMLElement, state: AccountZones): void {
       body: docs.length ? table : empty({ text: 'No file is on this account yet. Files that you add to it can be shared here.' }),
     }),
   );
+  place.querySelector('.wz-rows')?.scrollTo({ top: scrolled });
 }
 
 /** Draws what was read again; where the files have changed, what is ticked and not saved yet is ticked anew. */
 function redraw(place: HTMLElement, state: AccountZones): void {
-  const before = changedBoxes(place);
+  const before = shown.has(place) ? changedBoxes(place) : (unsaved.get(state.cid) ?? []);
   draw(place, state);
   for (const { value, checked, dataset } of before) {
     const box = place.querySelector<HTMLInputElement>(`[data-list="${dataset['list']}"][value="${CSS.escape(value)}"]`);
@@ -139,7 +144,9 @@ export function _zvAzDirty(box: HTMLInputElement): void {
     if (box === partners) show.checked = true;
     else partners.checked = false;
   }
-  const save = placeOf(box)?.querySelector<HTMLButtonElement>('[data-az-save]');
+  const place = placeOf(box);
+  if (place) unsaved.set(place.dataset['az'] ?? '', changedBoxes(place));
+  const save = place?.querySelector<HTMLButtonElement>('[data-az-save]');
   if (save) save.disabled = false;
   say(box, 'Not saved yet.');
 }
@@ -172,6 +179,7 @@ export async function _zvAzSave(pressed: HTMLButtonElement): Promise<void> {
   }
   const live = answer.zones.filter((zone) => zone.live).length;
   const where = live === 1 ? 'zone' : `${live} zones`;
+  unsaved.delete(state.cid);
   draw(place, answer);
   place
     .querySelector('.az-said')
