@@ -48,10 +48,14 @@ test('contacts get what they lack, and only people who are not on file are added
     { id: 'p1', name: 'Dana' },
     { id: 'p2', name: 'Bo' },
   ]);
-  const people = [...found.people, { id: 'gone', name: 'Nobody' }];
+  // Who is on file without an account, or at another, is nobody new.
+  apollo.people.push(person('p3', 'Ida', 'Moe'), person('p4', 'Eva', 'Lund'));
+  await app.store.put('contact', { id: 'ida', firstName: 'Ida', lastName: 'Moe', email: 'ida@harlow.example' });
+  await app.store.put('contact', { id: 'eva', firstName: 'Eva', lastName: 'Lund', email: 'Eva@harlow.example', companyId: 'corvane' });
+  const people = [...found.people, { id: 'p3', name: 'Ida' }, { id: 'p4', name: 'Eva' }, { id: 'gone', name: 'Nobody' }];
   expect(await app.api(importApolloPeople, { ...company, people })).toMatchObject({
     created: [{ firstName: 'Bo', lastName: 'Orr', companyId: 'harlow' }],
-    skipped: [{ id: 'dana' }],
+    skipped: [{ id: 'dana' }, { id: 'ida', companyId: 'harlow' }, { id: 'eva', companyId: 'corvane' }],
     notRevealed: [{ id: 'gone' }],
   });
   await app.saveConfig({ apolloApiKey: 'old' });

@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { credentialMask } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
+import { contactAt } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { type ApolloImport, apolloName, apolloPeople, type ApolloPerson, importApolloPeople } from '#book/contacts/shared/apollo-people.ts';
 import { wholeNameKey } from '#book/contacts/shared/same-person.ts';
@@ -47,6 +48,12 @@ async function add(app: App, home: Account, person: Known): Promise<Contact> {
   return app.store.put('contact', { id: newId('Cont-', 8), firstName, lastName, ...known, ...worksAt(home), source: 'Apollo' });
 }
 
+/** Somebody on file who has no account yet, such as whoever once wrote, works at this one. */
+async function housed({ store }: App, home: Account, person: Contact): Promise<Contact> {
+  if (person.companyId || person.partnerId) return person;
+  return (await store.patch('contact', person.id, worksAt(home))) ?? person;
+}
+
 /** Each person is revealed, which costs a credit, but for those whom their full name shows to be on file. */
 async function importPeople(app: App, home: Account, people: readonly ApolloPerson[]): Promise<ApolloImport> {
   const provider = makeApollo(app);
@@ -58,8 +65,8 @@ async function importPeople(app: App, home: Account, people: readonly ApolloPers
     const revealed = there ? undefined : await provider.revealPerson(person.id);
     if (there) outcome.skipped.push(there);
     else if (revealed?.ok && revealed.matched && revealed.lastName) {
-      const known = sameAs(revealed, contacts);
-      if (known) outcome.skipped.push(known);
+      const known = sameAs(revealed, contacts) ?? (await contactAt(app, revealed));
+      if (known) outcome.skipped.push(await housed(app, home, known));
       else outcome.created.push(await add(app, home, revealed));
     } else if (revealed && !revealed.ok) {
       outcome.revealError = revealed.error;
