@@ -7,6 +7,7 @@ import { counted } from '#core/shared/counted.ts';
 import { holds } from '#core/shared/searched.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { addPeople, type PersonToAdd, type ThinAccount, thinAccounts } from '../shared/find-execs.ts';
@@ -48,15 +49,22 @@ async function thinnest(app: App, ids: ReadonlySet<string>, q: string): Promise<
 }
 
 async function add(app: App, people: readonly PersonToAdd[]): Promise<{ parts: Part[]; added: number; failed: number }> {
-  let [added, failed] = [0, 0];
+  let [added, known, failed] = [0, 0, 0];
   for (const { entityId, record, edits = {} } of people) {
     if (!entityId) continue;
+    const stored = app.store.get('contact', entityId);
+    if (stored && !isUnderReview(stored)) {
+      known += 1;
+      continue;
+    }
     const answered = await app.api(confirmRecord, { entityType: 'contact', entityId, record, edits });
     if (answered.ok) added += 1;
     else failed += 1;
   }
   const parts: (Part | false)[] = [
     added > 0 && { ok: true, text: `${counted(added, 'new contact')} added, each on its account.` },
+    // The user may have taken them in on the account's own page meanwhile.
+    known > 0 && { ok: null, text: `${counted(known, 'person', 'people')} on file already.` },
     failed > 0 && { ok: false, text: `${failed} could not be added.` },
   ];
   const said = parts.filter((part) => part !== false);
