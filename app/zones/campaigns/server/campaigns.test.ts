@@ -338,6 +338,16 @@ test('the owner’s words stay, what they approved is read again when it changes
   ]);
 });
 
+test('who had no address when the series began joins it once they have one', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const { id } = await publish(app, [elin, { ...tom, email: '' }]);
+  await app.api(startCampaign, { id });
+  const { refs } = await publish(app, [elin, tom]);
+  await app.api(campaignPass, {});
+  expect(statuses(app, id, refs['Tom'])).toEqual(Array(5).fill('review'));
+});
+
 test('mails that wait follow the zone to its new name, and a reader to a new address', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [[app], { smtp }] = [world.installs, world];

@@ -135,7 +135,7 @@ export interface Campaign extends BaseRecord {
   fit: Record<string, string>;
   needs?: { key: string; by: Partial<Record<LensKey, string>> };
   pairs?: { key: string; rows: Pair[]; at: string };
-  /** Everybody who was on the zone when the choices were made; others join. */
+  /** Everybody who could be chosen when the choices were made; others join. */
   seen?: string[];
   startedAt?: string;
   stoppedAt?: string;
