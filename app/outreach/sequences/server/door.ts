@@ -8,7 +8,7 @@ import type { Claim, QueueStatus, ScheduledEmail } from '../shared/scheduled-ema
 import type { Sequence } from '../shared/sequence.ts';
 
 export { peopleOnHold } from './held.ts';
-export { sharingAddress, whyHeld, whyNoMail } from './person.ts';
+export { cameBack, sharingAddress, whyHeld, whyNoMail } from './person.ts';
 
 /** Every message that waits. Rows may also be written straight to the store: the queue hears of every write. */
 export interface SendQueue {

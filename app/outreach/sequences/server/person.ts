@@ -27,7 +27,9 @@ export async function sharingAddress({ store, use }: App, { id, email = '' }: Pi
 /** Whoever has left where they worked may stand on file once more, where they are now. */
 const isGone = ({ status }: Contact | Lead): boolean => comparable(status) === 'inactive';
 
-const [optedOut, cameBack] = ['opted out of email', 'their email came back'];
+const optedOut = 'opted out of email';
+/** The one reason that another address puts right. */
+export const cameBack = 'their email came back';
 
 /**
  * Why nothing may go to an address by itself; empty when it may. Somebody who is not on file as a person can have unsubscribed

@@ -348,6 +348,22 @@ test('who had no address when the series began joins it once they have one', asy
   expect(statuses(app, id, refs['Tom'])).toEqual(Array(5).fill('review'));
 });
 
+test('whose mail came back gets the rest of the series once their address is put right', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [[app], { smtp }] = [world.installs, world];
+  await app.store.put('contact', { ...elin, firstName: 'Elin' });
+  const { id, refs } = await publish(app, [elin]);
+  const track = (): unknown => seriesOf(app, id).tracks[refs['Elin'] ?? ''];
+  await app.api(startCampaign, { id, mode: 'auto' });
+  await app.store.patch('contact', elin.id, { status: 'Undeliverable' });
+  await app.api(campaignPass, {});
+  expect(track()).toMatchObject({ status: 'stopped', stopReason: 'their email came back' });
+  await app.store.patch('contact', elin.id, { email: 'e.berg@marsvik.example', status: 'Active' });
+  await expect.poll(() => Object.values(app.store.get('prospect_room', id)!.content!.viewers!)[0]?.email).toBe('e.berg@marsvik.example');
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries.map(({ to }) => to[0])).toEqual(['e.berg@marsvik.example']);
+});
+
 test('mails that wait follow the zone to its new name, and a reader to a new address', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [[app], { smtp }] = [world.installs, world];

@@ -6,6 +6,7 @@ import type { AiCall } from '#ai/models/shared/call.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { firstNameOf, greetedAs } from '#book/contacts/shared/person-name.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
+import { cameBack } from '#outreach/sequences/server/door.ts';
 import { zoneMaterial } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import { isShownTo } from '#zones/hub/shared/blocks.ts';
@@ -317,12 +318,15 @@ export function trackOf({ tracks }: Campaign, { ref, email }: Person): Track | u
   return (tracks[ref] = { ...known, ref, steps: known.steps.filter(({ status }) => status === 'sent') });
 }
 
-/** Names and addresses are those of the page now. Who gets another address gets there what the cloud holds for them. */
+/** Names and addresses are those of the page now. Who gets another address gets the rest there: what the cloud holds for them, and what stopped when their mail came back. */
 export function followReaders(campaign: Campaign, zone: Zone): void {
   for (const { ref, name, role, email } of people(zone)) {
     const track = Object.hasOwn(campaign.tracks, ref) ? campaign.tracks[ref] : undefined;
     if (!track) continue;
-    if (track.email !== email) for (const step of track.steps) takeBack(campaign, track, step);
+    if (track.email !== email) {
+      for (const step of track.steps) takeBack(campaign, track, step);
+      if (track.stopReason === cameBack) Object.assign(track, { status: 'active', stopReason: '' });
+    }
     Object.assign(track, { name, role, email });
   }
 }
