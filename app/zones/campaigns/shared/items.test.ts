@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { lensOf } from './plan.ts';
 import { guessProduct, items, lead, pickExamples, plainLead } from './items.ts';
 
 test('a lead ends with a sentence that ends late, else at a word', () => {
@@ -79,4 +80,17 @@ test('a section is read with its rows and without what is hidden', () => {
   expect(items({ content: { blocks } })).toEqual([
     { key: 'b', kind: 'tasks', title: 'Mutual action plan', tab: '', source: 'Sign — by 2026-02-03\nCall — done', parts: ['Sign', 'Call'] },
   ]);
+});
+
+test('a role tells what its bearer cares about, also in German and French', () => {
+  const roles = [
+    'VP of Finance',
+    'Leiterin Einkauf',
+    'Geschäftsführer',
+    'Vertriebsleiter',
+    'Directeur technique',
+    'Gérante',
+    'Hausmeister',
+  ];
+  expect(roles.map(lensOf)).toEqual(['finance', 'purchasing', 'executive', 'sales', 'technical', 'executive', 'general']);
 });

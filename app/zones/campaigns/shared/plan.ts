@@ -32,7 +32,30 @@ const roles: [LensKey, RegExp][] = [
   ],
   ['executive', /\b(?:ceo|founder|owner|president|chief|partner|principal|managing director|vp|vice president|chair\w*|board)\b/],
 ];
+const wordsThatBegin = (...stems: string[]): RegExp => new RegExp(String.raw`(?<!\p{L})(?:${stems.join('|')})`, 'u');
+/** How roles begin in German and French, whose words are often one with others: "Einkaufsleiterin". */
+const rolesAbroad: [LensKey, RegExp][] = [
+  ['purchasing', wordsThatBegin('einkauf', 'einkäuf', 'beschaffung', 'achat', 'achet')],
+  ['finance', wordsThatBegin('finan', 'buchhalt', 'kaufmännisch', 'comptab')],
+  ['technical', wordsThatBegin('techni', 'entwickl', 'informati')],
+  ['sales', wordsThatBegin('vertrieb', 'verkauf', 'verkäuf', 'commercial', 'ventes')],
+  ['operations', wordsThatBegin('betrieb', 'produktion', 'lager', 'logisti', 'werk')],
+  [
+    'executive',
+    wordsThatBegin(
+      'geschäftsführ',
+      'inhaber',
+      'vorst[aä]nd',
+      'gründer',
+      'gérant',
+      'dirigeant',
+      'pdg',
+      'directeur général',
+      'directrice générale',
+    ),
+  ],
+];
 export function lensOf(role: string = ''): LensKey {
-  return roles.find(([, words]) => words.test(role.toLowerCase()))?.[0] ?? 'general';
+  return [...roles, ...rolesAbroad].find(([, words]) => words.test(role.toLowerCase()))?.[0] ?? 'general';
 }
 export const isLens = (key: unknown): key is LensKey => typeof key === 'string' && Object.hasOwn(LENSES, key);
