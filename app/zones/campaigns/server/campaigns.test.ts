@@ -73,6 +73,7 @@ test('each approved mail goes once, on its day, and only to those who may be wri
   const priced = await app.api(campaignPreview, { id, ref, key: 'pricing' });
   // The page asks for no numbers.
   expect(priced.ok && [priced.html.includes('The pricing is on your page.'), priced.html.includes('numbers')]).toEqual([true, false]);
+  expect(priced.ok && /href="([^"]+)"[^>]*>See the pricing/.exec(priced.html)?.[1]).toMatch(/p=\w+#section=b2$/);
 
   expect(await app.api(approveMails, { id, all: true })).toMatchObject({ changed: 10 });
   await app.config.setPassphrase('a long walk home');

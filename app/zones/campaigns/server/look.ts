@@ -15,8 +15,8 @@ export interface MailContent {
   eyebrow?: string;
   headline?: string;
   intro?: string;
-  /** The things on the zone. */
-  tiles?: { title: string; text?: string; tag?: string }[];
+  /** The things on the zone; `url` leads to one of them. */
+  tiles?: { title: string; text?: string; tag?: string; url?: string }[];
   examples?: { label?: string; headline?: string; blurb?: string; industry?: string; url?: string }[];
   /** The questions that a price needs answered. */
   fields?: string[];
@@ -78,12 +78,12 @@ function body(content: MailContent): string {
   const [ground, zone] = [hex(accent), webLink(zoneUrl)];
   // Words in a light colour can't be read on the white of the mail.
   const colour = readableOn(white, ground);
-  const tile = ({ title, text, tag }: (typeof tiles)[number]): string =>
+  const tile = ({ title, text, tag, url }: (typeof tiles)[number]): string =>
     card(
       (tag ? words(tag, colour, 11, 'font-weight:700;letter-spacing:.06em;text-transform:uppercase;margin:0 0 4px') : '') +
         words(title, colours.ink, 16, 'font-weight:700') +
         (text ? words(text, colours.soft, 14, 'margin:4px 0 8px') : '') +
-        (zone ? `<div style="font:14px/1.5 ${fonts}">${link('See it on your zone', zone, colour)}</div>` : ''),
+        (zone ? `<div style="font:14px/1.5 ${fonts}">${link('See it on your zone', webLink(url) || zone, colour)}</div>` : ''),
     );
   const example = ({ label, headline: title, blurb, industry, url }: (typeof examples)[number]): string =>
     card(

@@ -190,11 +190,14 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
   const contact = app.store.get('contact', content.viewers?.[person.ref]?.id ?? '');
   const first = contact ? greetedAs(contact) : firstNameOf(person.name);
   const [product, their] = [texts.productName || 'this', theirCompany || 'you'];
+  const zoneUrl = personalLink(url, person.ref);
+  const linkTo = (item?: ZoneItem): string => zoneUrl + phrase('#section=', item && encodeURIComponent(item.key));
   const tilesOf = (list: readonly ZoneItem[], count: number): NonNullable<MailContent['tiles']> =>
     list.slice(0, count).map((item) => ({
       title: item.title,
       text: texts.sums[item.key] || plainSummary(item),
       tag: item.tab === item.title ? '' : item.tab,
+      url: linkTo(item),
     }));
   const ofKinds = (...kinds: string[]): ZoneItem[] => shown.filter(({ kind }) => kinds.includes(kind));
   const greeted = (...words: string[]): string => [first ? `Hi ${first},` : 'Hello,', ...words.filter(Boolean)].join('\n\n');
@@ -209,7 +212,7 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
     3,
   );
 
-  const plans: Record<StepKey, Omit<MailContent, 'preheader'> & { subject: string; label: string }> = {
+  const plans: Record<StepKey, Omit<MailContent, 'preheader'> & { subject: string; label: string; about?: ZoneItem | undefined }> = {
     fit: {
       subject: texts.productName ? `${texts.productName} for ${their}` : `A page for ${their}`,
       eyebrow: `For ${their}`,
@@ -242,6 +245,7 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
         url: address,
       })),
       label: 'See the examples',
+      about: sections.find(({ rows: own }) => own?.length),
     },
     unseen: {
       subject: `A few things worth a look, ${first || their}`,
@@ -261,11 +265,11 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
       tiles: tilesOf(ofKinds('pricing'), 1),
       fields: questions.slice(0, 8),
       label: 'See the pricing',
+      about: ofKinds('pricing')[0],
     },
   };
-  const zoneUrl = personalLink(url, person.ref);
   const written = STEPS.map(({ key }): [StepKey, Letter] => {
-    const { subject, label, ...plan } = plans[key];
+    const { subject, label, about, ...plan } = plans[key];
     const pairs = dealt[key] ?? [];
     const drawn = mail({
       ...plan,
@@ -277,7 +281,7 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
       theirCompany,
       preheader: plan.headline ?? '',
       ...(pairs.length && { list: { title: 'For what you want to change', rows: pairs.map(({ pain, answer }) => `${pain}: ${answer}`) } }),
-      button: { label, url: zoneUrl },
+      button: { label, url: linkTo(about) },
       closing: 'Questions? Just reply to this mail, or ask on the page.',
       zoneUrl,
     });

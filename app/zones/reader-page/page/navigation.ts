@@ -139,9 +139,9 @@ export function wzGo(key: string): void {
 export function openAddressedPage(): void {
   const asked = new URLSearchParams(location.hash.slice(1));
   if (zone.PAYLOAD?.work) return wzShow(asked.get('p') ?? homeKey);
-  // A link from a mail leads to a kind of section, whatever its owner calls it.
-  const kind = asked.get('section');
-  const block = zone.PAYLOAD?.blocks?.find((one) => one.kind === kind);
-  const key = kind === 'qa' ? kind : block && `sec-${tabOf(block)}`;
+  // A link from a mail leads to one section, or to a kind of them, whatever its owner calls it.
+  const [wanted, blocks = []] = [asked.get('section'), zone.PAYLOAD?.blocks];
+  const block = blocks.find(({ id }) => id === wanted) ?? blocks.find(({ kind }) => kind === wanted);
+  const key = wanted === 'qa' || block?.kind === 'qa' ? 'qa' : block && `sec-${tabOf(block)}`;
   if (key && labelOf(key) !== undefined) switchTab(key);
 }

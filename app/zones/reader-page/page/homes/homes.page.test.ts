@@ -33,15 +33,19 @@ test('no section of a buyers’ page is empty, nor denies a fitting home that th
   expect(shown('bz_listings', {})).toBe('No listings at the moment.');
 });
 
-test('a link from a mail opens its section, whatever the agent called it', () => {
-  const blocks = [{ id: 'a', kind: 'bz_history', title: 'Our days' }];
+test('a link from a mail opens its section, by its id or its kind, whatever the agent called it', () => {
+  const blocks = [
+    { id: 'a', kind: 'bz_history', title: 'Our days' },
+    { id: 'b', kind: 'section', title: 'First' },
+    { id: 'c', kind: 'section', title: 'Second' },
+  ];
   zone.PAYLOAD = { blocks } as unknown as ZonePayload;
-  zone.drawn.panes = [{ key: 'sec-Our days', label: 'Our days' }];
-  const opened = ['bz_fits', 'bz_history'].map((section) => {
+  zone.drawn.panes = ['Our days', 'First', 'Second'].map((label) => ({ key: `sec-${label}`, label }));
+  const opened = ['bz_fits', 'bz_history', 'c'].map((section) => {
     location.hash = `#section=${section}`;
     openAddressedPage();
     return zone.active;
   });
   location.hash = '';
-  expect(opened).toEqual(['', 'sec-Our days']);
+  expect(opened).toEqual(['', 'sec-Our days', 'sec-Second']);
 });
