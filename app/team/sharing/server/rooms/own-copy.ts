@@ -9,6 +9,7 @@ import { notes } from '#book/notes/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { authorityOf, rootNodeOf } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import type { AcceptResult, SharedRoom } from '../../shared/share-routes.ts';
@@ -106,9 +107,12 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
 
   const copiedDeals: string[] = [];
   let sendersCompany = {};
+  const isFromColleague = Boolean(app.use(teammates).colleague(authorityOf(room)));
   for (const node of room.nodes ?? []) {
     if (node === root || node.share === 'context' || node.sharedBy === myAddress(app)) continue;
     if (node.share === 'provisioned') {
+      // A colleague and the own organization are nobody's customers.
+      if (isFromColleague) continue;
       if (node.entityType === 'company') {
         const { id: companyId, outcome } = await copy(node);
         sendersCompany = { companyId };

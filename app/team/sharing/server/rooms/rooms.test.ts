@@ -361,6 +361,8 @@ test('colleagues who share an account have each of its notes once, and somebody 
     expect(labelsIn(app, roomId)?.toSorted()).toEqual(['From Ann', 'From Dan', 'Ida', 'Marsvik']);
   }
   expect(laptop.store.getAll('shared_update').map((row) => _suExtractMessage(row))).not.toContain('From Dan');
+  // Nobody becomes a contact of their own colleagues.
+  expect(ann.store.getAll('contact').map(({ email }) => email)).toEqual(['ida@marsvik.no']);
 });
 
 test('who joins a shared account gets its words to them, and nobody else does', async () => {
