@@ -11,6 +11,7 @@ test('how well an account fits is looked at when asked for, and then kept on it'
     { ok: true, text: '{"grade":"B"}' },
     { ok: false, error: 'No credit is left.' },
     { ok: true, text: '{"grade":"Grade: A (excellent)","score":"8.5/10","findings":[{"label":"Need","text":"a cold room"}]}' },
+    { ok: true, text: '{"grade":"A","score":85,"findings":"- **Need:** a cold room\\n- Size: two sites"}' },
   ];
   const asked: Asked[] = [];
   const services = [
@@ -40,5 +41,6 @@ test('how well an account fits is looked at when asked for, and then kept on it'
     expect(await app.api(analyzeCompany, { companyId: 'sea' })).toMatchObject({ ok: false, error: expect.stringContaining(error) });
   expect(await app.api(companyAnalysis, { companyId: 'sea' })).toMatchObject({ ...fit, analyzedAt: expect.stringMatching(/^20/) });
   expect(await app.api(analyzeCompany, { companyId: 'sea' })).toMatchObject({ icpGrade: 'A', icpScore: 85, fit: 'Need: a cold room' });
+  expect(await app.api(analyzeCompany, { companyId: 'sea' })).toMatchObject({ fit: 'Need: a cold room\nSize: two sites' });
   await app.close();
 });

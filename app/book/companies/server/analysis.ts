@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { assistant, recordContext } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import type { AiPersona } from '#ai/models/shared/prompt-library.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -42,23 +43,27 @@ function scoreIn(said: string): number {
   return figure ? Math.round((Number(figure) / most) * 100) : NaN;
 }
 
+/** Findings without the marks of a list or of bold letters, for each stands in a line of its own. */
+const plainLines = (text: string): string => withoutMarks(text).replace(/^\s*[-•]\s+/gm, '');
+
+function findingsIn(said: unknown): string {
+  // Some models write them as one text.
+  const findings = typeof said === 'string' ? said.split('\n') : said;
+  const lines = itemTexts(findings).map((finding) => finding.replace(/\s+/g, ' '));
+  return plainLines(lines.join('\n'));
+}
+
 /** An answer without a grade and a score is no result. */
 function readFit(text: string): (Fit & { fit: string }) | null {
   const found = answerObject(text);
   // A small model answers in words, whatever it was asked for.
   const verdict = !found && _zvIcpVerdictParse(text);
-  if (verdict) return { icpGrade: verdict.grade, icpScore: verdict.score, fit: text.trim() };
+  if (verdict) return { icpGrade: verdict.grade, icpScore: verdict.score, fit: plainLines(text) };
   const [icpGrade = ''] =
     /\b[A-F](?:[+-]|\b)/i.exec(_flatItem(found?.['grade']).replace(/grade/i, ''))?.map((grade) => grade.toUpperCase()) ?? [];
   const icpScore = scoreIn(_flatItem(found?.['score']));
   if (!grades.includes(icpGrade.charAt(0)) || !(icpScore >= 0 && icpScore <= 100)) return null;
-  return {
-    icpGrade,
-    icpScore,
-    fit: itemTexts(found?.['findings'])
-      .map((finding) => finding.replace(/\s+/g, ' '))
-      .join('\n'),
-  };
+  return { icpGrade, icpScore, fit: findingsIn(found?.['findings']) };
 }
 
 async function fitOf({ use, loadConfig }: App, companyId: string): Promise<(Fit & { fit: string }) | Refused> {

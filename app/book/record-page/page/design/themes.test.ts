@@ -1,20 +1,20 @@
 import { expect, test } from 'vitest';
 import { _clThemeBuild } from './themes.ts';
 
-const fields = ['name', 'status', 'kind', 'closeDate', 'feeDate', 'unit', 'price', 'sku', 'contactEmail', 'who', 'renewal', 'notes'];
+const fields = ['name', 'status', 'kind', 'closeDate', 'feeDate', 'capacity', 'price', 'sku', 'contactEmail', 'who', 'renewal', 'notes'];
 const types = { status: 'pill', kind: 'pill', feeDate: 'currency', who: 'email', renewal: 'date' };
 const groupsOf = (theme: string): string[] =>
   _clThemeBuild(theme, fields, types).groups.map(({ label, fields: placed }) => `${label}: ${placed.map(([key]) => key).join(' ')}`);
 
 test('a field goes where its type says, else where its name does', () => {
   expect(groupsOf('record')).toEqual([
-    'Details: status kind unit sku',
+    'Details: status kind capacity sku',
     'Where: contactEmail who',
     'Money: feeDate price',
     'Dates: closeDate renewal',
     'Notes: notes',
   ]);
-  expect(groupsOf('ledger').slice(0, 2)).toEqual(['Amounts: feeDate price', 'Reference: sku status kind unit']);
+  expect(groupsOf('ledger').slice(0, 2)).toEqual(['Amounts: feeDate price', 'Reference: sku status kind capacity']);
 });
 
 test.each([

@@ -6,7 +6,7 @@ type Bucket = 'money' | 'long' | 'reach' | 'date' | 'id' | 'rest';
 const _CL_RE: { readonly [Kind in Exclude<Bucket, 'rest'>]: RegExp } = {
   money: /amount|price|cost|revenue|budget|salary|value$|total|fee|rate$|^(arr|mrr|acv|tcv)$|(Arr|Mrr|Acv|Tcv)$/i,
   long: /description|notes?$|summary|about|comment|details$|message|terms$|bio$/i,
-  reach: /email|phone|mobile|fax|website|url$|linkedin|address|city$|state$|zip|postal|country|location|street/i,
+  reach: /email|phone|mobile|fax|website|url$|linkedin|address|(?<!capa)city$|state$|zip|postal|country|location|street/i,
   date: /[Dd]ate|[Dd]eadline|[Dd]ue$|[Bb]irthday|[Aa]nniversary|(At|On)$|_(at|on)$/,
   id: /number$|(^|_)no$|No$|id$|code|sku|serial|reference|ref$|mls|vin$|license/i,
 };

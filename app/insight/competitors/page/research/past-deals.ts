@@ -4,6 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, openDialog, pill } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { TableName } from '#core/shared/records.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { type CandidateDeal, type Counts, findDeals, linkDeals } from '../../shared/competitor.ts';
 
@@ -36,7 +37,7 @@ export async function _crFindDeals(type: string, id: string): Promise<void> {
 }
 
 function row({ id, name, company, stage, closeDate, outcome }: CandidateDeal): Html {
-  const detail = [company, stage, closeDate].filter(Boolean).join(' · ');
+  const detail = [company, stage, nearDay(closeDate)].filter(Boolean).join(' · ');
   const words = html`<span class="two"><span>${name || '(unnamed deal)'}${outcome && pill(outcome, outcome === 'won' ? 'green' : 'red')}</span><span>${detail}</span></span>`;
   const box = { type: 'checkbox', class: 'chk', checked: _CFD?.pick.has(id) ?? false, onchange: call('_cfdPick', id, checked) };
   return html`<label class="li can-press"><input${attributes(box)} />${words}</label>`;
