@@ -71,6 +71,8 @@ test('what can’t be stored leaves the designer open; a reset asks first', asyn
   served.answers[route] = { ok: false, error: 'The disk is full.' };
   await on._clSave();
   expect([toasts(), on._clS?.type]).toEqual([['Could not save The disk is full.'], 'boat']);
+  const [notice, save] = ['#toasts .toast', '[onclick="_clSave()"]'].map((one) => document.querySelector(one)!.getBoundingClientRect());
+  expect(notice!.top).toBeGreaterThan(save!.bottom);
   served.answers[route] = { ok: true, cardLayout: null };
   for (const answer of ['', 'ok']) {
     const reset = on._clReset();
