@@ -116,6 +116,12 @@ test('who is on file as Dana is greeted so, though their mail program writes DAN
   });
 });
 
+test('a text that was cut within an emoji is asked about whole', async () => {
+  await use('anthropic');
+  await generate({ prompt: 'The party 🎉'.slice(0, -1) });
+  expect(model.asked[0]?.prompt).toBe('The party \ufffd');
+});
+
 test('a model can greet by first name whom the text names in full alone', async () => {
   await use('anthropic');
   await app.store.put('contact', { id: 'berg', firstName: 'Dr. Ada', lastName: 'Berg' });

@@ -47,6 +47,9 @@ class ProxyRefusal extends Error {
   }
 }
 
+/** Many texts are cut to fit, some of them within an emoji, and vendors refuse a request that holds half of one. */
+const wellFormed = (_key: string, value: unknown): unknown => (typeof value === 'string' ? value.toWellFormed() : value);
+
 export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTimeout(ms, undefined, { ref: false })): Providers {
   const patience = { log: (line: string) => app.log(line), sleep, now: () => app.now() };
   const ceilings = makeCeilings(patience);
@@ -114,7 +117,7 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
     if (reason || !endpoint) return refusal(reason ?? `Unknown provider: ${to.provider}`);
 
     const { label, url, headers } = endpoint;
-    const sent = JSON.stringify(to.managed ? envelope(config, `openai-${api ?? 'chat'}`, { body }) : body);
+    const sent = JSON.stringify(to.managed ? envelope(config, `openai-${api ?? 'chat'}`, { body }) : body, wellFormed);
     const seconds = Number(config.aiTimeoutSeconds) > 0 ? Number(config.aiTimeoutSeconds) : local ? 290 : 180;
     async function ask(): Promise<Answered> {
       const response = await app.fetch(to.managed ? 'aiproxy' : '', url, {
