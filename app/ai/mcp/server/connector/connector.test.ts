@@ -268,3 +268,9 @@ test('the summary counts the book as it is now', async () => {
   expect(await call('link_contacts_to_accounts', { apply: true })).toContain('Linked 1 contact');
   expect(await read()).toContain('- 0 with no account link\n');
 });
+
+test('what is cut for the assistant is cut beside an emoji, for half of one would end its conversation', async () => {
+  await call('draft_email', { to: ['dana'], subject: 'Party', body: `${'x'.repeat(299)}🎉` });
+  const waiting = await call('zovira_waiting');
+  expect([waiting.includes('xxx'), waiting.isWellFormed()]).toEqual([true, true]);
+});

@@ -141,7 +141,8 @@ const server = new Server(
 server.setRequestHandler(ListToolsRequestSchema, async () => ({ tools: await listTools().catch(listWithout) }));
 server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
   const { result, failed = false } = await callOnce(params.name, params.arguments ?? {}, signal);
-  return { content: [{ type: 'text', text: result }], isError: failed };
+  // Some texts are cut to fit, also within an emoji.
+  return { content: [{ type: 'text', text: result.toWellFormed() }], isError: failed };
 });
 server.setRequestHandler(ListPromptsRequestSchema, async () => ({
   prompts: (await promptList(io)).map(({ name, description, arguments: asked }) => ({ name, description, arguments: asked })),
