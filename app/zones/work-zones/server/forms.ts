@@ -188,12 +188,12 @@ export const ownForms: { readonly [title: string]: FileForm } = {
 function formOf(act: Act, room: Zone, zone: WorkZone): ReaderForm {
   const viewer = viewerOf(room, act.ref);
   const named = act.name === someReader ? '' : act.name;
-  const onlyReader = readersOf(zone).length ? '' : zone.name;
+  const onlyReader = named || readersOf(zone).length ? undefined : zone;
   return {
     title: act.formTitle ?? '',
     fields: act.fields ?? {},
-    by: cut(named || viewer?.name || onlyReader || someReader, 90),
-    email: personKey(viewer?.email || act.email),
+    by: cut(named || viewer?.name || onlyReader?.name || someReader, 90),
+    email: personKey(viewer?.email || act.email || onlyReader?.email),
     at: act.at,
     sending: `${room.roomToken} ${act.at}`,
   };

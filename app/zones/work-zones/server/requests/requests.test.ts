@@ -49,6 +49,8 @@ test('a colleague becomes a task and settles once they are on the team; deals ar
   await send('wz_deal_remove', { id: 'd2' });
   await app.store.put('transcript', { id: 'Call-1', companyId: 'Comp-1', title: 'The demo', text: 'Hello' });
   for (const key of ['x1', 'x2']) await send('wz_transcript', { accountId: 'Comp-1', callId: 'Call-1', title: 'The demo', key });
+  const again = { accountId: 'Comp-1', callId: 'Call-1', title: 'The demo', key: 'x3' };
+  await post('roomDelta', { ...unnamed, formTitle: 'wz_transcript', fields: again });
   await pull(app, ben);
 
   expect(zone().requests).toMatchObject([
