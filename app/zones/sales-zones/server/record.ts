@@ -12,7 +12,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
 import { keptAccounts } from '#team/sync/server/door.ts';
 import type { SalesRecord, Sender } from '#zones/hub/shared/work.ts';
-import type { Composing } from '#zones/work-zones/server/door.ts';
+import type { AccountFacts, Composing } from '#zones/work-zones/server/door.ts';
 import { besideMeetings } from '#zones/work-zones/shared/meetings.ts';
 import { kpisOf } from '#zones/work-zones/shared/rules.ts';
 import { byAccount, clean as cleanMonths, monthsOf } from '../shared/activity.ts';
@@ -92,6 +92,22 @@ async function withReports({ store }: App, record: Record_): Promise<Opportunity
   return found;
 }
 
+const mostClosed = 100;
+
+/** What was done for a deal still counts once it is closed, when its account may leave the page. */
+async function factsOfClosed(own: readonly Opportunity[], { deals: closed }: Record_, page: Composing): Promise<Map<string, AccountFacts>> {
+  const accountAt = new Map(own.map(({ id, companyId }) => [id, companyId]));
+  const shown = new Set(page.accounts.map(({ cid }) => cid));
+  const left = new Set(closed.flatMap(({ id }) => accountAt.get(id) || []).filter((cid) => !shown.has(cid)));
+  const found = new Map<string, AccountFacts>();
+  for (const cid of [...left].slice(0, mostClosed)) {
+    await pause();
+    const facts = await page.factsOf(cid);
+    if (facts) found.set(cid, facts);
+  }
+  return found;
+}
+
 /** A rep answers for their own deals, also where colleagues have some at the same account, or took one over. */
 function figuresOf(
   own: readonly Opportunity[],
@@ -131,7 +147,10 @@ export async function recordOf(app: App, page: Composing): Promise<Pick<Sender, 
   applyPicked(applyWhys(record, whysOf(store.findLeanIds('close_review', ids.map(reviewIdOf)))), own);
   applyReports(record, await withReports(app, record));
 
-  const facts = accounts.map(({ cid, name, facts: known }) => ({ ...known, name, cid }));
+  const facts = [
+    ...accounts.map(({ cid, name, facts: known }) => ({ ...known, name, cid })),
+    ...[...(await factsOfClosed(own, record, page))].map(([cid, known]) => ({ ...known, name: names.get(cid) ?? '', cid })),
+  ];
   record.acts = monthsOf(facts.map((one) => ({ ...one, calls: besideMeetings(one.calls, one.meetings) })));
   record.reads = readsOf(store.getAll('ai_read') as readonly StoredRead[], from);
   const evaluations = byAccount(

@@ -71,6 +71,16 @@ test('two reps publish for one manager: one page, a row for each, with their qua
     expect(forecast).toMatchObject([{ label: 'Pipeline', deals: 2 }]);
   }
   expect(await ben.api(refreshWorkZones, { why: 'sweep' })).toMatchObject({ refreshed: 0 });
+  // Once its deals are closed the account leaves the page, and the work that was done there stays.
+  for (const id of ['Opp-1', 'Quiet-1']) await ben.store.patch('opportunity', id, { stage: 'Closed Won' });
+  await ben.store.remove('opportunity', 'Cy-1');
+  await ben.api(refreshWorkZones, { why: 'sweep' });
+  const after = (await openPage(ben, boss).ask('roomGet')).payload?.work;
+  expect(after?.accounts?.map(({ name }) => name)).toEqual(['Marsvik']);
+  expect(after?.senders?.find(({ name }) => name === 'Ben')?.record).toMatchObject({
+    acts: [[expect.any(String), 1, 1, 0, 1]],
+    talks: [{ account: 'Isfjord' }, { account: 'Isfjord' }],
+  });
   expect(await ben.api(readsStatus, {})).toMatchObject({ on: true, why: '' });
 });
 

@@ -101,6 +101,8 @@ export interface Composing {
   /** Amounts of money and the words of mails must stay out. */
   readonly forPartner: boolean;
   readonly accounts: readonly PageAccount[];
+  /** Any account as this page may tell of it; nothing for one that is not on file. */
+  factsOf(cid: string): Promise<AccountFacts | undefined>;
   work: Work;
   blocks: Block[];
   /** What else has the page sent anew when it changes, though it stands neither in `work` nor in `blocks`. */

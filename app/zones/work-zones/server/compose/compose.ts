@@ -293,13 +293,17 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     }
   }
 
+  async function factsOf(cid: string, zone: WorkZone, pass: Pass): Promise<AccountFacts | undefined> {
+    const known = await app.use(factsReader).of(cid, pass.known, pass.fresh);
+    return known && factsFor(known, zone, app);
+  }
+
   async function accountsFor(zone: WorkZone, pass: Pass, sender: Sender): Promise<PageAccount[]> {
     const accounts: PageAccount[] = [];
     for (const account of await zones.accountsOf(zone)) {
       await pause();
-      const known = await app.use(factsReader).of(account.cid, pass.known, pass.fresh);
-      if (!known) continue;
-      const facts = await factsFor(known, zone, app);
+      const facts = await factsOf(account.cid, zone, pass);
+      if (!facts) continue;
       const standing = statusOf(account, facts, zone.archived, app.now());
       const { company } = facts;
       const row: WorkAccount = {
@@ -368,7 +372,16 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     const accounts = await accountsFor(zone, pass, sender);
     const facts = new Map(accounts.map((one) => [one.cid, one.facts]));
     const work: Work = { lens: noMoney ? 'partner' : (zone.lens ?? 'team'), ...(noMoney && { partnerDomain: partnerDomain(app, zone) }) };
-    const page: Composing = { zone, now, forPartner: noMoney, accounts, work, blocks: [], stamps: [] };
+    const page: Composing = {
+      zone,
+      now,
+      forPartner: noMoney,
+      accounts,
+      factsOf: (cid) => factsOf(cid, zone, pass),
+      work,
+      blocks: [],
+      stamps: [],
+    };
 
     const offered: WorkTodo[] = [];
     for (const account of accounts) {
