@@ -84,6 +84,19 @@ test('an update tells what was read and what is left, and a refusal why', async 
   ]);
 });
 
+test('a card that is drawn anew while its brief is read still says so', async () => {
+  const reading = Promise.withResolvers<unknown>();
+  server.answers['POST /api/account/brief/refresh'] = reading.promise;
+  const status = (): string | undefined => document.querySelector('#briefStatus')?.textContent;
+  const refreshed = on._briefRefresh('co-1', false);
+  await on._zvCardRefresh(['account_brief']);
+  expect(status()).toBe('Folding in new intel…');
+  reading.resolve({ ok: true, brief, folded: 1, remaining: 2 });
+  await refreshed;
+  await on._zvCardRefresh(['account_brief']);
+  expect(status()).toBe('2 more to read');
+});
+
 test('Update that is pressed twice tells once what it did', async () => {
   server.answers['POST /api/account/brief/refresh'] = { ok: true, brief, folded: 7, remaining: 0 };
   await Promise.all([on._briefRefresh('co-1', false), on._briefRefresh('co-1', false)]);

@@ -27,9 +27,13 @@ test('a report holds the account’s deals and people, is kept, and becomes a PD
   ai.say(fails.outOfCredit);
   expect(await app.api(writeReport, { companyId: 'harlow', ratings: '' })).toMatchObject({ ok: true, aiError: expect.stringMatching(/./) });
 
+  for (let at = 0; at < 42; at += 1) await app.store.put('contact', { id: `p${at}`, firstName: `Ann ${at}`, companyId: 'harlow' });
+  const large = await app.api(writeReport, { companyId: 'harlow', ratings: '' });
+  expect(large.ok && large.report.html).toMatch(/People.*And 3 more\./s);
+
   const list = await app.api(savedReports, { companyId: 'harlow' });
   const reports = list.ok ? list.reports : [];
-  expect([reports.length, 'html' in reports[0]!]).toEqual([3, false]);
+  expect([reports.length, 'html' in reports[0]!]).toEqual([4, false]);
   const { id } = reports[0]!;
   expect(await app.api(savedReport, { id })).toMatchObject({ report: { companyId: 'harlow' } });
   expect(await app.api(deleteReport, { id })).toEqual({ ok: true });

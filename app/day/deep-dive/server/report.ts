@@ -33,6 +33,8 @@ function table(heads: readonly string[], rows: readonly (readonly string[])[]): 
   return `<table style="border-collapse:collapse;width:100%;font-size:12.5px">${line('th', heads)}${rows.map((row) => line('td', row)).join('')}</table>`;
 }
 
+const andMore = (all: readonly unknown[], most: number): string => (all.length > most ? `<p>And ${all.length - most} more.</p>` : '');
+
 function dealsPart(deals: readonly Opportunity[]): string {
   if (!deals.length) return '';
   const inOrder = [...deals.filter(isOpen), ...deals.filter((deal) => !isOpen(deal))].slice(0, most.deals);
@@ -43,7 +45,7 @@ function dealsPart(deals: readonly Opportunity[]): string {
     listedCloseDay(deal),
     deal.nextStep ?? '',
   ]);
-  return `<h2>Opportunities</h2>${table(['Deal', 'Stage', 'Amount', 'Close date', 'Next step'], rows)}`;
+  return `<h2>Opportunities</h2>${table(['Deal', 'Stage', 'Amount', 'Close date', 'Next step'], rows)}${andMore(deals, most.deals)}`;
 }
 
 function peoplePart(contacts: readonly Contact[]): string {
@@ -51,7 +53,7 @@ function peoplePart(contacts: readonly Contact[]): string {
   const rows = contacts
     .slice(0, most.people)
     .map((one) => [displayName('contact', one), firstText(one, 'jobTitle', 'title'), one.email ?? '']);
-  return `<h2>People</h2>${table(['Name', 'Title', 'Email'], rows)}`;
+  return `<h2>People</h2>${table(['Name', 'Title', 'Email'], rows)}${andMore(contacts, most.people)}`;
 }
 
 /** What an AI makes of the account; without one the report is what is on file. */

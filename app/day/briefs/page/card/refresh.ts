@@ -38,8 +38,13 @@ export function _briefStampHtml(brief: Pick<AccountBrief, 'updatedAt' | 'lastFul
   return html`<span class="brief-stamp muted">${updatedAt && stamp('Updated', 'Last change of any kind', updatedAt)}${updatedAt && lastFullAt && ' · '}${lastFullAt && stamp('Rebuilt', 'Last full rebuild', lastFullAt)}</span>`;
 }
 
+/** What was said last of each record's brief, for a card that is drawn anew meanwhile. */
+const standing = new Map<string, string>();
+export const statusOf = (recordId: string): string => standing.get(recordId) ?? '';
+
 /** On the card of this record alone: the user may be on another by now. */
-function say(recordId: string, text: string): void {
+function say(recordId: string, text: string, stands: string = text): void {
+  standing.set(recordId, stands);
   for (const line of document.querySelectorAll(`#briefStatus[data-of="${CSS.escape(recordId)}"]`)) line.textContent = text;
 }
 
@@ -80,7 +85,8 @@ async function refresh(recordId: string, full: boolean): Promise<void> {
   }
   if ('started' in answer) return _briefPoll(recordId, answer.total);
   if (!answer.brief) {
-    say(recordId, answer.note || 'Nothing to build from yet.');
+    // The next note makes that untrue.
+    say(recordId, answer.note || 'Nothing to build from yet.', '');
     return _zvFooterDone('Account Brief: nothing to build from yet.');
   }
   const { folded, remaining } = answer;
@@ -91,8 +97,8 @@ async function refresh(recordId: string, full: boolean): Promise<void> {
     msg: (folded ? `Folded ${counted(folded, 'item')}.` : 'There was nothing new to read.') + left(remaining),
   });
   _zvFooterDone(`✓ ${label}: ${folded ? `updated (${counted(folded, 'item')} folded)` : 'nothing new'}`);
-  await _briefRerender();
   say(recordId, stillToRead(remaining));
+  await _briefRerender();
 }
 
 const lookMs = 1200;
@@ -130,8 +136,8 @@ async function watch(recordId: string, announced: number): Promise<void> {
     const { total = announced, remaining = 0 } = job;
     showToast({ kind: 'success', title: 'Brief rebuilt', msg: `Read ${counted(total, 'item')}.${left(remaining)}` });
     _zvFooterDone(`✓ ${label}: rebuilt — read ${counted(total, 'item')}${remaining ? `, ${remaining} still queued` : ''}`);
-    await _briefRerender();
-    return say(recordId, stillToRead(remaining));
+    say(recordId, stillToRead(remaining));
+    return _briefRerender();
   }
 }
 

@@ -13,7 +13,7 @@ import { dealStory } from '../../shared/deal-story.ts';
 import { dealBlock, story } from './deals.ts';
 import { _zvDocDigestSlot } from './doc-digest.ts';
 import { factList } from './facts.ts';
-import { _briefStampHtml } from './refresh.ts';
+import { _briefStampHtml, statusOf } from './refresh.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -49,7 +49,7 @@ function peopleList({ people = [] }: AccountBrief): Html | '' {
 
 function draw({ brief, briefDeals = [], id, type }: CardContext): Html | '' {
   const documents = isAccount(type) && _zvDocDigestSlot(id);
-  const status = html`<p id="briefStatus" data-of="${id}" class="muted" role="status"></p>`;
+  const status = html`<p id="briefStatus" data-of="${id}" class="muted" role="status">${statusOf(id)}</p>`;
   if (!brief) {
     const write = button({ label: 'Write the brief', small: true, press: call('_briefWrite', id) });
     return html`${empty({ text: 'No brief yet.', action: write })}${status}${documents && html`<div class="account-brief">${documents}</div>`}`;
