@@ -75,6 +75,17 @@ test('an update reads only what is new, and tells where each fact came from', as
   expect((await briefOf(app)).lastFullAt).toBeUndefined();
 });
 
+test('the brief of a deal follows the deal', async () => {
+  const app = await startApp();
+  const ai = await scriptAi(app, said([]));
+  const update = (): unknown => app.api(refreshBrief, { companyId: 'd1', entityType: 'opportunity' });
+  await app.store.put('opportunity', { id: 'd1', name: 'Docks', companyId, stage: 'Proposal' });
+  expect([await update(), await update()]).toMatchObject([{ folded: 1 }, { folded: 0 }]);
+  await app.store.patch('opportunity', 'd1', { stage: 'Negotiation' });
+  expect(await update()).toMatchObject({ folded: 1 });
+  expect(ai.asked[1]?.prompt).toContain('Stage: Negotiation');
+});
+
 test('somebody who is named once with a title and once without is one person of the brief', async () => {
   const app = await startApp();
   const named = (name: string, title: string): { json: object } => said([], { people: [{ name, title }] });

@@ -21,11 +21,15 @@ import { merge, numbered, withoutSuppressed } from './merge.ts';
 /** By which the brief remembers that it has read an item. */
 export const ledgerKey = ({ kind, rec }: Pick<BriefItem, 'kind' | 'rec'>): string => `${kind}:${rec.id}`;
 
-/** A document whose text was read anew since, and a note that was corrected, are read again. */
+/** When an item last got other words: a document's text is read anew, a note corrected, and a deal moves on. */
+function rewordedAt({ kind, rec, at }: BriefItem): string {
+  return kind === 'record' ? at : String(rec[kind === 'document' ? 'textExtractedAt' : 'editedAt'] ?? '');
+}
+
+/** Whether the brief has read it as it stands by now. */
 export function isFolded({ folded = {} }: Pick<AccountBrief, 'folded'>, item: BriefItem): boolean {
   const at = folded[ledgerKey(item)];
-  const rewrittenAt = item.rec[item.kind === 'document' ? 'textExtractedAt' : 'editedAt'];
-  return Boolean(at) && !(String(rewrittenAt ?? '') > at!);
+  return Boolean(at) && !(rewordedAt(item) > at!);
 }
 
 const system = `You keep the standing brief of one record for a seller. You are given the brief as it stands and new material, numbered. Say what the material changes.
