@@ -63,7 +63,8 @@ test('only what says what to do is advice', () => {
   const written =
     '## Recommended next steps\n\n**What to do next**\n\nYou should do this:\n- **Call Dr. Orr** at 3 p.m. about the dock. They like it.';
   expect(adviceIn(written)).toEqual(['Call Dr. Orr at 3 p.m. about the dock.']);
-  expect(adviceIn('Send Prof. Weber a second offer, z.B. for the ice store.')).toHaveLength(1);
+  const titled = 'Send Prof. Weber a second offer, z.B. for the ice store.';
+  expect(adviceIn(titled)).toEqual([titled]);
 });
 
 test('a mail with what an AI wrote has its subject, and no marks of Markdown', async () => {
