@@ -43,6 +43,7 @@ const pageRecord = z.object({
   publishedAt: z.string().optional(),
   ownerPub: z.string().optional(),
   heads: z.record(z.string(), z.int()).optional(),
+  former: z.array(z.object({ email: z.string(), name: z.string(), installId: z.string(), pub: z.string() })).optional(),
   state: state.optional(),
   payload: z.looseObject({ tasks: z.array(z.looseObject({})).optional() }).optional(),
   pics: z.record(z.string(), z.string()).optional(),
@@ -105,8 +106,8 @@ async function takePage(arrival: Arrival): Promise<void> {
   const page = pageRecord.safeParse(record).data;
   if (!page || !(page.payload ?? zone.payload)) return;
   await keepPictures(engine.app, zone.id, page.pics ?? {});
-  const { title, publishedAt, heads, payload = zone.payload } = page;
-  Object.assign(zone, { title: cut(title, 160) || zone.title, publishedAt, heads, payload, status: 'live' });
+  const { title, publishedAt, heads, former, payload = zone.payload } = page;
+  Object.assign(zone, { title: cut(title, 160) || zone.title, publishedAt, heads, former, payload, status: 'live' });
   // The key that the safety code was read from is never replaced.
   zone.owner.pub ||= page.ownerPub;
   takeRoster(zone, record['members'], judge);

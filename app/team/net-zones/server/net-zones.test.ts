@@ -279,6 +279,28 @@ test('a step that is ticked on an earlier build of the page leaves no gap in the
   expect(await askSelf(ann, netZoneFn, { zoneId: id, op: 'roomGet' })).toMatchObject({ taskState: { t1: { done: true } } });
 });
 
+test('who is allowed after somebody was removed has what that one did', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben, cy] = world.installs;
+  const { id } = await connected(world);
+  await say(ben, id, 'Measured');
+  await askSelf(ben, netZoneFn, { zoneId: id, op: 'roomDelta', kind: 'task', taskId: 't1', done: true });
+  await hear(ann);
+  await askSelf(ann, disconnectZone, { id, email: benAt });
+  await askSelf(ann, allowPartner, { id, email: cyAt });
+  await hear(cy);
+  expect([await said(cy, id), copyOf(cy, id).taskState['t1']?.done]).toEqual([['Measured'], true]);
+  expect(await askSelf(cy, netZoneDetail, { id })).toMatchObject({
+    check: { ok: true, total: 2 },
+    waitingChanges: 0,
+    everyone: [annAt, cyAt],
+  });
+  // What they sign from now on counts for nobody.
+  await forge(ben, cyAt, 'netzone_op', { zoneId: id, op: { ...Object.values(copyOf(cy, id).log)[0], opId: 'op_later' } });
+  await hear(cy);
+  expect(await said(cy, id)).toEqual(['Measured']);
+});
+
 test('an invite that is answered at one computer goes from the user’s others', async () => {
   await using world = await startWorld(features, [annAt, benAt, benAt]);
   const [ann, desk, laptop] = world.installs;

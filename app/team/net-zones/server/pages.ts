@@ -7,7 +7,7 @@ import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { NetZone } from '../shared/net-zone.ts';
 import type { Engine } from './engine.ts';
 import { headsOf } from './ledger.ts';
-import { everyoneOf, memberOf, refOf, rosterOf } from './people.ts';
+import { everyoneOf, formerOf, memberOf, refOf, rosterOf } from './people.ts';
 import { _nzFetchPicture, heldPicture, picsIn, splitPictures, type Pictures } from './pictures.ts';
 
 export const PAGE_MAX: number = 4 * 1024 * 1024;
@@ -61,6 +61,7 @@ export async function sendPage(engine: Engine, zone: NetZone, address: string, f
     title,
     publishedAt,
     members: rosterOf(zone),
+    former: formerOf(zone),
     ownerPub: app.loadConfig().e2ePubKey ?? '',
     heads: headsOf(log),
     ...(isFresh && { state: { log } }),

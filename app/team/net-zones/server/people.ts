@@ -13,7 +13,7 @@ export interface Sender {
   fromName?: string;
 }
 
-type People = Pick<NetZone, 'role' | 'status' | 'owner' | 'members'>;
+type People = Pick<NetZone, 'role' | 'status' | 'owner' | 'members' | 'former'>;
 
 /** A person's reader key on the page. It names them, and opens nothing. */
 export function refOf(address: string): string {
@@ -24,10 +24,15 @@ export function memberOf({ members }: People, address: string): Member | undefin
   return members.find(({ email }) => email === address);
 }
 
+const known = ({ email, name, installId, pub, reachedAt }: Person): Person => ({ email, name, installId, pub, reachedAt });
+
 export function rosterOf({ members }: People): Person[] {
-  return members
-    .filter(({ status }) => status === 'allowed')
-    .map(({ email, name, installId, pub, reachedAt }) => ({ email, name, installId, pub, reachedAt }));
+  return members.filter(({ status }) => status === 'allowed').map(known);
+}
+
+/** Who was on it, and is no more: their keys prove what they signed to those who come later. */
+export function formerOf({ members }: People): Person[] {
+  return members.filter(({ status, pub }) => pub && (status === 'left' || status === 'removed')).map(known);
 }
 
 export function everyoneOf(zone: People): string[] {
@@ -80,8 +85,8 @@ export function fromOk(zone: People, sender: Sender, statuses?: readonly Member[
 /** The key that an author's changes must verify with; empty for a computer that is not on the zone. */
 export function pubFor(zone: People, { email, installId }: Author, me: Me): string {
   if (!email || !installId) return '';
-  const known = email === zone.owner.email ? (zone.role === 'member' ? [zone.owner] : []) : rosterOf(zone);
-  return [me, ...known].find((person) => person.email === email && person.installId === installId)?.pub ?? '';
+  const others = email === zone.owner.email ? (zone.role === 'member' ? [zone.owner] : []) : [...rosterOf(zone), ...(zone.former ?? [])];
+  return [me, ...others].find((person) => person.email === email && person.installId === installId)?.pub ?? '';
 }
 
 /** Twelve digits that two people read aloud; the same on both computers only when each holds the other's true key. */

@@ -44,6 +44,8 @@ export interface NetZone extends BaseRecord {
   owner: Person;
   /** All who were invited; on a partner's install, the roster that the owner sent. */
   members: Member[];
+  /** On a partner's install: who was on the zone before, and signed a part of its history. */
+  former?: Person[];
 
   payload?: ZonePayload;
   publishedAt?: string;
