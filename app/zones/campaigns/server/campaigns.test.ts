@@ -182,6 +182,27 @@ test('a mail that was passed over is written once the zone has what it is about'
   expect(example()).toMatchObject({ status: 'queued', skip: '', text: expect.stringContaining('Half the alarms') as string });
 });
 
+test('a price that changes on the page changes in the mails that nobody has approved', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const { id, refs } = await publish(app, [elin]);
+  const ready = (): Step => seriesOf(app, id).tracks[refs['Elin'] ?? '']!.steps[1]!;
+  const dearer = [{ id: 'b2', kind: 'pricing', title: 'Pricing', rows: [{ item: 'Coldline', price: '950' }] }];
+  await app.api(startCampaign, { id });
+  await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', contacts: [elin], blocks: dearer });
+  await app.api(campaignPass, {});
+  expect(ready()).toMatchObject({ status: 'review', text: expect.stringContaining('Coldline — 950') as string });
+
+  await app.api(startCampaign, { id, mode: 'auto' });
+  await publish(app, [elin]);
+  later(app, 3.1);
+  await app.api(campaignPass, {});
+  await app.api(campaignPass, {});
+  later(app, 6);
+  await app.api(campaignPass, {});
+  expect(ready()).toMatchObject({ status: 'sent', text: expect.stringContaining('Coldline — 900') as string });
+});
+
 test('the cloud sends what it was handed, gives back what is stopped, and a lost answer sends nothing twice', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [[app], { smtp }] = [world.installs, world];

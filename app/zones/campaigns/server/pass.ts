@@ -30,6 +30,7 @@ import {
   skipFor,
   startStatus,
   stopTrack,
+  summarise,
   takeBack,
   takeLetters,
   textsOf,
@@ -49,6 +50,7 @@ async function welcome(app: App, { roomId, seen = [], ...campaign }: Campaign): 
   const news = zone ? people(zone, ['buyer']).filter(({ ref }) => !seen.includes(ref) && !Object.hasOwn(campaign.tracks, ref)) : [];
   if (!zone || !news.length) return;
   const [around, texts, at] = [world(app, zone), textsOf({ ...campaign, roomId }), new Date(app.now()).toISOString()];
+  await summarise(app, texts, zone);
   for (const person of news) {
     const letters = (await whyNoMail(app, person.email)) ? undefined : await lettersFor(app, texts, around, zone, person);
     await change(app, roomId, (now) => {
@@ -147,6 +149,7 @@ async function freshen(app: App, { roomId, ref, key }: Place): Promise<void> {
   const step = track?.steps.find((one) => one.key === key);
   if (!zone || !campaign || !track || !step || step.edited) return;
   const texts = textsOf(campaign);
+  if (step.status === 'queued') await summarise(app, texts, zone);
   const letter = step.status === 'queued' ? (await lettersFor(app, texts, world(app, zone), zone, track))[step.key] : undefined;
   const skip = skipFor(step.key, sectionsFor(zone, ref), behaviour(zone, ref, track.name));
   await change(app, roomId, (now) => {
@@ -157,24 +160,33 @@ async function freshen(app: App, { roomId, ref, key }: Place): Promise<void> {
   });
 }
 
-/** A mail that was passed over for what the zone lacked is written once that stands there, while its day is still to come. */
+/**
+ * Writes anew what nobody has approved once the page was published again, and what was passed over for what the zone lacked once
+ * that stands there, while its day is still to come.
+ */
 async function catchUp(app: App, zone: Zone, campaign: Campaign): Promise<void> {
-  const { id: roomId } = zone;
-  for (const track of Object.values(campaign.tracks)) {
+  const { id: roomId, publishedAt = '' } = zone;
+  const isNewPage = campaign.writtenFor !== publishedAt;
+  const oldIn = (track: Track): ((step: Step) => boolean) => {
     const [sections, reading] = [sectionsFor(zone, track.ref), behaviour(zone, track.ref, track.name)];
     const isBack = (step: Step): boolean =>
-      Boolean(step.skip) && !step.edited && dueAt(campaign, track, step) > app.now() && !skipFor(step.key, sections, reading);
-    if (track.status !== 'active' || !track.steps.some(isBack)) continue;
-    const texts = textsOf(campaign);
-    const letters = await lettersFor(app, texts, world(app, zone), zone, track);
+      Boolean(step.skip) && dueAt(campaign, track, step) > app.now() && !skipFor(step.key, sections, reading);
+    return (step) => !step.edited && ((isNewPage && step.status === 'review') || isBack(step));
+  };
+  const behind = Object.values(campaign.tracks).filter((track) => track.status === 'active' && track.steps.some(oldIn(track)));
+  const texts = textsOf(campaign);
+  if (behind.length) await summarise(app, texts, zone);
+  for (const track of behind) {
+    const [isOld, letters] = [oldIn(track), await lettersFor(app, texts, world(app, zone), zone, track)];
     await change(app, roomId, (now) => {
       keepTexts(now, texts);
       for (const step of now.tracks[track.ref]?.steps ?? []) {
-        if (!isBack(step) || !['review', 'approved', 'queued'].includes(step.status)) continue;
+        if (!isOld(step) || !['review', 'approved', 'queued'].includes(step.status)) continue;
         Object.assign(step, letters[step.key], { status: startStatus(now, track) });
       }
     });
   }
+  if (isNewPage) await change(app, roomId, (now) => (now.writtenFor = publishedAt));
 }
 
 /** What was due before a backup was put back waits for the owner. The cloud knows by itself what it sent. */

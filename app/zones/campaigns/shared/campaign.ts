@@ -125,6 +125,8 @@ export interface Campaign extends BaseRecord {
   industry: string;
   /** By the reader's reference. */
   tracks: Record<string, Track>;
+  /** The publishing of the page after which the mails that wait for the owner were written anew. */
+  writtenFor?: string;
   /** When the deal was won or lost after which its mails were held. */
   dealClosedAt?: string;
   signals: Record<string, Signal>;
