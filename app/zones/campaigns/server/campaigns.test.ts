@@ -201,6 +201,16 @@ test('a price that changes on the page changes in the mails that nobody has appr
   later(app, 6);
   await app.api(campaignPass, {});
   expect(ready()).toMatchObject({ status: 'sent', text: expect.stringContaining('Coldline — 900') as string });
+
+  // The cloud has the last one since three days before its time.
+  const last = (): Step => seriesOf(app, id).tracks[refs['Elin'] ?? '']!.steps[4]!;
+  await app.api(startCampaign, { id, mode: 'auto', via: 'relay' });
+  later(app, 12.8);
+  for (const _ of [1, 2]) await app.api(campaignPass, {});
+  expect(last()).toMatchObject({ status: 'handed', text: expect.stringContaining('Coldline — 900') as string });
+  await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', contacts: [elin], blocks: dearer });
+  await app.api(campaignPass, {});
+  expect(last()).toMatchObject({ status: 'handed', text: expect.stringContaining('Coldline — 950') as string });
 });
 
 test('the cloud sends what it was handed, gives back what is stopped, and a lost answer sends nothing twice', async () => {

@@ -186,7 +186,13 @@ async function catchUp(app: App, zone: Zone, campaign: Campaign): Promise<void> 
       }
     });
   }
-  if (isNewPage) await change(app, roomId, (now) => (now.writtenFor = publishedAt));
+  if (!isNewPage) return;
+  await change(app, roomId, (now) => {
+    now.writtenFor = publishedAt;
+    // Handed over again, it is written anew.
+    for (const track of Object.values(now.tracks))
+      for (const step of track.steps) if (!step.approvedAt && !step.edited) takeBack(now, track, step);
+  });
 }
 
 /** What was due before a backup was put back waits for the owner. The cloud knows by itself what it sent. */
