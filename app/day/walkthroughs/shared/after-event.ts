@@ -46,6 +46,8 @@ export interface EventToFollow {
   /** The event's own. */
   followup: SequenceInfo | null;
   noshow: SequenceInfo | null;
+  /** A colleague has the event's page, and their install writes to the guests. */
+  elsewhere?: true;
 }
 
 // One address takes both; `event` tells them apart.

@@ -113,3 +113,13 @@ test('who wrote back, comes by another address or was never reached is not asked
   await store.put('lead', { id: 'l-tom', firstName: 'Tom', email: 'tom@home.example', eventId: 'late', status: 'registered' });
   expect(await app.api(eventToFollow, { event: 'late' })).toMatchObject({ people: { clicked: [], invited: [{ contactId: 'sil' }] } });
 });
+
+test('the guests of a colleague’s event are marked here and written to from there', async () => {
+  const page = { eventUrl: 'https://pages.example/e/1', pageInstallId: 'inst_colleague' };
+  await app.store.put(marketingEvent, { id: 'theirs', name: 'Their evening', date: '2026-02-03', ...page });
+  await app.store.put('lead', { id: 'l-guest', firstName: 'Gil', email: 'gil@acme.example', eventId: 'theirs', status: 'registered' });
+  expect(await app.api(eventToFollow, { event: 'theirs' })).toMatchObject({ elsewhere: true });
+  expect(await app.api(runAfterEvent, { event: 'theirs', attended: ['l-guest'] })).toMatchObject({
+    parts: [{ ok: true, text: '1 marked attended; their emails leave from the computer that published the event’s page' }],
+  });
+});

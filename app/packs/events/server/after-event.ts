@@ -21,6 +21,7 @@ import type { InviteStatus } from '../shared/prospects.ts';
 import { markAttendance } from '../shared/routes.ts';
 import { guestIds } from './guests.ts';
 import { _evInviteMap } from './prospects/invite-map.ts';
+import { isHostedElsewhere } from './records.ts';
 import {
   type AfterEventPlan,
   type EventPart,
@@ -179,6 +180,7 @@ async function readEvent(app: App, id: string): Promise<({ ok: true } & EventToF
     allSeqs: allSeqs.toSorted((a, b) => a.name.localeCompare(b.name)),
     followup: seqInfo(app, rec.followupSeqId),
     noshow: seqInfo(app, rec.noShowSeqId),
+    ...(isHostedElsewhere(app, rec) && { elsewhere: true }),
   };
 }
 

@@ -12,7 +12,7 @@ const evening: EventToFollow = {
   noshow: null,
 };
 openFrame();
-serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} }, '/api/start/after-event': { ok: true, ...evening } });
+serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} }, '/api/start/after-event': () => ({ ok: true, ...evening }) });
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
 
@@ -38,4 +38,13 @@ test('a guest who is checked in while the steps are open is no no-show, and the 
   const pressed = (): (string | null)[] =>
     [...document.querySelectorAll('.wiz-people [aria-pressed=true]')].slice(0, 3).map(({ textContent }) => textContent);
   await vi.waitFor(() => expect(pressed()).toEqual(['Came', 'Came', 'Didn’t']));
+});
+
+test('the steps of a colleague’s event say from where its guests are written to', async () => {
+  Object.assign(evening, { elsewhere: true });
+  await on._zvsWizOpen('after_event', { eventId: 'ev' });
+  on._zvsAeMark('l2', 'came');
+  on._zvsAeStep(4);
+  const said = document.querySelector('.wiz-what')?.textContent;
+  expect(said).toContain('1 person marked as having come. Their emails leave from the computer that published the event’s page.');
 });

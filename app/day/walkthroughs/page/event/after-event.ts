@@ -149,6 +149,8 @@ function cameStep({ o }: State): Html {
   )}</div>`;
 }
 
+const fromElsewhere = 'Their emails leave from the computer that published the event’s page.';
+
 /** The steps of one of the event's own sequences. */
 function sequenceLine(sequence: SequenceInfo | null): Html {
   if (!sequence) return html`<p class="soon">No sequence yet — it is made when the event is published.</p>`;
@@ -209,7 +211,7 @@ function whoGetsWhat(state: State): Html {
   ): Html =>
     html`<section class="wiz-block">
       ${checkbox({ label: `${title} · ${people(count)}`, checked: o[key], change: call('_zvsAe', key, checked) })}
-      ${already > 0 && kit.help(`${people(already)} marked earlier: nothing is sent to them again.`)}${sequenceLine(sequence ?? null)}
+      ${already > 0 && kit.help(`${people(already)} marked earlier: nothing is sent to them again.`)}${o.d?.elsewhere ? kit.help(fromElsewhere) : sequenceLine(sequence ?? null)}
     </section>`;
   return html`${own('runCame', 'They came', plan.attended.length, plan.already.came, o.d?.followup)}
     ${own('runNoShow', 'They didn’t come', plan.noshow.length, plan.already.noshow, o.d?.noshow)}
@@ -221,8 +223,10 @@ function lastStep({ o }: State): Html {
   const { attended, noshow, clicked, invited, already } = planOf(o);
   const named = (id: string): string => o.d?.allSeqs.find((one) => one.id === id)?.name ?? '';
   const before = already.came + already.noshow;
-  const into = (sequence: SequenceInfo | null | undefined, name: string): string =>
-    sequence?.steps.length ? `, and put into the ${name} sequence.` : '. No mail follows: the event has none for them.';
+  function into(sequence: SequenceInfo | null | undefined, name: string): string {
+    if (o.d?.elsewhere) return `. ${fromElsewhere}`;
+    return sequence?.steps.length ? `, and put into the ${name} sequence.` : '. No mail follows: the event has none for them.';
+  }
   return whatHappens([
     attended.length > 0 && `${people(attended.length)} marked as having come${into(o.d?.followup, 'Follow-up')}`,
     noshow.length > 0 && `${people(noshow.length)} marked as no-shows${into(o.d?.noshow, 'No-show')}`,
