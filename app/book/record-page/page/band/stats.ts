@@ -6,7 +6,9 @@ import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
 import { coreTypeOf, fieldLabel } from '../core/core-types.ts';
+import { _cardFieldHidden } from '../core/extra-fields.ts';
 import { _clThemeBuild } from '../design/themes.ts';
+import { leftOut } from '../details/field-keys.ts';
 import { downButton } from '../details/pin-buttons.ts';
 import { writeValue } from '../fields/write-value.ts';
 import { fitStat } from '../header/fit.ts';
@@ -66,7 +68,10 @@ const usual: { readonly [type: string]: readonly Wanted[] } = {
 export function statsOf(type: string): readonly Wanted[] {
   const design = designOf(type);
   const look = design && { accent: design.accent, dense: design.density === 'compact' };
-  const chosen = design?.hero.map((key): Wanted => ({ key, moved: true })) ?? [];
+  const hidden = leftOut(type);
+  // What the user hid, or took off the type, is not to stand large on top.
+  const isShown = (key: string): boolean => !hidden.has(key.toLowerCase()) && !_cardFieldHidden(type, key);
+  const chosen = design?.hero.filter(isShown).map((key): Wanted => ({ key, moved: true })) ?? [];
   const others = Object.hasOwn(usual, type) ? usual[type]! : [];
   if (chosen.length || others.length)
     return [...chosen, ...others.filter(({ key }) => !chosen.some((one) => one.key.toLowerCase() === key.toLowerCase()))].map((stat) => ({
@@ -75,7 +80,7 @@ export function statsOf(type: string): readonly Wanted[] {
     }));
   // What a first arrangement would put there.
   const { fields = [], fieldTypes = {} } = on._edtDef(type) ?? {};
-  return design ? [] : _clThemeBuild('record', fields, fieldTypes).hero.map((key) => ({ key }));
+  return design ? [] : _clThemeBuild('record', fields.filter(isShown), fieldTypes).hero.map((key) => ({ key }));
 }
 
 function value({ kind, text, title, color, sub, subColor }: Stat, isPhone: boolean, leads?: Html): Html {

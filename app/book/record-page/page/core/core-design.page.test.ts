@@ -160,6 +160,16 @@ test('a colour that was chosen for a card is that of all its stats, also of the 
   ]);
 });
 
+test('a field that is hidden stands on top no more either', async () => {
+  await openBoard([], 'opportunity');
+  on._zvCoreCardL = { opportunity: design({ hero: ['region', 'lane'] }) };
+  on._hiddenCardFields = { opportunity: ['region'] };
+  Object.assign(on._entityDetailState!.record, { region: 'North', lane: 'sea' });
+  await on._entityDetailRefresh();
+  expect([...document.querySelectorAll('#edRecordHead .rc-stats dt')].map(({ textContent }) => textContent)).toEqual(['Lane']);
+  on._hiddenCardFields = {};
+});
+
 test('a deal that closed before its forecast day has one close date on its page', () => {
   const deal = { stage: 'Closed Won', closeDate: '2027-01-29', closedDay: '2026-12-31' };
   const closeDate = { key: 'closeDate', label: 'Close date' };
