@@ -312,7 +312,7 @@ test('whoever joins a page has a link of their own, which ends when they are tak
   expect(added.ok && added.refs[olu]).toBe(page.ref);
   await page.send('wz_win', { customer: 'Norr Fisk', title: 'Two sites', s1: 'Done in', s2: 'a week', key: 'w1' });
   await page.send('wz_event', { name: 'Old fair', date: '2020-02-03', key: 'e1' });
-  await page.send('wz_event', { name: 'Fair', date: '2099-04-20', end: '2098-04-22', key: 'e2' });
+  await page.send('wz_event', { name: 'Fair', date: '2099-04-20', end: '2020-04-22', key: 'e2' });
   await page.send('wz_about', { a1: 'Short', key: 'a1' });
   await page.send('wz_share', { accountId: 'Comp-1', text: 'We know their plant lead', key: 's1' });
   await pull(app, pia);
