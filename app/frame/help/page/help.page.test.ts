@@ -17,6 +17,15 @@ test('a fault is offered once, a broken picture or a server that is away never; 
   expect(document.getElementById('toasts')?.textContent).toContain('the mail relay could not be reached');
 });
 
+test('a question that goes on to support carries the answer as plain text', async () => {
+  const text = '### Inbox: Connect a mailbox\nPress **Test the sign-in**.';
+  on._zvSupThread.push({ role: 'a', q: 'No mail', text, pending: false, answered: true, sources: [], logged: false });
+  await on._zvSupLog(0);
+  expect(served.asked.at(-1)?.body).toMatchObject({
+    details: 'Asked in the dock support chat: No mail\n\nAnswer shown: Inbox: Connect a mailbox\nPress Test the sign-in.',
+  });
+});
+
 test.each([
   ['a fresh install', true, '', false],
   ['an updated install', false, '', true],

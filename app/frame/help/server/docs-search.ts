@@ -15,9 +15,16 @@ const commonWords = new Set(
   their them then there this use using want was way what when where which who why will with would you your zovira`.split(/\s+/),
 );
 
+/** What does "not show" or "show up" is looked for as missing: a showing is something else. */
+const unseen = /(?<=\bnot |n[’']t )show(?:ing|n)?(?: up)?\b|\bshow(?:s|ing)? up\b/g;
+
 /** The words that tell one question from another. A plural goes by its stem, which the text holds in either form, and so does an email by "mail". */
 export function _docsTerms(question: string): string[] {
-  const words = question.toLowerCase().match(/[\p{L}\p{N}]{3,}|\bai\b/gu) ?? [];
+  const words =
+    question
+      .toLowerCase()
+      .replace(unseen, 'missing')
+      .match(/[\p{L}\p{N}]{3,}|\bai\b/gu) ?? [];
   const telling = words.filter((word) => !commonWords.has(word)).map((word) => word.replace(/^email/, 'mail'));
   // Without the blank it stands in each "email".
   const stemmed = telling.map((word) => (word === 'ai' ? ' ai' : word.replace(/(?<=.{3}[^s])(ies|s|y)$/, '').replace(/(?<=.{4})ie$/, '')));

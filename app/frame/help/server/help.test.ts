@@ -77,6 +77,11 @@ test.each([
   ['How can I remove a pack?', 'Entity types: Add or remove an industry pack'],
   ['how can I connect gmail', 'Inbox: Connect a mailbox'],
   ['Where do I restore a backup?', 'Settings: Back up and restore'],
+  ['My emails are not showing up', 'Inbox: Emails are missing, or the inbox is empty'],
+  ['New mail isn’t showing in my inbox', 'Inbox: Emails are missing, or the inbox is empty'],
+  ['The inbox is empty', 'Inbox: Emails are missing, or the inbox is empty'],
+  ['How do I add a colleague?', 'Organization: Add or invite a colleague'],
+  ['How do I plan a showing?', 'Showing days: Plan a showing day'],
   ['I restored the wrong backup, how do I undo it?', 'Settings: Undo a wrong restore'],
   ['I have a new laptop. How do I move everything?', 'Settings: Move to a new computer or laptop'],
   ['How do I transfer zovira to another computer?', 'Settings: Move to a new computer or laptop'],
@@ -116,4 +121,11 @@ test('a request is kept whether or not the relay takes it, and says which', asyn
   await world.restartCloud(async () => expect((await send('second')).text).toContain('has NOT reached'));
   const listed = await app.api(listTickets, {});
   expect(listed.ok && listed.tickets.map(({ emailed = false }) => emailed).toSorted()).toEqual([false, true]);
+});
+
+test('a request names an address that support can answer, or is refused', async () => {
+  const file = (email: string) => app.api(fileTicket, { subject: 'Umlauts are lost', email });
+  expect(await file('ann@@quill')).toMatchObject({ ok: false, error: expect.stringContaining('ann@@quill') });
+  expect(await file('Ann Lee <ann@quill.example>')).toMatchObject({ ok: true, ticket: { email: 'ann@quill.example' } });
+  expect(await file('')).toMatchObject({ ok: true });
 });

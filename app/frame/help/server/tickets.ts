@@ -2,8 +2,10 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { fileTicket, listTickets, type Ticket } from '../shared/support.ts';
 import { supportLog } from './door.ts';
@@ -44,7 +46,9 @@ export const answerTickets: Answered[] = [
     },
     async (request, app) => {
       if (!request.subject && !request.details) return refuse(400, 'Add a subject or details.');
-      const ticket = await app.store.put('support_ticket', { ...request, id: newId('Req'), status: 'open' });
+      const email = typedAddress(request.email ?? '');
+      if (email && !isFullAddress(email)) return refuse(400, `“${email}” is no email address that support could answer.`);
+      const ticket = await app.store.put('support_ticket', { ...request, email, id: newId('Req'), status: 'open' });
       const failure = await mail(app, ticket);
       if (failure) app.log(`[help] request ${ticket.id} is kept, but was not mailed: ${failure}`);
       else await app.store.patch('support_ticket', ticket.id, { emailed: true }, { actor: 'system' });

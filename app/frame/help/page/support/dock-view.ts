@@ -1,3 +1,4 @@
+import { withoutMarks } from '#ai/models/shared/own-words.ts';
 import { ask, noServer } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -136,7 +137,7 @@ export async function _zvSupLog(index: number): Promise<void> {
   const entry = _zvSupThread[index];
   if (entry?.role !== 'a' || entry.pending || entry.logged) return;
   entry.logged = true;
-  const shown = entry.answered ? entry.text.slice(0, 1500) : '(the help library had no answer)';
+  const shown = entry.answered ? withoutMarks(entry.text).slice(0, 1500) : '(the help library had no answer)';
   const details = `Asked in the dock support chat: ${entry.q}\n\nAnswer shown: ${shown}`;
   const filed = await ask(fileTicket, { type: 'question', subject: entry.q.slice(0, 120), details });
   entry.logged = filed.ok;
