@@ -45,10 +45,12 @@ export function withStateNames(field: string, text: string): string {
 /** What is asked of a box that is ticked or not: lists show the words, and reports once showed the figures. */
 const ofTick: { readonly [value: string]: readonly string[] } = { true: ['yes', '1'], false: ['no', '0'] };
 
-/** Whether a text is what was asked for; a time is any time of the days that are named. Lists show `$12,500` and `3/14/2027`, so these are typed. */
+/** Whether a text is what was asked for, or within `1000..5000`; a time is any time of the days that are named. Lists show `$12,500` and `3/14/2027`, so these are typed. */
 export function isSame(value: string, target: string): boolean {
   if (value === target) return true;
   if (isTick(value)) return ofTick[value]!.includes(target);
+  const [, least, most] = /^(\S+)\.\.(\S+)$/.exec(target) ?? [];
+  if (least && most) return passesOrder('gte', value, least) && passesOrder('lte', value, most);
   const day = _cfDayOf(value);
   const span = day && spanOf(target);
   if (day) return Boolean(span && day >= span.first && day <= span.last);

@@ -25,7 +25,11 @@ export function _rptMarkdown({ records, fields }: ReportTable, chosen: readonly 
 
 function cellOf(value: unknown): string {
   const text = value && typeof value === 'object' ? JSON.stringify(value) : String(value ?? '');
-  return text.replaceAll('|', '\\|').replace(/\s+/g, ' ').slice(0, 60);
+  return text
+    .replaceAll('|', '\\|')
+    .replace(/\s+/g, ' ')
+    .slice(0, 60)
+    .replace(/[\ud800-\udbff]$/, '');
 }
 
 /** Every row of a report, under its labels where there is one for each column. */

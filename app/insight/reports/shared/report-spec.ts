@@ -1,8 +1,9 @@
 import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { searched } from '#core/shared/searched.ts';
-import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
-import { dayOrValue, isOneOf, readOp } from './report-values.ts';
+import { cellTest } from '#book/records/shared/column-filter.ts';
+import { isOrder, isSame, passesOrder, withStateNames } from '#book/records/shared/order.ts';
+import { dayOrValue, isOneOf, readOp, readRange } from './report-values.ts';
 
 export interface SpecFilter {
   field: string;
@@ -67,7 +68,9 @@ export function readSpec(given: unknown): ReportSpec {
   return {
     entity: textOf(entity) || 'company',
     fields: Array.isArray(fields) && fields.length ? fields.map(textOf) : ['name'],
-    filters: (Array.isArray(filters) ? (filters as SpecFilter[]) : []).map((one) => (one.op ? { ...one, op: readOp(one.op) } : one)),
+    filters: (Array.isArray(filters) ? (filters as SpecFilter[]) : []).map((one) =>
+      one.op ? { ...one, op: readOp(one.op), ...readRange(one.op, one.value) } : one,
+    ),
     groupBy: textOf(groupBy),
     agg: op ? { op: textOf(op), field: textOf(field) } : { op: 'count', field: '' },
     sort: (sort as ReportSpec['sort'] | undefined) ?? null,
@@ -109,18 +112,24 @@ export function _repGroupKeys(value: unknown): string[] {
 const tests: { readonly [op: string]: (text: string, wanted: string) => boolean } = {
   eq: isSame,
   ne: (text, wanted) => !isSame(text, wanted),
-  contains: (text, wanted) => text.includes(wanted),
   empty: (text) => !text,
   nonempty: (text) => Boolean(text),
   in: isOneOf,
   notin: (text, wanted) => !isOneOf(text, wanted),
 };
 
-/** An operator that nobody knows lets every row pass. */
-export function _repFilterPass(value: unknown, op: string | undefined, want: unknown): boolean {
-  const wanted = searched(textOf(want));
+export const _repFilterPass = (value: unknown, op: string | undefined, want: unknown): boolean =>
+  specTest({ field: '', op, value: want })(value);
+
+/** The test of one filter, made once for all rows. An operator that nobody knows lets every row pass. */
+export function specTest({ field, op, value: want }: SpecFilter): (value: unknown) => boolean {
   const named = op || 'eq';
-  if (isOrder(named)) return passesOrder(named, _repDisplay(value), wanted);
+  if (named === 'contains') {
+    const passes = cellTest({ op: named, val: textOf(want) }, field);
+    return (value) => passes(_repDisplay(value));
+  }
+  const wanted = searched(withStateNames(field, textOf(want))).trim();
+  if (isOrder(named)) return (value) => passesOrder(named, _repDisplay(value), wanted);
   const test = Object.hasOwn(tests, named) ? tests[named] : undefined;
-  return !test || test(searched(_repDisplay(value)), wanted);
+  return (value) => !test || test(searched(withStateNames(field, _repDisplay(value))).trim(), wanted);
 }

@@ -1,6 +1,7 @@
 import { searched } from '#core/shared/searched.ts';
 import { _cfDayOf, isTime, onTheClock } from '#book/records/shared/calendar-day.ts';
 import { cellText, namesOf, yesOrNo } from '#book/records/shared/cell-value.ts';
+import { cellTest } from '#book/records/shared/column-filter.ts';
 import { isOrder, isSame, passesOrder, withStateNames } from '#book/records/shared/order.ts';
 
 /** What a row must hold in one field: a plain value, or an operator such as `contains`, `gt` or `exists`. */
@@ -16,7 +17,6 @@ export const isOneOf = (text: string, wanted: string): boolean =>
     .includes(text);
 
 const tests: { readonly [op: string]: (value: string, target: string) => boolean } = {
-  contains: (value, target) => value.includes(target),
   eq: isSame,
   ne: (value, target) => !isSame(value, target),
   in: isOneOf,
@@ -27,10 +27,12 @@ const tests: { readonly [op: string]: (value: string, target: string) => boolean
 /** The test of one field, made once for all rows. An operator that nobody knows lets every row pass. */
 export function filterTest(filter: ReportFilter, field = ''): (value: unknown) => boolean {
   const { op, value: wanted } = filter && typeof filter === 'object' ? filter : { op: 'eq', value: filter };
-  const target = searched(withStateNames(field, cellText(wanted)));
+  // What a list finds by a word, a report finds too.
+  if (op === 'contains') return cellTest({ op, val: cellText(wanted) }, field);
+  const target = searched(withStateNames(field, cellText(wanted))).trim();
   if (isOrder(op)) return (value) => passesOrder(op, cellText(value), target);
   const test = Object.hasOwn(tests, op) ? tests[op] : undefined;
-  return (value) => !test || test(searched(withStateNames(field, cellText(value))), target);
+  return (value) => !test || test(searched(withStateNames(field, cellText(value))).trim(), target);
 }
 
 /** A value as lists show it: a box by its word, a time by this computer's clock. */
@@ -70,13 +72,23 @@ export function readOp(op: unknown): string {
   return Object.hasOwn(otherOps, word) ? otherOps[word]! : word;
 }
 
-/** A filter of the data report as a model wrote it: `{"op": ">", "value": 5}`, `{"gt": 5}`, `">5"` or the bare value. */
+/** Both ends of a range, as `between` names them; a filter asks for it as for one value. */
+export function readRange(op: unknown, value: unknown): { op: 'eq'; value: string } | undefined {
+  const isRange = readOp(op) === 'between' && Array.isArray(value) && value.length === 2;
+  return isRange ? { op: 'eq', value: value.join('..') } : undefined;
+}
+
+/** A filter of the data report as a model wrote it: `{"op": ">", "value": 5}`, `{"gt": 5}`, `{"gte": 5, "lte": 9}`, `">5"` or the bare value. */
 export function readFilter(given: unknown): ReportFilter {
   const [, sign, bound] = (typeof given === 'string' && /^([<>!]=?|=|≥|≤) *(\S.*)$/.exec(given)) || [];
   if (sign) return { op: readOp(sign), value: bound };
   if (!given || typeof given !== 'object') return given as ReportFilter;
   const { op, value } = given as { op?: unknown; value?: unknown };
   const [[only, itsValue] = []] = Object.entries(given);
+  const ends = new Map(Object.entries(given).map(([name, end]) => [readOp(name).slice(0, 2), end]));
+  const range = ends.has('gt') && ends.has('lt') ? readRange('between', [ends.get('gt'), ends.get('lt')]) : undefined;
+  const whole = range ?? readRange(op ?? only, op === undefined ? itsValue : value);
+  if (whole) return whole;
   const named = readOp(op ?? only);
   return { op: named === 'nonempty' ? 'exists' : named, value: op === undefined ? itsValue : value };
 }

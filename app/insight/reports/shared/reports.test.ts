@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { onTheClock } from '#book/records/shared/calendar-day.ts';
 import { dataReportPage } from './report-document.ts';
 import { _rptMarkdown } from './report-markdown.ts';
-import { readSpec } from './report-spec.ts';
+import { _repFilterPass, readSpec } from './report-spec.ts';
 import { _keysOf, filterTest, readFilter, type ReportFilter } from './report-values.ts';
 
 test('a row passes a filter by its text, its day or its number', () => {
@@ -21,15 +21,31 @@ test('a row passes a filter by its text, its day or its number', () => {
     [[{ name: 'Ana' }], { op: 'contains', value: 'AN' }, true],
     ['Proposal', { op: 'in', value: ['Proposal', 'Negotiation'] }, true],
     ['Proposal', { op: 'in', value: 'Negotiation, Closed Won' }, false],
+    // As their lists find them.
+    ['Müller GmbH', { op: 'contains', value: 'Mueller ' }, true],
+    [12_500, { op: 'contains', value: '12,500' }, true],
+    ['2027-03-14', { op: 'contains', value: '3/14/2027' }, true],
+    ['Harlow', { op: 'eq', value: 'harlow ' }, true],
+    ['2027-03-31', { op: 'eq', value: '2027-01-01..2027-03-31' }, true],
+    ['2027-04-01', { op: 'eq', value: '2027-01-01..2027-03-31' }, false],
+    [3000, { op: 'eq', value: '1000..5000' }, true],
+    [6000, { op: 'eq', value: '1000..5000' }, false],
     [null, { op: 'empty' }, true],
     [' ', { op: 'exists' }, false],
     ['x', { op: 'constructor', value: 'y' }, true],
   ];
-  for (const [value, filter, passes] of cases) expect(filterTest(filter)(value), `${value} by ${JSON.stringify(filter)}`).toBe(passes);
+  for (const [value, filter, passes] of cases) {
+    expect(filterTest(filter)(value), `${value} by ${JSON.stringify(filter)}`).toBe(passes);
+    const { op, value: wanted } = filter && typeof filter === 'object' ? filter : { op: 'eq', value: filter };
+    if (op !== 'exists') expect(_repFilterPass(value, op, wanted), `${value} described by ${JSON.stringify(filter)}`).toBe(passes);
+  }
 });
 
 test('the tests of a filter are known by the names that models give them', () => {
   const written = [{ op: '>=', value: 5 }, { op: 'Greater Than', value: 5 }, { $lt: 5 }, '> 5', 'Won', 5, { op: 'is not empty' }];
+  const quarter = ['2027-01-01', '2027-03-31'];
+  for (const range of [{ op: 'between', value: quarter }, { between: quarter }, { $gte: quarter[0], $lte: quarter[1] }])
+    expect(readFilter(range)).toEqual({ op: 'eq', value: '2027-01-01..2027-03-31' });
   expect(written.map(readFilter)).toEqual([
     { op: 'gte', value: 5 },
     { op: 'gt', value: 5 },
@@ -44,11 +60,13 @@ test('the tests of a filter are known by the names that models give them', () =>
       filters: [
         { field: 'amount', op: '>', value: 5 },
         { field: 'stage', op: 'not in', value: 'Won' },
+        { field: 'amount', op: 'between', value: [5, 9] },
       ],
     }).filters,
   ).toEqual([
     { field: 'amount', op: 'gt', value: 5 },
     { field: 'stage', op: 'notin', value: 'Won' },
+    { field: 'amount', op: 'eq', value: '5..9' },
   ]);
 });
 

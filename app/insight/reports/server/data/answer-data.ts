@@ -88,7 +88,7 @@ const document = { html: z.string().min(1), filename: z.string() };
 const system = (lines: readonly string[], kits: readonly string[], today: string): string =>
   `You fill in the form of a report on a sales book from a sentence. Answer with one JSON object and nothing else:
 {"config": {"reportStyle": "activity" for a report on which contacts were e-mailed and what came of it, else "data", "entity": the record type, "title", "fields": [the columns], "filters": {a field: {"op", "value"}}, "groupBy": a field or null, "sortBy": a field or null, "sortDir": "asc" or "desc", "days": whole days back or 0, "futureDays": whole days ahead or 0, "dateField": the date that the days are about or "", "brandId", "format": "pdf", "csv", "xlsx", "md" or "preview"}, "explanation": one short sentence on what the report shows}.
-"op" is contains, eq, ne, in (one of several, with commas between), exists, empty, gt or lt. Days are written YYYY-MM-DD; today is ${today}. An activity report may filter by nam, company, status, jobTitle, emailCount, lastEmail and outcome (Call ✓, Opp ✓, Replied, Active).
+"op" is contains, eq, ne, in (one of several, with commas between), exists, empty, gt or lt. A range is asked for with eq and both its ends, as in 2026-10-01..2026-12-31 or 1000..5000. Days are written YYYY-MM-DD; today is ${today}. An activity report may filter by nam, company, status, jobTitle, emailCount, lastEmail and outcome (Call ✓, Opp ✓, Replied, Active).
 Name only fields that stand here, letter by letter.
 ${lines.join('\n')}
 Brand kits, by id: ${kits.join(', ') || 'none'}. Use "" unless the sentence names one.`;

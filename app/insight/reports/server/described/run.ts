@@ -3,18 +3,9 @@ import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
-import { withStateNames } from '#book/records/shared/order.ts';
 import { sizeIn } from '#book/records/shared/typed-field.ts';
 import { asListed } from '../../shared/report-values.ts';
-import {
-  _repDisplay,
-  _repFilterPass,
-  _repGroupKeys,
-  _repResolve,
-  type ReportSpec,
-  type SpecFilter,
-  type SpecReport,
-} from '../../shared/report-spec.ts';
+import { _repDisplay, _repGroupKeys, _repResolve, specTest, type ReportSpec, type SpecReport } from '../../shared/report-spec.ts';
 
 interface Group {
   count: number;
@@ -33,21 +24,17 @@ const worths: { readonly [op: string]: Worth } = {
 };
 const countOf: Worth = ({ count }) => count;
 
-function passes({ field, op, value: wanted }: SpecFilter, value: unknown): boolean {
-  const named = (text: unknown): unknown => (typeof text === 'string' ? withStateNames(field, text) : text);
-  return _repFilterPass(named(value), op, named(wanted));
-}
-
 /** Runs a spec over the rows of its record type, and the companies that its `company.` fields need. */
 export async function _reportRun(
   { fields, filters, groupBy, agg, sort, limit }: ReportSpec,
   rows: readonly AnyRecord[],
   companyById: ReadonlyMap<string, AnyRecord>,
 ): Promise<Omit<SpecReport, 'money'>> {
+  const tests = filters.map((filter) => ({ field: filter.field, passes: specTest(filter) }));
   const groups = new Map<string, Group>();
   const found: { row: AnyRecord; place: Place }[] = [];
   await eachInSteps(rows, (row) => {
-    if (!filters.every((filter) => passes(filter, _repResolve(row, filter.field, companyById)))) return;
+    if (!tests.every(({ field, passes }) => passes(_repResolve(row, field, companyById)))) return;
     found.push({ row, place: placeOf(sort?.field && sizeIn(sort.field, _repResolve(row, sort.field, companyById))) });
     const counted = agg.field && _repResolve(row, agg.field, companyById);
     const number = readAmount(typeof counted === 'boolean' ? Number(counted) : counted, '.');
