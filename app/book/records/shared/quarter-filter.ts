@@ -4,7 +4,8 @@ import { localDay } from './calendar-day.ts';
 import { _cfNorm, type ColumnFilters } from './column-filter.ts';
 import type { Days } from './typed-day.ts';
 
-const wayIn = (filter: unknown): string => /^(this|last|past|next) quarter$/i.exec(_cfNorm(filter).val.trim())?.[1]?.toLowerCase() ?? '';
+const wayOf = (typed: string): string => /^(this|last|past|next) quarter$/i.exec(typed.trim())?.[1]?.toLowerCase() ?? '';
+const wayIn = (filter: unknown): string => wayOf(_cfNorm(filter).val);
 
 export const namesQuarter = (filters: ColumnFilters): boolean => Object.values(filters).some(wayIn);
 
@@ -16,15 +17,24 @@ export function withQuarters(
 ): ColumnFilters {
   if (!namesQuarter(filters)) return filters;
   const year = yearStart();
-  const daysOf = (way: string): Days => {
-    const own = of(now, year);
-    const { start, end } = way === 'this' ? own : way === 'next' ? of(own.end + 1, year) : before(own, year);
-    return { first: localDay(new Date(start)), last: localDay(new Date(end)) };
-  };
   return Object.fromEntries(
     Object.entries(filters).map(([field, filter]) => {
       const way = wayIn(filter);
-      return [field, way ? { ..._cfNorm(filter), days: daysOf(way) } : filter];
+      return [field, way ? { ..._cfNorm(filter), days: daysOf(way, year, now) } : filter];
     }),
   );
+}
+
+function daysOf(way: string, year: Partial<FiscalStart> | undefined, now: Date): Days {
+  const own = of(now, year);
+  const { start, end } = way === 'this' ? own : way === 'next' ? of(own.end + 1, year) : before(own, year);
+  return { first: localDay(new Date(start)), last: localDay(new Date(end)) };
+}
+
+/** The days of a quarter in place of its name, as `2026-10-01..2026-12-31`; any other text as it is. */
+export function quarterInDays(typed: string, yearStart: () => Partial<FiscalStart> | undefined, now: Date): string {
+  const way = wayOf(typed);
+  if (!way) return typed;
+  const { first, last } = daysOf(way, yearStart(), now);
+  return `${first}..${last}`;
 }

@@ -21,7 +21,7 @@ import {
   type ReportSpec,
   type SpecReport,
 } from '../../shared/report-spec.ts';
-import { moneyOf, readRows, workRows } from '../reports/data-report.ts';
+import { inDays, moneyOf, readRows, workRows } from '../reports/data-report.ts';
 import { _rptSchema, _rptSchemaLines } from '../reports/schema.ts';
 import { _reportRun } from './run.ts';
 
@@ -54,7 +54,11 @@ async function run(app: App, spec: ReportSpec): Promise<SpecReport> {
   const companies = ofCompany.length
     ? await readRows(app, { entityType: 'company', fields: ofCompany.map((field) => field.slice('company.'.length)) })
     : [];
-  const found = await _reportRun(spec, rows, new Map(companies.map((company) => [company.id, company])));
+  const found = await _reportRun(
+    { ...spec, filters: filters.map((filter) => inDays(app, filter)) },
+    rows,
+    new Map(companies.map((company) => [company.id, company])),
+  );
   return { ...found, money: moneyOf(app, entity, fields) };
 }
 

@@ -6,12 +6,14 @@ import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
+import { quarterInDays } from '#book/records/shared/quarter-filter.ts';
 import { sizeIn } from '#book/records/shared/typed-field.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { customTypes, fieldFormats, rows as recordRows } from '#book/records/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
 import type { DataReport, DataReportSpec } from '../../shared/data-report.ts';
-import { _keysOf, asListed, filterTest } from '../../shared/report-values.ts';
+import { _keysOf, asListed, filterTest, type ReportFilter } from '../../shared/report-values.ts';
 import { _rptJoin, joinRecords } from './join.ts';
 import { addMeasures, measured, usedToMeasure } from './measures.ts';
 
@@ -20,7 +22,7 @@ export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<Da
   const { fields = ['name'], filters = {}, groupBy, sortBy, sortDir } = spec;
   const tests = [
     ...windowTests(app, spec),
-    ...Object.entries(filters).map(([field, filter]) => ({ field, test: filterTest(filter, field) })),
+    ...Object.entries(filters).map(([field, filter]) => ({ field, test: filterTest(inDays(app, filter), field) })),
   ];
   const counts = new Map<string, number>();
   const found: { record: AnyRecord; place: Place }[] = [];
@@ -34,6 +36,14 @@ export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<Da
   const inOrder = sortBy ? await sortInSteps(found, (a, b) => comparePlaces(a.place, b.place, sortDir === 'desc')) : found;
   const groups = [...counts].map(([key, count]) => ({ key, count })).toSorted((a, b) => b.count - a.count);
   return { records: inOrder.map(({ record }) => record), fields, groups, money: moneyOf(app, spec.entityType, fields) };
+}
+
+/** A filter that names a quarter asks for its days, as the company counts them. */
+export function inDays<Filter extends ReportFilter | { value?: unknown }>(app: App, filter: Filter): Filter {
+  const wanted = filter && typeof filter === 'object' ? filter.value : filter;
+  if (typeof wanted !== 'string') return filter;
+  const value = quarterInDays(wanted, () => app.use(_tsFiscalStart)(), new Date(app.now()));
+  return filter && typeof filter === 'object' ? { ...filter, value } : (value as Filter);
 }
 
 export function moneyOf({ use }: App, type: string, fields: readonly string[]): string[] {

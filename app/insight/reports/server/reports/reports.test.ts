@@ -180,6 +180,24 @@ test('a report sorts, groups and keeps to its days', async () => {
   expect((await run({ ...spec, dateField: 'closeDate', futureDays: 7 })).records.map(({ id }) => id)).toEqual(['d1']);
 });
 
+test('a report knows the quarters that lists know', async () => {
+  const app = await startApp();
+  app.now = () => new Date(2026, 10, 5).getTime();
+  for (const closeDate of ['2026-09-30', '2026-10-01', '2026-12-31', '2027-01-01'])
+    await app.store.put('opportunity', { id: closeDate, closeDate, amount: 5 });
+  const during = async (op: string, value: string): Promise<string[][]> => {
+    const form = { entityType: 'opportunity', fields: ['amount'], filters: { closeDate: { op, value } } };
+    const { records } = await app.use(reports)._dataReportRun(form);
+    const spec = readSpec({ entity: 'opportunity', filters: [{ field: 'closeDate', op, value }] });
+    const described = await app.api(runReport, { spec });
+    return [records, described.ok ? described.rows : []].map((rows) => rows.map(({ id }) => id));
+  };
+  const thisQuarter = ['2026-10-01', '2026-12-31'];
+  expect(await during('contains', 'this quarter')).toEqual([thisQuarter, thisQuarter]);
+  expect(await during('eq', 'Last quarter')).toEqual([['2026-09-30'], ['2026-09-30']]);
+  expect(await during('gt', 'this quarter')).toEqual([['2027-01-01'], ['2027-01-01']]);
+});
+
 test('a deal counts for each member of its account’s team', async () => {
   const app = await startApp();
   for (const [id, names] of Object.entries({ c1: ['Ana', 'Ben'], c2: ['Ben', 'Ana'] })) {
