@@ -145,8 +145,8 @@ export const SHOWN_AT_FIRST: FieldsByType = {
   list: ['name', 'description', 'createdBy', 'createdAt'],
 };
 
-/** Whether a field holds the ids by which a record names others: nobody reads those. */
-export const holdsIds = (field: string): boolean => /[a-z]Ids?$/.test(field);
+/** Whether a field is one by which a record names others, by their ids and their type: nobody reads those. */
+export const holdsIds = (field: string): boolean => /[a-z]Ids?$|^entityType$/.test(field);
 
 /** Words that are written in their own way. */
 export const _EDT_WORDS: { readonly [word: string]: string } = {

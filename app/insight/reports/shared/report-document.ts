@@ -75,14 +75,15 @@ function table(headings: readonly string[], rows: readonly (readonly string[])[]
 export interface DataReportShown extends Looks {
   fields: readonly string[];
   records: readonly AnyRecord[];
+  groupBy?: string | null | undefined;
   groups?: readonly { key: string; count: number }[] | undefined;
   money?: readonly string[] | undefined;
 }
 
 export function dataReportPage(report: DataReportShown): string {
-  const { fields, records, groups = [], money } = report;
+  const { fields, records, groupBy, groups = [], money } = report;
   const counts = groups.length
-    ? `<p>${groups.map(({ key, count }) => `${written(key)}: <b>${count}</b>`).join(' &#183; ')}</p>`
+    ? `<p>${groups.map(({ key, count }) => `${xmlText(shownValue(groupBy ?? '', key, money))}: <b>${count}</b>`).join(' &#183; ')}</p>`
     : `<p>${counted(records.length, 'row')}</p>`;
   const rows = records.map((record) => fields.map((field) => xmlText(shownValue(field, record[field], money))));
   const atEnd = fields.map((field) => holdsFigures(field, records, money));

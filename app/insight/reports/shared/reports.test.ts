@@ -93,6 +93,9 @@ test('an amount reads as money on a page and on paper, whatever else as it is st
   // A type of one's own says which of its fields hold money.
   const sale = { id: 't1', commission: 25_400 };
   expect(dataReportPage({ title: 'Sales', fields: ['commission'], records: [sale], money: ['commission'] })).toContain('>$25,400<');
+  const groups = ['4200', '(empty)'].map((key) => ({ key, count: 1 }));
+  const grouped = dataReportPage({ title: 'Deals', fields: ['name'], records: [], groupBy: 'amount', groups });
+  expect(grouped).toContain('<p>$4,200: <b>1</b> &#183; (empty): <b>1</b></p>');
 });
 
 test('the chat shows the filled columns and says how many rows are left out', () => {
@@ -102,6 +105,7 @@ test('the chat shows the filled columns and says how many rows are left out', ()
   expect(lines).toHaveLength(43);
   expect(lines.at(-1)).toBe('… 5 more rows in the Reports page.');
   expect(_rptMarkdown({ records: [], fields: ['name'] })).toBe('(no rows)');
+  expect(_rptMarkdown({ records: [{ name: `${'x'.repeat(59)}🎉` }], fields: ['name'] }).isWellFormed()).toBe(true);
 });
 
 test('a report that is handed on has its figures at the end of their columns, and paper for all of its columns', () => {

@@ -285,7 +285,7 @@ async function load(): Promise<void> {
       empty({ text: `Error loading data: ${answer.error}`, action: tryAgain(call('loadDataReportPreview')), alert: true }),
     );
   const { records, groups, money } = answer;
-  const bars = groups.slice(0, 20).map(({ key, count }) => ({ label: key, value: count }));
+  const bars = groups.slice(0, 20).map(({ key, count }) => ({ label: shownValue(config.groupBy ?? '', key, money), value: count }));
   drawInto(
     'drPreview',
     html`<div class="rp-lead"><b>${config.title}</b> ${figure(records.length, 'muted')} ${records.length === 1 ? 'row' : 'rows'}

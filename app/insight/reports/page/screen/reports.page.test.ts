@@ -9,7 +9,7 @@ const type = { label: '', vertical: '', builtin: true, joins: [], dateFields: []
 const types: ReportType[] = [
   { ...type, type: 'company', fields: ['companyName', 'companyCity', 'companyState'] },
   { ...type, type: 'opportunity', fields: ['name', 'amount', 'closeDate'], dateFields: ['closeDate'] },
-  { ...type, type: 'race_entry', label: 'Race entries', fields: ['raceId', 'name'] },
+  { ...type, type: 'race_entry', label: 'Race entries', fields: ['raceId', 'entityType', 'name'] },
 ];
 const records = [{ id: 'c1', companyName: '<b>Harlow</b>' }];
 const saved = Array.from({ length: 13 }, (_, at) => ({ id: `r${at}`, name: `Report ${at}` }));
