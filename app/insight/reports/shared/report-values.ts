@@ -7,14 +7,11 @@ import { isOrder, isSame, passesOrder, withStateNames } from '#book/records/shar
 /** What a row must hold in one field: a plain value, or an operator such as `contains`, `gt` or `exists`. */
 export type ReportFilter = string | number | boolean | null | { op: string; value?: unknown };
 
-/** Whether a text is one of several with commas between. */
-export const isOneOf = (text: string, wanted: string): boolean =>
-  text === wanted ||
-  wanted
-    .split(',')
-    .map((one) => one.trim())
-    .filter(Boolean)
-    .includes(text);
+/** Whether a text is one of several with commas between; it may have some of its own, as "Harlow, Inc." has. */
+export function isOneOf(text: string, wanted: string): boolean {
+  const [one, all] = [text, wanted].map((list) => `,${list.trim().replace(/\s*,\s*/g, ',')},`);
+  return text === wanted || (text !== '' && all!.includes(one!));
+}
 
 const tests: { readonly [op: string]: (value: string, target: string) => boolean } = {
   eq: isSame,

@@ -21,6 +21,9 @@ test('a row passes a filter by its text, its day or its number', () => {
     [[{ name: 'Ana' }], { op: 'contains', value: 'AN' }, true],
     ['Proposal', { op: 'in', value: ['Proposal', 'Negotiation'] }, true],
     ['Proposal', { op: 'in', value: 'Negotiation, Closed Won' }, false],
+    ['Harlow, Inc.', { op: 'in', value: 'Marsvik, Harlow, Inc.' }, true],
+    ['', { op: 'in', value: 'Marsvik,, Harlow' }, false],
+    ['Harlow', { op: 'in', value: 'Harlow Foods, Marsvik' }, false],
     // As their lists find them.
     ['Müller GmbH', { op: 'contains', value: 'Mueller ' }, true],
     [12_500, { op: 'contains', value: '12,500' }, true],
