@@ -6,6 +6,7 @@ import { readRef } from '#book/records/shared/ref-routes.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { addMeasures } from './measures.ts';
 import { fieldsOffered, referencesOf } from './schema.ts';
 
 export interface Joined {
@@ -24,7 +25,9 @@ export async function _rptJoin(app: App, type: string, rows: AnyRecord[], types:
   for (const { field, target } of definition ? referencesOf(definition) : []) {
     if (!isTableName(target) || !app.store.count(target)) continue;
     const fields = fieldsOffered(app, target);
-    const records = await app.use(wall).ofWork(target, await app.use(recordRows).read(target, fields));
+    const records = await app.use(wall).ofWork(target, await app.use(recordRows).read(target, [...fields, 'accountOwner']));
+    // Many accounts name no manager themselves: theirs is worked out as in a report on accounts.
+    if (target === 'company') await addMeasures(app, target, records, { counted: ['nam'], isInWindow: () => true });
     const matched = await joinRecords(rows, records, { field, idIn: field, fields });
     joined.push({ field, target, fields: fields.map((inner) => `${field}.${inner}`), matched });
   }

@@ -180,6 +180,26 @@ test('a report sorts, groups and keeps to its days', async () => {
   expect((await run({ ...spec, dateField: 'closeDate', futureDays: 7 })).records.map(({ id }) => id)).toEqual(['d1']);
 });
 
+test('an account has the same manager in reports on whatever belongs to it', async () => {
+  const app = await startApp();
+  const contract = { fields: ['name', 'account'], fieldTypes: { account: 'ref:company' } };
+  await app.store.put('entity_def', { id: 'custom-entity-registry', types: { contract } });
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow', accountOwner: 'Elin Hale' });
+  await app.store.put('company', { id: 'c2', companyName: 'Marsvik', accountOwner: 'Elin Hale' });
+  await app.store.put('contact', { id: 'p1', companyId: 'c2', lastName: 'Rue', nam: 'Ben' });
+  for (const account of ['c1', 'c2']) {
+    await app.store.put(tableName('contract'), { id: account, name: 'Service', account });
+    await app.store.put('opportunity', { id: account, name: 'Rooms', companyId: account });
+  }
+  const managers = [
+    { key: 'Elin Hale', count: 1 },
+    { key: 'Ben', count: 1 },
+  ];
+  const run = app.use(reports)._dataReportRun;
+  expect((await run({ entityType: 'opportunity', groupBy: 'company.nam' })).groups).toEqual(managers);
+  expect((await run({ entityType: 'contract', groupBy: 'account.nam' })).groups).toEqual(managers);
+});
+
 test('a report knows the quarters that lists know', async () => {
   const app = await startApp();
   app.now = () => new Date(2026, 10, 5).getTime();
