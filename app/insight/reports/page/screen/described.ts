@@ -228,7 +228,11 @@ export async function _rbRun(): Promise<void> {
   const { rows, groups, total, money } = answer;
   const bars = groups
     .slice(0, 20)
-    .map(({ key, value, count }) => ({ label: key, value, ...(agg.op !== 'count' && { sub: counted(count, 'row') }) }));
+    .map(({ key, value, count }) => ({
+      label: shownValue(groupBy, key, money),
+      value,
+      ...(agg.op !== 'count' && { sub: counted(count, 'row') }),
+    }));
   drawInto(
     'rbResult',
     html`<div class="rp-lead">${figure(total, 'muted')} ${total === 1 ? 'row' : 'rows'}${rows.length < total && `, the first ${rows.length} shown`}
