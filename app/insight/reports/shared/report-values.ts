@@ -25,7 +25,10 @@ const tests: { readonly [op: string]: (value: string, target: string) => boolean
 export function filterTest(filter: ReportFilter, field = ''): (value: unknown) => boolean {
   const { op, value: wanted } = filter && typeof filter === 'object' ? filter : { op: 'eq', value: filter };
   // What a list finds by a word, a report finds too.
-  if (op === 'contains') return cellTest({ op, val: cellText(wanted) }, field);
+  if (op === 'contains') {
+    const passes = cellTest({ op, val: cellText(wanted) }, field);
+    return (value) => passes(value);
+  }
   const target = searched(withStateNames(field, cellText(wanted))).trim();
   if (isOrder(op)) return (value) => passesOrder(op, cellText(value), target);
   const test = Object.hasOwn(tests, op) ? tests[op] : undefined;

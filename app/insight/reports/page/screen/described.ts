@@ -226,13 +226,11 @@ export async function _rbRun(): Promise<void> {
   if (turn !== asked) return;
   if (!answer.ok) return drawInto('rbResult', empty({ text: answer.error, action: tryAgain(call('_rbRun')), alert: true }));
   const { rows, groups, total, money } = answer;
-  const bars = groups
-    .slice(0, 20)
-    .map(({ key, value, count }) => ({
-      label: shownValue(groupBy, key, money),
-      value,
-      ...(agg.op !== 'count' && { sub: counted(count, 'row') }),
-    }));
+  const bars = groups.slice(0, 20).map(({ key, value, count }) => ({
+    label: shownValue(groupBy, key, money),
+    value,
+    ...(agg.op !== 'count' && { sub: counted(count, 'row') }),
+  }));
   drawInto(
     'rbResult',
     html`<div class="rp-lead">${figure(total, 'muted')} ${total === 1 ? 'row' : 'rows'}${rows.length < total && `, the first ${rows.length} shown`}
