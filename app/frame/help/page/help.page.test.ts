@@ -17,6 +17,34 @@ test('a fault is offered once, a broken picture or a server that is away never; 
   expect(document.getElementById('toasts')?.textContent).toContain('the mail relay could not be reached');
 });
 
+test('a request that is still on its way is not offered again, and what was begun meanwhile stays', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<div id="supportMount"></div>');
+  const field = (id: string) => document.querySelector<HTMLInputElement>(`#${id}`)!;
+  const type = (id: string, value: string): void => {
+    field(id).value = value;
+    field(id).dispatchEvent(new Event('input', { bubbles: true }));
+  };
+  const comeBack = async (): Promise<void> => {
+    await on._supportSwitchTab('faq');
+    await on._supportSwitchTab('submit');
+  };
+  await on._supportSwitchTab('submit');
+  for (const isKept of [false, true]) {
+    const filed = Promise.withResolvers<unknown>();
+    served.answers['/api/support/ticket'] = () => filed.promise;
+    type('supSubject', 'It froze');
+    const submitted = on._supportSubmit();
+    await comeBack();
+    expect(field('supSubject').value).toBe('');
+    type('supDetails', 'Another one');
+    filed.resolve(isKept ? { ok: true, emailed: true } : { ok: false, error: 'The disk is full.' });
+    await submitted;
+    await comeBack();
+    expect([field('supSubject').value, field('supDetails').value]).toEqual([isKept ? '' : 'It froze', 'Another one']);
+  }
+  document.getElementById('supportMount')?.remove();
+});
+
 test('a question that goes on to support carries the answer as plain text', async () => {
   const text = '### Inbox: Connect a mailbox\nPress **Test the sign-in**.';
   on._zvSupThread.push({ role: 'a', q: 'No mail', text, pending: false, answered: true, sources: [], logged: false });

@@ -88,13 +88,23 @@ export async function _supportSubmit(): Promise<void> {
     fill(document.getElementById('supSubmitMsg'), html`<span class="${look}">${text}</span>`);
   if (!subject && !details) return say('Add a subject or details.');
   say('Submitting...', 'muted');
-  const done = atWork(document.querySelector<HTMLButtonElement>('#supSubmitBtn'), 'Submit');
+  const submit = document.querySelector<HTMLButtonElement>('#supSubmitBtn');
+  const done = atWork(submit, 'Submit');
+  // The mail can take its time: whoever comes back to the form meanwhile finds it free for another request.
+  const sent = drafts['submit'];
+  delete drafts['submit'];
   const filed = await ask(fileTicket, { type, subject, details, severity, email, page: location.hash });
   done();
-  if (!filed.ok) return say((filed.error !== noServer && filed.error) || 'Failed to submit.');
-  delete drafts['submit'];
+  const isStillThere = submit?.isConnected;
+  if (!filed.ok) {
+    drafts['submit'] = { ...sent, ...drafts['submit'] };
+    if (!isStillThere) await loadSupport();
+    return say((filed.error !== noServer && filed.error) || 'Failed to submit.');
+  }
   const msg = filed.emailed ? 'Sent to zovira - we will follow up by email.' : 'Logged. (Email notification unavailable right now.)';
   showToast({ kind: 'success', title: 'Request submitted', msg });
+  if (!isStillThere) return;
+  delete drafts['submit'];
   await _supportSwitchTab('mine');
 }
 
