@@ -141,6 +141,23 @@ test('what was said to the assistant outlives a look at the other views, also an
   expect([messages(), on._zvChatAiHtml]).toEqual([['One', 'Two'], null]);
 });
 
+test('an answer that came after the dock was closed on another view is what the launcher opens', async () => {
+  const answer = Promise.withResolvers<unknown>();
+  served.answers['/api/chat/ask'] = () => answer.promise;
+  on._zvChatOpen();
+  const asked = say('One');
+  on._zvDockShow('automations');
+  on._zvChatClose();
+  answer.resolve({ ok: true, text: 'Two' });
+  await asked;
+  on._zvChatOpen();
+  expect([on._ZV_DOCK.view, messages()]).toEqual(['chat', ['One', 'Two']]);
+  on._zvDockShow('automations');
+  on._zvChatClose();
+  on._zvChatOpen();
+  expect(on._ZV_DOCK.view).toBe('automations');
+});
+
 test('a press on a chip that moved a little is a press; one that moved on drags the chips and presses nothing', () => {
   const pressed = vi.fn();
   const chip = document.getElementById('zvChatLaunch') as HTMLElement;

@@ -83,6 +83,7 @@ export function _zvChatOpen(): void {
     dock?.remove();
     throw new Error('the chat has no home page to come from');
   }
+  const hasAnswer = Boolean(chat.kinds['reply']);
   Object.assign(chat, {
     open: true,
     held: { msgs, input, hero: [], chips: [] },
@@ -94,7 +95,9 @@ export function _zvChatOpen(): void {
   on._zvChatLauncherSync();
   on._footerLogoSignal();
   on._zvChatNewsRender();
-  on._zvDockReturn();
+  // What the launcher rang for is what its press shows.
+  if (hasAnswer) on._zvDockShow('chat');
+  else on._zvDockReturn();
   on._zvChatCtxRender();
   readOn();
   document.getElementById('dashInput')?.focus();
