@@ -166,7 +166,8 @@ async function freshen(app: App, { roomId, ref, key }: Place): Promise<void> {
  */
 async function catchUp(app: App, zone: Zone, campaign: Campaign): Promise<void> {
   const { id: roomId, publishedAt = '' } = zone;
-  const isNewPage = campaign.writtenFor !== publishedAt;
+  const { writtenFor = publishedAt } = campaign;
+  const isNewPage = writtenFor !== publishedAt;
   const oldIn = (track: Track): ((step: Step) => boolean) => {
     const [sections, reading] = [sectionsFor(zone, track.ref), behaviour(zone, track.ref, track.name)];
     const isBack = (step: Step): boolean =>
@@ -186,11 +187,11 @@ async function catchUp(app: App, zone: Zone, campaign: Campaign): Promise<void> 
       }
     });
   }
-  if (!isNewPage) return;
+  if (campaign.writtenFor === publishedAt) return;
   await change(app, roomId, (now) => {
     now.writtenFor = publishedAt;
     // Handed over again, it is written anew.
-    for (const track of Object.values(now.tracks))
+    for (const track of isNewPage ? Object.values(now.tracks) : [])
       for (const step of track.steps) if (!step.approvedAt && !step.edited) takeBack(now, track, step);
   });
 }

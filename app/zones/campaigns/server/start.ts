@@ -54,7 +54,7 @@ interface Start {
 /** Puts whoever is planned on the series, and takes off the others. */
 function follow(campaign: Campaign, plans: readonly Plan[], { zone, texts, choices, restart, at }: Start): void {
   const isOtherWay = campaign.via !== choices.via || campaign.mode !== choices.mode || restart;
-  Object.assign(campaign, choices, { status: 'active', seen: people(zone).map(({ ref }) => ref) });
+  Object.assign(campaign, choices, { status: 'active', seen: people(zone).map(({ ref }) => ref), writtenFor: zone.publishedAt });
   delete campaign.stoppedAt;
   delete campaign.stopReason;
   if (!campaign.startedAt || restart) campaign.startedAt = at;
