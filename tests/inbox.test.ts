@@ -87,6 +87,8 @@ test('a mail that is filed from Unmatched with Remember takes its sender’s oth
   await openInbox(page, /^Companies/);
   await page.getByRole('grid', { name: 'Buckets' }).getByText('Unmatched').click();
   await button(page, 'Messages').click();
+  // It stands over the single messages alone: what is ticked in the list before them is let go.
+  await page.getByRole('combobox', { name: 'Company to file under' }).waitFor();
   await page.getByRole('checkbox', { name: 'Select Invoice address' }).check();
   await page.getByRole('combobox', { name: 'Company to file under' }).fill('mars');
   await page.getByRole('option', { name: 'Marsvik Seafood' }).click();

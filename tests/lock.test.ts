@@ -9,6 +9,8 @@ test('a locked app shows nothing but its lock, in the theme that was worn, and o
   const record = second.getByText('Marsvik Seafood');
   await record.first().waitFor();
   await expect.poll(() => second.title()).toBe('Marsvik Seafood — zovira');
+  // Waits for the page's second half: before it, a window draws the lock over what it shows.
+  await second.evaluate('_inboxFitHeight()');
   const theme = page.getByRole('combobox', { name: 'Theme and backdrop' });
   await theme.selectOption('Ocean');
   const send = (path: string, body: object): Promise<Response> =>

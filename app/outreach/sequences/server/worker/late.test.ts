@@ -191,7 +191,12 @@ test('who answered while the computer slept is heard before the next step goes',
   mailbox.deliver('From: bo@x.io\r\nSubject: Welcome\r\n\r\nHello');
   await app.saveConfig({ ...mailbox.settings, ...smtp.settings });
   await startSequence(app, ['ann', 'ben']);
-  await expect.poll(() => app.use(mailSync).syncNow(app.loadConfig()), { timeout: 60_000 }).toMatchObject({ inbox: { ok: true } });
+  // What comes after the first mail is new.
+  const first = async (): Promise<unknown> => {
+    await app.use(mailSync).syncNow(app.loadConfig());
+    return app.store.get('tracking_mark', 'mailbox me@quill.example');
+  };
+  await expect.poll(first, { timeout: 60_000 }).toBeTruthy();
   const woke = Date.now() + dayMs;
   app.now = () => woke;
   mailbox.deliver(
