@@ -1,7 +1,9 @@
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import type { ServerFeature } from '#core/server/feature.ts';
 import type { Settings } from '#core/server/start.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
@@ -70,7 +72,9 @@ export async function startWorld<const People extends readonly string[]>(
       try {
         await meanwhile?.();
       } finally {
-        world.cloud = await startCloud(services, { ...settings, port: Number(new URL(cloud.address).port) });
+        const port = Number(new URL(cloud.address).port);
+        await untilFree(port);
+        world.cloud = await startCloud(services, { ...settings, port });
       }
     },
     async [Symbol.asyncDispose]() {
@@ -81,4 +85,16 @@ export async function startWorld<const People extends readonly string[]>(
     },
   };
   return world;
+}
+
+/** Another test, or a connection of one, may be given a port that was let go for a moment. */
+async function untilFree(port: number): Promise<void> {
+  for (const end = Date.now() + 30_000; Date.now() < end; await sleep(50)) {
+    const probe = createServer().listen(port, '127.0.0.1');
+    const isFree = await once(probe, 'listening').then(
+      () => true,
+      () => false,
+    );
+    if (isFree) return void (await new Promise((closed) => probe.close(closed)));
+  }
 }
