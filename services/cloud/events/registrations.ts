@@ -1,6 +1,6 @@
 // The guests of the pages: seats, the waiting list, and what their hosts ask about them.
 import { z } from 'zod';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { mayBeSameFirstName } from '#book/contacts/shared/same-person.ts';
 import type {
   EventOperations,

@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { greetedAs } from '#book/contacts/shared/person-name.ts';
+import { greetedAs } from '#book/contacts/shared/called-name.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { Recipient } from '../shared/proposal.ts';

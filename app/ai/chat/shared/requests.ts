@@ -2,7 +2,8 @@ import { firstAddress, inOrder } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { smallInPlace, unaccented } from '#core/shared/searched.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
-import { isCredential, splitName } from '#book/contacts/shared/person-name.ts';
+import { isCredential } from '#book/contacts/shared/name-marks.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { _resolveEntityType } from '#book/records/shared/entity-type.ts';
 
 /** Another wish behind a name: "Harlow and mark all as customers". */

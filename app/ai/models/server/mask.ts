@@ -1,7 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { monthsByName } from '#book/records/shared/read-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';

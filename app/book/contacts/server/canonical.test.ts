@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _normPersonParts, firstNameOf, splitName } from '../shared/person-name.ts';
+import { firstNameOf } from '../shared/called-name.ts';
+import { _normPersonParts, splitName } from '../shared/person-name.ts';
 import { _canonicalizeContact, dropDeadStatus, keepOneName } from './canonical.ts';
 
 test('a person’s name is first name and last name, whatever wrote it', () => {

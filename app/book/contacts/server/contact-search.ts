@@ -13,7 +13,7 @@ import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { showsIn } from '#mail/filing/shared/wall.ts';
 import { contactSearch, type ContactSearch } from '../shared/contact-search.ts';
-import { withoutTitle } from '../shared/person-name.ts';
+import { withoutTitle } from '../shared/name-marks.ts';
 
 const fields = ['firstName', 'lastName', 'name', 'email', 'company', 'companyId', 'personState', 'partnerId'] as const;
 type Row = Lite<(typeof fields)[number]>;

@@ -1,7 +1,7 @@
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { personName } from '#book/records/shared/record-name.ts';
-import { firstNameOf } from './person-name.ts';
+import { firstNameOf } from './called-name.ts';
 
 /** What a template may name of a record. */
 export type Values = { readonly [token: string]: string | undefined };

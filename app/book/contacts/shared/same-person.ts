@@ -2,7 +2,8 @@ import { unaccented } from '#core/shared/searched.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { isOneEditApart } from '#book/records/shared/similarity.ts';
 import { _firstNameCanon } from './first-names.ts';
-import { _NAME_SUFFIX_RE, namesOf, splitName, withoutTitle, type PersonParts } from './person-name.ts';
+import { _NAME_SUFFIX_RE, withoutTitle } from './name-marks.ts';
+import { namesOf, splitName, type PersonParts } from './person-name.ts';
 
 export interface Person {
   firstName?: string;

@@ -2,7 +2,7 @@
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { xmlText as escaped } from '#core/shared/xml-text.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import type { DealPerson } from '#book/deals/shared/deal-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { ProposalOptions, ProposalVersion } from './proposal.ts';

@@ -5,7 +5,7 @@ import { isTouched, keptInStep, type Follower } from '#core/server/perf/table-wa
 import type { Lite, Store, Write } from '#core/server/store.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { addressFields, otherAddresses } from '#book/contacts/shared/other-addresses.ts';
-import { withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _digits, eachNumber } from '#book/records/shared/phone-number.ts';
 import type { Addresses, Known, Mention, Names } from './door.ts';

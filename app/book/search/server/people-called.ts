@@ -1,6 +1,6 @@
 import type { Store } from '#core/server/store.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
-import { withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Known, Names } from './door.ts';
 

@@ -1,5 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 
 export interface Step {
   what: string;

@@ -1,5 +1,6 @@
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _personNameStrip, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
+import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';

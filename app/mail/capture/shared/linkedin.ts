@@ -1,7 +1,8 @@
 // Who or what a page on LinkedIn is about, read from its address, its title and its text.
 import { capital } from '#core/shared/capital.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { _NAME_SUFFIX_RE, _personNameStrip } from '#book/contacts/shared/person-name.ts';
+import { _NAME_SUFFIX_RE } from '#book/contacts/shared/name-marks.ts';
+import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 
 const site = 'https://www.linkedin.com';
 const onSite = String.raw`(?<![\w-])linkedin\.com\/`;

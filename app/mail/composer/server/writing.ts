@@ -10,7 +10,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import { mailIn } from '#ai/models/shared/own-words.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { namesInLetter } from '#book/contacts/shared/person-name.ts';
+import { namesInLetter } from '#book/contacts/shared/called-name.ts';
 import { _draftShelf } from '#book/memory/server/door.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';

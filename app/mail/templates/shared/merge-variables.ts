@@ -1,5 +1,5 @@
 import { xmlText } from '#core/shared/xml-text.ts';
-import { namesInLetter } from '#book/contacts/shared/person-name.ts';
+import { namesInLetter } from '#book/contacts/shared/called-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { makeRoomFor } from '#mail/mailbox/shared/signature.ts';
 

@@ -1,7 +1,8 @@
 // How far a person is engaged, and what was promised to them, by the user's own notes.
 import { unaccented } from '#core/shared/searched.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { withoutInitials, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutInitials } from '#book/contacts/shared/called-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { followUpDay } from '#book/notes/shared/follow-up.ts';
 import { noteTime, noteWhen } from '#book/notes/shared/note-when.ts';
 import { mentionsOf, textOf, type Note } from '#book/notes/shared/note.ts';

@@ -1,5 +1,6 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { firstNameOf, splitName } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 
 /** A lead as the mails of a sequence know them. */

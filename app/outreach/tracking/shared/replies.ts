@@ -2,7 +2,7 @@
 import { domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { anyPhoneIn, plainName } from '#mail/capture/shared/person-in-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';

@@ -1,5 +1,5 @@
 /** The short mails about a guest's own registration, as the service and the app send them. */
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { _evRichText, plainText } from './rich-text.ts';
 

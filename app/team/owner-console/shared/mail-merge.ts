@@ -1,4 +1,4 @@
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 
 /** Whom a mail is written to, as far as its placeholders name them. */
 export interface Recipient {

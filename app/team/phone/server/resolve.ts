@@ -1,7 +1,8 @@
 // A phone names records by free text; nothing found is never guessed at.
 import { accountIdOf, companies, partnerIndex } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
-import { splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { lacks } from '#book/records/shared/first-text.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { nameIndex } from '#book/search/server/door.ts';

@@ -1,6 +1,6 @@
 import { eachInSteps } from '#core/server/pause.ts';
 import { unaccented, writtenOut } from '#core/shared/searched.ts';
-import { beforeCredentials, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { beforeCredentials, withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import type { SubjectPerson } from '../shared/privacy.ts';
 import type { ErasedPerson } from './door.ts';
 import type { Person } from './people.ts';

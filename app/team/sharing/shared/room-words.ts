@@ -1,5 +1,5 @@
 // What is said of a room: to an AI, and about who is at its other end.
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { SharedNode } from './room-view.ts';

@@ -4,7 +4,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { ai } from '#ai/models/server/door.ts';
 import type { AiCall } from '#ai/models/shared/call.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
-import { firstNameOf, greetedAs } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf, greetedAs } from '#book/contacts/shared/called-name.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { cameBack } from '#outreach/sequences/server/door.ts';
 import { zoneMaterial } from '#zones/hub/server/door.ts';

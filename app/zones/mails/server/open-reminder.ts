@@ -2,7 +2,7 @@
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { xmlText as e } from '#core/shared/xml-text.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { closesAt, isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { plainAddress } from '../shared/digest.ts';
 import { linkLine, mostTiles, type Tile } from '../shared/invite.ts';

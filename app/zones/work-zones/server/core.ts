@@ -5,7 +5,7 @@ import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { ownName } from '#core/shared/self.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { roster } from '#team/organization/server/door.ts';
 import { publishing, workZoneHelpers } from '#zones/hub/server/door.ts';

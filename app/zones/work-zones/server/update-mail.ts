@@ -4,7 +4,7 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { ownName } from '#core/shared/self.ts';
 import { xmlText as e } from '#core/shared/xml-text.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { wasDeleted } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';

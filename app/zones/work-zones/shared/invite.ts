@@ -1,6 +1,6 @@
 /** The first mail to a Work Zone's reader. It names one sender, and says what the page is for in the reader's terms. */
 import { phrase } from '#core/shared/phrase.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { serviceLine } from '#zones/mails/shared/markup.ts';
 
 export interface Invite {

@@ -4,7 +4,7 @@ import { counted } from '#core/shared/counted.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readDay } from '#book/records/shared/read-day.ts';

@@ -1,6 +1,6 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
-import { withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { ask } from '#core/page/ask.ts';
 import { copyRich, copyText } from '#core/page/copy-text.ts';
 import { handOver } from '#core/page/download.ts';

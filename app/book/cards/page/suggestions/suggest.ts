@@ -1,7 +1,9 @@
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { suggestAddresses } from '#book/contacts/shared/address-routes.ts';
 import { _zvLiKnown } from '#book/contacts/shared/linkedin-message.ts';
-import { firstNameOf, splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element } from '#core/page/handlers.ts';
 import type { Call } from '#core/page/html.ts';

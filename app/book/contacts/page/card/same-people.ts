@@ -3,7 +3,7 @@ import { personName } from '#book/records/shared/record-name.ts';
 import { isInactive } from '../../shared/contact-status.ts';
 import { _firstNameCanon } from '../../shared/first-names.ts';
 import type { Member } from '../../shared/people-routes.ts';
-import { beforeCredentials } from '../../shared/person-name.ts';
+import { beforeCredentials } from '../../shared/name-marks.ts';
 
 const squash = (text: string): string => unaccented(text).replace(/[^\p{L}\p{M}\p{N}]/gu, '');
 

@@ -7,7 +7,9 @@ import { domOf } from '#core/shared/domain.ts';
 import { writtenOut } from '#core/shared/searched.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Contact, EmailCandidate } from '../../shared/contact.ts';
-import { _NAME_SUFFIX_RE, mendedParts, namesInLetter } from '../../shared/person-name.ts';
+import { namesInLetter } from '../../shared/called-name.ts';
+import { _NAME_SUFFIX_RE } from '../../shared/name-marks.ts';
+import { mendedParts } from '../../shared/person-name.ts';
 import { _contactDupScore } from '../../shared/same-person.ts';
 import type { AccountDomain, AddressGuesses } from '../door.ts';
 

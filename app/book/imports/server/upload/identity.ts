@@ -2,7 +2,8 @@ import { _coNameCanon, otherSpelling } from '#book/companies/shared/company-name
 import { mergedNames } from '#book/companies/shared/merged-names.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
-import { namesOf as namesIn, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
+import { namesOf as namesIn } from '#book/contacts/shared/person-name.ts';
 import { mayShareName } from '#book/contacts/shared/same-person.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';

@@ -6,7 +6,7 @@ import { numberIn } from '../../shared/phone-number.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { isUnspaced, nameInOne } from '#book/search/shared/unspaced.ts';
 import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
-import { withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill, isHeld, nameOfSequence, readSequences } from '../cells/sequence-status.ts';
 import { _entityRelFilter } from '../grid/state.ts';

@@ -1,7 +1,7 @@
 /** What a visitor and their host are told of a booking. */
 import type { App } from '#core/server/app.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import type { MailToSend } from '#mail/mailbox/shared/outgoing.ts';
 import { whenOf } from '../../shared/invites.ts';
 import { _bookingIcs, type Person } from '../invite/calendar-text.ts';

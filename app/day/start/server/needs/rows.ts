@@ -6,7 +6,7 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Table } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { replyTriage } from '#day/briefs/shared/reply-triage.ts';

@@ -2,7 +2,8 @@ import { _emailHeaderAddrs, everyAddress, nameFromAddress, type HeaderAddress } 
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { unaccented, writtenOut } from '#core/shared/searched.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
-import { _personNameStrip, beforeCredentials } from '#book/contacts/shared/person-name.ts';
+import { beforeCredentials } from '#book/contacts/shared/name-marks.ts';
+import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { foreignRoles, headerKeyOf } from '#mail/mailbox/shared/reading/languages.ts';
 import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';

@@ -5,7 +5,7 @@ import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { avatar, iconButton, openFloat } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _msgvIsRobot, domainOf } from '../../shared/turns/names.ts';

@@ -5,7 +5,7 @@ import { call, element, on, wrap } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { avatar, icon, iconButton } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';

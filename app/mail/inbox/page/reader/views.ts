@@ -4,7 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import { linked } from '#core/page/linked.ts';
 import { capital } from '#core/shared/capital.ts';
-import { beforeCredentials } from '#book/contacts/shared/person-name.ts';
+import { beforeCredentials } from '#book/contacts/shared/name-marks.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _inboxVisAtts } from '../../shared/turns/attachments.ts';
 import { _zvBareAddr } from '../../shared/turns/names.ts';

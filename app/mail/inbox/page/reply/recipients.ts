@@ -1,7 +1,7 @@
 /** Whom a quick reply goes to: the people of the newest mail, never the user and never a machine. */
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { answerLine, type InboxMessage } from '../../shared/message.ts';
 import { addContact } from '../../shared/routes.ts';
 import { _inboxAddrsIn, _msgvIsRobot, domainOf } from '../../shared/turns/names.ts';

@@ -5,7 +5,7 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { newId } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
-import { withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { foreignEndings } from '../../shared/reading/languages.ts';

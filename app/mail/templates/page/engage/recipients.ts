@@ -12,7 +12,7 @@ import { holds } from '#core/shared/searched.ts';
 import { recipientLine } from '#core/shared/typed-recipients.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { byId, setValue } from '../forms.ts';
 

@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { lists } from '#book/lists/server/door.ts';
 import type { Wanted } from '#book/lists/shared/member-routes.ts';
 import { anyRecords } from '#book/records/server/door.ts';

@@ -5,7 +5,7 @@ import { drawInto } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { showConfirm } from '#core/page/questions.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import {

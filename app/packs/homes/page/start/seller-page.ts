@@ -4,7 +4,7 @@ import { call, checked, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, pill, row, select, textArea, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import type { ViewState } from '#day/start/shared/view.ts';
 import {
   isSellerPageUp,

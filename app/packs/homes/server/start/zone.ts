@@ -4,7 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';

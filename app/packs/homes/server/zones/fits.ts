@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { Question } from '#packs/showings/shared/showing-day.ts';
 import { _sdBankFor } from '#packs/showings/shared/questions.ts';

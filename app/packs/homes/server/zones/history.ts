@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { showingFeedback, type RecapRun } from '#packs/showings/server/door.ts';
 import type { Question } from '#packs/showings/shared/showing-day.ts';

@@ -1,7 +1,7 @@
 // The page on which one person rates the homes of their day, on a phone and often with a poor connection: what they said is
 // kept there until the service has it.
 import { html, trusted, type Html } from '#core/page/html.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { telOf } from '#book/records/shared/phone-number.ts';
 import { dayLabel, hm } from '../../shared/day-mails.ts';
 import { guestKey, isGuest, previewKey, type PublishedStop, type Rating, type RatingPage } from '../../shared/rating-page.ts';

@@ -1,7 +1,7 @@
 // What buyers said of a home, for the agent whose listing it is.
 import type { App } from '#core/server/app.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { listings } from '#packs/homes/server/door.ts';

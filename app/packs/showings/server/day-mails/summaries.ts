@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { buyers, forDays, homeAreas, listings, personKeys } from '#packs/homes/server/door.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';

@@ -5,7 +5,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { isCalledOff } from '#packs/events/shared/event.ts';

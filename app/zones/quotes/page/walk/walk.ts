@@ -5,7 +5,7 @@ import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, openDialog, radio } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { proposalPdf } from '#book/proposals/shared/proposal.ts';
 import { closeRequest, postQuote, pricingRequests, stillThere, type ListedRequest, type RequestDeal } from '../../shared/routes.ts';
 import { quoteNums } from '../row.ts';

@@ -1,7 +1,7 @@
 // The escaping rules, and the small pieces of which the page is made.
 import { attributes, escape, html, trusted, type Call, type Html } from '#core/page/html.ts';
 import { initials } from '#core/shared/initials.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { _mdHtmlApp } from '../../shared/markdown.ts';
 import { act, element } from './act.ts';
 import { redraw } from './state.ts';

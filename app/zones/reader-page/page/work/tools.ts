@@ -1,6 +1,6 @@
 // The tools with which a reader works an account together with its rep.
 import { html, type Call, type Html } from '#core/page/html.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { telOf } from '#book/records/shared/phone-number.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import type { Sender, WorkAccount } from '#zones/hub/shared/work.ts';

@@ -2,7 +2,7 @@
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, icon, row } from '#core/page/kit.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { OpenZone } from '../../shared/routes.ts';

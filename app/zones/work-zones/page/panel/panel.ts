@@ -6,7 +6,7 @@ import { button, card, empty, field, figure, iconButton, pageHead, pill, row, se
 import { revealPanel, shownPanel } from '#core/page/panels.ts';
 import { drawRowsInView, lateRows } from '#core/page/late-rows.ts';
 import { rewrite } from '#core/page/rewrite.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';

@@ -1,7 +1,7 @@
 // The one Work Zone that is open, and what other features draw into its page.
 import type { Html } from '#core/page/html.ts';
 import type { OpenZone } from '../../shared/routes.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 
 export const state: { open?: OpenZone } = {};
 

@@ -9,7 +9,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import type { Notify } from '#zones/hub/shared/work-zone.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
 import { guessRole, roleNames, type PickedRole } from '../../shared/role.ts';

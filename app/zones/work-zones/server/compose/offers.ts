@@ -1,6 +1,7 @@
 // The tasks that a page offers its reader: those that are theirs by name.
 import { unaccented } from '#core/shared/searched.ts';
-import { _personNameStrip, splitName, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
+import { _personNameStrip, splitName } from '#book/contacts/shared/person-name.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { isKeptToTeam, textOf } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { ownName } from '#core/shared/self.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { categoryOf } from '#book/documents/shared/document-category.ts';
 import { nameOf } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';

@@ -1,6 +1,6 @@
 /** Writing for the people who read a team's page: their roles, the names a model gets wrong, and one row for each meeting. */
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import type { AccountCall } from '#zones/hub/shared/material.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import { day } from './lines.ts';

@@ -1,6 +1,6 @@
 /** The body of a prep document: brought into its form from what an AI answered, or read out of the prompts' free texts. */
 import { unaccented } from '#core/shared/searched.ts';
-import { withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { PersonOnFile, PrepBody, PrepFacts } from '../../../shared/prep-doc.ts';
 import type { PrepSection } from '../../../shared/prep.ts';

@@ -4,7 +4,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
-import { firstNameOf } from '#book/contacts/shared/person-name.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import type { StartZone } from '../../../shared/start-routes.ts';
 import { byId } from '../find.ts';

@@ -1,0 +1,79 @@
+/** What somebody is called in a letter. */
+import { capital } from '#core/shared/capital.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { beforeCredentials, inBrackets, inQuotes, particle, title, unadorned, withoutTitle } from './name-marks.ts';
+import { coupleIn, fromCapitals, namesOf, type PersonParts } from './person-name.ts';
+
+const titled = new RegExp(String.raw`^(${title}+)(\S+)(\s+\S.*)?$`, 'iu');
+
+/** Two words before a comma are as often a whole name with what its bearer does: "Jane Smith, Realtor". */
+const oneFamily = new RegExp(String.raw`^(?:${particle}\s+){0,3}\S+, *(\S.*)$`, 'iu');
+
+/** "Dr. Huber, Anna" is greeted as "Huber, Anna" is. */
+const titledFamily = new RegExp(String.raw`^${title}+(?=[^\s,]+,\s*\p{Lu})`, 'iu');
+
+const nickname = /\s+["'“”„‘’][^"“”]+["'“”‘’]$/;
+const middleInitials = /(?<=\p{L}{2}\S*)(?:\s+\p{L}\.?)+$/u;
+/** A first name without the initials that follow it: "John Q.". */
+export const withoutInitials = (first: string): string => first.replace(middleInitials, '');
+
+/** A first name without what lists write beside it, and nobody is called: "Robert (Bob)", "Ann 🌸". */
+const calledBy = (first: string): string => withoutInitials(unadorned(first).replace(inBrackets, '').replace(nickname, '')) || first;
+
+/** What stands where a first name is asked for and not known: an address, "-" or "n/a". */
+const noName = /@|:\/\/|^\P{L}*$|^n\/a$/iu;
+
+/** Longer than two letters, which may be initials. */
+const capitalsAlone = /^(?=.{3})\p{Lu}[\p{Lu}\s'’-]*\p{Lu}$/u;
+const inSmallLetters = (name: string): string => name.replace(/(?<=\p{L})\p{L}+/gu, (rest) => rest.toLowerCase());
+
+/** A first name as a letter has it, which doesn't shout: in forms and lists many write themselves "FINN MOE" or "finn moe". */
+export function asGreeted(given: string, last: string): string {
+  if (noName.test(given)) return '';
+  // Some lists have the whole name in the column of the first.
+  const first = calledBy(last && given.toLowerCase().endsWith(` ${last.toLowerCase()}`) ? given.slice(0, -last.length).trim() : given);
+  return capital(capitalsAlone.test(first) && last === last.toUpperCase() ? inSmallLetters(first) : first);
+}
+
+/** A last name as a letter has it, without what follows it in lists: "Huber, MBA", "Lind (Berlin)". "Claire DUPONT" is as she writes it. */
+function familyName(last: string, first: string): string {
+  const name = noName.test(last) ? '' : last.replace(inBrackets, '').split(',')[0]!.trim();
+  return capitalsAlone.test(first) && capitalsAlone.test(name) ? inSmallLetters(name) : name;
+}
+
+/** What a person is called in a greeting; empty where only the address is known, or what stands there is no name. */
+export function firstNameOf(written: string): string {
+  return asGreeted(givenName(written), written);
+}
+
+/** "Müller", "van der Berg". */
+const familyAlone = new RegExp(String.raw`^(?:${particle}\s+)*\S+$`, 'iu');
+
+/** The same of a contact, whose first name may be "Dr. Anna" or "ANNA"; the last may hold the whole name, or be all that is known. */
+export function greetedAs(contact: object): string {
+  const [first = '', last = '', name = ''] = ['firstName', 'lastName', 'name'].map((field) => firstText(contact, field));
+  return asGreeted(withoutTitle(first), last) || (name === last && familyAlone.test(last) ? '' : firstNameOf(name));
+}
+
+/** Both names of a contact or a lead as a letter has them. */
+export function namesInLetter(person: object): PersonParts {
+  const { first, last } = namesOf(person);
+  return { first: greetedAs(person), last: familyName(last, first) };
+}
+
+function givenName(written: string): string {
+  const plain = unadorned(written);
+  if (!/^(?!.*(?:[@<>]|:\/\/)).*\p{L}/su.test(plain)) return '';
+  const name = plain.replace(inQuotes, '$2').replace(titledFamily, '');
+  const capitals = fromCapitals(name);
+  if (capitals) return capitals.first.split(' ')[0]!;
+  const [, both] = coupleIn(name) ?? [];
+  if (both) return both;
+  const [family = ''] = name.split(',');
+  const person = _coNameCanon(name) === _coNameCanon(family) ? family : beforeCredentials(name);
+  // Directories write "Müller, Dr. Jürgen": what follows the comma is no last name.
+  const given = withoutTitle(oneFamily.exec(person.trim())?.[1] ?? '') || person;
+  const [, titles, first = given.trim().split(/\s+/)[0] ?? '', last] = titled.exec(given.trim()) ?? [];
+  return titles && !last ? given.trim() : first.replace(/,$/, '');
+}

@@ -1,0 +1,50 @@
+/** What people and programs write around a name: titles, credentials, brackets, quotes and flowers. */
+import { isCredentialBehind } from '#core/shared/header-addresses.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
+
+/** A word that is a generational suffix or a credential: no given name. */
+export const _NAME_SUFFIX_RE: RegExp =
+  /^(?:jr|sr|ii|iii|iv|ph\.?d|mba|cpa|pmp|esq|cfa|dds|cissp|csm|mph|msc|bsc|llb|llm|cscp|cfp|cma|shrm-s?cp)\.?$/i;
+
+/** Short ones are a name as often as a credential: they count only as they are written here, and after a comma. */
+const listedCredential = /^(?:MD|M\.D\.|RN|PE|P\.E\.|[BM]\.(?:A|Sc|Eng|Ed)\.|LL\.[BM]\.)$/;
+export const isCredential = (word: string): boolean => _NAME_SUFFIX_RE.test(word) || listedCredential.test(word);
+
+/** The name before the credentials that follow it after commas: "Mike Whitlock, MBA, PhD". */
+export function beforeCredentials(name: string): string {
+  const parts = name.split(',');
+  const isOne = (word: string): boolean => isCredential(word) || isCredentialBehind(parts[0]!, word);
+  while (parts.length > 1 && wordsOf(parts.at(-1)!).every(isOne)) parts.pop();
+  return parts.join(',');
+}
+
+export function wordsOf(text: string): string[] {
+  return text.split(/\s+/).filter(Boolean);
+}
+
+/** What stands before a name: "Prof. Dr. med.", "Herr", "Dipl.-Ing.". */
+export const title: string = rawLines`
+  (?:
+    (?:
+      dr\.?(?:\s?(?:med|rer|nat|jur|phil|dent|vet|oec|pol|h|c)\.)*|dr\.?-ing|dipl\.?-\p{L}+|prof|mrs?|ms|mx|miss|sir|rev|herrn?|
+      frau|familie|mme|mlle
+    )\.?\s+(?:(?:&|and|und|et)\s+(?=mrs|frau|mme))?
+  )
+`;
+const titlesAhead = new RegExp(`^${title}+`, 'iu');
+
+/** A first name without the titles before it. */
+export const withoutTitle = (first: string): string => first.replace(titlesAhead, '');
+
+/** What stands before many surnames: "van der Berg", "de la Cruz". */
+export const particle = '(?:v[ao]n|de[nrls]?|d[aiou]|dos|das|della|la|le|te[nr]?|zu[mr]?|a[fv]|bin|el|al)';
+
+const ornaments = /(?:[\p{Extended_Pictographic}\p{Emoji_Modifier}]|\u200d|\ufe0f)+/gu;
+/** A name without the flowers and hearts around it. */
+export function unadorned(name: string): string {
+  const plain = name.replace(ornaments, ' ').trim();
+  return /\p{L}/u.test(plain) ? plain : name.trim();
+}
+
+export const inQuotes: RegExp = /^(["'])(.*)\1$/s;
+export const inBrackets: RegExp = /\s*(?:\([^()]*\)|\[[^[\]]*\])/g;
