@@ -1,5 +1,5 @@
 import ICAL from 'ical.js';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { features } from '#features.server.ts';
 import { address } from '#core/shared/addresses.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -105,6 +105,32 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   await app.api(publishBooking, { off: true });
   expect(await app.api(bookingConfig, {})).toMatchObject({ page: { live: false } });
   expect(await app.api(publishBooking, {})).toMatchObject({ url: before?.url });
+});
+
+test('who books just before the page goes down has their meeting, and who picked a time that a sleeping computer missed is told so', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.api(saveBooking, { booking: { windows: always, leadHours: 0 } });
+  await app.api(publishBooking, {});
+  const [page] = app.store.getAll('prospect_room');
+  const [slot = '', missed = ''] = page?.content?.booking?.slots?.map(({ s }) => s).slice(4) ?? [];
+  async function book(name: string, email: string, start: string): Promise<void> {
+    const sent = { op: 'roomDelta', room: page?.roomToken, kind: 'form', formTitle: 'booking', name, fields: { slot: start, email } };
+    await fetch(address(app.loadConfig(), 'transportProxyUrl'), { method: 'POST', body: JSON.stringify(sent) });
+  }
+  await book('Elin', 'elin@marsvik.example', slot);
+  await app.api(publishBooking, { off: true });
+  expect(app.store.getAll('activity')).toMatchObject([{ subject: 'Meeting with Elin', meetingStart: slot }]);
+
+  await app.api(publishBooking, {});
+  await book('Kim', 'kim@harlow.example', missed);
+  world.smtp.deliveries.length = 0;
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.parse(missed) + 600_000);
+  await app.use(bookingSweep).run();
+  clock.mockRestore();
+  const [toVisitor, toUser] = world.smtp.deliveries.map(({ source }) => String(source));
+  expect(toVisitor).toMatch(/Subject: Your booking reached me too late[^]*I saw[^]*only after that/);
+  expect(toUser).toMatch(/Subject: Missed booking: Kim[^]*not on to confirm it/);
 });
 
 test('the third day of a fair can’t be booked', async () => {

@@ -63,26 +63,28 @@ export async function confirmation(app: App, booking: Booking, meeting: Activity
   };
 }
 
+/** This computer was off or asleep from when the time was picked until it had come. */
+const wasMissed = (app: App, { start }: Booking): boolean => start < app.now();
+
 export function apology(app: App, booking: Booking, url = ''): MailToSend {
   const { name } = hostOf(app.loadConfig());
   const when = Number.isNaN(booking.start) ? 'The time that you picked' : whenIn(booking.start, booking.zone);
-  const words = [
-    greeting([booking]),
-    `${when} is not free any more: somebody was a moment faster. I am sorry about that.`,
-    `These times are open now: ${url}`,
-    name,
-  ];
-  const text = words.filter(Boolean).join('\n\n');
-  return { purpose: 'service', to: [booking.email], subject: 'That time was just taken', text, track: false };
+  const [subject, why] = wasMissed(app, booking)
+    ? ['Your booking reached me too late', `You picked ${when}, and I saw it only after that. I am sorry about that.`]
+    : ['That time was just taken', `${when} is not free any more: somebody was a moment faster. I am sorry about that.`];
+  const words = [greeting([booking]), why, `These times are open now: ${url}`, name];
+  return { purpose: 'service', to: [booking.email], subject, text: words.filter(Boolean).join('\n\n'), track: false };
 }
 
 /** Without a meeting it tells who came too late. */
 export function notice(app: App, booking: Booking, meeting: Activity | null): MailToSend {
   const { name, email, note, guests, start } = booking;
+  const missed = !meeting && wasMissed(app, booking);
+  const why = missed ? 'and this computer was not on to confirm it before then' : 'which was not free any more';
   const words = [
     meeting
       ? `${name} (${email}) booked ${whenIn(meeting.meetingStart ?? '', '')}.`
-      : `${name} (${email}) wanted ${Number.isNaN(start) ? 'a time' : whenIn(start, '')}, which was not free any more.`,
+      : `${name} (${email}) wanted ${Number.isNaN(start) ? 'a time' : whenIn(start, '')}, ${why}.`,
     guests.length > 0 && `With: ${guests.map((guest) => guest.email).join(', ')}`,
     note,
     meeting ? 'The meeting is on your calendar in zovira.' : 'They were asked to pick another time.',
@@ -91,7 +93,7 @@ export function notice(app: App, booking: Booking, meeting: Activity | null): Ma
   return {
     purpose: 'service',
     to,
-    subject: `${meeting ? 'New booking' : 'Came too late'}: ${name}`,
+    subject: `${meeting ? 'New booking' : missed ? 'Missed booking' : 'Came too late'}: ${name}`,
     text: words.filter(Boolean).join('\n\n'),
     track: false,
   };

@@ -38,6 +38,8 @@ export const bookingRoutes: Answered[] = [
   }),
   answer(publishBooking, { off: z.boolean().optional() }, async ({ off }, app) => {
     try {
+      // Nobody looks at a page that is down, and whoever booked just before counts on it.
+      if (off) await app.use(bookingSweep).run();
       if (off) return { ok: true, url: (await takeDownBooking(app)).url ?? '', openSlots: 0 };
       const { rec, slots } = await _bookingPublishCore(app);
       return { ok: true, url: rec.url ?? '', openSlots: slots.length };
