@@ -27,6 +27,21 @@ export const monthsByName: ReadonlyMap<string, number> = new Map(
 
 /** A pattern of them all, for texts in any case. */
 export const anyMonth: string = [...monthsByName.keys()].toSorted((a, b) => b.length - a.length).join('|');
+
+const weekdayNames = [
+  'sunday sonntag dimanche domingo domenica zondag söndag søndag',
+  'monday montag lundi lunes lunedì maandag måndag mandag',
+  'tuesday dienstag mardi martes martedì dinsdag tisdag tirsdag',
+  'wednesday mittwoch mercredi miércoles mercoledì woensdag onsdag',
+  'thursday donnerstag jeudi jueves giovedì donderdag torsdag',
+  'friday freitag vendredi viernes venerdì vrijdag fredag',
+  'saturday samstag samedi sábado sabato zaterdag lördag lørdag',
+];
+/** From 0 for Sunday. */
+export const weekdaysByName: ReadonlyMap<string, number> = new Map(
+  weekdayNames.flatMap((names, at) => names.split(' ').map((name) => [name, at] as const)),
+);
+
 const yearFirst = /^(?<year>\d{4})[-/.](?<month>\d\d?)[-/.](?<day>\d\d?)$/;
 const inWords = [
   /^(?:\p{L}{3,10},? )?(?<month>\p{L}{3,10})\.? (?<day>\d\d?)(?:st|nd|rd|th)?,? (?<year>\d{4})$/iu,

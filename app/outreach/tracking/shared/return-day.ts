@@ -1,7 +1,7 @@
 /** When somebody who is away comes back, as the notice of their absence says it. */
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { dayOrderOf, nearestDay, readDay, type DayOrder } from '#book/records/shared/read-day.ts';
+import { dayOrderOf, nearestDay, readDay, weekdaysByName, type DayOrder } from '#book/records/shared/read-day.ts';
 import { _EVT_MONTHS, daysIn } from '#day/calendar/shared/written-time.ts';
 
 const word = (words: string): string => `(?<!\\p{L})(?:${words})(?!\\p{L})`;
@@ -18,20 +18,10 @@ const included = new RegExp(
   'u',
 );
 
-const weekdayNames = [
-  'sunday sonntag dimanche domingo domenica zondag söndag søndag',
-  'monday montag lundi lunes lunedì maandag måndag mandag',
-  'tuesday dienstag mardi martes martedì dinsdag tisdag tirsdag',
-  'wednesday mittwoch mercredi miércoles mercoledì woensdag onsdag',
-  'thursday donnerstag jeudi jueves giovedì donderdag torsdag',
-  'friday freitag vendredi viernes venerdì vrijdag fredag',
-  'saturday samstag samedi sábado sabato zaterdag lördag lørdag',
-];
-const weekdays = new Map(weekdayNames.flatMap((names, at) => names.split(' ').map((name) => [name, at] as const)));
 const months = [..._EVT_MONTHS.keys()].join('|');
 /** "Monday, January 4" is one day. */
 const weekdayAlone = new RegExp(
-  `${word([...weekdays.keys()].join('|'))}(?!,? (?:the |den |dem |el |le )?(?:\\d|(?:${months})(?!\\p{L})))`,
+  `${word([...weekdaysByName.keys()].join('|'))}(?!,? (?:the |den |dem |el |le )?(?:\\d|(?:${months})(?!\\p{L})))`,
   'gu',
 );
 
@@ -51,7 +41,7 @@ const monthLast = new RegExp(`(?<![\\d./:])(\\d\\d?)${upTo}(?=\\d\\d?\\.? (${aMo
 const monthLastInFigures = new RegExp(`(?<![\\d./:])(\\d\\d?)${upTo}(?=\\d\\d?(\\.\\d\\d?\\.))`, 'gu');
 const closeDash = new RegExp(`(?<=\\d\\.?|${aMonth}) ?[-–—] ?(?=\\d\\d?(?:[/.]\\d|\\.? ${aMonth})|${aMonth} \\d)`, 'gu');
 
-const aWeekday = `(?:${[...weekdays.keys()].join('|')})s?(?!\\p{L})`;
+const aWeekday = `(?:${[...weekdaysByName.keys()].join('|')})s?(?!\\p{L})`;
 const someDays = `${aWeekday}${upTo}${aWeekday}`;
 const workingDays = new RegExp(
   rawLines`
@@ -101,7 +91,7 @@ interface NamedDay {
 function namedDays(text: string, now: Date): NamedDay[] {
   const dates = daysIn(text, now).map(({ day, at, text: { length } }) => ({ day, at, end: at + length }));
   const next = (name: string): string => {
-    const ahead = ((weekdays.get(name)! - now.getDay() + 6) % 7) + 1;
+    const ahead = ((weekdaysByName.get(name)! - now.getDay() + 6) % 7) + 1;
     return localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + ahead));
   };
   const alone = [...text.matchAll(weekdayAlone)].map(({ 0: name, index: at }) => ({ day: next(name), at, end: at + name.length }));

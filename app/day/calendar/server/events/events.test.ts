@@ -62,6 +62,14 @@ test.each<[string, string, object]>([
   ['days in words', 'Fachmesse\n12. bis 14. März 2026\nHalle 4', { name: 'Fachmesse', startsAt: '2026-03-12', venue: 'Halle 4' }],
   ['a table', 'Dinner at The Grill\nFriday, March 6 at 7:30 PM\nParty of 4\nQuay 9', { name: 'Dinner at The Grill', venue: 'Quay 9' }],
   ['a line of a diary', '14/03/2026 10:00-11:30 Site visit', { name: 'Site visit', startsAt: '2026-03-14T10:00' }],
+  [
+    'the copy of a calendar’s invitation',
+    'Intro call\nTuesday, February 10 · 2:00 – 3:00pm\nTime zone: America/New_York\nGoogle Meet joining info',
+    { name: 'Intro call', startsAt: '2026-02-10T19:00', endsAt: '2026-02-10T20:00', venue: '' },
+  ],
+  ['a place behind a bar', 'Partner Summit\nMarch 9-11, 2026 | Quay 4', { name: 'Partner Summit', venue: 'Quay 4' }],
+  ['a sentence with a verb', 'The site visit takes place on March 4, 2026 at 9:30 in Bergen.', { name: 'The site visit' }],
+  ['a day whose neighbour has a time', '- Contract by Jan 15\n- Workshop Jan 22, 9:00–12:00', { name: 'Contract', startsAt: '2026-01-15' }],
   ['a day without a time', 'Fair\n14.03.2026', { name: 'Fair', startsAt: '2026-03-14', timeStart: '', endsAt: '' }],
 ])('%s is read as an event', (_, text, event) => expect(_eventParse(text, now)).toMatchObject(event));
 
@@ -174,6 +182,7 @@ test.each([
 ])('%s', (line, startsAt, endsAt, timezone) => expect(readWhen(line, now)).toEqual({ startsAt, endsAt, timezone }));
 
 const room = 'https://harlow.zoom.us/j/5551234567';
+const moment = (here: string): string => new Date(here).toISOString();
 const bookingPage = (subject: string, ...lines: string[]): [string, string] => [subject, [...lines, 'Location:', room].join('\n')];
 test.each<[string, string, string, string | undefined, string?]>([
   ['a day and a time in lines of their own', 'Demo', `Date: Wed, January 14\nTime: 2 - 3pm GMT\n${room}`, '2026-01-14T14:00:00.000Z'],
@@ -220,6 +229,8 @@ test.each<[string, string, string, string | undefined, string?]>([
     `Looking forward to our call on January 14 at 2pm UTC.\n\nThe link:\n${room}`,
     '2026-01-14T14:00:00.000Z',
   ],
+  ['one of the next days, in German', 'AW: Termin', `Guten Morgen,\ngerne am Dienstag um 14 Uhr: ${room}`, moment('2026-01-13T14:00')],
+  ['tomorrow in French', 'Point', `Je vous propose demain à 14h30 : ${room}`, moment('2026-01-11T14:30')],
   ['one of the next days', 'Demo', `Let’s talk on Tuesday at 2:30, London time:\n${room}`, '2026-01-13T14:30:00.000Z'],
   [
     'a mail that was sent on at once',

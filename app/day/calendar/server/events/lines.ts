@@ -7,11 +7,14 @@ const placeWords =
   'where|location|venue|place|ort|veranstaltungsort|treffpunkt|wo|lieu|où|lugar|dónde|luogo|dove|locatie|plaats|waar|sted|plats|hvor';
 const timeWords =
   'when|date|time|day|wann|datum|termin|uhrzeit|zeit|quand|heure|cuándo|fecha|hora|quando|data|ora|wanneer|tijd|når|dato|tid';
+const zoneWords = 'time ?zone|zeitzone|fuseau horaire|zona horaria|fuso orario|tijdzone|tidssone|tidszon';
 const nameWords = 'what|event|title|subject|veranstaltung|thema|betreff|événement|titre|objet|evento|asunto|oggetto|onderwerp|emne|ämne';
 const startsWith = (words: string): RegExp => new RegExp(`^(?:${words})\\s*:\\s*`, 'i');
 const placeLabel = startsWith(placeWords);
 const nameLabel = startsWith(nameWords);
-export const label: RegExp = startsWith(`${timeWords}|${placeWords}|${nameWords}|rsvp|register`);
+export const label: RegExp = startsWith(`${zoneWords}|${timeWords}|${placeWords}|${nameWords}|rsvp|register`);
+
+const zoneLabel = startsWith(zoneWords);
 
 /** What mail programs and footers say. */
 export const chrome: RegExp = new RegExp(
@@ -35,6 +38,8 @@ function behind(names: RegExp, lines: readonly string[]): string {
 /** What an announcement itself calls its event, and its place: "What: Kickoff", "Ort: Halle 4". */
 export const labelledName = (lines: readonly string[]): string => behind(nameLabel, lines);
 export const labelledPlace = (lines: readonly string[]): string => behind(placeLabel, lines);
+/** The zone that a calendar's copy names in a line of its own. */
+export const labelledZone = (lines: readonly string[]): string => behind(zoneLabel, lines);
 
 const ending = new RegExp(`^(?:(?:sincerely|regards|best|thanks|thank you|the team)\\b|(?:${foreignEndings})(?!\\p{L}))`, 'iu');
 /** Whether a letter ends with this line, be it "Kind regards," or "Cheers, Tom". */

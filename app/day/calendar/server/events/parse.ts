@@ -7,8 +7,8 @@ import type { EventCandidate } from '../../shared/events.ts';
 import { formerTime } from '../../shared/called-off.ts';
 import { timesIn } from '../../shared/clock-times.ts';
 import { zoneOfDeparture } from './departures.ts';
-import { _EVT_MONTHS, daysIn, momentOf, namedZone } from '../../shared/written-time.ts';
-import { chrome, isTitle, labelledName, labelledPlace, link, signsOff } from './lines.ts';
+import { _EVT_MONTHS, daysIn, momentOf, namedZone, zoneIn } from '../../shared/written-time.ts';
+import { chrome, isTitle, labelledName, labelledPlace, labelledZone, link, signsOff } from './lines.ts';
 import { titlesOn } from './titles.ts';
 
 const mostText = 16_000;
@@ -20,7 +20,7 @@ const noPlace = new RegExp(
     ^(?:
       \p{L}[\p{L} ]{1,20}:\s|\d+ (?:people|persons|guests|adults)\b|(?:party of|table for) \d|
       (?:
-        reply|call|text|click|add|hosted|please|register|sign up|book(?:ing)?|bring|order|dossier|inbound|return|flight|train|
+        reply|call|text|click|add|hosted|join(?:ing)?|google meet|microsoft teams|please|register|sign up|book(?:ing)?|bring|order|dossier|inbound|return|flight|train|
         depart(?:ure)?|arriv(?:e|al)|check-?(?:in|out)
       )\b
     )
@@ -65,14 +65,19 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
   const dateLine = lines[at] ?? '';
   const rest = dateLine.replace(found?.text ?? '', ' ');
   const near = [rest, ...lines.slice(at + 1, at + 4), ...lines.slice(Math.max(0, at - 1), Math.max(0, at))];
-  const timed = found && near.find((line) => timesIn(line).start);
+  // The hour beside another day is that day's.
+  const isOfOther = (line: string): boolean => line !== rest && daysIn(line, now).some(({ day }) => day !== found?.day);
+  const timed = found && near.find((line) => timesIn(line).start && !isOfOther(line));
   const times = timesIn(timed ?? '');
 
   // A line with a day of its own names another event.
   const isOwn = (line: string): boolean => isTitle(line) && !daysIn(line, now).length;
   const above = lines.slice(0, Math.max(0, at)).toReversed().find(isOwn);
-  const { title, words } = titlesOn(dateLine, found?.text ?? '');
-  const next = lines.slice(at + 1, at + 4);
+  // Below a title "March 9 | Quay 4" names the place; in a list of days, what each is for.
+  const isAlone = above !== undefined && days.filter(Boolean).length === 1;
+  const [dayPart = '', ...barred] = isAlone ? dateLine.split(' | ') : [dateLine];
+  const { title, words } = titlesOn(dayPart, found?.text ?? '');
+  const next = [...barred, ...lines.slice(at + 1, at + 4)];
   const end = next.findIndex(signsOff);
   const below = next.slice(0, end < 0 ? undefined : end).filter((line) => isOwn(line) && !timesIn(line).start);
   const name = labelledName(lines) || title || above || words || (found && below[0]) || '';
@@ -82,7 +87,7 @@ export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, i
   const place = found && !/[.!?]$/.test(dateLine) && below.find(isPlace);
   const venue = labelledPlace(lines) || place || '';
 
-  const named = namedZone(`${timed ?? ''} ${rest}`);
+  const named = namedZone(`${timed ?? ''} ${rest}`) || zoneIn(labelledZone(lines));
   const departure = named || !timed ? '' : zoneOfDeparture(lines, timed === rest ? at : lines.indexOf(timed));
   // A journey ends on another clock than it begins.
   const when = onThisClock(found?.day ?? '', departure ? { ...times, end: '' } : times, named || departure);

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { type AnyRecord, newId, type Table, tableName } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -106,8 +107,15 @@ function isNothingToKeep({ store }: App, calendar: string): boolean {
 }
 
 /** The beginning of a question or a greeting names no event: its whole line says more. */
-const asks =
-  /^(?:(?:can|could|would|shall|does) (?:we|you|i|it)|let['’]?s|(?:how|what) about|see you|(?:i|we) (?:can|could))(?: \S+){0,2}$/i;
+const asks = new RegExp(
+  rawLines`
+    ^(?:
+      (?:can|could|would|shall|does) (?:we|you|i|it)|let['’]?s|(?:how|what) about|see you|(?:i|we) (?:can|could)|
+      (?:können|könnten|wollen|sollen|treffen|sehen) (?:wir|sie)|(?:kannst|könntest) du|wir sehen uns|passt|pouvons-nous|pouvez-vous|on se voit
+    )(?: \S+){0,2}$
+  `,
+  'i',
+);
 
 export const eventRoutes: Answered[] = [
   answer(listEvents, {}, async (_, { store }) => {

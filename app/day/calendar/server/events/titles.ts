@@ -1,5 +1,6 @@
 /** Finds the name of an event beside its date. */
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { greeting } from '#mail/mailbox/shared/reading/segments.ts';
 import { timesIn } from '../../shared/clock-times.ts';
 import { zoneIn } from '../../shared/written-time.ts';
 import { isTitle, label } from './lines.ts';
@@ -18,7 +19,8 @@ const weekdays = [
     lördag|söndag
   `,
 ].join('|');
-const leads = 'on|for|at|the|by|until|from|am|den|dem|der|vom|ab|bis|für|le|du|dès|el|il|op|på';
+const leads =
+  'on|for|at|the|by|until|from|is|will be(?: held)?|(?:will )?takes? place|am|den|dem|der|vom|ab|bis|für|ist|findet|le|du|dès|a lieu|el|il|op|på';
 /** What leads from a title or a sentence to its day. */
 const beforeDay = new RegExp(`(?:(?:^|[\\s,;:|·–—-]+)(?:${weekdays}|${leads})\\.?)+$`, 'i');
 const leadsToDay = new RegExp(`(?<!\\p{L})(?:${leads})(?!\\p{L})`, 'iu');
@@ -28,7 +30,8 @@ const clockFirst = /^\d{1,2}[:.]\d\d(?:\s?[ap]m)?(?:\s?[-–]\s?\d{1,2}[:.]\d\d(
 /** What stands before the date in its line: a heading of its own, or the beginning of a sentence that leads to it. */
 function beforeDate(line: string, date: string): { heading: string; sentence: string } {
   const [before = ''] = label.test(line) ? [] : line.split(date);
-  const words = before.replace(clockFirst, '').replace(/[\s,:;|·–—-]+$/, '');
+  const said = greeting.test(before) ? before.replace(/^[^,]{1,40},\s*/, '') : before;
+  const words = said.replace(clockFirst, '').replace(/[\s,:;|·–—-]+$/, '');
   const [tail = ''] = beforeDay.exec(words) ?? [];
   const lead = words.slice(0, words.length - tail.length);
   if (!isTitle(lead)) return { heading: '', sentence: '' };
