@@ -111,6 +111,29 @@ test('a meeting’s window is followed from its opening to its end, and the page
   await app.close();
 });
 
+test('a call that the lid was closed on ended then, and not when its window was last there the next morning', async () => {
+  let now = Date.parse('2026-03-02T16:30:00Z');
+  const app = await startTestApp(features);
+  app.now = () => now;
+  const times = { meetingStart: '2026-03-02T16:30:00Z', meetingEnd: '2026-03-02T17:00:00Z' };
+  await app.store.put('activity', { id: 'Act-1', activityType: 'meeting', subject: 'Prices', companyId: 'Comp-1', ...times });
+  let windows = [{ id: 'w1', title: 'Zoom Meeting' }];
+  const platform = { dataDir: app.dataDir, windows: () => [] };
+  const shell = { address: `http://127.0.0.1:${app.port}`, key: 'test-launch-key', platform } as unknown as Shell;
+  const screen: Screen = { access: () => 'granted', requestAccess: () => {}, windows: async () => windows };
+  const watch = makeMeetingWatch(shell, screen, { state: () => 'unavailable' } as RosterReader, () => now);
+  for (const wait of [0, 20 * 1000, 16 * 3_600_000, 10_000]) {
+    now += wait;
+    await watch._meetScan();
+  }
+  windows = [{ id: 'w2', title: 'zovira' }];
+  now += 30_000;
+  await watch._meetScan();
+  expect(app.store.get('activity', 'Act-1')).toMatchObject({ outcome: 'held', completedAt: '2026-03-02T16:30:20.000Z' });
+  expect(app.store.count('detected_meeting')).toBe(1);
+  await app.close();
+});
+
 test('a customer meeting of the calendar is logged without a question; a call that stands nowhere waits for the user’s word', async () => {
   const app = await startTestApp(features);
   await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow Foods' });
