@@ -39,6 +39,8 @@ export function ownValue({ use }: App, { ztype, fields, types }: ObjectMap, sour
 
 export class Pass {
   readonly summary: RunSummary = { created: 0, matched: 0, updated: 0, linked: 0, fieldsMade: 0, typesMade: [], conflicts: 0, errors: [] };
+  /** The rows that came. */
+  read = 0;
   /** References to records that had not come yet. */
   private readonly waiting: { id: string; references: Values }[] = [];
   private readonly app: App;
@@ -81,6 +83,7 @@ export class Pass {
     let cursor: string | null = null;
     do {
       const page: Awaited<ReturnType<Adapter['list']>> = await this.adapter.list(this.app.loadConfig(), name, { cursor });
+      this.read += page.rows.length;
       for (const row of page.rows) {
         listed.add(row.id);
         if (row.mergedIds?.length) merged.push(row);

@@ -6,6 +6,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Config } from '#core/shared/config.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { hubspotImport } from '#book/imports/shared/hubspot.ts';
+import { importLogs } from '#book/imports/shared/import-log.ts';
 import { salesforcePull } from '#book/imports/shared/salesforce-fields.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
@@ -106,6 +107,9 @@ test('an org comes over with its custom object and links; the dry run and a seco
   org.endToken();
   const run = await bringOver(app, 'salesforce', { 'Account.Secret__c': { action: 'skip' } });
   expect(run).toEqual({ ...nothing, created: 5, matched: 1, linked: 4, fieldsMade: 3, typesMade: ['Vessels'] });
+  expect(await app.api(importLogs, {})).toMatchObject({
+    logs: [{ label: 'Salesforce import', summary: { created: 5, duplicate: 1, total: 6 } }],
+  });
   const [, harlow, parent] = app.store.getAll('company');
   expect(harlow).toMatchObject({ companyName: 'Harlow & Sons', tier: 'Gold' });
   expect(harlow).not.toHaveProperty('secret');

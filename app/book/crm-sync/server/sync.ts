@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { newId, tableName } from '#core/shared/records.ts';
+import { importLog } from '#book/imports/server/door.ts';
 import { edit, type Plan, type PlanEdits } from '../shared/plan.ts';
 import {
   pullEvery,
@@ -80,6 +81,13 @@ export function makeSync(app: App): Sync {
     await store.put('sync_run', { id: newId('Run-', 5), at: new Date(app.now()).toISOString(), ...run });
   }
 
+  async function noteInHistory({ label }: Adapter, { read, summary }: Pass): Promise<void> {
+    const { created, updated, errors } = summary;
+    const counts = { created, updated, failed: errors.length, total: read };
+    const duplicate = Math.max(0, read - created - updated - errors.length);
+    await app.use(importLog)._recordImportLog({ kind: label, source: label, label: `${label} import`, summary: { ...counts, duplicate } });
+  }
+
   async function apply(planId: string, edits: PlanEdits): Promise<RunSummary> {
     const stored = store.get('sync_plan', planId);
     if (!stored) throw new Error('This dry run is not on file any more. Make a new one.');
@@ -97,6 +105,7 @@ export function makeSync(app: App): Sync {
     const pass = new Pass(app, adapter, map, writeFrom);
     await pass.readAll();
     await noteRun({ kind: 'import', system, ...pass.summary, ...made });
+    await noteInHistory(adapter, pass);
     return { ...pass.summary, ...made };
   }
 

@@ -2,6 +2,7 @@ import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { comparable } from './comparable.ts';
 import { firstText } from './first-text.ts';
+import { normalizeUrl } from './web-address.ts';
 
 /** Sites on which many firms have their page: there the address names the firm, not the host. */
 const sharedSites = new RegExp(rawLines`
@@ -54,6 +55,12 @@ const namedHosts = /^([\w-]+)\.(?:wixsite|wordpress|blogspot|etsy|github)\.\w+$/
 /** Whether the site as a whole is the firm's own, as `harlow.wordpress.com` is and `facebook.com/harlow` is not. */
 export function hasOwnSite(address: string): boolean {
   return ownDomain(address) !== '' || namedHosts.test(domOf(address));
+}
+
+/** The address under which a firm's website is kept: that of the site, or on a site that many share, of its page there. */
+export function siteAddress(written: unknown): string {
+  const address = normalizeUrl(written);
+  return address && hasOwnSite(address) ? `https://${domOf(address)}` : address;
 }
 
 /** What a firm is called by its web address alone: `facebook.com/harlow-bakery` is "Harlow Bakery", and not "Facebook". */

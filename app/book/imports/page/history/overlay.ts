@@ -13,11 +13,17 @@ export let _importLogCache: { [id: string]: ImportLog } = {};
 const nothing =
   'No imports recorded yet. Spreadsheet/CSV uploads and shared-list imports will be logged here, with a per-record breakdown of what was created, updated, skipped as a duplicate, or failed.';
 
+/** Another system's import is called by its name, and its source is that name as programs write it. */
+function saysSource({ label, source = '' }: ImportLog): boolean {
+  const [title, from] = [label || source, source].map((words) => words.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')) as [string, string];
+  return title.includes(from);
+}
+
 function entryHtml(entry: ImportLog): Html {
   const { id, at, label, source, summary } = entry;
   const kind = kindOf(entry);
   const chips = _importChips(summary);
-  const details = [kind, _importLogWhen(at), ...(source && source !== label ? [source] : [])].join(' · ');
+  const details = [kind, _importLogWhen(at), ...(source && !saysSource(entry) ? [source] : [])].join(' · ');
   const head = {
     type: 'button',
     class: 'li can-press',

@@ -41,11 +41,13 @@ test('each row finds the account that it names, or makes it once', async () => {
   });
   expect((await coFor({ company: 'Tolland Ice Ltd' }))?.id).toBe(made?.id);
   expect(await coFor({ company: 'Marsh', email: 'm@gmail.com' })).not.toHaveProperty('companyUrl');
+  const bakery = 'https://www.facebook.com/harlow-bakery';
+  expect(await coFor({ companyUrl: bakery })).toMatchObject({ companyName: 'Harlow Bakery', companyUrl: bakery });
   expect(counts).toEqual({
     companiesMatched: 2,
     matchedIds: new Set(['Comp-1']),
     sourced: 1,
-    companiesCreated: 2,
+    companiesCreated: 3,
     companyIds: expect.any(Set),
   });
 

@@ -1,10 +1,9 @@
 import type { App } from '#core/server/app.ts';
-import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
 import { firmNamed } from '#book/companies/shared/company-name.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { accountWith, companies, partnerIndex } from '#book/companies/server/door.ts';
-import { normalizeUrl } from '#book/records/shared/web-address.ts';
+import { nameOfSite, siteAddress } from '#book/records/shared/website.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { RowCompanies, RowCounts, RowSettings } from '../door.ts';
@@ -30,10 +29,10 @@ export async function makeRowCompanies(
     return sourced ?? company;
   }
 
-  async function create(name: string, site: string, industry = ''): Promise<Company> {
+  async function create(name: string, address: string, industry = ''): Promise<Company> {
     const id = newId('Comp-');
     const at = new Date(now()).toISOString();
-    const url = site && { companyUrl: `https://${site}`, url: `https://${site}` };
+    const url = address && { companyUrl: address, url: address };
     const made = {
       id,
       companyName: name,
@@ -55,17 +54,17 @@ export async function makeRowCompanies(
   return {
     counts,
     async coFor({ company = '', companyUrl = '', companyIndustry, email = '' }) {
-      const site = domOf(normalizeUrl(companyUrl));
+      const site = siteAddress(companyUrl);
       const mailDomain = _domainFromEmail(email);
       const workDomain = isFreeMail(mailDomain) ? '' : mailDomain;
-      const name = firmNamed(company) || (site && (_domainBrand(site).brand || site));
+      const name = firmNamed(company) || (site && nameOfSite(site));
       if (!name) return null;
-      const known = index.named(name) ?? (site && index.at(companyUrl)) ?? '';
+      const known = index.named(name) ?? (site && index.at(site)) ?? '';
       const found = known || (workDomain && index.at(workDomain));
       if (found) return matched(found);
       const partner = accountWith(store, partners?.named(name) ?? partners?.at(site) ?? partners?.at(workDomain));
       if (partner) return partner.record;
-      return mayCreate ? create(name, site || workDomain, companyIndustry) : null;
+      return mayCreate ? create(name, site || siteAddress(workDomain), companyIndustry) : null;
     },
   };
 }

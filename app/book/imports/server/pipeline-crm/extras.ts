@@ -1,6 +1,6 @@
 import { capital } from '#core/shared/capital.ts';
 import type { Client, Entry } from './client.ts';
-import { partOf, text, userName } from './mapping.ts';
+import { isoDay, partOf, text, userName } from './mapping.ts';
 import { plainText } from './plain-text.ts';
 
 export type Kind = 'company' | 'person' | 'deal';
@@ -57,7 +57,7 @@ export function word(value: unknown, type: string, choices: ReadonlyMap<string, 
   if (typeof value === 'object') return ['name', 'full_name', 'label', 'id'].map((field) => partOf(value, field)).find(Boolean) ?? '';
   const plain = text(value);
   if (type === 'dropdown' || type === 'multi_select') return choices.get(plain) || plain;
-  if (type !== 'boolean') return plain;
+  if (type !== 'boolean') return isoDay(plain);
   return /^(?:true|1|yes)$/i.test(plain) ? 'Yes' : /^(?:false|0|no)$/i.test(plain) ? 'No' : plain;
 }
 
@@ -160,7 +160,7 @@ const standard: { readonly [Name in Kind]: readonly (readonly [label: string, re
     ['Key contact', isYes('is_key_contact')],
     ['Unsubscribed', isYes('unsubscribed')],
     ['Email bounced', isYes('bounced')],
-    ['Last emailed', (entry) => text(entry['last_emailed_at']).slice(0, 10)],
+    ['Last emailed', (entry) => isoDay(text(entry['last_emailed_at']).slice(0, 10))],
     ['Summary', (entry) => plainText(entry['summary'])],
     ['Facebook', plain('facebook_url')],
     ['Twitter', plain('twitter')],

@@ -1,5 +1,4 @@
-import { domOf } from '#core/shared/domain.ts';
-import { normalizeUrl } from '#book/records/shared/web-address.ts';
+import { siteAddress, websiteOf } from '#book/records/shared/website.ts';
 import type { Entry } from './client.ts';
 import { plainText } from './plain-text.ts';
 
@@ -15,6 +14,9 @@ export function timeOf(value: unknown): string {
   return Number.isNaN(time) ? '' : new Date(time).toISOString();
 }
 
+/** Pipeline CRM writes a day as `2025/11/30`; any other text stays. */
+export const isoDay = (written: string): string => written.replace(/^(\d{4})\/(\d\d)\/(\d\d)$/, '$1-$2-$3');
+
 export function userName(user: unknown): string {
   return partOf(user, 'name') || partOf(user, 'full_name') || `${partOf(user, 'first_name')} ${partOf(user, 'last_name')}`.trim();
 }
@@ -22,6 +24,7 @@ export function userName(user: unknown): string {
 export type MappedCompany = Record<
   | 'pid'
   | 'name'
+  | 'web'
   | 'site'
   | 'phone'
   | 'email'
@@ -37,10 +40,12 @@ export type MappedCompany = Record<
   string
 >;
 export function mapCompany(entry: Entry): MappedCompany {
+  const web = siteAddress(entry['web']);
   return {
     pid: text(entry['id']),
     name: text(entry['name']),
-    site: domOf(normalizeUrl(text(entry['web']))),
+    web,
+    site: websiteOf({ url: web }),
     phone: text(entry['phone1']),
     email: lower(entry['email']),
     description: plainText(entry['description']),
@@ -138,7 +143,7 @@ export function mapDeal(entry: Entry): MappedDeal {
     companyName: first(entry['company_name'], partOf(entry['company'], 'name')),
     primaryPid: first(entry['primary_contact_id'], partOf(entry['primary_contact'], 'id')),
     personPids: (ids.length ? ids.map(text) : listOf(entry['people']).map((person) => partOf(person, 'id'))).filter(Boolean),
-    closeDate: text(entry['expected_close_date']).slice(0, 10).replaceAll('/', '-'),
+    closeDate: isoDay(text(entry['expected_close_date']).slice(0, 10)),
     closedAt: timeOf(entry['closed_time']),
     archived: Boolean(entry['is_archived']),
     owner: userName(entry['owner']),

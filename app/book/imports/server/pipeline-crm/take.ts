@@ -33,7 +33,7 @@ function partnerOf({ book }: Run, pid: string, name: string, site: string): AnyR
 export async function takeCompany(run: Run, entry: Entry): Promise<void> {
   const { book, report, extras } = run;
   const company = mapCompany(entry);
-  const { pid, name, site } = company;
+  const { pid, name, web, site } = company;
   report.companies.read += 1;
   if (!name && !site) return void (report.companies.skipped += 1);
   const partner = partnerOf(run, pid, name, site);
@@ -52,7 +52,6 @@ export async function takeCompany(run: Run, entry: Entry): Promise<void> {
     companyLinkedinUrl: company.linkedIn,
     pipelineCrmId: pid,
   };
-  const web = site && `https://${site}`;
   // Branches may share a website.
   const isBranch = (one: AnyRecord): boolean =>
     name !== '' && isOthers(one, pid) && companyKey(name) !== companyKey(firstText(one, 'companyName', 'name'));
