@@ -102,6 +102,14 @@ test('a sentence becomes a spec, from the fields that there are', async () => {
   await app.store.put('product', { id: 'p1', name: 'Chill', pricingMetrics: ['Seats'] });
   expect(await app.api(describeReport, { prompt: 'Deals over 1,000 by owner' })).toEqual({ ok: true, spec });
   expect(systems[0]).toMatch(/opportunity \(Opportunities\):.*amount[^]*Seats/);
+  // Kept reports go with the time, by words that a filter understands.
+  await app.store.put('opportunity', { id: 'd1', name: 'Today', closeDate: localDay(new Date(app.now())) });
+  const words = /named in words, with eq: (.*)\./.exec(systems[0]!)?.[1]?.split(', ') ?? [];
+  expect(words).toContain('this month');
+  for (const value of [...words, 'next month']) {
+    const asked = readSpec({ entity: 'opportunity', filters: [{ field: 'closeDate', op: 'eq', value }] });
+    expect(await app.api(runReport, { spec: asked }), value).toMatchObject({ total: value === 'next month' ? 0 : 1 });
+  }
 });
 
 test('the report on who was written to follows the filters of a sentence, in the words of any model', async () => {

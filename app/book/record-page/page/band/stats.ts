@@ -5,9 +5,10 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
-import { coreTypeOf, fieldLabel } from '../core/core-types.ts';
+import { fieldLabel } from '../core/core-types.ts';
 import { _cardFieldHidden } from '../core/extra-fields.ts';
 import { _clThemeBuild } from '../design/themes.ts';
+import { typeOf } from '../details/body.ts';
 import { leftOut } from '../details/field-keys.ts';
 import { downButton } from '../details/pin-buttons.ts';
 import { writeValue } from '../fields/write-value.ts';
@@ -123,9 +124,8 @@ function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html |
   const isClose = recordType === 'opportunity' && key === 'closeDate';
   const own = isClose ? listedCloseDay(record as Opportunity) : _rowVal(record, _recKey(record, key) ?? key);
   const found = counted ? signals?.[key as keyof typeof signals] : own;
-  const type = wanted.type ?? on._edtDef(recordType)?.fieldTypes?.[key] ?? coreTypeOf(recordType, key);
   return statCell(
-    { ...wanted, ...(type && { type }) },
+    { ...wanted, type: wanted.type ?? typeOf(key, found, recordType) },
     found,
     !on._clS && designOf(recordType)?.hero.includes(key) ? downButton(recordType, key) : '',
   );

@@ -134,6 +134,16 @@ test('a field that was moved up is called as in the card, and still leads to its
   ]);
 });
 
+test('a field of the user’s own reads at the top as it did in the card', async () => {
+  await openBoard([], 'opportunity');
+  on._zvCoreCardL = { opportunity: design({ hero: ['First instalment', 'Quote'] }) };
+  Object.assign(on._entityDetailState!.record, { 'First instalment': '2027-01-15', Quote: 'https://quotes.example/815' });
+  await on._entityDetailRefresh();
+  const stats = [...document.querySelectorAll('#edRecordHead [data-rc-stat]')];
+  expect(stats[0]?.textContent).toMatch(/Jan 15, 2027/);
+  expect(stats[1]?.querySelector('a')?.href).toBe('https://quotes.example/815');
+});
+
 test('a stat that was chosen stands before the usual ones, and takes the place of none', async () => {
   await openBoard([], 'opportunity');
   on._zvCoreCardL = { opportunity: design({ hero: ['region', 'stage'] }) };

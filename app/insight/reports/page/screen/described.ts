@@ -8,6 +8,7 @@ import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { headingOfField, holdsFigures, shownValue } from '../../shared/report-document.ts';
 import {
@@ -229,7 +230,7 @@ export async function _rbRun(): Promise<void> {
   const bars = groups.slice(0, 20).map(({ key, value, count }) => ({
     label: shownValue(groupBy, key, money),
     value,
-    ...(agg.op !== 'count' && { sub: counted(count, 'row') }),
+    ...(agg.op !== 'count' && { sub: counted(count, 'row'), ...(money.includes(agg.field) && { text: fullMoney(value) }) }),
   }));
   drawInto(
     'rbResult',

@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import type { Bar } from '#insight/charts/shared/charts.ts';
 import type { ActivityReport } from '../../shared/activity.ts';
 import type { ReportType } from '../../shared/data-report.ts';
 import { activityCsv } from './activity.ts';
@@ -170,4 +171,13 @@ test('account managers whose days were changed twice show the days that were cho
   await on._rptTab('accounts');
   expect(place.querySelector('#rptFilterVal')?.textContent).toBe('AllNew here');
   expect(place.querySelector<HTMLIFrameElement>('#rptPreview iframe')?.srcdoc).toContain('#123456');
+});
+
+test('what a group comes to is written as money where its field is', async () => {
+  let shown: readonly Bar[] = [];
+  Object.assign(on, { zvChart: { bars: (rows: readonly Bar[]) => void (shown = rows) } });
+  answers['/api/report/run'] = { ok: true, rows: [], groups: [{ key: 'Ada', count: 3, value: 59888.889 }], total: 3, money: ['amount'] };
+  Object.assign(on._rbSpec, { entity: 'opportunity', groupBy: 'owner', agg: { op: 'avg', field: 'amount' } });
+  await on._rbRun();
+  expect(shown).toMatchObject([{ label: 'Ada', text: '$59,888.89' }]);
 });

@@ -59,7 +59,7 @@ async function run(app: App, spec: ReportSpec): Promise<SpecReport> {
     rows,
     new Map(companies.map((company) => [company.id, company])),
   );
-  return { ...found, money: moneyOf(app, entity, fields) };
+  return { ...found, money: moneyOf(app, entity, [...fields, agg.field]) };
 }
 
 /** Deals hold what a quote needs in one field, by the question. */
@@ -74,10 +74,13 @@ async function addMetrics(app: App, rows: AnyRecord[], named: readonly string[])
   }
 }
 
+/** What a filter understands as days that move on. */
+const timesInWords = ['today', 'this week', 'this month', 'this quarter', 'last 30 days'];
+
 const system = (lines: readonly string[], metrics: readonly string[], today: string): string =>
   `You turn a sentence into the description of a report on a sales book. Answer with one JSON object and nothing else:
 {"entity": the record type, "fields": [its columns], "filters": [{"field", "op", "value"}], "groupBy": a field or "", "agg": {"op": one of ${aggregates.join(', ')}, "field"}, "sort": {"field", "dir": "asc" or "desc"} or null, "limit": at most this many rows}.
-"op" of a filter is eq, ne, contains, gt, gte, lt, lte, empty, nonempty, in or notin; the value of in and notin is a list with commas. Days are written YYYY-MM-DD; today is ${today}.
+"op" of a filter is eq, ne, contains, gt, gte, lt, lte, empty, nonempty, in or notin; the value of in and notin is a list with commas. Days are written YYYY-MM-DD; today is ${today}. The report is kept and run again later, so days that count from today are named in words, with eq: ${timesInWords.join(', ')}.
 Name only fields that stand here, letter by letter. "company." and a field of company is one of the row's company, for contact, opportunity and lead.
 ${lines.join('\n')}${metrics.length ? `\nopportunity also has: ${metrics.join(', ')}` : ''}`;
 
