@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { queryMeta, queryRecords } from '../shared/query.ts';
@@ -72,4 +72,15 @@ test('the fields of a type are told, and pages are kept whole when two windows c
   expect(await app.api(summaryPages, {})).toMatchObject({ pages: [{ title: 'Fridays', cards: [{ id: 'b' }, { id: 'a', w: 6 }] }] });
   await app.api(changePages, { action: 'remove', id });
   expect(await app.api(changePages, { action: 'upsert', page: { id, title: 'Tuesdays', cards: [] } })).toMatchObject({ ok: false });
+});
+
+test('in the morning a card counts the days anew, though nothing was written over night', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  vi.setSystemTime(new Date(2026, 2, 3, 18));
+  await app.store.put('activity', { id: 'a1', subject: 'Call', dueDate: '2026-03-04' });
+  const asked = { type: 'activity', filters: [{ field: 'dueDate', op: 'eq', value: 'today' }] };
+  expect(await app.api(queryRecords, asked)).toMatchObject({ total: 0 });
+  vi.setSystemTime(new Date(2026, 2, 4, 8));
+  expect(await app.api(queryRecords, asked)).toMatchObject({ total: 1 });
 });

@@ -5,6 +5,7 @@ import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts
 import { _queryAsNum, _queryOne, isEmpty, type QueryFilter } from '#ai/tools/shared/query.ts';
 import { recordQueries } from '#ai/tools/server/door.ts';
 import { listedCloseDay } from '#book/deals/shared/stages.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -87,7 +88,7 @@ async function run(app: App, asked: Asked): Promise<QueryAnswer> {
   return { ok: true, rows, count: rows.length, total };
 }
 
-/** Answers a query once for as long as its table stands still, whichever cards and windows ask. */
+/** Answers a query once a day for as long as its table stands still, whichever cards and windows ask. */
 export type RunQuery = (query: Asked) => Promise<QueryAnswer>;
 export const entityQuery: Service<RunQuery> = service('the queries of summary cards');
 
@@ -99,7 +100,9 @@ export function makeEntityQuery(app: App): RunQuery {
     // Where outreach to a person stands is told by their sequence and its mails.
     const tables: Table[] = query.type === 'contact' ? ['contact', 'sequence', 'scheduled_email'] : [query.type];
     // An account that moves to the user's own life takes its people and deals along.
-    const version = [...tables.map((table) => app.store.tableVersion(table)), app.use(wall).version()].join(' ');
+    // Tomorrow "this month" may ask for other days.
+    const day = localDay(new Date(app.now()));
+    const version = [day, ...tables.map((table) => app.store.tableVersion(table)), app.use(wall).version()].join(' ');
     const key = JSON.stringify(query);
     const known = kept.get(key);
     kept.delete(key);

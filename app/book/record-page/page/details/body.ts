@@ -2,9 +2,9 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import type { CardDesign } from '#book/records/shared/card-design.ts';
 import { _recKey } from '#book/records/shared/cell-value.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
-import { coreTypeOf, fieldLabel } from '../core/core-types.ts';
+import { fieldLabel } from '../core/core-types.ts';
 import { _zvFieldLocked } from '../core/system-field.ts';
-import { _edtFieldType } from '../fields/field-type.ts';
+import { typeOf } from '../fields/field-type.ts';
 import { _edtRenderFieldVal, editMarks } from '../fields/field-value.ts';
 
 /** A record as a card draws it. */
@@ -13,12 +13,6 @@ export interface Drawn {
   record: Fields;
   /** Those that it may show. */
   keys: readonly string[];
-}
-
-/** A moment reads as a day and a time, not as a state. */
-export function typeOf(key: string, value: unknown, recordType: string): string {
-  const type = coreTypeOf(recordType, key) ?? _edtFieldType(key, value, recordType);
-  return type !== 'date' && /^\d{4}-\d\d-\d\dT\d\d:\d\d/.test(String(value ?? '')) ? 'text' : type;
 }
 
 export function isFilled({ record }: Pick<Drawn, 'record'>, key: string): boolean {
