@@ -19,6 +19,8 @@ test('a manager’s page is made from the Shares page, and opens with the rep’
   await page.locator('.nav-item[data-panel="shared-accounts"]').click();
   await page.locator('#zvSalesZoneBtn').click();
   const stage = page.locator('#zvStartStage');
+  // Whoever is typed takes the place of a colleague who was picked.
+  await stage.getByRole('radio').first().check();
   await stage.getByRole('textbox', { name: 'Name' }).fill('Max Berg');
   await stage.getByRole('button', { name: 'Continue' }).click();
   await stage.getByText('That email address does not look right.').waitFor();

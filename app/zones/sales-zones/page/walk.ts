@@ -5,7 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { checkbox, empty, field, radio, sectionHead } from '#core/page/kit.ts';
 import type { WalkState } from '#day/start/shared/walkthrough.ts';
 import { shareWorkZone, workZonePeople, type Candidate } from '#zones/work-zones/shared/routes.ts';
-import { isAddress, personKey } from '#zones/work-zones/shared/rules.ts';
+import { isAddress, typedPerson } from '#zones/work-zones/shared/rules.ts';
 
 interface State extends WalkState {
   o: {
@@ -32,7 +32,7 @@ const kinds = [
 function personOf({ people, pick, other }: State['o']): { email: string; name: string; title: string } | undefined {
   const picked = people.find(({ email }) => email === pick);
   if (picked) return { email: picked.email, name: picked.name || '', title: picked.title || '' };
-  const typed = { email: personKey(other.email), name: other.name.trim(), title: other.title.trim() };
+  const typed = typedPerson(other);
   return typed.email || typed.name ? typed : undefined;
 }
 
@@ -129,8 +129,13 @@ export const _zvZfStep: (to: number) => void = flow.step;
 export function _zvZfPick(email: string): void {
   flow.set('pick', email, false);
 }
+/** Whoever is typed takes the place of somebody who was picked. */
 export function _zvZfType(key: 'name' | 'email' | 'title', text: string): void {
-  flow.change(({ o }) => (o.other[key] = text), false);
+  flow.change(({ o }) => {
+    o.other[key] = text;
+    o.pick = '';
+  }, false);
+  for (const box of document.querySelectorAll<HTMLInputElement>('input[name="zvZfWho"]')) box.checked = false;
 }
 export function _zvZfDemo(isOn: boolean): void {
   flow.set('demo', isOn);

@@ -35,12 +35,14 @@ export interface StoredRead {
   nextSteps?: readonly string[];
 }
 
-/** The fiscal quarter that a read is of; empty for a longer stretch. */
+const dayMs = 86_400_000;
+
+/** The fiscal quarter that a read is of; empty for a longer stretch, and for the last few days of one. */
 export function periodOf({ since = '', until = '' }: StoredRead, from?: Partial<fiscal.FiscalStart> | null): string {
   const [begins, ends] = [Date.parse(since), Date.parse(until)];
   if (!(begins <= ends)) return '';
   const quarter = fiscal.of(ends, from);
-  return begins >= quarter.start - 3_600_000 ? quarter.key : '';
+  return Math.abs(begins - quarter.start) < dayMs ? quarter.key : '';
 }
 
 const texts = (list: readonly unknown[] | undefined): string[] =>
@@ -84,18 +86,8 @@ export function readsOf(stored: readonly StoredRead[], from?: Partial<fiscal.Fis
   const newest = [...best.values()].sort((a, b) => b.ran.localeCompare(a.ran));
   return cleanReads(
     newest.map(({ ran, read, per }) => {
-      const { metric = '', metricLabel = '', rep = '', windowLabel: window = '', headline = '', evaluation = '' } = read;
-      return {
-        metric,
-        label: metricLabel,
-        rep,
-        per,
-        window,
-        at: ran,
-        headline,
-        evaluation,
-        ...(read as Pick<PageRead, 'keyAccounts' | 'highlights' | 'nextSteps'>),
-      };
+      const { metricLabel = '', windowLabel: window = '', ...fields } = read;
+      return { ...(fields as Partial<PageRead>), label: metricLabel, per, window, at: ran };
     }),
   );
 }

@@ -99,17 +99,21 @@ test('a reason that was picked outranks the one that the words give', () => {
   expect(record.deals[0]).not.toHaveProperty('reason');
 });
 
-test('of two reads of one view the newer counts, whoever the rep’s name is spelled', () => {
+test('of two reads of one view the newer counts, however the rep’s name is spelled, and one of the last days takes no quarter’s place', () => {
   const read = { metric: 'won', evaluation: 'Good.', since: '2026-01-01T00:00', until: '2026-03-01T00:00' };
+  // As the Team page keeps it: its own label names the rep and the period, too.
+  const kept = { ...read, metricLabel: 'Deals won', label: 'Deals won · whole team · Q1 2026' };
   const reads = readsOf([
     { ...read, rep: 'Ann', runAt: '2026-03-01' },
-    { ...read, rep: 'ANN', runAt: '2026-03-02' },
-    { ...read, runAt: '2026-03-01' },
+    { ...read, rep: 'ANN', runAt: '2026-03-03' },
+    { ...kept, runAt: '2026-03-01' },
+    { ...kept, since: '2026-02-22T00:00', runAt: '2026-03-02' },
     { metric: 'won' },
   ]);
   expect(reads.map(({ rep, per, label }) => [rep, per, label])).toEqual([
     ['ANN', '2026-Q1', 'Overview'],
-    ['', '2026-Q1', 'Overview'],
+    ['', '', 'Deals won'],
+    ['', '2026-Q1', 'Deals won'],
   ]);
 });
 

@@ -35,7 +35,7 @@ function reasons(deals: readonly ReviewDeal[]): Content {
   );
 }
 
-function read({ label, window, at, headline, evaluation, keyAccounts, highlights, nextSteps }: PageRead, position: number): Html {
+function read({ label, rep, window, at, headline, evaluation, keyAccounts, highlights, nextSteps }: PageRead, position: number): Html {
   const body = [
     html`<b>${headline}</b>`,
     mdHtml(evaluation),
@@ -46,7 +46,9 @@ function read({ label, window, at, headline, evaluation, keyAccounts, highlights
     labelledList('Highlights', highlights),
     labelledList('Next steps', nextSteps),
   ];
-  return fold(html`<b>${label}</b><span class="zp-side">${dotted(window, wzFmtD(at))}</span>`, body, { open: position === 0 });
+  return fold(html`${dotted(html`<b>${label}</b>`, rep || 'whole team')}<span class="zp-side">${dotted(window, wzFmtD(at))}</span>`, body, {
+    open: position === 0,
+  });
 }
 
 export function trackRecord({ record = {}, forecast = [] }: Sender): Content {
