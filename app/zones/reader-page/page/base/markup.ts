@@ -116,6 +116,9 @@ export function table(headings: readonly string[], rows: readonly (readonly Cont
   return html`<div class="zp-table"><table><thead><tr>${head}</tr></thead><tbody>${body}</tbody></table></div>`;
 }
 
+/** A figure with its word: 1 call, 2 calls. */
+export const tally = (count: number, one: string, many: string = `${one}s`): [number, string] => [count, count === 1 ? one : many];
+
 export function figures(all: readonly (readonly [value: Content, caption: string])[]): Html {
   return html`<div class="zp-figures">${all.map(([value, caption]) => html`<div><b>${value}</b><small>${caption}</small></div>`)}</div>`;
 }

@@ -24,6 +24,7 @@ import {
   meter,
   noteLine,
   outLink,
+  tally,
   type Content,
   type Markup,
 } from '../base/markup.ts';
@@ -101,9 +102,9 @@ function head(account: WorkAccount): Html {
     counts &&
     figures([
       [`${counts.emailsIn ?? 0} / ${counts.emailsOut ?? 0}`, `emails in / out, ${counted(counts.threads ?? 0, 'thread')}`],
-      [counts.calls ?? 0, 'calls'],
-      [counts.meetingsHeld ?? 0, 'meetings held'],
-      [counts.notes ?? 0, 'notes'],
+      tally(counts.calls ?? 0, 'call'),
+      tally(counts.meetingsHeld ?? 0, 'meeting held', 'meetings held'),
+      tally(counts.notes ?? 0, 'note'),
       [wzFmtD(counts.lastTouch) || '—', 'last touch'],
     ]);
   return html`<section class="zp-card">${homeButton()}

@@ -17,6 +17,7 @@ import {
   noteLine,
   outLink,
   table,
+  tally,
   type Content,
   type Markup,
 } from '../base/markup.ts';
@@ -58,13 +59,13 @@ function homeFigures({ accounts = [], lists = {}, week = [], lens, senders = [] 
     senders.reduce((total, { kpis }) => total + (kpis?.[figure] ?? 0), 0);
   const deals: [Content, string][] = [
     [wzMoney(ofReps('pipeline') || sum(pipeline)), 'open pipeline'],
-    [ofReps('openDeals') || pipeline.length, 'open deals'],
+    tally(ofReps('openDeals') || pipeline.length, 'open deal'),
     [wzMoney(ofReps('wonAmount') || sum(won)), 'won'],
   ];
   return figures([
-    [accounts.filter((account) => !isPrevious(account)).length, 'current accounts'],
+    tally(accounts.filter((account) => !isPrevious(account)).length, 'current account'),
     ...(lens === 'partner' ? [] : deals),
-    [week.length, 'meetings this week'],
+    tally(week.length, 'meeting this week', 'meetings this week'),
   ]);
 }
 

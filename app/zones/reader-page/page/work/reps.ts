@@ -2,7 +2,7 @@
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { Sender, Work, WorkAccount } from '#zones/hub/shared/work.ts';
 import { act } from '../base/act.ts';
-import { avatar, button, card, dotted, figures, firstName, noteLine, type Content, type Markup } from '../base/markup.ts';
+import { avatar, button, card, dotted, figures, firstName, noteLine, tally, type Content, type Markup } from '../base/markup.ts';
 import { personName } from '../cards/people.ts';
 import type { Pane } from '../sections.ts';
 import { homeButton, isPrevious, tiles } from './account.ts';
@@ -54,13 +54,23 @@ export function wzRepRows(reps: readonly Rep[]): Html {
   const cell = (value: Content, caption: string, isFlagged = false): Html =>
     html`<div${attributes({ 'data-tone': isFlagged && 'soon' })}><b>${value ?? 0}</b><small>${caption}</small></div>`;
   const rows = reps.map((rep) => {
-    const { pipeline, current = rep.cur, openDeals, movedWeek, idle = 0, meetingsWeek, won = 0, lost = 0, wonAmount } = rep.kpis ?? {};
+    const {
+      pipeline,
+      current = rep.cur,
+      openDeals = 0,
+      movedWeek,
+      idle = 0,
+      meetingsWeek = 0,
+      won = 0,
+      lost = 0,
+      wonAmount,
+    } = rep.kpis ?? {};
     const cells = [
       cell(wzMoney(pipeline), `${current} current`),
-      cell(openDeals, 'deals'),
+      cell(...tally(openDeals, 'deal')),
       cell(movedWeek, 'this week'),
       cell(idle, '14+ days', idle > 0),
-      cell(meetingsWeek, 'meetings'),
+      cell(...tally(meetingsWeek, 'meeting')),
       cell(`${won} / ${lost}`, wzMoney(wonAmount)),
     ];
     return html`<div class="zp-lane" data-key="${rep.key}">${nameplate(rep, html`<small>${rep.title}</small>`)}${cells}</div>`;
@@ -74,10 +84,10 @@ export function wzRepKpis({ kpis }: Sender): Markup {
   const { pipeline, openDeals = 0, movedWeek = 0, idle = 0, meetingsWeek = 0, won = 0, lost = 0 } = kpis;
   return figures([
     [wzMoney(pipeline), 'open pipeline'],
-    [openDeals, 'open deals'],
+    tally(openDeals, 'open deal'),
     [movedWeek, 'moved this week'],
     [idle, 'idle 14+ days'],
-    [meetingsWeek, 'meetings this week'],
+    tally(meetingsWeek, 'meeting this week', 'meetings this week'),
     [`${won} / ${lost}`, 'won / lost'],
   ]);
 }
