@@ -631,6 +631,9 @@ test('a file that a reader left is filed once on its account, and their demo pla
   const brief = { whatTheyDo: [{ text: 'Freezes cod' }], priorities: [{ text: 'Less waste' }] };
   await app.store.put('account_brief', { id: briefIdOf('Comp-1'), ...brief } as never);
   await app.api(routes.publishWorkZone, { id });
+  // The owner edits the plan that the reader sees, also before one is written.
+  const drafted = '### Their business\n- Freezes cod\n\n### Show how it helps with\n- Less waste';
+  expect(await app.api(demoPlan, { companyId: 'Comp-1' })).toMatchObject({ text: drafted, source: '' });
   const b64 = Buffer.from('Doors;2').toString('base64');
   const file = { name: '../../Doors.csv', mime: 'text/csv', b64, name_by: 'Ben Ash' };
   const { h = '' } = await ask('roomDrop', { ...file, about: 'account:Comp-1' });

@@ -62,7 +62,7 @@ export function makeTextPanel<View extends WrittenView>(options: TextPanelOption
     const write =
       view &&
       button({
-        label: label('write', text ? 'Write it again' : 'Write it'),
+        label: label('write', view.at ? 'Write it again' : 'Write it'),
         icon: 'sparkle',
         press: presses.write,
         disabled: busy !== '' || !view.aiReady,

@@ -5,6 +5,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { ownName } from '#core/shared/self.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { workZoneHelpers } from '#zones/hub/server/door.ts';
 import * as routes from '../../shared/written.ts';
 import { demoPlanTexts } from './demo-plan.ts';
 import { overviews, websiteFor } from './overview.ts';
@@ -28,6 +29,12 @@ function overviewOf(app: App, companyId: string): routes.OverviewView {
   };
 }
 
+/** Until a plan is written, the page shows what the records can say. */
+async function planOf(app: App, companyId: string): Promise<routes.WrittenView> {
+  const view = viewOf(app, app.use(demoPlanTexts), companyId);
+  return view.text ? view : { ...view, text: String((await app.use(workZoneHelpers).facts(companyId)).draft ?? '') };
+}
+
 function refused({ error, noAi, noSite, busy }: NotWritten): Reply {
   return refuse(noAi || noSite ? 400 : busy ? 409 : 502, error);
 }
@@ -46,13 +53,13 @@ export const answerWritten: Answered[] = [
     const written = await app.use(overviews).write(companyId, { force: true });
     return written.ok ? overviewOf(app, companyId) : refused(written);
   }),
-  answer(routes.demoPlan, about, ({ companyId }, app) => viewOf(app, app.use(demoPlanTexts), companyId)),
+  answer(routes.demoPlan, about, ({ companyId }, app) => planOf(app, companyId)),
   answer(routes.saveDemoPlan, { ...about, text }, async (sent, app) => {
     await app.use(demoPlanTexts).save(sent.companyId, sent.text, ownName(app.loadConfig()));
-    return viewOf(app, app.use(demoPlanTexts), sent.companyId);
+    return planOf(app, sent.companyId);
   }),
   answer(routes.writeDemoPlan, about, async ({ companyId }, app) => {
     const written = await app.use(demoPlanTexts).write(companyId, { force: true });
-    return written.ok ? viewOf(app, app.use(demoPlanTexts), companyId) : refused(written);
+    return written.ok ? planOf(app, companyId) : refused(written);
   }),
 ];
