@@ -47,6 +47,16 @@ test('a letter of which the record holds the beginning is delivered whole, for a
   expect([message.body, message.segments?.[0]?.text].map((text) => text?.match(/Clause \d+ of it/g)?.length)).toEqual([400, 400]);
 });
 
+test('an address in angle brackets is no tag: p.vogel’s mail keeps its lines, and what it quotes', async () => {
+  const quoted = 'From: P. Vogel <p.vogel@vogel.example>\nSent: Monday, March 4, 2024 9:12 AM\nTo: me@quill.example\nSubject: Visit';
+  await receive('visit', dana, { body: `Good morning,\n\nhalf past two?\n\n${quoted}\n\nWhen does it suit?` });
+  const { message } = granted(await app.api(routes.readMessage, { id: 'visit' }));
+  expect(message.segments).toMatchObject([
+    { text: 'Good morning,\n\nhalf past two?' },
+    { email: 'p.vogel@vogel.example', text: 'When does it suit?' },
+  ]);
+});
+
 describe('lists', () => {
   test('a row is a conversation by its headers, never by its subject alone, and pages follow one another', async () => {
     await receive('a', dana, { subject: 'Quote' });

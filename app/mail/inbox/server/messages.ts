@@ -14,7 +14,7 @@ import { inboxLists, mailFiles, mailIndex, mailReading } from '#mail/mailbox/ser
 import { relayLabel } from '#mail/mailbox/shared/account-query.ts';
 import type { IndexedMail, LiteMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
-import { readable } from '#mail/mailbox/shared/reading/plain-body.ts';
+import { _looksLikeRealHtml, readable } from '#mail/mailbox/shared/reading/plain-body.ts';
 import { _emailThreadSegments, beginningOf, type Segment } from '#mail/mailbox/shared/reading/segments.ts';
 import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
 import type { Attachment, InboxMessage, InlineImage, MessagePerson } from '../shared/message.ts';
@@ -25,7 +25,7 @@ import { lastSentTo } from './last-sent.ts';
 import { noMail } from './mail.ts';
 
 /** Older rows keep their HTML in `body`. */
-const isHtml = (text: string): boolean => /<(?:html|body|div|p|br|table|span)\b[^<>]*>/i.test(text.slice(0, 3000));
+const isHtml = (text: string): boolean => _looksLikeRealHtml(text.slice(0, 3000));
 const plain = (app: App, text = ''): string => (isHtml(text) ? app.use(mailReading).textOfHtml(text) : text);
 
 /** A notice of the app's own services shows the person whom it is about, so that an answer reaches them. */

@@ -40,7 +40,7 @@ export function holdsTags(text: string): boolean {
 }
 
 /** Whether HTML says itself where its lines end. A text that was typed, with a link or a logo in it, doesn't. */
-const laysOut = (text: string): boolean => /<(?:br|p|div|table|ul|ol|pre|hr|h[1-6]|blockquote|center)\b/i.test(text);
+const laysOut = (text: string): boolean => /<(?:br|p|div|table|ul|ol|pre|hr|h[1-6]|blockquote|center)(?=[\s/>])/i.test(text);
 
 /** A text that was typed, with its lines as they were. What was copied from elsewhere may be broken anywhere, and stays as it shows. */
 export function withLineEnds(text: string): string {
