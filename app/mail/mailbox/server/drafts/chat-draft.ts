@@ -72,15 +72,23 @@ export function normalName(name: string): string {
 export const fullName = (person: Person): string =>
   `${firstText(person, 'firstName')} ${firstText(person, 'lastName')}`.trim() || firstText(person, 'name');
 
-/** The recipient: the address given where it is real, else that of the one contact by that name. Never a guess between two. */
-export function pickTo(email: string, name: string, contacts: readonly Person[]): { email: string; name: string } {
-  if (email.trim() && !invented(email, contacts)) return { email: email.trim(), name };
-  const given = withoutTitle(name.trim()) || email.split('@')[0]!;
-  const wanted = normalName(given);
+/** Who goes by a name as people say it: "Ann Lee", "Ann", "Ms. Lee". Only those with an address. */
+export function peopleCalled(name: string, contacts: readonly Person[]): Person[] {
+  const given = withoutTitle(name.trim());
+  const [wanted, isTitled] = [normalName(given), given !== name.trim()];
   const named = (nameOf: (person: Person) => string): Person[] =>
     contacts.filter((person) => normalName(nameOf(person)) === wanted && isFullAddress(firstText(person, 'email')));
   const whole = wanted ? named(fullName) : [];
-  const hits = whole.length || /\s/.test(given) ? whole : named((person) => firstText(person, 'firstName'));
+  if (!wanted || whole.length || (!isTitled && /\s/.test(given))) return whole;
+  const [first, last] = ['firstName', 'lastName'].map((field) => named((person) => firstText(person, field))) as [Person[], Person[]];
+  const [usual, other] = isTitled ? [last, first] : [first, last];
+  return usual.length ? usual : other;
+}
+
+/** The recipient: the address given where it is real, else that of the one contact by that name. Never a guess between two. */
+export function pickTo(email: string, name: string, contacts: readonly Person[]): { email: string; name: string } {
+  if (email.trim() && !invented(email, contacts)) return { email: email.trim(), name };
+  const hits = peopleCalled(withoutTitle(name.trim()) ? name : email.split('@')[0]!, contacts);
   const isOne = new Set(hits.map((person) => plainAddress(person.email))).size === 1;
   return isOne ? { email: firstText(hits[0]!, 'email'), name: name || fullName(hits[0]!) } : { email: '', name };
 }

@@ -11,7 +11,7 @@ import { newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { signatureHtml } from '../../shared/signature.ts';
-import { fullName, normalName, write, type Person } from './chat-draft.ts';
+import { fullName, normalName, peopleCalled, write, type Person } from './chat-draft.ts';
 
 /** Within the data folder. */
 const folder = 'out/ai_drafts';
@@ -22,10 +22,19 @@ async function peopleIn(store: Store, said: string): Promise<(Person & { id: str
   const addresses = new Set(said.toLowerCase().split(/[\s,;]+/));
   const found: (Person & { id: string })[] = [];
   await eachInSteps(await store.findLiteSoon('contact', ['email', 'firstName', 'lastName', 'name']), (person) => {
-    const [firstWord] = normalName(fullName(person)).split(' ');
-    if (person.email && (addresses.has(plainAddress(person.email)) || words.has(firstWord!))) found.push(person);
+    const isNamed = normalName(fullName(person))
+      .split(' ')
+      .some((word) => word && words.has(word));
+    if (person.email && (isNamed || addresses.has(plainAddress(person.email)))) found.push(person);
   });
   return found;
+}
+
+/** Why a draft has no recipient. */
+function whyNobody(name: string, contacts: readonly Person[]): string {
+  const namesakes = peopleCalled(name, contacts).map((person) => `${fullName(person)} (${plainAddress(person.email)})`);
+  if (namesakes.length < 2) return `none is known${phrase(' for ', name)}`;
+  return `several people go by that name. Ask the user which is meant: ${namesakes.slice(0, 8).join(', ')}`;
 }
 
 /** The draft is a file for the mail program, and waits among the inbox's drafts as well. Nothing is sent. */
@@ -92,7 +101,7 @@ export const draftTool: AiTool = {
     });
     // Models also say that they have written to somebody.
     actions.push({ type: 'place', at: { page: 'inbox' }, label: `Draft${phrase(' to ', draft.toEmail)}, not sent` });
-    const recipient = draft.toEmail ? `to ${draft.toEmail}` : `without an address, for none is known${toName && ` for ${toName}`}`;
+    const recipient = draft.toEmail ? `to ${draft.toEmail}` : `without an address, for ${whyNobody(toName, contacts)}`;
     const open = leftBlank(draft.text).join(', ');
     const copies = cc && ` Copies go to ${draft.cc.join(', ') || 'nobody, for no address is known'}.`;
     return `✓ Drafted "${subject}" ${recipient}.${copies}${phrase(' Tell the user that it still has to be filled in: ', open, '.')} It waits under Drafts in the inbox, and as the file ${draft.fileName}; nothing was sent.`;

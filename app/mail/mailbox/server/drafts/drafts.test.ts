@@ -19,6 +19,9 @@ const contacts = [
   { firstName: 'Sam', lastName: 'Moss', email: 'moss@harlow.com' },
   { firstName: 'Zoë', lastName: 'Ørn', email: 'contact@orlick.com' },
   { firstName: 'Dr. Jean-Luc', lastName: 'Huber', email: 'jean@harlow.com' },
+  { firstName: 'Anna', lastName: 'van der Berg', email: 'berg@harlow.com' },
+  { firstName: 'Huber', lastName: 'Moss', email: 'hm@harlow.com' },
+  { email: 'nameless@harlow.com' },
 ];
 
 test.each([
@@ -31,6 +34,11 @@ test.each([
   ['new@tallis.com', 'Sam Ray', 'new@tallis.com'],
   ['', 'Jean-Luc', 'jean@harlow.com'],
   ['', 'Herr Jean-Luc Huber', 'jean@harlow.com'],
+  ['', 'Herr Huber', 'jean@harlow.com'],
+  ['', 'Frau van der Berg', 'berg@harlow.com'],
+  ['', 'Ørn', 'contact@orlick.com'],
+  ['', 'Mr. Moss', ''],
+  ['', '', ''],
   ['a@tallis.com\r\nBcc: b@tallis.com', '', ''],
 ])('"%s" named "%s" is written to at "%s"', (email, name, found) => expect(pickTo(email, name, contacts).email).toBe(found));
 
@@ -99,6 +107,10 @@ test('a draft holds the mail alone, as people write one, and leaves nobody out i
   expect(app.store.getAll('email_send')[1]?.body).toMatch(/^Hi John,\n\nhere it is\.\n\nBest,/);
   await app.store.put('contact', { id: 'huber', firstName: 'Dr.', lastName: 'Huber', email: 'huber@harlow.com' });
   expect(await draft({ body, contact_name: 'Dr. Huber' })).toContain('to huber@harlow.com');
+  for (const [at, id] of ['ray', 'moss'].entries()) await app.store.put('contact', { id, ...contacts[2 + at] });
+  expect(await draft({ body, contact_name: 'Sam' })).toContain(
+    'several people go by that name. Ask the user which is meant: Sam Ray (ray@harlow.com), Sam Moss (moss@harlow.com)',
+  );
   expect(await draft({ body, contact_email: 'john@harlow.com, ray@harlow.com' })).toMatch(/^Nothing was drafted/);
 });
 
