@@ -140,6 +140,30 @@ test('a reminder goes on the event’s own clock, and one that the cloud holds f
   expect('emails' in told && told.emails.map(({ contactName }) => contactName)).toEqual(['cy', 'cy']);
 });
 
+test('who was to be invited and reminded while the computer was off gets the invitation alone, and the reminder days later', async () => {
+  const { world, app, made, at, pass, enrol } = await start();
+  await using _ = world;
+  at('2030-02-18T08:00-08:00');
+  await enrol('cy', made.inviteSeqId);
+  at('2030-02-28T08:00-08:00');
+  await pass();
+  const [first, second] = await rowsOf(app, 'cy', made.inviteSeqId);
+  expect([first?.status, second?.status, second?.dueAt?.slice(0, 10)]).toEqual(['handed', 'pending', '2030-03-05']);
+});
+
+test.each([
+  ['2030-03-06', 'handed'],
+  ['2030-03-08', 'cancelled'],
+])('that an event is a week away is told while that is true, and not once the computer wakes on %s', async (woke, status) => {
+  const { world, app, made, at, pass, enrol } = await start();
+  await using _ = world;
+  at('2030-03-01T08:00-08:00');
+  await enrol('cy', made.registeredSeqId);
+  at(`${woke}T12:00-08:00`);
+  await pass();
+  expect((await rowsOf(app, 'cy', made.registeredSeqId)).map((row) => row.status)).toEqual(['handed', status, 'pending', 'pending']);
+});
+
 test('a guest whose address is put right gets there what the cloud held for the old one', async () => {
   const { world, app, made, at, pass, enrol, mailsTo } = await start();
   await using _ = world;

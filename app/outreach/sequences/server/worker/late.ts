@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { _evStartHM, ZV_ANCHOR_MAP } from '../../shared/event-times.ts';
-import { hourMs } from '../../shared/schedule.ts';
+import { dayMs, hourMs } from '../../shared/schedule.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { eventMail } from '../door.ts';
 import { _seqTimingDeps } from '../enrolment.ts';
@@ -15,6 +15,8 @@ function overtakenMs(app: App, { sequenceId = '', anchor = '', stepNum }: Schedu
   if (!sequence?.eventId || daysFromEvent > 0) return Infinity;
   const { cutoffMs, overMs } = _seqTimingDeps(app, sequence);
   if (!cutoffMs) return Infinity;
+  // Two days later it is no week any more.
+  if (anchor === 'event_week_before') return cutoffMs - 5 * dayMs;
   const { record = null } = app.use(eventMail).eventOf(sequence) ?? {};
   if (anchor === 'event_day_of') return _evStartHM(record) ? _evWindowMs(record).startsAt : overMs;
   // A first step answers what the person just did, such as registering on the day itself.

@@ -152,7 +152,7 @@ export function makeQueueWorker(app: App): QueueWorker {
     else if (row.channel === 'text') await sendText(row, contact);
     else if (row.channel === 'linkedin') await makeTask(row, contact);
     else await sendMail(row, contact, pass);
-    if (hasStatus(store.get('scheduled_email', row.id) ?? row, ['sent', 'processing'])) await keepDistance(app, row, app.now());
+    if (hasStatus(store.get('scheduled_email', row.id) ?? row, ['sent', 'handed', 'processing'])) await keepDistance(app, row, app.now());
     return noteFinish(app, row);
   }
 
