@@ -83,11 +83,13 @@ export function cancelIcs(guest: CalendarGuest): string {
 /** Puts the event on a guest's calendar; empty in the same cases. */
 export function localIcs(guest: InvitedGuest): string {
   const { joinUrl, location = '', address = '', pageUrl } = guest;
-  const place = joinUrl || [...new Set([location.trim(), address.trim()])].filter(Boolean).join(', ');
-  const words = [joinUrl && `Join: ${joinUrl}`, pageUrl && `Details: ${pageUrl}`].filter(Boolean).join('\n');
+  const venue = [...new Set([location.trim(), address.trim()])].filter(Boolean).join(', ');
+  const place = joinUrl || venue;
+  // Where some join and others come, these must find the way.
+  const words = [joinUrl && `Join: ${joinUrl}`, pageUrl && `Details: ${pageUrl}`, joinUrl && venue && `In person: ${venue}`];
   const lines = [
     ...(place ? [`LOCATION:${escapeText(place)}`] : []),
-    ...(words ? [`DESCRIPTION:${escapeText(words)}`] : []),
+    ...(words.some(Boolean) ? [`DESCRIPTION:${escapeText(words.filter(Boolean).join('\n'))}`] : []),
     ...(pageUrl ? [`URL:${pageUrl.replace(/\s/g, '')}`] : []),
   ];
   return calendar('REQUEST', guest, { sequence: guest.sequence ?? 0, place: lines, answer: 'ACCEPTED', status: 'CONFIRMED' });

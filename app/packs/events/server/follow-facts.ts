@@ -29,9 +29,11 @@ function withLastDay(body: string, before: EventRecord, facts: readonly string[]
   return facts.reduce((words, fact, at) => (fact && alone[at] ? words.replaceAll(alone[at], () => fact) : words), body);
 }
 
-/** Without what older mails lack: the links that addresses are by themselves, and the line that an event is online. */
+/** Without what older mails lack: the links that addresses are by themselves, and the lines that an event is online. */
 const asBefore = (body: string): string =>
-  body.replace(/<a href="(?:https:\/\/)?([^"]+)">((?:https:\/\/)?\1)<\/a>/g, '$2').replace(/<div [^<>]*>Online(?: · [^<>]*)?<\/div>/g, '');
+  body
+    .replace(/<a href="(?:https:\/\/)?([^"]+)">((?:https:\/\/)?\1)<\/a>/g, '$2')
+    .replace(/<div [^<>]*>(?:Online|And online)(?: [^<>]*)?<\/div>/g, '');
 
 /** What the mails of an event are written from. */
 const toldOf = (event: EventRecord): string =>

@@ -14,8 +14,8 @@ interface Parts {
   logo: string;
   picture?: { url: string; w: number; h: number } | undefined;
   event: EventRecord;
-  when: string;
-  place: string;
+  /** When and where. */
+  facts: string[];
   /** HTML: what the host writes, the event's description, and the hosts. */
   words: string;
   about: string;
@@ -23,7 +23,7 @@ interface Parts {
   button: { label: string; url: string };
 }
 
-export function invitationOf({ accent, font, footer, logo, picture, event, when, place, words, about, people, button }: Parts): string {
+export function invitationOf({ accent, font, footer, logo, picture, event, facts, words, about, people, button }: Parts): string {
   const look = invitePalette(accent);
   const { intro, agenda, callout } = inviteContent(event.pageBlocks?.length ? event.pageBlocks : defaultBlocks());
   const title = (given: string): string => `<h2 style="margin:24px 0 8px;font-size:16px;line-height:1.3">${xmlText(given)}</h2>`;
@@ -43,7 +43,7 @@ ${picture ? `<img src="${xmlText(picture.url)}" alt="" width="${picture.w}" heig
 ${logo ? `<img src="${xmlText(logo)}" alt="" style="display:block;max-width:160px;max-height:40px;margin:0 0 20px">` : ''}
 <h1 style="margin:0;font-size:28px;line-height:1.2;color:${look.heroText}">${xmlText(text(event.name))}</h1>
 ${tagline ? `<p style="margin:10px 0 0;font-size:16px;color:${look.heroSoft}">${xmlText(tagline)}</p>` : ''}
-${[when, place]
+${facts
   .filter(Boolean)
   .map((fact) => `<div style="margin-top:10px;font-weight:bold;color:${look.heroText}">${xmlText(fact)}</div>`)
   .join('')}

@@ -69,6 +69,8 @@ test('an invitation shows a host’s lists and links as the page does, and says 
   await app.store.patch(tableName(type), id, { eventFormat: 'in_person', location: 'Harbor Hall' } as object);
   await expect.poll(invite).toContain('>Harbor Hall<');
   expect(await invite()).not.toContain('Zoom');
+  await app.store.patch(tableName(type), id, { eventFormat: 'hybrid' } as object);
+  await expect.poll(invite).toMatch(/>Harbor Hall<[^]*>And online on Zoom</);
   await app.store.patch(tableName(type), id, { pageBlocks: [text('Doors open at eight')] } as object);
   await expect.poll(invite).toContain('Doors open at eight');
   await app.close();

@@ -14,7 +14,7 @@ import { whenLine } from '../shared/when-line.ts';
 import { invitationOf } from './invitation-mail.ts';
 import { lookOf } from './invite-look.ts';
 import { _evBrandFor, pageHostsOf } from './page-payload.ts';
-import { _evVirtualOf, guestTime, throughLast, whereOf } from '../shared/virtual.ts';
+import { _evVirtualOf, alsoOnline, guestTime, throughLast, whereOf } from '../shared/virtual.ts';
 
 /** The event's day in words, with its time where the text doesn't hold it already. */
 export function _evWhenWords(event: EventRecord): string {
@@ -97,7 +97,7 @@ function calendarLink(event: EventRecord): string {
 export function factsIn(event: EventRecord): string[] {
   return [
     ...[calendarLink(event), _evVirtualOf(event).joinUrl].map((link) => link && `href="${xmlText(link)}"`),
-    ...[_evWhenWords(event), whereOf(event)].map((fact) => fact && `>${xmlText(fact)}<`),
+    ...[_evWhenWords(event), whereOf(event), alsoOnline(event)].map((fact) => fact && `>${xmlText(fact)}<`),
   ];
 }
 
@@ -115,14 +115,19 @@ export function mailOf(look: MailLook, given: MailKind): { subject: string; body
   const kind = event.walkIn ? { ...given, ...given.walkIn } : given;
   const name = firstText(event, 'name', 'title');
   const url = firstText(event, 'eventUrl', 'registrationUrl');
+  // Who has a seat gets the link itself.
+  const online = joinUrl && !kind.tells ? '' : alsoOnline(event);
   if (kind.tells && lookOf(event) === 'invitation') {
     const shown = { words: _evRichText(kind.words(name)), about: _evRichText(text(event.description)), people: _evPeopleCards(groups) };
     const button = { label: kind.button ?? '', url };
     const { accent, font, footer } = brand;
-    const parts = { accent, font, footer: footer || name, logo, picture, event, when, place, button, ...shown };
+    const facts = [when, place, online];
+    const parts = { accent, font, footer: footer || name, logo, picture, event, facts, button, ...shown };
     return { subject: kind.subject(name), body: invitationOf(parts) };
   }
-  const facts = kind.isOver ? [] : [when, place].filter(Boolean).map((fact) => `<div style="font-weight:bold">${xmlText(fact)}</div>`);
+  const facts = kind.isOver
+    ? []
+    : [when, place, online].filter(Boolean).map((fact) => `<div style="font-weight:bold">${xmlText(fact)}</div>`);
   const join = joinUrl && !kind.isOver && !kind.tells ? `<div><a href="${xmlText(joinUrl)}">Join online</a></div>` : '';
   const entry = kind.calendar ? calendarLink(event) : '';
   const calendar = entry && `<div><a href="${xmlText(entry)}">Add it to your calendar</a></div>`;

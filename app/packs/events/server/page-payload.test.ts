@@ -182,7 +182,7 @@ test('an invitation and its cancellation share their id, and no character is cut
   ];
   const uid = (text: string): string | undefined => /^UID:.*$/m.exec(text)?.[0];
   expect([uid(invited), uid(invited)?.length]).toEqual([uid(cancelled), expect.any(Number)]);
-  expect(invited).toMatch(/LOCATION:https:\/\/zoom\.us\/j\/1\r\nDESCRIPTION:Join: /);
+  expect(invited).toMatch(/LOCATION:https:\/\/zoom\.us\/j\/1\r\nDESCRIPTION:Join: .*In person: Pier\r/);
   expect(invited.replaceAll('\r\n ', '')).toContain(`SUMMARY:Gala\\, ${'é'.repeat(60)}\r\n`);
   expect(Math.max(...invited.split('\r\n').map((line) => Buffer.byteLength(line)))).toBeLessThanOrEqual(75);
   expect(cancelled).toMatch(/DTEND:20300310T221500Z[\s\S]*CN="The Best"/);

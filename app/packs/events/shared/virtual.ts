@@ -51,6 +51,13 @@ export function whereOf(event: EventRecord): string {
   return placeOf(event) || (online ? label : '');
 }
 
+/** What its mails add to the place of an event that can be joined from anywhere too. */
+export function alsoOnline(event: EventRecord): string {
+  const { format, platform } = _evVirtualOf(event);
+  if (format !== 'hybrid' || !placeOf(event)) return '';
+  return platform && platform !== 'Online' ? `And online on ${platform}` : 'And online';
+}
+
 /** The time as guests read it: those who join online may be in any zone. */
 export function guestTime(event: EventRecord): string {
   return _evVirtualOf(event).online ? timeWithZone(event) : firstText(event, _evFieldKeysOf(event).time);
