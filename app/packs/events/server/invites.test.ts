@@ -19,6 +19,7 @@ test('people are put on the list of any event that is still ahead', async () => 
   const [event, house] = [tableName('marketing_event'), tableName('open_house')];
   const day = (days: number): string => new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 10);
   await app.store.put(event, { id: 'past', name: 'Past', date: day(-2) });
+  await app.store.put(event, { id: 'long ago', name: 'Long ago', date: '15. Oktober 2025, 19 Uhr' });
   await app.store.put(event, {
     id: 'runs',
     name: 'Runs',

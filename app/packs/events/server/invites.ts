@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { daysOf } from '#day/calendar/shared/event-clock.ts';
 import { isCalledOff, type EventRecord } from '../shared/event.ts';
 import { invitableEvents, type InvitableEvent } from '#outreach/sequences/shared/invitable-events.ts';
 import { eventTypes } from './records.ts';
@@ -13,7 +14,7 @@ function asInvitable({ store }: App, event: EventRecord): InvitableEvent {
   return {
     id: event.id,
     name: text('name', 'title'),
-    date: text('date', 'when', 'startsAt'),
+    date: daysOf(event)?.first ?? text('date', 'when', 'startsAt'),
     time: text('time'),
     location: text('location', 'venue'),
     published: Boolean(page),
@@ -24,7 +25,8 @@ function asInvitable({ store }: App, event: EventRecord): InvitableEvent {
 
 /** One without a date is still being planned. */
 function isAhead(event: EventRecord, today: string): boolean {
-  const lastDay = _cfDayOf(firstText(event, 'endDate', 'endsAt', 'date', 'when', 'startsAt', 'eventDate'));
+  const dayIn = (...fields: string[]): string => _cfDayOf(firstText(event, ...fields));
+  const lastDay = dayIn('endDate', 'endsAt') || daysOf(event)?.last || dayIn('startsAt', 'eventDate');
   return !isCalledOff(event) && !firstText(event, 'archivedAt', 'deletedAt') && (!lastDay || lastDay >= today);
 }
 
