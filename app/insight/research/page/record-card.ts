@@ -78,7 +78,7 @@ export async function _lhRunAll(entityType: string, entityId: string, pressed: H
 /** The audit of a record whose type the user made. */
 function customBody(record: AnyRecord & AuditedFields): Html | '' {
   if (record.lighthouse) return _lhBodyHtml(record.lighthouse);
-  const url = firstText(record, 'url');
+  const url = siteOf(record);
   const text = url
     ? html`Not audited yet. Click <b>Run audit</b> to score ${url} on mobile &amp; desktop.`
     : html`Add a <b>url</b> field to this record to run a Lighthouse audit.`;
@@ -100,7 +100,7 @@ export async function _ceRunLighthouse(): Promise<void> {
   const record = openRecord();
   const entityType = on._customEntityType || on._entityDetailState?.type || '';
   if (!record) return;
-  const url = firstText(record, 'url');
+  const url = siteOf(record);
   if (!url) return void showToast({ kind: 'error', title: 'No URL on this record' });
   const [pressed, pane] = [document.querySelector<HTMLButtonElement>('#ceLhRunBtn'), document.getElementById(paneId)];
   if (pressed) Object.assign(pressed, { disabled: true, textContent: 'Running…' });
@@ -131,7 +131,9 @@ function body({ id, type, record }: CardContext): Html {
   const { lighthouse, lighthouseLog, lighthouseDomains = [], lighthouseExtra = {} } = record as AuditedFields;
   if (isOwnType(type))
     return html`<div id="${paneId}">${customBody(record)}</div>${_lhTrendHtml(lighthouseLog, domOf(siteOf(record)), true)}`;
-  const own = lighthouse ? _lhBodyHtml(lighthouse) : empty({ text: 'The website has not been audited yet.' });
+  // A company's last audit stands above, wherever it was run.
+  const none = type !== 'company' && empty({ text: 'The website has not been audited yet.' });
+  const own = lighthouse ? _lhBodyHtml(lighthouse) : none;
   const extras = Object.entries(lighthouseExtra).map(
     ([host, audit]) => html`${sectionHead({ title: host })}${_lhBodyHtml(audit)}${_lhTrendHtml(lighthouseLog, host)}`,
   );

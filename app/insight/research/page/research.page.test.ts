@@ -104,6 +104,23 @@ test('an audit that ends after another record was opened is not shown there', as
   expect(text('ceDvLighthouseBody')).toBe('Of Orme');
 });
 
+test('a competitor is audited at its website, and no company with scores is called never audited', async () => {
+  const place = document.body.appendChild(document.createElement('div'));
+  const draw = (type: string, record: object): string => {
+    const context = { id: 'nord', type, record } as Partial<CardContext> as CardContext;
+    place.innerHTML = String(SECTION_REGISTRY['lighthouse']?.renderEntity?.(context));
+    return place.textContent;
+  };
+  const record = { id: 'nord', website: 'https://nord.example' };
+  expect(draw('competitor', record)).toContain('Click Run audit to score https://nord.example');
+  Object.assign(on, { _entityDetailState: { type: 'competitor', id: 'nord', record } });
+  answers['/api/entity-lighthouse'] = { ok: false, error: 'No answer' };
+  await on._ceRunLighthouse();
+  expect(asked.at(-1)?.body).toEqual({ entityType: 'competitor', entityId: 'nord', url: 'https://nord.example' });
+  // Its last scores stand on top, also those of a run over many.
+  expect(draw('company', { id: 'nord', companyUrl: 'nord.example' })).not.toContain('has not been audited');
+});
+
 test('the scores on top of a company’s card are those of its newest audit, wherever that was run', async () => {
   const place = document.body.appendChild(document.createElement('div'));
   place.innerHTML = '<div id="companyPsiPanel"></div>';
