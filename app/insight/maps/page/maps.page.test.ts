@@ -101,6 +101,13 @@ test('a move shows exactly its accounts, and only sequences for people are offer
   await vi.waitFor(() => expect(names()).toEqual(['Marsvik']));
   on._geoSugFocus('OR', 'companies', 'nocontact');
   await vi.waitFor(() => expect(names()).toEqual(['Juniper']));
+  // Whatever was looked at in between, all are there again: in every state, and in every layer that showed before.
+  const showAll = document.querySelector<HTMLElement>('.geo-note button')!;
+  showAll.click();
+  await vi.waitFor(() => expect(names()).toHaveLength(4));
+  expect(localStorage.getItem('zovira_geo_layers_off')).toBe('{}');
+  on._geoSugFocus('OR', 'companies', 'nocontact');
+  await vi.waitFor(() => expect(names()).toEqual(['Juniper']));
   on._geoGridTickAll(true);
   await vi.waitFor(() => expect(document.querySelector('#geoSeqPick')?.textContent).not.toContain('Event'));
   expect(document.querySelector('#geoSeqPick')?.textContent).toContain('Spring');

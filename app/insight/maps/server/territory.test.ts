@@ -80,6 +80,15 @@ test('who lives in another country does not stand in the state of their company'
   expect([states['OR']?.cities['berlin'], unplaced['contacts']]).toEqual([undefined, 1]);
 });
 
+test('a state or a country that is written behind the city counts', async () => {
+  const app = await start();
+  await app.store.put('company', { id: 'g', companyName: 'Colorado River Ice', companyCity: 'Austin, TX' });
+  await app.store.put('contact', { id: 't', firstName: 'Jonas', companyId: 'a', personCity: 'Berlin, Germany' });
+  const { states, unplaced } = await mapOf(app);
+  expect(states['TX']?.cities['austin']).toMatchObject({ label: 'Austin', by: { prospects: [{ id: 'g' }] } });
+  expect(unplaced['contacts']).toBe(1);
+});
+
 test('the map counts whom the list of companies counts, and follows a contract', async () => {
   const app = await start();
   const there = { companyCity: 'Reno', companyState: 'NV' };

@@ -106,14 +106,16 @@ function placeOf(row: Row): Place {
 }
 
 function placeByWords(row: Row): Place {
-  const own = {
-    city: first(row, 'companyCity', 'personCity', 'city'),
-    state: stateCode(first(row, 'companyState', 'personState', 'state')) ?? '',
-  };
-  if (own.state) return own;
+  const typed = first(row, 'companyCity', 'personCity', 'city');
+  // Many write the state behind the city, into one field: "Austin, TX".
+  const both = typed.includes(',') ? _geoParseLoc(typed) : undefined;
+  const city = both?.city || typed;
+  const state = stateCode(first(row, 'companyState', 'personState', 'state')) || both?.state;
+  if (state) return { city, state };
   const address = first(row, 'companyAddress', 'address', 'location');
   const read = _geoParseLoc(address);
-  return { city: own.city || (read?.city ?? ''), state: read?.state ?? '', ...(endsAbroad(address) && { isAbroad: true }) };
+  const isElsewhere = endsAbroad(both ? typed : address);
+  return { city: city || (read?.city ?? ''), state: read?.state ?? '', ...(isElsewhere && { isAbroad: true }) };
 }
 
 /** Adds records to the map, each to its layer, its state and its city. With a focus the others are not even counted. */

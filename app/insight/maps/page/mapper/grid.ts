@@ -1,11 +1,11 @@
 import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
-import { call, checked, value } from '#core/page/handlers.ts';
+import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
-import { _geoRows, _geoScopeStates, _geoSelList, _geoTerrOn, mapper, type GeoRow } from './state.ts';
+import { _geoRows, _geoScopeStates, _geoSelList, _geoTerrOn, mapper, saveLayersOff, viewBefore, type GeoRow } from './state.ts';
 import { pickable } from './sequences.ts';
 
 const mostRows = 800;
@@ -120,6 +120,7 @@ export function _geoGridTickAll(isOn: boolean): void {
 }
 
 export function _geoOnlyClear(): void {
-  mapper._geoOnly = null;
-  _geoGridRepaint();
+  Object.assign(mapper, viewBefore(), { _geoOnly: null });
+  saveLayersOff();
+  void on._geoMapRender();
 }

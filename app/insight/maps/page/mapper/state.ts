@@ -28,6 +28,7 @@ interface Territory {
   states: string[];
 }
 type Marks = { [key: string]: true | 1 };
+type View = Pick<GeoState, '_geoSelStates' | '_geoOff'>;
 
 interface GeoState {
   /** Null data is read again at the next drawing. */
@@ -40,8 +41,8 @@ interface GeoState {
   /** The layers that are hidden. */
   _geoOff: Marks;
   _geoFilter: { name: string; co: string; city: string };
-  /** Only these records show in the grid. */
-  _geoOnly: { type: string; ids: Set<string>; label: string } | null;
+  /** Only these records show in the grid; with the map as it was before them. */
+  _geoOnly: { type: string; ids: Set<string>; label: string; before: View } | null;
   /** The ticked rows, as `type:id`. */
   _geoGridSel: Set<string>;
   /** A city, or a postal code with its cities. */
@@ -63,6 +64,9 @@ export const mapper: GeoState = {
   _geoPlaceCities: null,
   _geoFocus: null,
 };
+
+/** What the map goes back to after a suggestion, or after several. */
+export const viewBefore = (): View => mapper._geoOnly?.before ?? { _geoSelStates: mapper._geoSelStates, _geoOff: mapper._geoOff };
 
 function read<Value>(key: string, otherwise: Value): Value {
   try {

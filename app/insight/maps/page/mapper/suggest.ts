@@ -12,7 +12,7 @@ import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { moveIn } from '../../shared/moves.ts';
 import { enrichDomains, icpFind, moveKeys, noCity, type IcpCandidate, type MoveKey } from '../../shared/territory.ts';
 import { US_STATES } from '../../shared/us-states.ts';
-import { _geoLayerBy, _geoLayers, _geoScopeStates, _geoStName, leavePlace, mapper, marks, saveLayersOff } from './state.ts';
+import { _geoLayerBy, _geoLayers, _geoScopeStates, _geoStName, leavePlace, mapper, marks, saveLayersOff, viewBefore } from './state.ts';
 
 const accounts = (n: number): string => counted(n, 'account');
 const moveWords: { [Key in MoveKey]: [title: (n: number) => string, why: string] } = {
@@ -102,12 +102,13 @@ function showGrid(): void {
 export function _geoNmShow(key: MoveKey): void {
   const move = moveIn(mapper._geoData?.moves[key], _geoScopeStates());
   if (!move.n) return;
+  const before = viewBefore();
   mapper._geoSelStates = marks(move.states);
   mapper._geoGridSel.clear();
   leavePlace();
   mapper._geoFilter = { name: '', co: '', city: '' };
   const first = move.n > move.ids.length ? `the first ${move.ids.length} of ` : '';
-  mapper._geoOnly = { type: 'company', ids: new Set(move.ids), label: first + moveWords[key][0](move.n) };
+  mapper._geoOnly = { type: 'company', ids: new Set(move.ids), label: first + moveWords[key][0](move.n), before };
   showOnly(['customers', 'prospects']);
   showGrid();
 }
@@ -123,6 +124,7 @@ export function _geoSugLayer(state: string, cityKey: string, layerId: string): v
 }
 
 export function _geoSugFocus(state: string, kind: string, only = ''): void {
+  const before = viewBefore();
   mapper._geoSelStates = marks([state]);
   mapper._geoGridSel.clear();
   leavePlace();
@@ -132,6 +134,7 @@ export function _geoSugFocus(state: string, kind: string, only = ''): void {
     type: 'company',
     ids: new Set(ids),
     label: `${accounts(ids.length)} in ${_geoStName(state)} with no contact attached`,
+    before,
   };
   showOnly(kind === 'companies' ? ['customers', 'prospects'] : [kind === 'contacts' ? 'contacts' : 'leads']);
   showGrid();
