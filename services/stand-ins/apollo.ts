@@ -1,3 +1,4 @@
+import { unaccented } from '#core/shared/searched.ts';
 import { startStandIn, type Received, type StandIn } from './stand-in.ts';
 
 export interface ApolloOrganization {
@@ -90,7 +91,7 @@ export async function startApollo(given: Partial<Pick<Apollo, 'key' | 'organizat
               : (Boolean(wanted.email) && one.email === wanted.email) ||
                 (Boolean(wanted.linkedin_url) && one.linkedin_url === wanted.linkedin_url) ||
                 (one.first_name === wanted.first_name &&
-                  (!wanted.last_name || one.last_name === wanted.last_name) &&
+                  (!wanted.last_name || unaccented(wanted.last_name).startsWith(unaccented(one.last_name))) &&
                   one.domain === wanted.domain);
           const found = apollo.people.find(isThem);
           if (!found) return { json: { person: null } };

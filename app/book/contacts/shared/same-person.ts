@@ -20,6 +20,8 @@ const familyWords = (name = ''): string[] =>
     .split(/[\s,]+/)
     .filter((word) => word && !_NAME_SUFFIX_RE.test(word));
 const withoutSuffix = (name?: string): string => familyWords(name).join('');
+/** Whether two last names are one, with accents and credentials or without. */
+export const isSameLastName = (a: string, b: string): boolean => letters(withoutSuffix(a)) === letters(withoutSuffix(b));
 /** Lists say "n/a" or "none" of whoever has no address: that is nothing to share. */
 export const plainEmail = (email = ''): string => (email.includes('@') ? email.toLowerCase().trim() : '');
 const given = (firstName = ''): string => letters(withoutTitle(firstName));

@@ -70,6 +70,7 @@ test.each([
   ['Current provider: Varden\nOstrell?', ['Varden', 'Ostrell']],
   ['1. Müller Kälte GmbH & Co. KG\n2. Ostrell', ['Müller Kälte GmbH & Co. KG', 'Ostrell']],
   ['SAP S/4HANA, Varden/Ostrell', ['SAP S/4HANA', 'Varden', 'Ostrell']],
+  ['vs. Varden', ['Varden']],
   ['N/A', []],
   ['Not mentioned in the notes', []],
 ])('the competition %j names %j', (text, expected) => expect(firmsIn(text)).toEqual(expected));
@@ -140,7 +141,9 @@ test('the overview offers new names, and a profile gets its pages and files', as
   };
   expect([await canSearch('cloud'), await canSearch('local')]).toMatchObject([{ web: { can: true } }, { web: { can: false } }]);
   expect(await app.api(addCompetitor, { name: 'nord-light' })).toMatchObject({ id: 'nord', existed: true });
-  expect(await app.api(addCompetitor, { name: 'the vendor' })).toMatchObject({ ok: true, existed: false });
+  const added = await app.api(addCompetitor, { name: 'the vendor', website: 'N/A' });
+  expect(added).toMatchObject({ ok: true, existed: false });
+  expect(app.store.get(type, (added as { id: string }).id)).not.toHaveProperty('website');
   expect(await app.api(addCompetitor, { name: 'Vendor' })).toMatchObject({ error: '“Vendor” is not a company name.' });
 
   expect(await app.api(readCompetitorPage, { type, id: 'nord', url: 'nordlight.example' })).toMatchObject({ title: 'Nordlight' });

@@ -52,7 +52,7 @@ export function firmsIn(text: string): string[] {
   const names = lines
     // What stands behind a colon or a dash tells about the firm.
     .map((line) => line.replace(heading, '').replace(/(?::| [-–—]) .*$/, ''))
-    .flatMap((line) => line.split(/[,|]|\/(?!\d)|\s+(?:and|vs\.?)\s+/i))
+    .flatMap((line) => line.split(/[,|]|\/(?!\d)|(?:^|\s+)(?:and|vs\.?)\s+/i))
     .map((name) => name.replace(/^[\s,:-]+|[\s,:.?!-]+$/g, ''));
   return [...new Set(names)].filter((name) => nameLike(name) && !remark.test(name) && !legalForm.test(name) && !namesNobody(name));
 }

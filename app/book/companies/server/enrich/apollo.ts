@@ -5,7 +5,8 @@ import { address } from '#core/shared/addresses.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { namesOf, withoutTitle } from '#book/contacts/shared/person-name.ts';
+import { isSameLastName } from '#book/contacts/shared/same-person.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { _coNameCanon } from '../../shared/company-name.ts';
 import type { Filled } from '../../shared/enrich.ts';
@@ -160,10 +161,10 @@ export function makeApollo(app: App): EnrichProvider {
 
     async enrichContact(contact, company) {
       const email = _apolloRealEmail(contact.email);
-      const [first_name, linkedin_url] = [firstText(contact, 'firstName'), firstText(contact, 'linkedIn')];
+      const { first, last: last_name } = namesOf(contact);
+      const [first_name, linkedin_url] = [withoutTitle(first), firstText(contact, 'linkedIn')];
       if (!first_name && !email && !linkedin_url) return { ok: false, error: 'contact needs a name, email, or LinkedIn URL' };
       // Without an address of theirs Apollo gives whoever at the company comes nearest by name, for a credit.
-      const last_name = firstText(contact, 'lastName');
       if (!email && !linkedin_url && !last_name) return notMatched;
       const organization_name = company ? firstText(company, 'companyName', 'name') : '';
       const asked = {
@@ -177,7 +178,7 @@ export function makeApollo(app: App): EnrichProvider {
       const answer = await _apolloCall(app, 'POST', '/people/match', { ...known(asked), reveal_personal_emails: false });
       if (!answer.ok) return answer;
       const person = objectIn(answer.data, 'person');
-      const isThem = email || linkedin_url || comparable(person?.['last_name']) === comparable(last_name);
+      const isThem = email || linkedin_url || isSameLastName(last_name, text(person?.['last_name']));
       if (!person || !isThem) return notMatched;
       const fields = known({
         jobTitle: text(person['title']),

@@ -47,7 +47,9 @@ test('what Apollo knows goes into empty fields alone, each time with a note', as
   expect(await app.api(apolloCompany, { companyId: 'sea' })).toEqual({ ok: true, matched: true, filled, org: { name: 'Marsvik' } });
   expect(apollo.received[0]?.query.get('name')).toBe('Marsvik');
   expect(app.store.get('company', 'sea')?.companyIndustry).toBe('Fish');
-  expect(await app.store.find('note', { entityId: 'sea' })).toMatchObject([{ title: 'Enriched from Apollo' }]);
+  expect(await app.store.find('note', { entityId: 'sea' })).toMatchObject([
+    { title: 'Enriched from Apollo', text: expect.stringContaining('Revenue: $38,000,000\n') },
+  ]);
   await app.store.patch('company', 'sea', { companyState: 'Maine' });
   expect(await app.api(undoEnrich, { companyId: 'sea', filled })).toMatchObject({
     cleared: ['companyRevenue', 'companyUrl'],
@@ -117,8 +119,11 @@ test('people are searched at a company page by page, in its country, and reveale
   });
   expect(await provider().enrichContact({ firstName: 'Ann' }, company)).toMatchObject({ matched: false });
   expect(await provider().enrichContact({ firstName: 'Ann', lastName: 'Moe' }, company)).toMatchObject({ personName: 'Ann Moe' });
+  // A contact's name may be one field, or bear a title; and what a credit was spent on is not thrown away for an accent.
+  for (const contact of [{ name: 'Dr. Ann Moe' }, { firstName: 'Ann', lastName: 'Moë, MBA' }])
+    expect(await provider().enrichContact(contact, company), JSON.stringify(contact)).toMatchObject({ personName: 'Ann Moe' });
   expect([apollo.credits, await provider().enrichContact({ lastName: 'Berg' })]).toEqual([
-    97,
+    95,
     { ok: false, error: 'contact needs a name, email, or LinkedIn URL' },
   ]);
 });

@@ -2,15 +2,14 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
 import { apolloCompany, type Filled } from '../../shared/enrich.ts';
 import { makeApollo } from './apollo.ts';
-import { fillEmpty } from './fill-empty.ts';
+import { filledLine, fillEmpty } from './fill-empty.ts';
 
 export const gone = 'This company is not on file any more.';
 
 function noteOf(name: string, filled: Filled): string {
-  const lines = Object.entries(filled).map(([field, value]) => `${labelOf(field)}: ${value}`);
+  const lines = Object.entries(filled).map(([field, value]) => filledLine(field, value));
   return [`Enriched from Apollo (${name})`, ...(lines.length ? lines : ['Nothing was missing here.'])].join('\n');
 }
 

@@ -6,11 +6,10 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { enrichCompany, type Filled } from '../../shared/enrich.ts';
 import { companyPages, enrichment } from '../door.ts';
-import { fillEmpty } from './fill-empty.ts';
+import { filledLine, fillEmpty } from './fill-empty.ts';
 import { gone } from './from-apollo.ts';
 
 const longestPage = 20_000;
@@ -81,7 +80,7 @@ export const answerEnrich: Answered = answer(enrichCompany, sent, async ({ compa
   const fetched = known.ok && known.fetched;
   const sourceOf = (field: string): string =>
     fetched && field in said ? `the website ${site}` : matched && field in matched.fields ? provider!.label : 'the AI’s general knowledge';
-  const lines = Object.entries(filled).map(([field, value]) => `${labelOf(field)}: ${value} (from ${sourceOf(field)})`);
+  const lines = Object.entries(filled).map(([field, value]) => `${filledLine(field, value)} (from ${sourceOf(field)})`);
   const title = 'Filled in by enrichment';
   if (lines.length) await app.use(notes).addNoteToEntity('company', companyId, { title, text: [title, ...lines].join('\n'), system: true });
   return {

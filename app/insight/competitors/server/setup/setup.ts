@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { domOf } from '#core/shared/domain.ts';
 import { isTableName, newId, tableName, type TableName } from '#core/shared/records.ts';
 import { _aiMode } from '#ai/models/shared/routing.ts';
 import { chosenProvider, isManaged, keyOf, lacksAi } from '#ai/models/shared/vendors.ts';
@@ -125,7 +126,9 @@ export async function add(
   const type = types.find((one) => one === given.type) ?? types[0]!;
   const known = app.store.findLite(type, ['name']).find((row) => nameKey(firstText(row, 'name')) === nameKey(name));
   if (known) return { type, id: known.id, name: firstText(known, 'name'), existed: true };
-  const website = normUrl(given.website ?? '');
+  const site = normUrl(given.website ?? '');
+  // Who knows of none may say "N/A" or "unknown".
+  const website = domOf(site).includes('.') ? site : '';
   const record = { id: newId('comp-'), name, ...(website && { website }) };
   const saved = await askSelf(app, saveRecord, { type, record });
   const id = 'record' in saved ? saved.record.id : record.id;
