@@ -75,7 +75,7 @@ test('the built page holds the line that an app replaces when it serves the page
 
 test('two readers see each other’s acts and a new build, and a half-typed answer stays', async () => {
   const zone = await publish(customerZone());
-  const [elin, guest] = await Promise.all([visit(`${zone.url}?p=elin`), visit(zone.url)]);
+  const [elin, guest] = await Promise.all([visit(`${zone.url}?p=elin`), visit(zone.url, { locale: 'de-DE' })]);
   await Promise.all([openTab(elin, 'Q&A'), openTab(guest, 'Q&A')]);
   expect([(await elin.getByText('For Elin', { exact: true }).count()) > 0, await guest.getByText('For Elin').count()]).toEqual([true, 0]);
   await shows(guest, 'What you write here is kept for a year.');
@@ -99,7 +99,8 @@ test('two readers see each other’s acts and a new build, and a half-typed answ
   await shows(elin, 'We could move to the shed');
   await press(guest, '↓ Export ▾');
   const [saved] = await Promise.all([guest.waitForEvent('download'), press(guest, 'Spreadsheet (.csv)')]);
-  expect(await readFile(await saved.path(), 'utf8')).toContain(`"'=HYPERLINK(`);
+  const sheet = await readFile(await saved.path(), 'utf8');
+  for (const cells of [`"'=HYPERLINK(`, ';Yes: we build beside the old room.;Ann Quill;']) expect(sheet).toContain(cells);
 
   await openTab(elin, 'Pricing');
   await elin.getByLabel('Tonnes a week').fill('40');

@@ -21,7 +21,7 @@ import {
 import { lateRows } from '#core/page/late-rows.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
-import { toCsv } from '#book/records/shared/sheet-files.ts';
+import { systemMark, toCsv } from '#book/records/shared/sheet-files.ts';
 import { claimHub, pullJournal } from '#team/organization/shared/routes.ts';
 import { pullFeed, syncNow } from '#team/sync/shared/routes.ts';
 import type { CallRow } from '../shared/calls.ts';
@@ -304,6 +304,6 @@ export function _tdExport(): void {
   const heads = ['Rep', 'Email', ...columns.map((counter) => counters[counter])];
   const rows = data.reps.map((row) => [row.name, row.email, ...columns.map((counter) => Math.round(row[counter] || 0))]);
   const name = (data.rangeLabel || state._tdRange).replace(/[^a-z0-9]+/gi, '-');
-  const text = toCsv({ name, headings: heads, rows });
+  const text = toCsv({ name, headings: heads, rows }, systemMark());
   void download(`team-${name}.csv`, new Blob([text], { type: 'text/csv' }));
 }

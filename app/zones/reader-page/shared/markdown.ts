@@ -117,11 +117,11 @@ export function _mdHtmlApp(text: string): string {
 
 /** The text as it reads in a plain mail or file. */
 export function withoutMarks(text: string): string {
-  return text
-    .replace(/^#{1,3}\s+/gm, '')
-    .replace(/\*\*([^*\n]+)\*\*/g, '$1')
-    .replace(/\[([^\]\n]+)\]\(#[^)\n]*\)/g, '$1')
-    .replace(/\[([^\]\n]+)\]\(([^)\s]+)\)/g, '$1 ($2)');
+  return text.replace(/^#{1,3}\s+/gm, '').replace(marks, (...found) => {
+    const { code, bold, italic, label, address, bare } = found.at(-1) as Record<string, string | undefined>;
+    const words = code ?? bare ?? withoutMarks(bold ?? italic ?? label ?? '');
+    return address ? `${words} (${address})` : words;
+  });
 }
 
 /** The words alone, for the few lines of a text that stand elsewhere: no marks, and no addresses behind the links. */

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { idFields, listedNames, nameParts, pastedText, pasteFields, planParts } from '#zones/hub/shared/work-forms.ts';
 import { caseCta, embedUrl, findToken, readBookingLink } from './links.ts';
-import { _mdHtmlApp } from './markdown.ts';
+import { _mdHtmlApp, withoutMarks } from './markdown.ts';
 
 const [a, b] = ['a'.repeat(32), 'b'.repeat(32)];
 const inBase64 = (text: string): string => btoa(String.fromCharCode(...new TextEncoder().encode(text)));
@@ -93,4 +93,12 @@ test('what is too long for a field arrives whole through a service that trims an
   ).toEqual(ids);
   const plan = planParts(text).flatMap((fields) => Object.values(kept(fields)).slice(1));
   expect(plan.join('')).toBe(inBase64(text));
+});
+
+test('a text that leaves the page for a mail or a sheet bears none of its marks', () => {
+  const text =
+    '## Bauzeit\n- Rund *6 Wochen*, **nicht *mehr***, laut `Plan`\n2 * 3 Türen: [Preise](#Pricing), [Seite](https://quill.example/a_b)';
+  expect(withoutMarks(text)).toBe(
+    'Bauzeit\n- Rund 6 Wochen, nicht mehr, laut Plan\n2 * 3 Türen: Preise, Seite (https://quill.example/a_b)',
+  );
 });

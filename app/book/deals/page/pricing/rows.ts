@@ -3,7 +3,7 @@ import { download } from '#core/page/download.ts';
 import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
-import { toCsv } from '#book/records/shared/sheet-files.ts';
+import { systemMark, toCsv } from '#book/records/shared/sheet-files.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import { type AnsweredBy, dealMetrics, productMetrics } from '../../shared/pricing-routes.ts';
 
@@ -73,7 +73,7 @@ export async function _pmExport(type: string, id: string): Promise<void> {
     return void on.showToast({ kind: 'info', title: 'Nothing to export yet', msg: 'Define the metrics on the product first.' });
   const name = fileNameOf(found.title);
   try {
-    const text = toCsv({ name, headings: found.columns, rows: found.rows });
+    const text = toCsv({ name, headings: found.columns, rows: found.rows }, systemMark());
     if (!(await download(name, new Blob([text], { type: 'text/csv;charset=utf-8' })))) return;
     on.showToast({ kind: 'success', title: `Exported ${counted(found.rows.length, 'metric')}`, msg: name });
   } catch (error) {

@@ -10,7 +10,7 @@ import { _ACC_SYN } from '#book/imports/shared/column-names.ts';
 import { rebuildSpotlight } from '#book/imports/shared/mac.ts';
 import { capital } from '#core/shared/capital.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
-import { toCsv } from '#book/records/shared/sheet-files.ts';
+import { systemMark, toCsv } from '#book/records/shared/sheet-files.ts';
 import { documentRoster, type RosterPerson } from '../../shared/roster.ts';
 import { tell, whilePressed } from '../tell.ts';
 
@@ -193,7 +193,7 @@ export async function _zvRosterExport(all: boolean): Promise<void> {
     said(one.companyKnown),
   ]);
   const name = `roster-${all ? 'all' : 'new'}-${people.length}.csv`;
-  const file = new Blob([toCsv({ name, headings, rows })], { type: 'text/csv;charset=utf-8' });
+  const file = new Blob([toCsv({ name, headings, rows }, systemMark())], { type: 'text/csv;charset=utf-8' });
   if (!(await download(name, file))) return;
   tell.done(`Exported ${people.length} ${all ? 'rows' : 'new people'}`, name);
 }

@@ -6,7 +6,7 @@ import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import { toCsv } from '#book/records/shared/sheet-files.ts';
+import { systemMark, toCsv } from '#book/records/shared/sheet-files.ts';
 import { contactActivity, type ActivityReport } from '../../shared/activity.ts';
 import { reportPdf, shareReportHtml, type BuiltReport } from '../../shared/data-report.ts';
 import { _buildActivityReportHtml } from '../../shared/report-document.ts';
@@ -48,7 +48,7 @@ export function activityCsv({ companies }: Pick<ActivityReport, 'companies'>): s
   const rows = companies.flatMap(({ company, url, contacts }) =>
     contacts.map((contact) => columns.map((column) => ({ ...contact, company, url })[column])),
   );
-  return toCsv({ name: 'Activity', headings: columns, rows });
+  return toCsv({ name: 'Activity', headings: columns, rows }, systemMark());
 }
 
 export async function exportActivityReport(format: 'pdf' | 'csv' = 'pdf'): Promise<void> {

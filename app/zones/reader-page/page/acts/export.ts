@@ -1,7 +1,7 @@
 // What a reader keeps of a zone without the service: its questions and answers, or the whole room.
 import { handOver } from '#core/page/download.ts';
 import { html, trusted, type Html } from '#core/page/html.ts';
-import { toCsv } from '#book/records/shared/sheet-files.ts';
+import { systemMark, toCsv } from '#book/records/shared/sheet-files.ts';
 import { act } from '../base/act.ts';
 import { withoutMarks } from '../../shared/markdown.ts';
 import { _fmtDate, nowText } from '../base/dates.ts';
@@ -83,13 +83,18 @@ const writers = {
   csv: [
     'text/csv',
     ({ title, rows }) =>
-      toCsv({
-        name: title,
-        headings: ['Question', 'Asked by', 'Answer', 'Answered by', 'Answered on'],
-        rows: rows.flatMap(({ q, asker, answers }) =>
-          answers.length ? answers.map(({ text, name, at }) => [q, asker, text, name, _fmtDate(at)]) : [[q, asker, '', '', '']],
-        ),
-      }),
+      toCsv(
+        {
+          name: title,
+          headings: ['Question', 'Asked by', 'Answer', 'Answered by', 'Answered on'],
+          rows: rows.flatMap(({ q, asker, answers }) =>
+            answers.length
+              ? answers.map(({ text, name, at }) => [q, asker, withoutMarks(text), name, _fmtDate(at)])
+              : [[q, asker, '', '', '']],
+          ),
+        },
+        systemMark(),
+      ),
   ],
 } satisfies Record<string, [type: string, write: (model: QaExport) => string]>;
 

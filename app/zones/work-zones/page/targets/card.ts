@@ -5,6 +5,7 @@ import { download } from '#core/page/download.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, icon, iconButton, row, tryAgain } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
+import { systemMark } from '#book/records/shared/sheet-files.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { STATE_WORDS, STATES, type TargetState } from '#zones/hub/shared/work.ts';
@@ -151,7 +152,7 @@ export async function _zvWtBulkRemove(pressed: HTMLButtonElement): Promise<void>
 }
 
 export async function _zvWtExport(): Promise<void> {
-  const answer = await ask(routes.exportTargets, { id: shown.id });
+  const answer = await ask(routes.exportTargets, { id: shown.id, mark: systemMark() });
   if (!answer.ok) return tell('error', 'Could not export', errorOf(answer));
   await download(answer.name, new Blob([answer.csv], { type: 'text/csv' }));
 }

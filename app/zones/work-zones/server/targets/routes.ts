@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { csvMarks } from '#book/records/shared/sheet-files.ts';
 import { lists } from '#book/lists/server/door.ts';
 import * as routes from '../../shared/targets/routes.ts';
 import { csv } from '../../shared/targets/targets.ts';
@@ -51,9 +52,9 @@ export const answerTargets: Answered[] = [
     const bulk = makeBulk(app);
     return { ok: true, rows: await bulk.rows(sent.id), asks: bulk.asks(sent.id) };
   }),
-  answer(routes.exportTargets, { id }, async (sent, app) => {
+  answer(routes.exportTargets, { id, mark: z.enum(csvMarks).optional() }, async (sent, app) => {
     const zone = app.use(workZones).get(sent.id);
     if (!zone) return refuse(404, 'that zone is not here');
-    return { ok: true, name: `Targets of ${zone.name || zone.email}.csv`, csv: csv(await makeBulk(app).rows(sent.id)) };
+    return { ok: true, name: `Targets of ${zone.name || zone.email}.csv`, csv: csv(await makeBulk(app).rows(sent.id), sent.mark) };
   }),
 ];

@@ -1,4 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
+import type { CsvMark } from '#book/records/shared/sheet-files.ts';
 import type { ShownAsk } from './reader-lists.ts';
 import type { TargetRow } from './targets.ts';
 
@@ -59,4 +60,7 @@ export const finishAsk: Route<OfZone<{ askId: string }>, Done<{ changed: boolean
 
 export const listTargets: Route<OfZone, Done<{ rows: TargetRow[]; asks: ShownAsk[] }>> = route('GET', '/api/work-zone/targets/list');
 /** As a file for spreadsheets. */
-export const exportTargets: Route<OfZone, Done<{ name: string; csv: string }>> = route('GET', '/api/work-zone/targets/export');
+export const exportTargets: Route<OfZone & { mark?: CsvMark }, Done<{ name: string; csv: string }>> = route(
+  'GET',
+  '/api/work-zone/targets/export',
+);

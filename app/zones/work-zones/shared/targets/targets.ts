@@ -3,7 +3,7 @@ import type { Company } from '#book/companies/shared/company.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { toCsv } from '#book/records/shared/sheet-files.ts';
+import { toCsv, type CsvMark } from '#book/records/shared/sheet-files.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { Lens, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { mostBulkIds } from '#zones/hub/shared/work-forms.ts';
@@ -104,7 +104,7 @@ export function rowsOf(
     .sort((a, b) => a.name.localeCompare(b.name));
 }
 
-export function csv(rows: readonly TargetRow[]): string {
+export function csv(rows: readonly TargetRow[], mark?: CsvMark): string {
   const headings = ['Account', 'Where it stands', 'Last moved by', 'Last moved', 'Added', 'Has a deal'];
   const cells = rows.map(({ name, state, by, at, addedAt, deals }) => [
     name,
@@ -114,7 +114,7 @@ export function csv(rows: readonly TargetRow[]): string {
     addedAt && day(addedAt),
     deals > 0 ? 'yes' : '',
   ]);
-  return toCsv({ name: 'Targets', headings, rows: cells });
+  return toCsv({ name: 'Targets', headings, rows: cells }, mark);
 }
 
 /** A partner learns who works at a target, and no address. */
