@@ -4,6 +4,14 @@ type Transport = ReturnType<typeof createTransport>;
 export type CloudMail = Parameters<Transport['sendMail']>[0];
 export type SendMail = (mail: CloudMail) => Promise<{ messageId: string }>;
 
+/** The cloud's address alone, out of its name and address. */
+export const addressOf = (sender: string): string => sender.replace(/^.*<|>$/g, '');
+
+/** Who a mail comes from that the cloud sends for a user: readers know them, and not the cloud. */
+export function sentFor(sender: string, user: string): CloudMail {
+  return user ? { from: { name: /\bzovira\b/i.test(user) ? user : `${user} via zovira`, address: addressOf(sender) } } : {};
+}
+
 /** `smtp` is an address such as `smtps://user:password@host:465`. What a caller sends never names a file or an address to fetch. */
 export function makeSendMail(smtp: string | undefined, from: string): SendMail {
   const transport = smtp ? createTransport(smtp) : undefined;

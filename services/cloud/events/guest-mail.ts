@@ -5,11 +5,10 @@ import type { PublishedPage } from '#packs/events/shared/function.ts';
 import { cancelMail, noticeBody, type Notice, type NoticeParts, waitingWords } from '#packs/events/shared/notice-mail.ts';
 import { whenLine } from '#packs/events/shared/when-line.ts';
 import type { Cloud } from '../cloud.ts';
+import { addressOf } from '../mail.ts';
 import { calendarType } from '../system-mail/index.ts';
 import { isFull, pageAddress } from './pages.ts';
 import type { Guest } from './registrations.ts';
-
-const senderOf = ({ sender }: Cloud): string => sender.replace(/^.*<|>$/g, '');
 
 async function mail(
   cloud: Cloud,
@@ -19,7 +18,7 @@ async function mail(
   file?: { name: string; text: string },
 ): Promise<boolean> {
   const attachments = file?.text ? [{ filename: file.name, contentType: calendarType(file.text), content: file.text }] : [];
-  const from = { name: page.fromName || 'Events', address: senderOf(cloud) };
+  const from = { name: page.fromName || 'Events', address: addressOf(cloud.sender) };
   try {
     await cloud.sendMail({ to, from, ...(page.replyTo && { replyTo: page.replyTo }), ...notice, attachments });
     return true;
@@ -48,7 +47,7 @@ function entryOf(cloud: Cloud, page: PublishedPage, guest: Guest): InvitedGuest 
     sequence: calendarSequence + 2 * cancellations(cloud, guest),
     title,
     fromName,
-    from: page.organizer || senderOf(cloud),
+    from: page.organizer || addressOf(cloud.sender),
     name,
     nowMs: cloud.now(),
     joinUrl: brand.page?.virtual?.joinUrl,

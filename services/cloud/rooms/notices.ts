@@ -14,7 +14,7 @@ import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { _zoneEmailFoot, capitals, mailButton, mailPage, muted, serviceLine } from '#zones/mails/shared/markup.ts';
 import '#packs/homes/shared/zone-payload.ts';
 import { Refusal, type Cloud } from '../cloud.ts';
-import type { CloudMail } from '../mail.ts';
+import { sentFor, type CloudMail } from '../mail.ts';
 import { invitedAs, viewersOf, type Reader } from './gate.ts';
 import { hour, keptSecret, pageAddress, payloadOf, spend, type Room } from './room.ts';
 
@@ -34,6 +34,11 @@ export function titleOf({ title, companyName }: ZonePayload): string {
 
 export function linkFor(cloud: Cloud, room: Room, ref: string): string {
   return ref ? personalLink(pageAddress(cloud, room), ref) : pageAddress(cloud, room);
+}
+
+/** Readers know the person who shared the page; what they answer goes there. */
+function fromOwner({ sender }: Cloud, { owner }: Room, { sharedBy }: ZonePayload): CloudMail {
+  return { ...sentFor(sender, sharedBy?.name || sharedBy?.company || ''), replyTo: owner };
 }
 
 const leaveWords = 'No more of these: ';
@@ -67,7 +72,7 @@ export async function mailReader(cloud: Cloud, room: Room, mail: CloudMail & { t
   spend(cloud, `mail to ${mail.to}`, mailsToOne);
   spend(cloud, `mail of ${room.token}`, mailsOfRoom);
   try {
-    await cloud.sendMail({ replyTo: room.owner, ...laidOut(mail) });
+    await cloud.sendMail({ ...fromOwner(cloud, room, payloadOf(cloud, room)), ...laidOut(mail) });
   } catch (error) {
     cloud.log(`[rooms] a mail was not sent: ${reasonOf(error)}`);
     throw new Refusal(502, 'The mail could not be sent. Check the address, and try again.');
@@ -126,7 +131,7 @@ export function tellSubscribers(cloud: Cloud, room: Room, payload: ZonePayload, 
         () =>
           cloud.sendMail({
             to: email,
-            replyTo: room.owner,
+            ...fromOwner(cloud, room, payload),
             ...laidOut({ subject: title, text: `${body}\n\n${linkFor(cloud, room, ref)}\n\n${leaveLine(cloud, leave)}` }),
           }),
     ),

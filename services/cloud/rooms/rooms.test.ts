@@ -231,6 +231,7 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
   ];
   const { id, ref, ask } = await publishTestZone(app, { blocks, qa: [{ q: 'For later too?', a: 'Yes' }] });
   await ask('roomEmailMe', { email: 'bo@marsvik.example', scope: 'room' });
+  expect(String(world.smtp.deliveries.at(-1)?.source)).toContain('From: Ann via zovira <');
   expect(lastMail(world).text).toContain('For all');
   expect(lastMail(world).text).toContain(String.raw`ABOUT US\nQuill\nWe build cold rooms.\n\nSCHEDULE\nhttps://meet.example/ann\n`);
   expect(lastMail(world).text).not.toMatch(/For (?:Elin|later)|UPDATES/);

@@ -13,6 +13,7 @@ import type { RelayReport } from '#outreach/tracking/shared/hosted.ts';
 import { _oooParse, autoReplySubject, hasLeft } from '#outreach/tracking/shared/replies.ts';
 import { hashOf, type Caller } from '../callers.ts';
 import { forAnyone, forInstalls, movesWithInstall, operation, Refusal, type Cloud, type CloudService } from '../cloud.ts';
+import { addressOf, sentFor } from '../mail.ts';
 
 const path = cloudPaths.systemEmailUrl;
 const dayMs = 86_400_000;
@@ -88,7 +89,7 @@ async function send(sent: z.infer<typeof message>, cloud: Cloud, caller: Caller)
   const [recipient, ...others] = _emailHeaderAddrs(sent.to);
   if (!recipient || others.length) throw new Refusal(400, 'The relay sends each mail to one address.');
   if (!subject || !(html || text).trim()) throw new Refusal(400, 'A mail needs a subject and a text.');
-  const [to, from, returnTo] = [recipient.email, cloud.sender.replace(/^.*<|>$/g, ''), cloud.setting('MAIL_RETURN')];
+  const [to, returnTo] = [recipient.email, cloud.setting('MAIL_RETURN')];
   const replyTo = _emailHeaderAddrs(sent.replyTo || fromEmail || caller.email).map(({ email }) => email);
   const id = admit(cloud, caller, to, html);
   try {
@@ -96,9 +97,7 @@ async function send(sent: z.infer<typeof message>, cloud: Cloud, caller: Caller)
       to,
       subject,
       replyTo,
-      ...(fromName && {
-        from: { name: kind === 'event' || /\bzovira\b/i.test(fromName) ? fromName : `${fromName} via zovira`, address: from },
-      }),
+      ...(kind === 'event' && fromName ? { from: { name: fromName, address: addressOf(cloud.sender) } } : sentFor(cloud.sender, fromName)),
       ...(returnTo && { envelope: { from: returnTo.replace('@', `+${id}@`), to } }),
       ...(html && { html }),
       ...(text && { text }),
