@@ -58,6 +58,20 @@ test('the second half of a double click that opens a dialog presses nothing in i
   opener.remove();
 });
 
+test('the second half of a double click that closes a dialog presses nothing behind it', async () => {
+  const pressed = vi.fn();
+  const behind = document.createElement('button');
+  behind.style.cssText = 'position:fixed;inset:0;width:100%';
+  behind.addEventListener('click', pressed);
+  document.body.append(behind);
+  const dialog = openDialog({ title: 'Share?', body: name, actions: button({ label: 'Share', more: { type: 'submit' } }) });
+  await userEvent.dblClick(dialog.querySelector('footer .btn')!);
+  expect([dialog.open, pressed.mock.calls.length]).toEqual([false, 0]);
+  await userEvent.click(behind);
+  expect(pressed).toHaveBeenCalledOnce();
+  behind.remove();
+});
+
 test('Enter presses the filled button, and not the "Delete" or "Cancel" that stands before it', async () => {
   const closed = vi.fn();
   const answer = (label: string, kind?: 'primary'): Html =>

@@ -99,6 +99,20 @@ for (const kind of ['pointerdown', 'keydown'])
 /** The button whose press closed its float: the click that follows must not open it again. */
 let shut: { owner: Element; by: number } | undefined;
 
+/** The dialog or card that the last press was in. */
+let pressedIn: Element | null = null;
+
+/** Where a double click closes a dialog or a menu, its second half would press what lay behind it. */
+function ignoreLateHalf(press: MouseEvent): void {
+  if (press.detail < 2) {
+    if (press.type === 'mousedown') pressedIn = press.target instanceof Element ? press.target.closest('dialog, [popover]') : null;
+  } else if (pressedIn && !pressedIn.matches('[open], :popover-open')) {
+    press.preventDefault();
+    press.stopImmediatePropagation();
+  }
+}
+for (const kind of ['mousedown', 'click', 'dblclick'] as const) addEventListener(kind, ignoreLateHalf, { capture: true });
+
 /** A press within a frame, such as a mail's, is none in the page: it only takes the focus there. */
 function closeFromFrame(): void {
   const frame = document.activeElement;
