@@ -1,11 +1,19 @@
 import type { FontSlot } from '../shared/site-look.ts';
 
-const library = `Archivo, Arimo, Barlow, Bebas Neue, Bitter, Cabin, Cormorant Garamond, DM Sans, DM Serif Display, EB Garamond, Figtree,
-  Fira Sans, Fraunces, Geist, Heebo, IBM Plex Mono, IBM Plex Sans, IBM Plex Serif, Instrument Sans, Inter, JetBrains Mono, Josefin Sans, Jost,
-  Karla, Lato, Lexend, Libre Baskerville, Libre Franklin, Lora, Manrope, Merriweather, Montserrat, Mulish, Noto Sans, Noto Serif, Nunito,
-  Nunito Sans, Open Sans, Oswald, Outfit, PT Sans, PT Serif, Playfair Display, Plus Jakarta Sans, Poppins, Public Sans, Quicksand, Raleway,
-  Red Hat Display, Roboto, Roboto Condensed, Roboto Mono, Roboto Slab, Rubik, Sora, Source Sans 3, Source Serif 4, Space Grotesk, Syne,
-  Tinos, Ubuntu, Urbanist, Work Sans`.split(/,\s+/);
+const library =
+  `Abril Fatface, Albert Sans, Alegreya, Alegreya Sans, Almarai, Amatic SC, Anton, Archivo, Archivo Narrow, Arimo, Arvo, Asap, Assistant,
+  Barlow, Be Vietnam Pro, Bebas Neue, Bitter, Bricolage Grotesque, Cabin, Cairo, Cantarell, Cardo, Catamaran, Caveat, Chivo, Cinzel,
+  Comfortaa, Commissioner, Cormorant, Cormorant Garamond, Crimson Pro, Crimson Text, Dancing Script, DM Mono, DM Sans, DM Serif Display,
+  Domine, Dosis, EB Garamond, Encode Sans, Epilogue, Exo 2, Figtree, Fira Code, Fira Sans, Fjalla One, Fraunces, Geist, Gelasio,
+  Hanken Grotesk, Heebo, Hind, IBM Plex Mono, IBM Plex Sans, IBM Plex Sans Condensed, IBM Plex Serif, Inconsolata, Instrument Sans, Inter,
+  Inter Tight, JetBrains Mono, Josefin Sans, Jost, Kanit, Karla, Kumbh Sans, Lato, League Spartan, Lexend, Libre Baskerville,
+  Libre Caslon Text, Libre Franklin, Literata, Lobster, Lora, Manrope, Marcellus, Maven Pro, Merriweather, Merriweather Sans, Montserrat,
+  Mukta, Mulish, Newsreader, Noto Sans, Noto Sans JP, Noto Serif, Nunito, Nunito Sans, Onest, Open Sans, Oswald, Outfit, Overpass, Oxygen,
+  Pacifico, Philosopher, Playfair Display, Plus Jakarta Sans, Poppins, Prata, Prompt, PT Sans, PT Serif, Public Sans, Questrial,
+  Quicksand, Raleway, Red Hat Display, Red Hat Text, Righteous, Roboto, Roboto Condensed, Roboto Flex, Roboto Mono, Roboto Slab, Rokkitt,
+  Rubik, Saira, Sarabun, Satisfy, Schibsted Grotesk, Signika, Sora, Source Code Pro, Source Sans 3, Source Serif 4, Space Grotesk,
+  Space Mono, Spectral, Syne, Tajawal, Teko, Tinos, Titillium Web, Ubuntu, Unbounded, Urbanist, Varela Round, Vollkorn,
+  Wix Madefor Display, Work Sans, Yanone Kaffeesatz, Zilla Slab`.split(/,\s+/);
 
 /** Families that the library lacks, and the nearest that it has. */
 const substitutes: [RegExp, string][] = [

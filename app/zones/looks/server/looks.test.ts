@@ -40,6 +40,7 @@ test.for<[string, string]>([
   ['open-sans, sans-serif', 'Open Sans'],
   ['source-sans-pro, sans-serif', 'Source Sans 3'],
   ['"Manrope Variable", sans-serif', 'Manrope'],
+  ['"Titillium Web", sans-serif', 'Titillium Web'],
   ['-apple-system, "Segoe UI", Roboto', ''],
 ])('the fonts %s give "%s"', ([stack, name]) => expect(slotOf(stack)).toMatchObject({ name }));
 
@@ -89,6 +90,24 @@ test('a site is read from its markup and its first eight sheets, past a broken r
     logo: 'https://marsvik.example/fish.svg',
   });
   expect(await readSite('marsvik.example/gone', { fetch })).toEqual({ ok: false, error: 'The site did not answer (HTTP 404).' });
+});
+
+const stock = '--wp--preset--color--vivid-red';
+test.for([
+  [
+    'utility classes',
+    '.bg-blue{--o:1;background-color:rgb(37 99 235/var(--o,1))} .text-gray{--o:1;color:rgb(17 24 39/var(--o,1))}',
+    '#2563eb',
+  ],
+  [
+    'a palette of which one colour is used',
+    ':root{--red:#ff0000;--indigo:#4f39f6} .a{color:var(--indigo)} .b{background:var(--indigo)}',
+    '#4f39f6',
+  ],
+  ['colours offered to writers', `:root{${stock}:#cf2e2e} .has-red{color:var(${stock})!important} .menu{color:#0a7a6b}`, '#0a7a6b'],
+])('of a site with %s, the colour that its pages use is taken', async ([, css, accent]) => {
+  const read = await readSite('marsvik.example', { fetch: async () => new Response(`<style>${css}</style>`) });
+  expect(cleanLook(read.ok && read.look)?.colors).toMatchObject({ accent });
 });
 
 const site = { look: 'site', siteLookId: 'a', siteLook: look };

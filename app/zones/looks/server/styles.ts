@@ -53,11 +53,13 @@ const parts = {
 };
 type Part = keyof typeof parts;
 
+/** The colours that one maker's sites offer to whoever writes on them, whether any is used or not. */
+const offered = /--wp--preset--color--(?:(?:vivid|pale|luminous)-|light-green-cyan)/;
+
 /** What a browser would work out for the main parts of a page, as far as the rules alone tell. */
 export async function factsOfStyles(all: StyleRule[]): Promise<Facts> {
   const styled = new Map<string, Record<string, string>>();
   const variables = new Map<string, string>();
-  const uses = new Map<string, number>();
   for (const { sel, decl } of all) {
     const selectors = sel.split(',').map((one) => one.trim());
     for (const [part, pattern] of Object.entries(parts)) {
@@ -66,15 +68,12 @@ export async function factsOfStyles(all: StyleRule[]): Promise<Facts> {
     for (const [property, value] of Object.entries(decl)) {
       // The first counts: later ones are mostly those of a dark theme.
       if (property.startsWith('--') && !variables.has(property)) variables.set(property, value);
-      const colour = siteColour(value);
-      if (colour) uses.set(colour, (uses.get(colour) ?? 0) + (/^--.*(primary|brand|accent)/.test(property) ? 25 : 1));
     }
     await pause();
   }
 
-  function valueOf(part: Part, property: string): string {
-    let value = styled.get(part)?.[property] ?? '';
-    for (let depth = 0; depth < 4; depth += 1) {
+  function resolved(value: string): string {
+    for (let depth = 0; depth < 4 && value.includes('var('); depth += 1) {
       value = value
         .slice(0, 1600)
         .replace(
@@ -83,6 +82,16 @@ export async function factsOfStyles(all: StyleRule[]): Promise<Facts> {
         );
     }
     return value.trim();
+  }
+  const valueOf = (part: Part, property: string): string => resolved(styled.get(part)?.[property] ?? '');
+
+  const uses = new Map<string, number>();
+  for (const { decl } of all) {
+    for (const [property, value] of Object.entries(decl)) {
+      const colour = !offered.test(property + value) && siteColour(resolved(value));
+      if (colour) uses.set(colour, (uses.get(colour) ?? 0) + (/^--.*(primary|brand|accent)/.test(property) ? 25 : 1));
+    }
+    await pause();
   }
   const groundOf = (part: Part): string => siteColour(valueOf(part, 'background-color')) || siteColour(valueOf(part, 'background'));
   const main = groundOf('mainButton') ? 'mainButton' : 'button';
