@@ -73,7 +73,7 @@ test('targets are added from a pasted list, moved by the reader, and leave in a 
   expect(found).toMatchObject({ matched: [{ cid: 'Comp-1' }], unsure: [{ options: [{}, {}] }], unmatched: ['Harlow'] });
   // Somebody made one meanwhile, and one is a place of the user's own life.
   await app.store.put('company', { id: 'Comp-4', companyName: 'Dr. Lind', space: 'life' });
-  const items = [{ name: 'Harlow', website: 'harlow.example' }, { name: 'Marsvik Seafood' }, { name: 'Dr. Lind' }];
+  const items = [{ name: 'Harlow', website: 'harlow.example' }, { name: 'Harlow Ltd.' }, { name: 'Marsvik Seafood' }, { name: 'Dr. Lind' }];
   const made = await app.api(routes.createTargets, { id, items });
   expect(made).toMatchObject({ added: 2, already: 0, created: 1, ownLife: ['Dr. Lind'] });
   expect(await app.api(routes.addTargets, { id, cids: ['Comp-1', 'Comp-3', 'Comp-9'] })).toMatchObject({ added: 1, already: 1 });

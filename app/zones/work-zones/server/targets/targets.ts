@@ -6,6 +6,7 @@ import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
@@ -79,10 +80,13 @@ export function makeBulk(app: App): Bulk {
     },
     async create(wzId, items) {
       zoneOf(wzId);
-      const made: string[] = [];
+      /** By name: a list may spell a new one in several ways. */
+      const made = new Map<string, string>();
       const known: string[] = [];
       const accounts = await accountsOnFile(app);
-      const sites = new Map(items.map(({ name, website = '' }) => [name.trim().toLowerCase(), website.trim()]));
+      const sites = new Map(
+        items.flatMap(({ name, website = '' }) => (website.trim() ? [[name.trim().toLowerCase(), website.trim()]] : [])),
+      );
       for (const name of namesOf(items.map((item) => item.name))) {
         const due = pause();
         if (due) await due;
@@ -93,11 +97,13 @@ export function makeBulk(app: App): Bulk {
           known.push(matched[0].cid);
           continue;
         }
+        const key = _coNameCanon(name) || name;
+        if (made.has(key)) continue;
         const id = newId('Comp-');
         await store.put('company', { id, companyName: name, ...(companyUrl && { companyUrl }), source: 'work_zone' });
-        made.push(id);
+        made.set(key, id);
       }
-      return { ...(await add(wzId, [...made, ...known])), created: made.length };
+      return { ...(await add(wzId, [...made.values(), ...known])), created: made.size };
     },
 
     async rows(wzId) {
