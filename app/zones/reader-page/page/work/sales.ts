@@ -46,9 +46,13 @@ function read({ label, rep, window, at, headline, evaluation, keyAccounts, highl
     labelledList('Highlights', highlights),
     labelledList('Next steps', nextSteps),
   ];
-  return fold(html`${dotted(html`<b>${label}</b>`, rep || 'whole team')}<span class="zp-side">${dotted(window, wzFmtD(at))}</span>`, body, {
-    open: position === 0,
-  });
+  return fold(
+    html`<span>${dotted(html`<b>${label}</b>`, rep || 'whole team')}</span><span class="zp-side">${dotted(window, wzFmtD(at))}</span>`,
+    body,
+    {
+      open: position === 0,
+    },
+  );
 }
 
 export function trackRecord({ record = {}, forecast = [] }: Sender): Content {
