@@ -1,5 +1,6 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import type { DealFields } from './deal-routes.ts';
+import type { Opportunity } from './opportunity.ts';
 import { isWon } from './stages.ts';
 
 /** Why deals are won and lost: each label, and the words that tell of it in a close review. */
@@ -37,6 +38,11 @@ export function _oppReasonFields(stage: string, reason: GivenReason | string): D
   const { picked, words } = typeof reason === 'string' ? { picked: clean(reason), words: reason.trim() } : reason;
   if (!picked && !words) return {};
   return { [isWon({ stage }) ? 'wonReason' : 'lostReason']: words || picked, ...(picked && { closeReason: picked }) };
+}
+
+/** Why a closed deal closed: in the seller's words, else as they picked it. */
+export function saidOf(deal: Pick<Opportunity, 'stage' | 'wonReason' | 'lostReason' | 'closeReason'>): string {
+  return (isWon(deal) ? deal.wonReason : deal.lostReason) || deal.closeReason || '';
 }
 
 /** What can be said of a closed deal from the records alone. */

@@ -16,7 +16,18 @@ import type { AccountFacts, Composing } from '#zones/work-zones/server/door.ts';
 import { besideMeetings } from '#zones/work-zones/shared/meetings.ts';
 import { kpisOf } from '#zones/work-zones/shared/rules.ts';
 import { byAccount, clean as cleanMonths, monthsOf } from '../shared/activity.ts';
-import { applyPicked, applyWhys, cleanReads, cleanTalks, cleanWhy, readsOf, talksOf, whysOf, type StoredRead } from '../shared/analysis.ts';
+import {
+  applyPicked,
+  applySaid,
+  applyWhys,
+  cleanReads,
+  cleanTalks,
+  cleanWhy,
+  readsOf,
+  talksOf,
+  whysOf,
+  type StoredRead,
+} from '../shared/analysis.ts';
 import { apply as applyReports, cleanKey, cleanReports, MAX_REPORTS } from '../shared/reports.ts';
 import { forecastOf, quartersOf, type Record_ } from '../shared/review.ts';
 
@@ -60,6 +71,8 @@ const fields = [
   'owner',
   'syncedFromInstall',
   'closeReason',
+  'wonReason',
+  'lostReason',
   'forecastCategory',
   '_pendingConfirm',
   'teamSyncOff',
@@ -144,7 +157,8 @@ export async function recordOf(app: App, page: Composing): Promise<Pick<Sender, 
   );
   const record = quartersOf(own, { amount, period }, now, (id) => names.get(id) ?? '', 0, from);
   const ids = record.deals.map(({ id }) => id);
-  applyPicked(applyWhys(record, whysOf(store.findLeanIds('close_review', ids.map(reviewIdOf)))), own);
+  applyWhys(record, whysOf(store.findLeanIds('close_review', ids.map(reviewIdOf))));
+  applyPicked(applySaid(record, own), own);
   applyReports(record, await withReports(app, record));
 
   const facts = [

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { openPage } from '../../../../services/cloud/work-page.ts';
 import { features } from '#features.server.ts';
+import { reviewIdOf, type CloseReview } from '#book/deals/shared/close-reason.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
 import { refreshWorkZones, shareWorkZone, unpublishWorkZone } from '#zones/work-zones/shared/routes.ts';
 import { readsStatus } from '../shared/routes.ts';
@@ -72,7 +73,12 @@ test('two reps publish for one manager: one page, a row for each, with their qua
   }
   expect(await ben.api(refreshWorkZones, { why: 'sweep' })).toMatchObject({ refreshed: 0 });
   // Once its deals are closed the account leaves the page, and the work that was done there stays.
-  for (const id of ['Opp-1', 'Quiet-1']) await ben.store.patch('opportunity', id, { stage: 'Closed Won' });
+  // How often they met is no reason for it.
+  const narrative = 'Won after 3 days. 2 meetings took place. 4 mails went out, 3 replies came back.';
+  for (const [id, wonReason] of Object.entries({ 'Opp-1': '', 'Quiet-1': 'Our price was the lowest' })) {
+    await ben.store.patch('opportunity', id, { stage: 'Closed Won', wonReason });
+    await ben.store.put('close_review', { id: reviewIdOf(id), oppId: id, narrative } as CloseReview);
+  }
   await ben.store.remove('opportunity', 'Cy-1');
   await ben.api(refreshWorkZones, { why: 'sweep' });
   const after = (await openPage(ben, boss).ask('roomGet')).payload?.work;
@@ -80,6 +86,10 @@ test('two reps publish for one manager: one page, a row for each, with their qua
   expect(after?.senders?.find(({ name }) => name === 'Ben')?.record).toMatchObject({
     acts: [[expect.any(String), 1, 1, 0, 1]],
     talks: [{ account: 'Isfjord' }, { account: 'Isfjord' }],
+    deals: expect.arrayContaining([
+      expect.objectContaining({ name: 'Open', reason: 'Not stated' }),
+      expect.objectContaining({ name: 'Quiet', reason: 'Price' }),
+    ]),
   });
   expect(await ben.api(readsStatus, {})).toMatchObject({ on: true, why: '' });
 });

@@ -1,7 +1,7 @@
 // What explains a rep's numbers: the AI reads, why deals closed as they did, and the conversations.
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { REASONS, reasonWords, type CloseReview } from '#book/deals/shared/close-reason.ts';
+import { REASONS, reasonWords, saidOf, type CloseReview } from '#book/deals/shared/close-reason.ts';
 import * as fiscal from '#book/deals/shared/fiscal-quarters.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { readsLikeMail } from '#mail/mailbox/shared/dragged-mail.ts';
@@ -17,6 +17,7 @@ export const TALK_SUM = 1200;
 export const TALK_LONG = 30;
 const shortTalk = 280;
 const lastResort = 'Engagement';
+const notStated = 'Not stated';
 
 /** A read as the Team page keeps it. */
 export interface StoredRead {
@@ -101,7 +102,7 @@ export function reasonOf(narrative: string): string {
     if (count > most) [best, most] = [label, count];
   }
   const isLast = reasonWords.some(([label, words]) => label === lastResort && narrative.match(words));
-  return best || (isLast ? lastResort : 'Not stated');
+  return best || (isLast ? lastResort : notStated);
 }
 
 export type Why = Pick<ReviewDeal, 'why' | 'reason' | 'vs' | 'cycle' | 'meet' | 'product'>;
@@ -132,6 +133,13 @@ export function whysOf(reviews: readonly Partial<CloseReview>[]): Map<string, Wh
 export function applyWhys<Kept extends Pick<Record_, 'deals'>>(record: Kept, whys: ReadonlyMap<string, Why>): Kept {
   for (const deal of Array.isArray(record.deals) ? record.deals : [])
     Object.assign(deal, Object.fromEntries(Object.entries(whys.get(deal.id) ?? {}).filter(([, value]) => value)));
+  return record;
+}
+
+/** Why a deal closed is what the rep said of it; the rest of its review counts meetings and mails. */
+export function applySaid<Kept extends Pick<Record_, 'deals'>>(record: Kept, deals: readonly Opportunity[]): Kept {
+  const said = new Map(deals.map((deal) => [cut(deal.id, 60), saidOf(deal)]));
+  for (const deal of record.deals) if (deal.why) deal.reason = reasonOf(said.get(deal.id) ?? '') || notStated;
   return record;
 }
 

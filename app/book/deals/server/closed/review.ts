@@ -10,7 +10,7 @@ import { directionOf, otherAddress, timeOf as mailTime, wasSent, type AnyMail } 
 import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { teammates } from '#team/sync/server/door.ts';
-import { clean, type CloseReview, reviewIdOf } from '../../shared/close-reason.ts';
+import { clean, type CloseReview, reviewIdOf, saidOf } from '../../shared/close-reason.ts';
 import { accountOf, type Opportunity } from '../../shared/opportunity.ts';
 import { dealReport } from '../../shared/report.ts';
 import { _closedDayOf, historyOf, isClosed, isWon } from '../../shared/stages.ts';
@@ -55,7 +55,7 @@ async function mailsOf({ use, loadConfig }: App, deal: Opportunity, contacts: re
 
 function narrativeOf(deal: Opportunity, review: Omit<CloseReview, 'narrative'>): string {
   const { outcome, openedAt, cycleDays, meetings, replies = 0, mailsSent = 0, contactsEngaged, contactsOnAccount } = review;
-  const words = (outcome === 'won' ? deal.wonReason : deal.lostReason) || deal.closeReason;
+  const words = saidOf(deal);
   const sentences = [
     `${outcome === 'won' ? 'Won' : 'Lost'}${openedAt && ` after ${counted(cycleDays, 'day')}`}${words ? `: ${words.replace(/[.!?]*\s*$/, '')}` : ''}.`,
     meetings > 0 && `${counted(meetings, 'meeting')} took place.`,
