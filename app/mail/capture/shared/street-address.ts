@@ -116,9 +116,9 @@ function upToZip(text: string): string {
   return end ? text.slice(0, end.index + end[0].length) : text;
 }
 
-/** Null where no house number stands with the name of a street. A post office box counts only for who asks where mail goes. */
-export function readAddress(text: string, takesBox: boolean = false): StreetAddress | null {
-  const given = text
+/** On one line, without the floor, the country and what stands behind it all. */
+const onOneLine = (text: string): string =>
+  text
     .trim()
     .replace(/\s*[\n|]\s*/g, ', ')
     .replace(/(?<=[\s,])(\d{1,3})(?:st|nd|rd|th) fl(?:oor|\.)?(?=[\s,]|$)/i, 'Floor $1')
@@ -127,49 +127,66 @@ export function readAddress(text: string, takesBox: boolean = false): StreetAddr
     .replace(/[\s.,;]+$/, '')
     .replace(country, '')
     .slice(0, 400);
-  const here = endsAbroad(given) ? given.replace(/,[^,]*$/, '') : given;
+
+function readOnContinent(line: string): StreetAddress | null {
   for (const form of onContinent) {
-    const { street, city = '', zip = '' } = form.exec(here)?.groups ?? {};
+    const { street, city = '', zip = '' } = form.exec(line)?.groups ?? {};
     if (street) return { ...whole({ street, unit: '', city, state: '', zip }), line: `${street}, ${zip} ${city}` };
   }
+  return null;
+}
+
+/** Where the street's own word ends in "12 Main Street Astoria"; 0 where none stands there. */
+function endOfStreet(first: string): number {
+  const name = first.replace(/^\S+\s+/, '');
+  const before = saint.exec(name)?.[0].length ?? 0;
+  const later = before ? streetWord.exec(name.slice(before)) : null;
+  const word = later ?? streetWord.exec(name);
+  const at = word ? word.index + (later ? before : 0) : 0;
+  return word && !ofSentence.test(` ${name.slice(0, at)}`) ? first.length - name.length + at + word[0].length : 0;
+}
+
+/** The town, the state and the zip that stand behind a street. */
+function placeIn(text: string, isAbroad: boolean): Pick<StreetAddress, 'city' | 'state' | 'zip'> {
+  const [, before = '', last = '', zip = ''] =
+    /^(.*?)[\s,]*\b([A-Za-z]\.?[A-Za-z]|[A-Z][a-z]+(?: [A-Z][a-z]+)?)?[\s.,]*(\d{5}(?:-\d{4})?)?$/.exec(text) ?? [];
+  const state = isAbroad ? '' : (stateCode(last) ?? '');
+  const town = state ? before : [before, last].filter(Boolean).join(' ');
+  return { city: town.split(',')[0]!.trim(), state, zip };
+}
+
+/** Null where no house number stands with the name of a street. A post office box counts only for who asks where mail goes. */
+export function readAddress(text: string, takesBox: boolean = false): StreetAddress | null {
+  const given = onOneLine(text);
+  const here = endsAbroad(given) ? given.replace(/,[^,]*$/, '') : given;
+  const continental = readOnContinent(here);
+  if (continental) return continental;
   const region = regions.map((form) => form.exec(here)).find(Boolean);
   const line = region ? here.slice(0, region.index) : upToZip(here);
   const building = numbered.exec(line.replace(postBox, (box) => ' '.repeat(box.length)));
   const found = building ?? (takesBox ? postBox.exec(line) : null);
   if (!found) return null;
-  const rest = line.slice(found.index);
+
   // "Suite 4, 12 Main Street" and "4/12 George Street" name the unit first.
-  const ahead = line.slice(0, found.index);
+  const [ahead, rest] = [line.slice(0, found.index), line.slice(found.index)];
   const unit = (unitForm.exec(rest) ?? /(?:^|[,\s])(\d{1,5})\/$/.exec(ahead) ?? unitForm.exec(ahead))?.[1] ?? '';
+  const isPart = (part: string): boolean => part !== '' && !within.test(part);
   const [first = '', ...others] = rest
     .replace(unitForm, ',')
     .replace(building ? postBox : '', '')
     .split(',')
     .map((part) => part.trim())
-    .filter((part) => part && !within.test(part));
-  const name = first.replace(/^\S+\s+/, '');
-  const before = saint.exec(name)?.[0].length ?? 0;
-  const later = before ? streetWord.exec(name.slice(before)) : null;
-  if (later) later.index += before;
-  const word = later ?? streetWord.exec(name);
-  const named = word && !ofSentence.test(` ${name.slice(0, word.index)}`) ? word : null;
+    .filter(isPart);
   // Without a comma, what follows the street's own word is the town.
-  const wordEnd = named ? first.length - name.length + named.index + named[0].length : first.length;
-  const end = wordEnd + (tail.exec(first.slice(wordEnd))?.[0].length ?? 0);
+  const named = endOfStreet(first);
+  const end = named ? named + (tail.exec(first.slice(named))?.[0].length ?? 0) : first.length;
   const street = first.slice(0, end).replace(/[\s.]+$/, '');
-  const behind = [first.slice(end).replace(/^[\s.]+/, ''), ...others].filter((part) => part && !within.test(part));
+  const behind = [first.slice(end).replace(/^[\s.]+/, ''), ...others].filter(isPart);
   // "44 Elm Street is still available" names no town.
   const sentence = /\s\p{Lu}/u.test(street) ? behind.findIndex((part) => /^\p{Ll}/u.test(part)) : -1;
-  const parts = sentence < 0 ? behind : behind.slice(0, sentence);
-  const place = /^(.*?)[\s,]*\b([A-Za-z]\.?[A-Za-z]|[A-Z][a-z]+(?: [A-Z][a-z]+)?)?[\s.,]*(\d{5}(?:-\d{4})?)?$/.exec(
-    parts.slice(0, 3).join(', '),
-  );
-  const state = region ? '' : (stateCode(place?.[2] ?? '') ?? '');
-  const town = (state ? place?.[1] : [place?.[1], place?.[2]].filter(Boolean).join(' ')) ?? '';
-  const city = town.split(',')[0]?.trim() ?? '';
-  if (!named && !(city && state)) return null;
-  const { state: province = state, zip = place?.[3] ?? '' } = region?.groups ?? {};
-  return whole({ street, unit, city, state: province, zip });
+  const place = placeIn(behind.slice(0, sentence < 0 ? 3 : Math.min(3, sentence)).join(', '), Boolean(region));
+  if (!named && !(place.city && place.state)) return null;
+  return whole({ street, unit, ...place, ...region?.groups });
 }
 
 const endOfAddress = /\b(?:[A-Z]{2}|[A-Z][a-z]+),?\s+\d{5}(?:-\d{4})?(?![\d-])/;

@@ -40,44 +40,72 @@ function lookup<Value>(read: (id: string) => Value | null): Lookup<Value> {
 
 const nowhere: TaskLink = { linkedType: '', linkedId: '', linkedName: '', company: '', via: '' };
 
+/** The person that a task is about, with what names them. Those that it only mentions come last. */
+function personOf({ entityType = '', entityId = '', ...task }: Partial<Activity>, who: TaskWho): { id: string; via: string } | undefined {
+  const isPerson = entityType === 'contact' || entityType === 'lead';
+  const named = [
+    { id: isPerson ? entityId : '', via: 'record' },
+    { id: task.contactId ?? '', via: 'contact' },
+    { id: task.contactIds?.[0] ?? '', via: 'contacts' },
+    { id: task.mentions?.find(({ type }) => type === 'contact' || type === 'lead')?.id ?? '', via: 'mention' },
+  ];
+  return named.find(({ id }) => id && who.peopleById.get(id));
+}
+
 /** Whom or what a task is about, the most particular first: a person, a deal, another record, the account, whoever it mentions. */
 export function _taskWhoWhere(task: Partial<Activity>, who: TaskWho): TaskLink {
   const { entityType = '', entityId = '', companyId = '' } = task;
-  const account = who.coById.get(companyId) ?? '';
-  const isPerson = entityType === 'contact' || entityType === 'lead';
-  const people: readonly (readonly [id: string | undefined, via: string])[] = [
-    [isPerson ? entityId : undefined, 'record'],
-    [task.contactId, 'contact'],
-    [task.contactIds?.[0], 'contacts'],
-    [task.mentions?.find(({ type }) => type === 'contact' || type === 'lead')?.id, 'mention'],
-  ];
-  const [personId = '', personVia = ''] = people.find(([id]) => id && who.peopleById.get(id)) ?? [];
-  const person = who.peopleById.get(personId);
-  const dealId = task.opportunityId || task.oppId || (entityType === 'opportunity' ? entityId : '');
-  const deal = who.oppsById.get(dealId);
+  const person = personOf(task, who);
+  const isMentioned = person?.via === 'mention';
+  return (
+    (person && !isMentioned && ofPerson(task, person, who)) ||
+    ofDeal(task, who) ||
+    ofNote(task, who) ||
+    ofAccount(isAccount(entityType) && entityId ? entityId : companyId, who) ||
+    (person && { linkedType: 'contact', linkedId: person.id, linkedName: nameOfPerson(person.id, who), company: '', via: person.via }) ||
+    ofRecord(task, who) ||
+    nowhere
+  );
+}
 
-  if (person && personVia !== 'mention') {
-    const company = account || firstText(person, 'company') || (who.coById.get(firstText(person, 'companyId')) ?? '');
-    const linkedType = isPerson && personId === entityId ? entityType : 'contact';
-    return { linkedType, linkedId: personId, linkedName: who.nameOf(person), company, via: personVia };
-  }
-  if (deal) {
-    const company = account || deal.company || (who.coById.get(deal.companyId ?? '') ?? '');
-    return { linkedType: 'opportunity', linkedId: deal.id, linkedName: deal.name || company, company, via: 'deal' };
-  }
+const nameOfPerson = (id: string, who: TaskWho): string => who.nameOf(who.peopleById.get(id)!);
+
+function ofPerson(
+  { entityType = '', companyId = '' }: Partial<Activity>,
+  { id, via }: { id: string; via: string },
+  who: TaskWho,
+): TaskLink {
+  const person = who.peopleById.get(id)!;
+  const company = who.coById.get(companyId) || firstText(person, 'company') || (who.coById.get(firstText(person, 'companyId')) ?? '');
+  const linkedType = via === 'record' ? entityType : 'contact';
+  return { linkedType, linkedId: id, linkedName: nameOfPerson(id, who), company, via };
+}
+
+function ofDeal(task: Partial<Activity>, who: TaskWho): TaskLink | undefined {
+  const { entityType, entityId = '', companyId = '' } = task;
+  const deal = who.oppsById.get(task.opportunityId || task.oppId || (entityType === 'opportunity' ? entityId : ''));
+  if (!deal) return undefined;
+  const company = who.coById.get(companyId) || deal.company || (who.coById.get(deal.companyId ?? '') ?? '');
+  return { linkedType: 'opportunity', linkedId: deal.id, linkedName: deal.name || company, company, via: 'deal' };
+}
+
+/** A task that was written in a note is about what the note is about. */
+function ofNote({ entityType, entityId = '' }: Partial<Activity>, who: TaskWho): TaskLink | undefined {
   const note = entityType === 'note' ? who.notesById.get(entityId) : undefined;
-  if (note?.entityType && note.entityType !== 'note' && note.entityId)
-    return {
-      ..._taskWhoWhere({ entityType: note.entityType, entityId: note.entityId, companyId: note.companyId ?? '' }, who),
-      via: 'note',
-    };
-  const ownAccount = isAccount(entityType) && entityId ? entityId : companyId;
-  const name = who.coById.get(ownAccount);
-  const ofAccount = who.recordName('company', ownAccount) ? 'company' : 'partner';
-  if (name) return { linkedType: ofAccount, linkedId: ownAccount, linkedName: name, company: name, via: 'account' };
-  if (person) return { linkedType: 'contact', linkedId: personId, linkedName: who.nameOf(person), company: '', via: personVia };
-  const linkedName = entityType && entityId && entityType !== 'note' ? who.recordName(entityType, entityId) || task.entityName : '';
-  return linkedName ? { linkedType: entityType, linkedId: entityId, linkedName, company: '', via: 'record' } : nowhere;
+  if (!note?.entityType || note.entityType === 'note' || !note.entityId) return undefined;
+  const about = { entityType: note.entityType, entityId: note.entityId, companyId: note.companyId ?? '' };
+  return { ..._taskWhoWhere(about, who), via: 'note' };
+}
+
+function ofAccount(id: string, who: TaskWho): TaskLink | undefined {
+  const name = who.coById.get(id);
+  const linkedType = who.recordName('company', id) ? 'company' : 'partner';
+  return name ? { linkedType, linkedId: id, linkedName: name, company: name, via: 'account' } : undefined;
+}
+
+function ofRecord({ entityType = '', entityId = '', entityName }: Partial<Activity>, who: TaskWho): TaskLink | undefined {
+  const linkedName = entityType && entityId && entityType !== 'note' ? who.recordName(entityType, entityId) || entityName : '';
+  return linkedName ? { linkedType: entityType, linkedId: entityId, linkedName, company: '', via: 'record' } : undefined;
 }
 
 export const detailOf = (task: Partial<Activity> & { body?: string; note?: string }): string =>

@@ -44,49 +44,63 @@ const fromDay = new RegExp(
   'giu',
 );
 
-/** One reading of a text; what is not found is empty. Its day is the first from `dayLine` on that `isOther` doesn't lead to, and none before `earliest`. */
-export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, isOther: RegExp = deadline, earliest = ''): EventCandidate {
-  const written = text.split('\n').map((line, place) => ({
-    place,
-    line: line
+/** What a text says, with the line of the text on which each stands. */
+const linesIn = (text: string): { line: string; place: number }[] =>
+  text.split('\n').flatMap((written, place) => {
+    const line = written
       .replace(/^[\s>*•#-]+/, '')
       .replace(fromDay, '$1–')
-      .trim(),
-  }));
-  const kept = written.filter(({ line }) => line);
-  const lines = kept.map(({ line }) => line);
-  const dayIn = (line: string) => daysIn(line, now).find(({ day, at }) => day >= earliest && !isOther.test(line.slice(0, at)));
-  // A meeting that was moved is not where it stood before.
-  const isFormer = (at: number): boolean =>
-    [lines[at], lines[at - 1]?.endsWith(':') && lines[at - 1]].some((line) => line && formerTime.test(line));
-  const days = kept.map(({ line, place }, at) => (place < dayLine || isFormer(at) ? undefined : dayIn(line)));
+      .trim();
+    return line ? { line, place } : [];
+  });
+
+/** A meeting that was moved is not where it stood before. */
+const isFormer = (lines: readonly string[], at: number): boolean =>
+  [lines[at], lines[at - 1]?.endsWith(':') && lines[at - 1]].some((line) => line && formerTime.test(line));
+
+/** What follows a sentence is the rest of a letter, and "See you there" names nothing. */
+const isPlace = (line: string): boolean =>
+  line.length <= 100 && !/[.!?,]$|^\S+(?: [\p{Ll}'’]+){2,}$/u.test(line) && !noPlace.test(line) && !chrome.test(line);
+
+/** The name and the place that stand around the line with the day. */
+function calledIn(
+  lines: readonly string[],
+  { at, text, isOnly }: { at: number; text: string; isOnly: boolean },
+  now: Date,
+): Pick<EventCandidate, 'name' | 'venue'> {
+  // A line with a day of its own names another event.
+  const isOwn = (line: string): boolean => isTitle(line) && !daysIn(line, now).length;
+  const above = lines.slice(0, Math.max(0, at)).toReversed().find(isOwn);
+  const dateLine = lines[at] ?? '';
+  // Below a title "March 9 | Quay 4" names the place; in a list of days, what each is for.
+  const [dayPart = '', ...barred] = above !== undefined && isOnly ? dateLine.split(' | ') : [dateLine];
+  const { title, words } = titlesOn(dayPart, text);
+  const next = [...barred, ...lines.slice(at + 1, at + 4)];
+  const end = next.findIndex(signsOff);
+  const below = at < 0 ? [] : next.slice(0, end < 0 ? undefined : end).filter((line) => isOwn(line) && !timesIn(line).start);
+  const name = labelledName(lines) || title || above || words || below[0] || '';
+  const place = !/[.!?]$/.test(dateLine) && below.find((line) => line !== name && isPlace(line));
+  return { name, venue: labelledPlace(lines) || place || '' };
+}
+
+/** One reading of a text; what is not found is empty. Its day is the first from `dayLine` on that `isOther` doesn't lead to, and none before `earliest`. */
+export function _eventParse(text: string, now: Date = new Date(), dayLine = 0, isOther: RegExp = deadline, earliest = ''): EventCandidate {
+  const written = linesIn(text);
+  const lines = written.map(({ line }) => line);
+  const days = written.map(({ line, place }, at) => {
+    if (place < dayLine || isFormer(lines, at)) return undefined;
+    return daysIn(line, now).find(({ day, at: from }) => day >= earliest && !isOther.test(line.slice(0, from)));
+  });
   const at = days.findIndex(Boolean);
   const found = days[at];
-  const dateLine = lines[at] ?? '';
-  const rest = dateLine.replace(found?.text ?? '', ' ');
+  const { name, venue } = calledIn(lines, { at, text: found?.text ?? '', isOnly: days.filter(Boolean).length === 1 }, now);
+
+  const rest = (lines[at] ?? '').replace(found?.text ?? '', ' ');
   const near = [rest, ...lines.slice(at + 1, at + 4), ...lines.slice(Math.max(0, at - 1), Math.max(0, at))];
   // The hour beside another day is that day's.
   const isOfOther = (line: string): boolean => line !== rest && daysIn(line, now).some(({ day }) => day !== found?.day);
   const timed = found && near.find((line) => timesIn(line).start && !isOfOther(line));
   const times = timesIn(timed ?? '');
-
-  // A line with a day of its own names another event.
-  const isOwn = (line: string): boolean => isTitle(line) && !daysIn(line, now).length;
-  const above = lines.slice(0, Math.max(0, at)).toReversed().find(isOwn);
-  // Below a title "March 9 | Quay 4" names the place; in a list of days, what each is for.
-  const isAlone = above !== undefined && days.filter(Boolean).length === 1;
-  const [dayPart = '', ...barred] = isAlone ? dateLine.split(' | ') : [dateLine];
-  const { title, words } = titlesOn(dayPart, found?.text ?? '');
-  const next = [...barred, ...lines.slice(at + 1, at + 4)];
-  const end = next.findIndex(signsOff);
-  const below = next.slice(0, end < 0 ? undefined : end).filter((line) => isOwn(line) && !timesIn(line).start);
-  const name = labelledName(lines) || title || above || words || (found && below[0]) || '';
-  // What follows a sentence is the rest of a letter, and "See you there" names nothing.
-  const isPlace = (line: string): boolean =>
-    line !== name && line.length <= 100 && !/[.!?,]$|^\S+(?: [\p{Ll}'’]+){2,}$/u.test(line) && !noPlace.test(line) && !chrome.test(line);
-  const place = found && !/[.!?]$/.test(dateLine) && below.find(isPlace);
-  const venue = labelledPlace(lines) || place || '';
-
   const named = namedZone(`${timed ?? ''} ${rest}`) || zoneIn(labelledZone(lines));
   const departure = named || !timed ? '' : zoneOfDeparture(lines, timed === rest ? at : lines.indexOf(timed));
   // A journey ends on another clock than it begins.

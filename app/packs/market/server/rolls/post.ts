@@ -108,66 +108,80 @@ function townLine(lines: readonly string[], state: string, zip: string): ReturnT
   return tail && stateCode(tail.state) ? tail : undefined;
 }
 
+type Parts = Record<'careOf' | 'city' | 'state' | 'zip' | 'zip4', string> & { lines: string[] };
+
+const withoutComma = (text: string): string => text.replace(/[\s,]+$/, '');
+const endsIn = (line: string, town: string): boolean => line.toUpperCase().endsWith(` ${town.toUpperCase()}`);
+
+/** Some write the state out, and some behind the town, also with the zip. */
+function townApart(parts: Parts): Parts {
+  const tail = _mlrTail(parts.city);
+  const { head = parts.city, state: behindTown = '' } = tail ?? {};
+  const written = parts.state || behindTown;
+  const state = stateCode(written) ?? written;
+  const post = tail && !/\d{5}/.test(parts.zip) ? { zip: tail.zip, zip4: tail.zip4 } : {};
+  const city = tail ? withoutComma(head) : head;
+  const [, town = '', behind = ''] = /^(.+?)[\s,]+([A-Z]{2})$/i.exec(city) ?? [];
+  const isState = behind.toUpperCase() === state || (!state && behind === behind.toUpperCase() && stateCode(behind));
+  return { ...parts, ...post, ...(town && isState ? { city: town, state: behind.toUpperCase() } : { city, state }) };
+}
+
+/** Where the fields lack the state or the zip, they may stand in the last line; null where that leaves the town unknown. */
+function lastLineApart(parts: Parts): Parts | null {
+  const { lines, city, state, zip, zip4 } = parts;
+  const tail = lines.length && (!state || !/\d{5}/.test(zip)) ? (_mlrTail(lines.at(-1)!) ?? townLine(lines, state, zip)) : undefined;
+  if (!tail) return parts;
+  const [head, post] = [withoutComma(tail.head), { state: tail.state, zip: tail.zip, zip4: zip4 || tail.zip4 }];
+  if (lines.length > 1) return { ...parts, ...post, city: city || head, lines: lines.slice(0, -1) };
+  // Commas tell the town from its street, where nothing else does.
+  const town = city || (/^[^,]+,(?: *(?:#|APT|UNIT|STE)[^,]*,)? *([^,\d]+)$/i.exec(head)?.[1] ?? '');
+  return town && endsIn(head, town) ? { ...parts, ...post, city: town, lines: [withoutComma(head.slice(0, -town.length))] } : null;
+}
+
+/** The street's line without the whole address, which may stand there as well. */
+function streetAlone({ lines, city, zip }: Parts): string[] {
+  const again = lines.length === 1 && city ? _mlrTail(lines[0]!) : undefined;
+  return again && zip.startsWith(again.zip) && endsIn(again.head, city) ? [withoutComma(again.head.slice(0, -city.length))] : lines;
+}
+
+/** "UNIT 4" over the street belongs behind it. */
+function unitBehind(lines: string[]): string[] {
+  const [first = '', second = '', ...rest] = lines;
+  return /^(?:#|APT|UNIT|STE|SUITE)\b[^A-Z]*\w{1,5}$/i.test(first) && _mlrDeliverable(second) ? [second, ...rest, first] : lines;
+}
+
 /** An owner's post as a carrier takes it, or why it is none; nothing is guessed. */
 export function _mlrAddress(row: Attributes, plan: MailPlan): Post | NoPost {
   const read = (field: string): string => (field ? oneLine(row[field]) : '');
-  let lines = plan.lines.map(read).filter((line) => line && !/^(?:USA|UNITED STATES)$/i.test(line));
-  let [city, state, zip, zip4, careOf] = [
-    read(plan.city),
-    read(plan.state).toUpperCase(),
-    zipText(row[plan.zip]),
-    read(plan.zip4),
-    read(plan.careOf),
-  ];
-  // Some write the state out, and some behind the town, also with the zip.
-  const inTown = _mlrTail(city);
-  if (inTown) {
-    city = inTown.head.replace(/,$/, '');
-    state ||= inTown.state;
-    if (!/\d{5}/.test(zip)) [zip, zip4] = [inTown.zip, inTown.zip4];
-  }
-  state = stateCode(state) ?? state;
-  const [, town = '', behind = ''] = /^(.+?)[\s,]+([A-Z]{2})$/i.exec(city) ?? [];
-  if (town && (behind.toUpperCase() === state || (!state && behind === behind.toUpperCase() && stateCode(behind))))
-    [city, state] = [town, behind.toUpperCase()];
   const country = read(plan.country).toUpperCase();
   if (country && !['US', 'USA', 'UNITED STATES'].includes(country)) return { ok: false, why: 'abroad' };
+  const parts = lastLineApart(
+    townApart({
+      lines: plan.lines.map(read).filter((line) => line && !/^(?:USA|UNITED STATES)$/i.test(line)),
+      city: read(plan.city),
+      state: read(plan.state).toUpperCase(),
+      zip: zipText(row[plan.zip]),
+      zip4: read(plan.zip4),
+      careOf: read(plan.careOf),
+    }),
+  );
+  if (!parts) return incomplete;
 
-  const tail = lines.length && (!state || !/\d{5}/.test(zip)) ? (_mlrTail(lines.at(-1)!) ?? townLine(lines, state, zip)) : undefined;
-  if (tail) {
-    [state, zip, zip4] = [tail.state, tail.zip, zip4 || tail.zip4];
-    if (lines.length > 1) {
-      city ||= tail.head.replace(/,$/, '');
-      lines = lines.slice(0, -1);
-    } else {
-      const head = tail.head.replace(/,$/, '');
-      // Commas tell the town from its street, where nothing else does.
-      if (!city) city = /^[^,]+,(?: *(?:#|APT|UNIT|STE)[^,]*,)? *([^,\d]+)$/i.exec(head)?.[1] ?? '';
-      if (!city || !head.toUpperCase().endsWith(` ${city.toUpperCase()}`)) return incomplete;
-      lines = [head.slice(0, -city.length).trim().replace(/,$/, '')];
-    }
-  }
-  // The whole address may stand in the street's line as well.
-  const again = lines.length === 1 && city ? _mlrTail(lines[0]!) : undefined;
-  if (again && zip.startsWith(again.zip) && again.head.toUpperCase().endsWith(` ${city.toUpperCase()}`))
-    lines = [again.head.slice(0, -city.length).replace(/[\s,]+$/, '')];
-  const [, five, four] = /^(\d{5})(?:-?(\d{4})(?!\d))?/.exec(zip.replaceAll(' ', '')) ?? [];
-  if (!Number(five) || !/^[A-Z]{2}$/.test(state)) return incomplete;
+  const { city, state, zip, zip4 } = parts;
+  const [, five = '', four] = /^(\d{5})(?:-?(\d{4})(?!\d))?/.exec(zip.replaceAll(' ', '')) ?? [];
   const more = four ?? zip4.replace(/\D/g, '').slice(0, 4);
-  // "UNIT 4" over the street belongs behind it.
-  if (lines.length > 1 && /^(?:#|APT|UNIT|STE|SUITE)\b[^A-Z]*\w{1,5}$/i.test(lines[0]!) && _mlrDeliverable(lines[1]!))
-    lines.push(lines.shift()!);
-  if (!careOf && lines.length > 1 && !_mlrDeliverable(lines[0]!)) careOf = lines.shift()!;
-  const [line1, ...rest] = lines;
-  if (!line1 || !_mlrDeliverable(line1) || !city) return incomplete;
+  const lines = unitBehind(streetAlone(parts));
+  const isNamed = !parts.careOf && lines.length > 1 && !_mlrDeliverable(lines[0]!);
+  const [line1 = '', ...rest] = isNamed ? lines.slice(1) : lines;
+  if (!Number(five) || !/^[A-Z]{2}$/.test(state) || !_mlrDeliverable(line1) || !city) return incomplete;
   return {
     ok: true,
-    careOf: careOf.replace(/^(?:C\/?O|ATTN)\b:?\s*|^%\s*/i, ''),
+    careOf: (isNamed ? lines[0]! : parts.careOf).replace(/^(?:C\/?O|ATTN)\b:?\s*|^%\s*/i, ''),
     line1,
     line2: rest.join(' '),
     city,
     state,
-    zip: five!,
+    zip: five,
     zip4: more.length === 4 && Number(more) ? more : '',
   };
 }

@@ -6,7 +6,7 @@ import { anyRecords, heirs } from '#book/records/server/door.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosedUnheard } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import type { FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
+import type { Clock, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf } from '../accounts.ts';
 import { teammates } from '../door.ts';
 import { isInstallId, type RecSyncView } from '../view.ts';
@@ -128,6 +128,42 @@ function isPartOfDeleted(app: App, { type, rid, f }: FieldsChange): boolean {
   return isDeleted && !('createdAt' in f);
 }
 
+/** A record that was deleted here comes back only with what was written since; else its sender is told of the deletion. */
+function staysDeleted(app: App, { type, rid, ft, aud }: FieldsChange, clock: Clock, sender: string): boolean {
+  const { deletedAt = 0, erased, under } = clock;
+  const heir = app.use(heirs)(rid);
+  // A merge holds for whoever wrote in it meanwhile, but not where its keeper shares it again.
+  const isMerged = heir !== rid && app.store.get(type as TableName, heir) !== null;
+  const isLater = (time = 0): boolean => time > deletedAt;
+  if (!erased && (isMerged ? isLater(ft['createdAt']) : Object.values(ft).some(isLater))) return false;
+  // Whoever sent it here alone, or has it of others than those who were told, may not have heard that it was deleted since.
+  if (aud !== 'org' || under) _rsQueue(app, { k: 'del', type, rid, t: deletedAt, aud: [sender], erased, ...(isMerged && { into: heir }) });
+  return true;
+}
+
+/** When the fields of a record here were written. */
+function timesHere(record: AnyRecord | null, clock: Clock | null): Record<string, number> {
+  return record && !clock ? Object.fromEntries(Object.keys(record).map((field) => [field, timeOf(record)])) : (clock?.f ?? {});
+}
+
+/** The fields of a change that hold against what stands here. */
+function winning(
+  record: AnyRecord | null,
+  held: Record<string, number>,
+  { type, f, ft }: FieldsChange,
+  sender: string,
+  view: RecSyncView,
+): string[] {
+  const closer = closerOf(type, record, f);
+  return Object.keys(ft).filter((field) => {
+    if (!isTaken(view, sender, field)) return false;
+    // What the hub sets holds as it does there.
+    if (closer && ofStage.has(field) && !view.hubFields.includes('stage')) return closer === 'there';
+    const [now = 0, then = -1] = [ft[field], record ? held[field] : -1];
+    return now > then || (now === then && wins(f[field], record?.[field]));
+  });
+}
+
 async function applyFields(app: App, given: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
   // Nor does its type come back, which the user may have deleted with it.
   if (isPartOfDeleted(app, given)) return false;
@@ -141,33 +177,18 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   // Of a mail that was emptied at somebody's wish, colleagues may still have every word.
   if (record?.teamSyncOff || record?.['erased'] === true) return false;
   const clock = _rsClockGet(app, type, rid);
-  const isBack = !record && clock?.deletedAt;
-  const heir = isBack ? app.use(heirs)(rid) : rid;
-  // A merge holds for whoever wrote in it meanwhile, but not where its keeper shares it again.
-  const isMerged = heir !== rid && app.store.get(type, heir) !== null;
-  const isLater = (time = 0): boolean => time > (clock?.deletedAt ?? 0);
-  if (isBack && (clock.erased || !(isMerged ? isLater(ft['createdAt']) : Object.values(ft).some(isLater)))) {
-    // Whoever sent it here alone, or has it of others than those who were told, may not have heard that it was deleted since.
-    const into = isMerged && { into: heir };
-    if (incoming.aud !== 'org' || clock.under)
-      _rsQueue(app, { k: 'del', type, rid, t: clock.deletedAt!, aud: [sender], erased: clock.erased, ...into });
-    return false;
-  }
-  const held = record && !clock ? Object.fromEntries(Object.keys(record).map((field) => [field, timeOf(record)])) : (clock?.f ?? {});
-  const closer = closerOf(type, record, f);
-  const taken = Object.keys(ft).filter((field) => {
-    if (!isTaken(view, sender, field)) return false;
-    // What the hub sets holds as it does there.
-    if (closer && ofStage.has(field) && !view.hubFields.includes('stage')) return closer === 'there';
-    const [now = 0, then = -1] = [ft[field], record ? held[field] : -1];
-    return now > then || (now === then && wins(f[field], record?.[field]));
-  });
+  const isBack = !record && Boolean(clock?.deletedAt);
+  if (isBack && staysDeleted(app, incoming, clock!, sender)) return false;
+
+  const held = timesHere(record, clock);
+  const taken = winning(record, held, incoming, sender, view);
   const isOwn = own === true && rf === view.installId;
   const isHandedOver = isOwn && Boolean(record?.syncedFromInstall);
   const isGivenAway = isSendersToo(record, incoming, sender, view);
+  const isWhole = 'createdAt' in f;
   if (!(record ? taken.length : Object.keys(f).length) && !isHandedOver && !isGivenAway) {
     // Its keeper may have shared it with fewer or more people since, and nothing else: what is done here goes on to those alone.
-    if (clock && record?.syncedFromInstall === sender && 'createdAt' in f) _rsClockPut(app, type, rid, { ...clock, aud: incoming.aud });
+    if (clock && record?.syncedFromInstall === sender && isWhole) _rsClockPut(app, type, rid, { ...clock, aud: incoming.aud });
     return false;
   }
   const [fields, times] = [valuesOf(app, f, taken), Object.fromEntries(taken.map((field) => [field, ft[field]!]))];
@@ -179,11 +200,11 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   const write = { ...made, ...fields, id: rid, ...owner };
   const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true, times }))) as AnyRecord;
   // Whole, it tells for whom it is.
-  const aud = 'createdAt' in f ? incoming.aud : clock?.aud;
+  const aud = isWhole ? incoming.aud : clock?.aud;
   const seen = clock?.seen && Object.fromEntries(Object.entries(clock.seen).filter(([field]) => !taken.includes(field)));
   _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times }, seen, ...(stored.syncedFromInstall && { aud }) });
-  tellOthers(app, incoming, { record, stored, fields, times, isHandedOver, isBack: Boolean(isBack) }, sender, view);
-  const other = isBack && clock.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;
+  tellOthers(app, incoming, { record, stored, fields, times, isHandedOver, isBack }, sender, view);
+  const other = isBack && clock?.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;
   if (other) await giveUp(app, type, other, { t: app.now(), sender, view, into: rid, wasChanged: true, isForAll: false });
   return true;
 }
