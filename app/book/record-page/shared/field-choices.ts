@@ -11,9 +11,9 @@ const choices: { readonly [typeAndField: string]: readonly string[] } = {
   'opportunity:businessType': Object.values(businessTypes),
 };
 
-/** The values to choose from where a field has such; what a record holds beside them stays a choice. */
-export function choicesOf(type: string, key: string, now = ''): readonly string[] | undefined {
-  const known = Object.hasOwn(choices, `${type}:${key}`) ? choices[`${type}:${key}`] : undefined;
+/** The values to choose from where a field has such, or was given some when it was added; what a record holds beside them stays a choice. */
+export function choicesOf(type: string, key: string, now = '', added?: readonly string[]): readonly string[] | undefined {
+  const known = Object.hasOwn(choices, `${type}:${key}`) ? choices[`${type}:${key}`] : added;
   if (!known) return undefined;
   return [...new Set(['', ...(known.includes(now) ? [] : [now]), ...known])];
 }

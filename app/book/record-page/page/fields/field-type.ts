@@ -16,9 +16,9 @@ const byKey: readonly (readonly [RegExp, DrawnAs])[] = [
   [/^(status|stage|priority|grade)$|(Status|Stage|Grade)$/, 'pill'],
 ];
 
-/** What the type's definition says of a field, else what its key and value tell. */
+/** What was said of a field when it was added, else what its key and value tell. */
 export function _edtFieldType(key: string, value: unknown, recordType: string = on._entityDetailState?.type ?? ''): string {
-  const said = on._edtDef(recordType)?.fieldTypes?.[key];
+  const said = on._fmKindOf(recordType, key);
   if (said) return said;
   const text = String(value ?? '').trim();
   const found = byValue.find(([pattern]) => pattern.test(text)) ?? byKey.find(([pattern]) => pattern.test(key));

@@ -14,7 +14,7 @@ function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
   const label = fieldLabel(type, field);
   const own = { class: 'inline-edit', 'aria-label': label };
   const isYesNo = typeof on._entityDetailState?.record[field] === 'boolean';
-  const choices = isYesNo ? ['true', 'false'] : choicesOf(type, field, value);
+  const choices = isYesNo ? ['true', 'false'] : choicesOf(type, field, value, on._fmChoicesOf(type, field));
   if (choices)
     return html`<select${attributes(own)}>${choices.map((one) => html`<option${attributes({ value: one, selected: one === value })}>${isYesNo ? yesNo[one] : one || 'None'}</option>`)}</select>`;
   if (_edtIsMulti(field, value)) return html`<textarea${attributes({ ...own, rows: 5 })}>${value}</textarea>`;

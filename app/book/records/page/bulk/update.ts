@@ -18,7 +18,8 @@ import { _etWhichFailed, failureOf } from './failures.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { loadList } from '../lists/list.ts';
-import { _edtDef, wordFor } from '../types.ts';
+import { _fmKindOf } from '../fields/declared.ts';
+import { wordFor } from '../types.ts';
 
 interface BulkState {
   type: string;
@@ -128,7 +129,7 @@ export function _bulkPreview(): void {
   const { type, ids, items } = _bulkState;
   offerChoices(type, chosen().field, chosen().mode);
   const { field: key, mode, value } = chosen();
-  const declared = _edtDef(type)?.fieldTypes?.[key];
+  const declared = _fmKindOf(type, key);
   const write = cellWriter(key, kindOf(key, items, declared), undefined, declared);
   const one = (row: AnyRecord): Html => {
     const now = cellText(_etRowVal(row, key)) ? write(row) : '∅';

@@ -11,6 +11,7 @@ import { rawText } from '../cells/cell.ts';
 import { emptyMark } from '../cells/marks.ts';
 import { _entityRenderOpts, _entityRows, idOf } from '../grid/state.ts';
 import { viewOf } from '../grid/views.ts';
+import { _fmChoicesOf } from '../fields/declared.ts';
 import { _edtDef } from '../types.ts';
 import { contactStatuses } from './contact-status.ts';
 import { _updateLocalRecord, showLocally } from './local-record.ts';
@@ -29,7 +30,7 @@ export let _activeCellEdit: CellEdit | null = null;
 /** The words that a field chooses from. */
 export function choicesOf({ type, field }: Pick<CellEdit, 'type' | 'field'>): readonly string[] | undefined {
   if (type === 'contact' && field === 'status') return contactStatuses;
-  return type === 'opportunity' && field === 'stage' ? OPP_STAGES : undefined;
+  return type === 'opportunity' && field === 'stage' ? OPP_STAGES : _fmChoicesOf(type, field);
 }
 
 /** A word that the list doesn't know stays a choice, so that looking at it changes nothing. */

@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { wrap } from '#core/page/handlers.ts';
-import { CUSTOM_LISTS, type ListKey } from '../../shared/column-registry.ts';
+import { CUSTOM_LISTS, type ColumnRegistry, type ListKey } from '../../shared/column-registry.ts';
 import { customColumns, saveCustomColumns } from '../../shared/column-routes.ts';
 
 export type FieldType = keyof typeof CUSTOM_LISTS;
@@ -11,6 +11,8 @@ type ByType = { [Type in FieldType]?: string[] } & { [type: string]: string[] | 
 export const _fmFields: ByType = {};
 /** Those that were removed again and can be restored. */
 export const _fmDeleted: ByType = {};
+/** What is known of single fields beyond their names, by the type, a colon and the field. */
+export let fieldDefinitions: ColumnRegistry['fieldDefs'] = {};
 /** The fields that no contact's card shows, whichever type they were removed from, but for those that contacts still have. */
 export const _hiddenMetaFields: Set<string> = new Set();
 /** The fields that users added to contacts; undefined until they are known. */
@@ -81,6 +83,7 @@ function take(lists: { [Key in ListKey]?: string[] }): void {
 export async function readRegistered(): Promise<string> {
   const answer = await ask(customColumns, {});
   if (!answer.ok) return answer.error;
+  fieldDefinitions = answer.fieldDefs ?? {};
   const own = hasUnsaved() ? withNews(answer) : undefined;
   take(answer);
   asRead = listsNow();

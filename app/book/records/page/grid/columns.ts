@@ -11,7 +11,7 @@ import { cellWriter, rawText } from '../cells/cell.ts';
 import { isFigure, kindOf, type ColumnKind } from '../cells/column-kind.ts';
 import { nameCell, nameField } from '../cells/name-cell.ts';
 import { filterControls } from '../filters/filter-row.ts';
-import { _edtDef } from '../types.ts';
+import { _fmKindOf } from '../fields/declared.ts';
 import { _entityFullRows, _entitySort, type GridOptions } from './state.ts';
 import { storedWidths } from './widths.ts';
 
@@ -93,14 +93,14 @@ export function gridColumns(
   const { type, enableColFilters = false, colFilters = {}, formatters, editable: opened = [] } = options;
   const visible = stored.filter((column) => column.visible);
   const widths = storedWidths(type);
-  const declared = _edtDef(type)?.fieldTypes ?? {};
   const sort = _entitySort[type];
   const named = nameField(visible.map(({ key }) => key));
   // Not by the rows that the filters leave: the headings would change under what is being typed there.
   const all = _entityFullRows[type] ?? options.rows ?? [];
   return visible.map((column) => {
     const { key, label } = column;
-    const kind = kindOf(key, all, declared[key]);
+    const declared = _fmKindOf(type, key);
+    const kind = kindOf(key, all, declared);
     const isName = key === named && !formatters?.[key];
     const sorted = sort?.field === key ? (sort.dir === 'desc' ? 'down' : 'up') : undefined;
     const share = sorted && (kind === 'currency' || kind === 'number') ? shareOf(key, rows) : undefined;
@@ -121,7 +121,7 @@ export function gridColumns(
       after: headControls(type, key, enableColFilters),
       ...(enableColFilters && { filter: filterControls(type, key, label, kind) }),
       ...(share && { share }),
-      write: isName ? nameCell(type, key) : cellWriter(key, kind, formatters, declared[key]),
+      write: isName ? nameCell(type, key) : cellWriter(key, kind, formatters, declared),
       ...(editable && { cell: (row) => (holdsMore(_rowVal(row, key)) ? {} : { 'data-field': key, 'data-raw': rawText(row, key) }) }),
     };
   });

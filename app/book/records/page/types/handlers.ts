@@ -1,3 +1,4 @@
+export { _fmChoicesOf, _fmKindOf } from '../fields/declared.ts';
 export { _fmUnhide, renderHiddenFieldsList } from '../fields/hidden-fields.ts';
 export {
   _fmDeleted,
