@@ -300,6 +300,21 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
       ],
     },
   ],
+  [
+    'somebody’s address, with their number below it',
+    'Joe Baker\n12 Main St, Bath, ME 04530\n(207) 555-0142',
+    { contacts: [{ name: 'Joe Baker', phone: '(207) 555-0142' }] },
+  ],
+  [
+    'firms whose websites are pages on Facebook',
+    'Company\tWebsite\nHarlow Bakery\thttps://www.facebook.com/harlowbakery\nOrme Salon\thttps://www.facebook.com/ormesalon',
+    {
+      companies: [
+        { name: 'Harlow Bakery', domain: 'facebook.com/harlowbakery' },
+        { name: 'Orme Salon', domain: 'facebook.com/ormesalon' },
+      ],
+    },
+  ],
   ['a column of names', 'Company\nOrme, Inc.\nTolland Ice', { companies: [{ name: 'Orme, Inc.' }, { name: 'Tolland Ice' }], contacts: [] }],
   [
     'a day before its month',

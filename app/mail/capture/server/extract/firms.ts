@@ -1,6 +1,7 @@
 /** Companies that a text names, and what it tells of them. */
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { nameOfSite } from '#book/records/shared/website.ts';
 import type { CapturedCompany, CapturedContact } from '../../shared/capture.ts';
 import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
 import { anyPhoneIn } from '../../shared/person-in-text.ts';
@@ -16,7 +17,7 @@ export function employerOf({ company = '', email }: CapturedContact): CapturedCo
 export function companiesOf(named: readonly CapturedCompany[]): CapturedCompany[] {
   const found = new Map<string, Required<Pick<CapturedCompany, 'name' | 'domain'>>>();
   for (const { name, domain = '' } of named) {
-    const called = _coNameCanon(name || _domainBrand(domain).brand).replaceAll(' ', '');
+    const called = _coNameCanon(name || nameOfSite(domain)).replaceAll(' ', '');
     const keys = [domain && `at ${domain}`, called && `called ${called}`].filter(Boolean);
     const known = keys.map((key) => found.get(key)).find(Boolean) ?? { name: '', domain: '' };
     Object.assign(known, { name: known.name || name, domain: known.domain || domain });
@@ -31,7 +32,7 @@ export function companiesOf(named: readonly CapturedCompany[]): CapturedCompany[
     site.name = meant[0]!.name;
     all.splice(all.indexOf(meant[0]!), 1);
   }
-  return all.map(({ name, domain }) => ({ name: name || _domainBrand(domain).brand, ...(domain && { domain }) }));
+  return all.map(({ name, domain }) => ({ name: name || nameOfSite(domain), ...(domain && { domain }) }));
 }
 
 const networks = /(?:^|\.)(?:linkedin|facebook|instagram|twitter|x|youtube|google|wikipedia|github)\.\w+$/;

@@ -191,13 +191,19 @@ export function listedOn(line: string): { name: string; domain: string } | undef
 /** No people: "Head Office 503-555-0142". */
 const desk = /\b(?:office|service|support|sales|line|desk|free|help|phone|tel|number|centre|center|hours|us|reception|emergency)\b/i;
 
-/** The people of a list such as "Ann Lee - 503-555-0142", whose numbers may also stand below their names. */
+/** The people of a list such as "Ann Lee - 503-555-0142", whose numbers may also stand below their names and addresses. */
 export function calledBy(lines: readonly string[]): CapturedContact[] {
-  return lines.flatMap((line, at) => {
+  let above = '';
+  return lines.flatMap((line) => {
     const phone = anyPhoneIn(line);
-    const [beside = '', after = ''] = phone ? line.split(phone) : [];
-    const above = /^\W*(?:\p{L}{1,6}\W*)?$/u.test(beside) ? (lines[at - 1] ?? '') : beside;
-    const name = bareName(above.replace(/[\s:,;|–—-]+(?:(?:m|c|t|p|tel|cell|mobile?|phone)[\s.:]*)?$/i, ''));
+    if (!phone) {
+      if (isPerson(bareName(line))) above = line;
+      return [];
+    }
+    const [beside = '', after = ''] = line.split(phone);
+    const called = /^\W*(?:\p{L}{1,6}\W*)?$/u.test(beside) ? above : beside;
+    above = '';
+    const name = bareName(called.replace(/[\s:,;|–—-]+(?:(?:m|c|t|p|tel|cell|mobile?|phone)[\s.:]*)?$/i, ''));
     return isPerson(name) && !desk.test(name) && !after.trim() ? [{ name, phone }] : [];
   });
 }

@@ -1,9 +1,9 @@
 /** Tables copied from a sheet, a page or an AI's answer. */
 import { _parseCsvBuffer } from '#core/server/csv.ts';
-import { domOf } from '#core/shared/domain.ts';
 import { _listShape, type ListShape } from '#book/imports/shared/list-shape.ts';
 import { peopleRows } from '#book/imports/shared/people-rows.ts';
 import type { Captured, CapturedContact } from '../../shared/capture.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
 import { withoutEnds } from '../../shared/selection.ts';
 import { workDomain } from './people.ts';
 import { companiesOf } from './firms.ts';
@@ -49,7 +49,7 @@ export function fromTable(text: string): Captured | null {
   const contacts = shape.people ? rows.map(personOf) : [];
   const named = rows.map(({ company = '', companyUrl = '', email = '' }) => ({
     name: company,
-    domain: domOf(companyUrl) || workDomain(email),
+    domain: websiteOf({ url: companyUrl }) || workDomain(email),
   }));
   return { companies: companiesOf(named), contacts, notes: [], events: [] };
 }
