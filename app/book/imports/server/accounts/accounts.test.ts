@@ -139,6 +139,23 @@ test('a sheet among the documents is read from its heading on, and brings accoun
   expect(await app.api(accountsPreview, { id })).toMatchObject({ ok: false, error: 'The file of this document is gone.' });
 });
 
+test('a firm with a close name and a website of its own is another one', async () => {
+  const app = await startApp();
+  mkdirSync(join(app.dataDir, 'documents'));
+  const absPath = join(app.dataDir, 'documents', 'list.csv');
+  writeFileSync(
+    absPath,
+    'Company,Website\nHarlow Foods,harlowfoods.example\nTolland Group,tolland-group.example\nMarshall Marine,marshall.test\n',
+  );
+  await app.store.put(tableName('document'), { id: 'doc-1', absPath });
+  for (const name of ['Harlow', 'Tolland', 'Marshall'])
+    await app.store.put('company', { id: name, companyName: name, companyUrl: `${name.toLowerCase()}.example` });
+  const { rows } = (await app.api(accountsPreview, { id: 'doc-1' })) as AccountsPreview;
+  expect(rows.map(({ status }) => status)).toEqual(['new', 'near', 'near']);
+  await app.api(accountsImport, { id: 'doc-1', mapping: { Company: 'companyName', Website: 'companyUrl' }, createNew: true });
+  expect(app.store.count('company')).toBe(4);
+});
+
 test('of two columns with one heading the first counts, and the second where the first is empty', async () => {
   const app = await startApp();
   mkdirSync(join(app.dataDir, 'documents'));

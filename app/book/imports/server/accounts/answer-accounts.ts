@@ -3,13 +3,14 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
+import { domainName } from '#core/shared/domain.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { type Account, accountWith, companies, type CompanyIndex, partnerIndex, type PartnerIndex } from '#book/companies/server/door.ts';
 import { nameOf } from '#book/documents/shared/document.ts';
 import { columns, type FieldFormats, fieldFormats } from '#book/records/server/door.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { websiteOf } from '#book/records/shared/website.ts';
+import { ownDomain, websiteOf } from '#book/records/shared/website.ts';
 import { accountsImport, accountsPreview, type AccountsImport, type AccountsImported, type PreviewRow } from '../../shared/accounts.ts';
 import { _accKeysFor, personsPage } from '../../shared/column-names.ts';
 import { rowReader, saysNothing } from '../../shared/read-rows.ts';
@@ -17,7 +18,7 @@ import { type ImportItem, type Outcome, summaryOf } from '../../shared/import-lo
 import { importLog } from '../door.ts';
 import { _accountsSheetRead, type AccountsSheet } from './accounts-sheet.ts';
 import { makeRowCompanies } from './company-for-row.ts';
-import { nearHit } from './near-name.ts';
+import { isSameCore, nearHit } from './near-name.ts';
 
 type Read = AccountsSheet & { ok: true };
 type Fields = { [key: string]: string };
@@ -59,13 +60,21 @@ async function readRows({ use }: App, sheet: Read, mapping: Fields): Promise<{ r
 }
 
 /** The account that a row is: by its name, else by its website, a company before a partner; else the company with a close name. */
-function accountOf(index: CompanyIndex, partners: PartnerIndex, fields: Fields): { id: string; isNear: boolean } | null {
+function accountOf({ store }: App, index: CompanyIndex, partners: PartnerIndex, fields: Fields): { id: string; isNear: boolean } | null {
   const { companyName = '', companyUrl = '' } = fields;
   const company = (companyName && index.named(companyName)) || (companyUrl && index.at(companyUrl));
   const id = company || (partners.named(companyName) ?? partners.at(companyUrl));
   if (id) return { id, isNear: false };
   const near = nearHit(companyName, index.names());
-  return near ? { id: index.named(near)!, isNear: true } : null;
+  const nearId = near && index.named(near);
+  // "Harlow Foods" at harlowfoods.com is another firm than "Harlow" at harlow.com.
+  const isOther = near && !isSameCore(companyName, near) && hasOtherSite(store.get('company', nearId!), companyUrl);
+  return nearId && !isOther ? { id: nearId, isNear: true } : null;
+}
+
+function hasOtherSite(company: object | null, address: string): boolean {
+  const [ours, theirs] = [firstText(company ?? {}, 'companyUrl', 'url'), address].map((site) => domainName(ownDomain(site)));
+  return Boolean(ours && theirs && ours !== theirs);
 }
 
 /** What a row says that the account doesn't hold yet, or holds otherwise. Its name stays, and the sheet's own columns are those of companies. */
@@ -90,7 +99,7 @@ async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; map
     const key = _coNameCanon(name) || websiteOf(fields);
     // A line of notes among the accounts names none.
     if (!name && !key) continue;
-    const found = accountOf(index, partners, fields);
+    const found = accountOf(app, index, partners, fields);
     const account = accountWith(app.store, found?.id);
     const status = key && seen.has(key) ? 'duplicate' : !account ? 'new' : found?.isNear ? 'near' : 'known';
     seen.add(key);
@@ -117,7 +126,7 @@ async function importAccounts(app: App, sheet: Read, choices: AccountsImport): P
   const { rows, unread } = await readRows(app, sheet, mapping);
   let fieldsSet = 0;
   for (const fields of rows) {
-    const near = accountOf(index, partners, fields);
+    const near = accountOf(app, index, partners, fields);
     const id = near?.isNear ? near.id : (await coFor({ ...fields, company: fields['companyName'] ?? '' }))?.id;
     const account = accountWith(app.store, id);
     if (!account) continue;

@@ -18,6 +18,17 @@ function isNear(wanted: string, known: string): boolean {
   return lengthOf(short) >= 6 && (rest.length === 1 || (short === wanted && rest.length <= 3));
 }
 
+/** Whether two names differ by nothing but such words: "Harlow" and "Harlow Group". */
+export function isSameCore(name: string, other: string): boolean {
+  const [one, two] = [name, other].map((text) =>
+    _coNameCanon(text)
+      .split(' ')
+      .filter((word) => !_STOP_T.has(word))
+      .join(' '),
+  );
+  return one === two;
+}
+
 /** The one name on file that a sheet's name is close to; nothing when several are, for a guess would mix up two firms. */
 export function nearHit(name: string, known: Iterable<string>): string | null {
   const wanted = _coNameCanon(name);
