@@ -1,4 +1,5 @@
 // Names of accounts as people write them, and the accounts on file that they mean.
+import { _listShape, listRow } from '#book/imports/shared/list-shape.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
@@ -39,12 +40,28 @@ interface Table {
   /** By name. */
   sites: ReadonlyMap<string, string>;
 }
+/** A list with headings, of accounts or of people: each row is the account in its column of companies. */
+function headedTable([headers = [], ...below]: string[][]): Table | undefined {
+  const shape = _listShape({ headers, rows: below });
+  if (!shape?.map.includes('company')) return undefined;
+  const sites = new Map<string, string>();
+  const names = shape.rows.map((row) => {
+    const { company = '', companyUrl = '', email = '' } = listRow(shape.map, row);
+    if (company && isSite(companyUrl)) sites.set(company, companyUrl);
+    const firm = firmOf(email);
+    return company || companyUrl || (isSite(firm) ? firm : '');
+  });
+  return { names, sites };
+}
+
 /**
- * A table with a column of websites, as spreadsheets copy it: each row is one account, which its first cell of words names. In any
- * other text, tabs part names.
+ * As spreadsheets copy it. Without headings, a table with a column of websites has an account in each row, which its first cell of
+ * words names. In any other text, tabs part names.
  */
 function tableIn(text: string | readonly string[]): Table {
   const rows = (typeof text === 'string' ? text.split(/[\n\r]+/) : text).map((line) => line.split('\t').map((cell) => cell.trim()));
+  const headed = headedTable(rows);
+  if (headed) return headed;
   const isName = (cell: string): boolean => /\p{L}/u.test(cell) && !cell.includes('@') && !isSite(cell);
   const column = rows.find((cells) => cells.some(isSite) && cells.some(isName))?.findIndex(isSite);
   if (column === undefined) return { names: text, sites: new Map() };

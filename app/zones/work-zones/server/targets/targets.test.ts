@@ -58,6 +58,16 @@ test('each row of a pasted table is one account with its website', () => {
   expect(matchNames(rows.join('\r\n'), accounts)).toMatchObject(expected);
   // As a reader's list comes.
   expect(matchNames(rows.slice(1), accounts)).toMatchObject(expected);
+  // People met at a fair are no accounts, nor is a heading one.
+  const people = [
+    'Name\tFirma\tE-Mail',
+    'Mia Holm\tHartmann Kühlung GmbH\tmia@hartmann.example',
+    'Bo Lind\tHartmann Kühlung GmbH\tbo@hartmann.example',
+    'Jan Weiß\t\tjan@gmail.com',
+    'Ida Stone\t\tida@marsvik.example',
+  ];
+  expect(matchNames(people.join('\n'), accounts)).toMatchObject({ matched: [{ cid: 'a' }], unmatched: ['Hartmann Kühlung GmbH'] });
+  expect(matchNames('Account name\nOrlick\nHarlow', accounts)).toMatchObject({ unmatched: ['Orlick', 'Harlow'] });
 });
 
 test('targets are added from a pasted list, moved by the reader, and leave in a file that runs nothing', async () => {
