@@ -243,8 +243,9 @@ export function makeReadsParts(app: App): ReadsParts {
     enabled() {
       if (app.loadConfig().zoneReadsAuto === false) return { on: false, why: 'switched off' };
       if (!app.use(ai)._aiReady()) return { on: false, why: 'no AI provider is set up' };
-      const zones = app.store.findLite('work_zone', ['lens', 'url', 'unpublishedAt']);
-      const isLive = zones.some(({ lens, url, unpublishedAt }) => lens === 'manager' && url && !unpublishedAt);
+      const zones = app.store.findLite('work_zone', ['lens', 'url', 'unpublishedAt', 'demo']);
+      // The demonstration page has made-up reads.
+      const isLive = zones.some(({ lens, url, unpublishedAt, demo }) => lens === 'manager' && url && !unpublishedAt && !demo);
       return isLive ? { on: true, why: '' } : { on: false, why: 'no manager zone is live' };
     },
     changedSince: (after) =>

@@ -129,6 +129,8 @@ test('the demonstration page mails nobody, and leaves its address to a real page
   const refs = Object.keys(app.store.get('prospect_room', id)?.content?.viewers ?? {});
   expect(await app.api(sendInvites, { id, refs })).toMatchObject({ ok: false, error: expect.stringContaining('never mails anybody') });
   expect(await app.api(shareWorkZone, share)).toMatchObject({ ok: false, error: expect.stringContaining('Unpublish it first') });
+  // Nor is an AI paid to read the team's work for it.
+  expect(await app.api(readsStatus, {})).toMatchObject({ on: false, why: 'no manager zone is live' });
   await app.api(unpublishWorkZone, { id: (demo.ok && demo.id) || '' });
   const real = await app.api(shareWorkZone, share);
   expect(real).toMatchObject({ ok: true, accounts: 1 });
