@@ -11,6 +11,7 @@ import { namedBeside, type Act } from '#zones/hub/shared/acts.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import type { PublishOptions } from '#zones/hub/shared/operations.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { linkedText } from '#zones/reader-page/shared/markdown.ts';
 import { _zoneEmailFoot, capitals, mailButton, mailPage, muted, serviceLine } from '#zones/mails/shared/markup.ts';
 import '#packs/homes/shared/zone-payload.ts';
 import { Refusal, type Cloud } from '../cloud.ts';
@@ -51,20 +52,26 @@ export function pushKeys(cloud: Cloud): VapidKeys {
   return JSON.parse(keptSecret(cloud, 'push keys', () => JSON.stringify(generateVAPIDKeys()))) as VapidKeys;
 }
 
+const isAddress = (text: string): boolean => /^https?:\/\/\S+$/.test(text);
+
 function paragraph(text: string): string {
-  if (/^https?:\/\/\S+$/.test(text)) return `<p style="margin:20px 0">${mailButton('Open the page', text)}</p>`;
   const leave = text.startsWith(leaveWords) && text.slice(leaveWords.length);
   if (leave) return `<p style="font-size:12px"><a href="${xmlText(leave)}" style="${muted}">Unsubscribe</a></p>`;
   const lines = text
     .split('\n')
-    .map((line) => (/^[^a-z]*[A-Z]{3}[^a-z]*$/.test(line) ? `<b style="${capitals}">${xmlText(line)}</b>` : xmlText(line)));
+    .map((line) => (/^[^a-z]*[A-Z]{3}[^a-z]*$/.test(line) ? `<b style="${capitals}">${xmlText(line)}</b>` : linkedText(xmlText(line))));
   return `<p style="margin:12px 0">${lines.join('<br>')}</p>`;
 }
 
-/** The mail with its text laid out as well. */
+/** The mail with its text laid out as well. The last address that stands alone is the page's; others are its writers'. */
 function laidOut<Mail extends { subject: string; text: string }>(mail: Mail): Mail & { html: string } {
   const heading = `<h1 style="margin:0 0 12px;font-size:20px;line-height:1.3">${xmlText(mail.subject)}</h1>`;
-  return { ...mail, html: mailPage(heading + mail.text.split('\n\n').map(paragraph).join(''), 'notice') };
+  const paragraphs = mail.text.split('\n\n');
+  const page = paragraphs.findLastIndex(isAddress);
+  const laid = paragraphs.map((text, at) =>
+    at === page ? `<p style="margin:20px 0">${mailButton('Open the page', text)}</p>` : paragraph(text),
+  );
+  return { ...mail, html: mailPage(heading + laid.join(''), 'notice') };
 }
 
 /** A mail that a reader asked for; they are told when it could not go. */

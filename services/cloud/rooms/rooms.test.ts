@@ -227,6 +227,8 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
     { kind: 'about', name: 'Quill', blurb: 'We build cold rooms.' },
     { kind: 'schedule', calUrl: 'https://meet.example/ann' },
     { kind: 'updates', rows: [{ label: '2026-03-04 · ' }] },
+    { kind: 'section', title: 'The film', body: 'Watch it:\n\nhttps://film.example/1\n\nThen ask.' },
+    { kind: 'tasks', title: 'Plan', rows: [{ label: 'Sign', due: '2031-03-04' }] },
     { kind: 'qa', rows: [{ q: 'For later too?', a: 'Yes' }], showFrom: '2999-01-01' },
   ];
   const { id, ref, ask } = await publishTestZone(app, { blocks, qa: [{ q: 'For later too?', a: 'Yes' }] });
@@ -235,6 +237,9 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
   expect(lastMail(world).text).toContain('For all');
   expect(lastMail(world).text).toContain(String.raw`ABOUT US\nQuill\nWe build cold rooms.\n\nSCHEDULE\nhttps://meet.example/ann\n`);
   expect(lastMail(world).text).not.toMatch(/For (?:Elin|later)|UPDATES/);
+  expect(lastMail(world).text).toContain('- Sign · Mar 4, 2031');
+  expect(lastMail(world).text).toContain('>https://film.example/1</a>');
+  expect(lastMail(world).text.match(/Open the page/g)).toHaveLength(1);
   expect(await ask('roomPushKey')).toMatchObject({ enabled: true, key: expect.stringMatching(/^[\w-]{87}$/) });
   expect(await ask('roomPushSubscribe', { sub: { endpoint: 'https://127.0.0.1/push', keys: { p256dh: 'a', auth: 'b' } } })).toMatchObject({
     ok: false,

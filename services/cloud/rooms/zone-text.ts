@@ -1,6 +1,7 @@
 // A zone as plain text, for a mail.
 import type { HomeCard } from '#packs/homes/shared/home-card.ts';
 import '#packs/homes/shared/zone-payload.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { isShownTo, rowsShownTo, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { PublishedComponent, ShownBrief } from '#zones/hub/shared/component.ts';
 import type { RoomState } from '#zones/hub/shared/operations.ts';
@@ -9,11 +10,15 @@ import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { withoutMarks } from '#zones/reader-page/shared/markdown.ts';
 
 const joined = (parts: unknown[], between: string): string => parts.filter((part) => typeof part === 'string' && part).join(between);
-const begun = /^\d{4}-\d\d-\d\d ·\s*$/;
+/** An update begins with its day. */
+const begun = /^(\d{4}-\d\d-\d\d) ·\s*/;
 
-function rowLine({ label, item, headline, price, due, note, blurb, url }: BlockRow): string {
-  const line = joined([label, item, headline, price, due, note, blurb, url?.startsWith('http') && url], ' · ');
-  return line && !begun.test(line) ? `- ${line}` : '';
+const dayText = (text = ''): string => (/^\d{4}-\d\d-\d\d$/.test(text) ? nearDay(text) : text);
+
+function rowLine({ label = '', item, headline, price, due, note, blurb, url }: BlockRow): string {
+  const [start, day] = begun.exec(label) ?? [''];
+  const line = joined([label.slice(start.length), item, headline, price, dayText(due), note, blurb, url?.startsWith('http') && url], ' · ');
+  return line && `- ${joined([dayText(day), line], ' · ')}`;
 }
 
 function briefText({ summary, whatTheyDo = [], priorities = [], people = [] }: Partial<ShownBrief>): string {

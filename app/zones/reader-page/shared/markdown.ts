@@ -35,6 +35,10 @@ function bareLink(text: string): string {
   return webLink(address, address) + ending;
 }
 
+/** A text, escaped already, whose addresses can be followed. */
+export const linkedText = (text: string): string =>
+  text.replace(/(?<=^|[\s(])https?:\/\/(?:(?!&lt;|&quot;)\S)+/g, (found) => bareLink(found));
+
 /** The marks within one line. A line that goes on from another is not the start of a text, where an address becomes a link. */
 export function _mdInlineApp(text: string, goesOn: boolean = false): string {
   return text.replace(marks, (whole, ...found) => {
