@@ -617,6 +617,21 @@ test('where a record has no card for a lane, the next one takes its room', async
   expect(await spans()).toEqual(['1 / span 7', '8 / span 5']);
 });
 
+test('in a narrow page a lane that holds others has their cards under one another', async () => {
+  for (const type of ['brief', 'asked', 'log']) section(type);
+  await openBoard([at('brief', 1, 1, 5, 4), at('asked', 6, 1, 4, 4), at('hull', 10, 1, 3, 4), at('log', 1, 5, 6, 2)]);
+  const page = document.getElementById('viewEntityDetail')!;
+  const places = (width: number): number[] => {
+    page.style.width = `${width}px`;
+    return ['brief', 'asked', 'log', 'hull'].map((key) =>
+      Math.round(card(key).getBoundingClientRect().left - page.getBoundingClientRect().left),
+    );
+  };
+  const [brief, asked, log, hull] = places(1200);
+  expect([log, asked! > brief!, hull! > asked!]).toEqual([brief, true, true]);
+  expect(new Set(places(800)).size).toBe(2);
+});
+
 test('arranging ends with Escape, and with the record on which it began', async () => {
   await openBoard([at('hull', 1, 1, 6)]);
   on._edInlineEdit = false;

@@ -103,9 +103,10 @@ export async function reopenBuilder(): Promise<void> {
   const before = JSON.stringify([types, _drBrandKits]);
   const answer = await ask(reportSchema, {});
   if (answer.ok) types = answer.types;
-  const brand = typed('drBrand');
+  const [brand, hadChoice] = [typed('drBrand'), _drBrandKits.length > 0];
   await loadBrandKitsForDropdown();
-  if (!brand || _drBrandKits.some(({ id }) => id === brand)) setValue('drBrand', brand);
+  // Without a kit, none was no choice.
+  if (brand ? _drBrandKits.some(({ id }) => id === brand) : hadChoice) setValue('drBrand', brand);
   if (JSON.stringify([types, _drBrandKits]) !== before) {
     const left = { ..._collectDataReportConfig(), title: typed('drTitle') };
     drawTypes(left.entity);

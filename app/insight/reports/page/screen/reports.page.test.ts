@@ -110,6 +110,20 @@ test('what is shared right after a change has the rows that the change brings', 
   expect(line.textContent).toBe('');
 });
 
+test('the first brand kit dresses a report that could choose none before; none stays a choice afterwards', async () => {
+  const { openReports } = await import('./reports.ts');
+  const chosen = (): string => place.querySelector<HTMLSelectElement>('#drBrand')!.value;
+  const again = async (kits: object[]): Promise<string> => {
+    answers['/api/brand-kits'] = { ok: true, kits };
+    await openReports(place);
+    return chosen();
+  };
+  const quill = { id: 'k1', name: 'Quill', isDefault: true };
+  expect([await again([]), await again([quill])]).toEqual(['', 'k1']);
+  place.querySelector<HTMLSelectElement>('#drBrand')!.value = '';
+  expect(await again([quill])).toBe('');
+});
+
 test('twelve saved reports are offered, and one that is deleted is not loaded first', async () => {
   await on._rptTab('saved');
   const chips = [...place.querySelectorAll<HTMLElement>('#rbSaved .chip')];
