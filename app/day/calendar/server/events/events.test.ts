@@ -338,6 +338,9 @@ test('a meeting follows its organizer, who moves it and then calls it off', asyn
   await app.store.patch('activity', put?.id ?? '', { notes: 'Mine' });
   expect(await standing()).toEqual([['asked'], [['open', dayOf(first)]]]);
   await arrive('moved', calendar(second).replace('SEQUENCE:1', 'SEQUENCE:2'), 1);
+  // Whoever opens that mail at once finds the meeting moved, and puts no other beside it.
+  await app.api(foundInMail, { id: 'moved' });
+  expect(await standing()).toEqual([[], [['open', dayOf(second)]]]);
   await sweep();
   expect(await standing()).toEqual([['moved'], [['open', dayOf(second)]]]);
   await arrive('off', calendar(second, 'CANCEL').replace('SEQUENCE:1', 'SEQUENCE:2'), 2);

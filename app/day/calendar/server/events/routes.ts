@@ -162,10 +162,13 @@ export const eventRoutes: Answered[] = [
     const updated = logged.filter((one) => one.updated).length;
     return { ok: true, logged: logged.length - updated, updated };
   }),
-  answer(foundInMail, { id: z.string() }, ({ id }, app) => {
+  answer(foundInMail, { id: z.string() }, async ({ id }, app) => {
     const mail = app.store.get('email', id);
     if (!mail || directionOf(mail, 'email') === 'out') return { ok: true, meeting: null, events: [] };
     const { subject = '', html = '', body = '' } = mail;
+    // What it offers to put on the calendar may be a meeting that stands there at its old time.
+    const calendar = mail.attachments?.map(calendarText).find(Boolean);
+    if (calendar) await followInvitation(app, calendar, subject);
     const words = wordsOf(app, { body, html });
     const meeting = _meetingFromMail(mail, words, app.now()) ?? meetingInPerson(mail, app.now());
     if (meeting) return { ok: true, meeting: shownMeeting(meeting, mail, app.now()), events: [] };
