@@ -19,6 +19,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _transcriptForModel } from '#day/meetings/shared/transcript-readers.ts';
 import { readWhen } from '#day/calendar/shared/written-time.ts';
 import { headerKeyOf } from '#mail/mailbox/shared/reading/languages.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -111,25 +112,37 @@ const whenHead = /^[^\p{L}\n]*(?:when|wann|quand|cuándo|quando|wanneer)[ \t*]*(
 
 const topic = /^[ \t]*(?:topic|subject|thema|betreff|objet|asunto)[ \t]*:[ \t]*(\S.*)$/im;
 
+/** What stands above the first word of a transcript, such as its title and its day; undefined for any other text. */
+function aboveSpeech(text: string): string[] | undefined {
+  const { text: read, speakers } = _transcriptForModel(text);
+  const lines = read.split('\n');
+  const first = lines.findIndex((line) => speakers.some((name) => line.startsWith(`${name} (`)));
+  return first < 0 ? undefined : lines.slice(0, first);
+}
+/** "Price talk-20270104_100000-Meeting Transcript" is how programs name the file. */
+const ofFile = /-\d{8}_\d{6}\b.*$/;
+
 /** A pasted mail tells of a meeting where its subject or a day in it does; the day of its own header is none. */
 function _captureInvite(text: string): routes.CaptureSuggestion['meeting'] {
   const mail = _captureEmail(text);
-  const all = text.slice(0, 4000).split('\n');
+  const spoken = mail ? undefined : aboveSpeech(text);
+  const all = spoken ?? text.slice(0, 4000).split('\n');
   const lines = mail ? all.filter((line) => !headerKeyOf(line)) : all;
-  const isMeant = whenHead.test(lines.join('\n')) || ofMeetings.test(all.join('\n'));
+  const isMeant = spoken !== undefined || whenHead.test(lines.join('\n')) || ofMeetings.test(all.join('\n'));
   const when = isMeant ? lines.map(parseWhen).find(Boolean) : undefined;
   const sentAt = new Date(Date.parse(mail?.date ?? '') || Date.now());
   // Without its year a day counts where an hour stands beside it.
   const near = isMeant && !when ? lines.map((line) => readWhen(line, sentAt)?.startsAt.slice(0, 10)).find(Boolean) : '';
-  if (!when && !near && !ofMeetings.test(mail?.subject ?? '')) return undefined;
+  if (!spoken && !when && !near && !ofMeetings.test(mail?.subject ?? '')) return undefined;
   const day = near || localDay(new Date(when?.start ?? sentAt));
   return {
     subject:
       mail?.subject ||
-      topic.exec(text)?.[1] ||
+      topic.exec(all.join('\n'))?.[1] ||
       (lines
         .find((line) => line.trim())
-        ?.trim()
+        ?.replace(ofFile, '')
+        .trim()
         .slice(0, 120) ??
         ''),
     day,

@@ -1,6 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { features } from '#features.server.ts';
@@ -99,6 +100,18 @@ Meeting ID: 845 1234 5678`;
   const signed = 'Jan van den Berg\nInkoper\nKoelhuis De Vries B.V.\nM: +31 6 12345678\nj.vandenberg@devries.example';
   const { people, newCompany } = granted(await app.api(routes.suggestCapture, { text: signed }));
   expect([people[0]?.name, newCompany?.name]).toEqual(['Jan van den Berg', 'Koelhuis De Vries B.V.']);
+});
+
+test('a transcript is a meeting of its own day, and not of one that is spoken of', async () => {
+  const said = [
+    'Dana Castell   0:03\nGood morning.',
+    'Bob Vance   0:07\nOur next meeting is on January 14, 2027, 2 PM.',
+    'Dana Castell   0:12\nGood.',
+  ];
+  const head = 'Prices-20270104_100000-Meeting Transcript\nJanuary 4, 2027, 10:00AM\n\n';
+  const meetingIn = async (text: string): Promise<unknown> => granted(await app.api(routes.suggestCapture, { text })).meeting;
+  expect(await meetingIn(head + said.join('\n\n'))).toEqual({ subject: 'Prices', day: '2027-01-04' });
+  expect(await meetingIn(said.join('\n\n'))).toEqual({ subject: '', day: localDay(new Date()) });
 });
 
 test('a day in a text is that of a meeting only where one is meant', async () => {
