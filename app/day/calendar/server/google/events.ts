@@ -54,8 +54,11 @@ export const BLOCK_RE: RegExp = new RegExp(
     ^\W*(?:
       (?:
         focus|deep work|no meetings?|do not (?:book|schedule)|dnb|blocked?|busy|hold|private|personal|lunch|break|gym|
-        commut(?:e|ing)|travel|pick ?up|out of office|ooo|pto|vacation|holiday
-      )(?: (?:time|block|day|out))?
+        commut(?:e|ing)|travel|pick ?up|out of office|ooo|pto|vacation|holiday|tentative|away
+      )(?: (?:time|block|day|out))?|
+      beschäftigt|gebucht|abwesend|außer haus|mit vorbehalt|geblockt|blocker|fokuszeit|mittag(?:spause|essen)?|pause|urlaub|feiertag|privat|
+      (?:heure de )?déjeuner|occupée?|absente?|provisoire|congés?|vacances|ocupad[oa]|ausente|almuerzo|vacaciones|occupato|pranzo|ferie|
+      bezet|afwezig|vakantie|opptatt|optaget|upptagen|lunsj|frokost
     )\W*$
   `,
   'i',

@@ -60,7 +60,7 @@ const calendarOf = (events: string[]): string => ['BEGIN:VCALENDAR', zone, ...ev
 interface Started {
   app: TestApp;
   asked: Asked[];
-  answer: { said: Said; calendar: string; now: number };
+  answer: { said: Said; calendar: string | Buffer<ArrayBuffer>; now: number };
 }
 async function start(): Promise<Started> {
   const asked: Asked[] = [];
@@ -265,6 +265,18 @@ END:VCALENDAR`;
   expect(await app.runFor('after_meeting')).toMatchObject([recap]);
   await app.api(sweepMeetings, {});
   expect(await app.store.find('activity')).toMatchObject([{ companyId: 'harlow', attendees: [{ email: 'ann@harlow.example' }, {}] }]);
+});
+
+test('a calendar whose lines are folded within a letter keeps its names, and time that is kept free is no meeting in any language', async () => {
+  const { app, answer } = await start();
+  const titles = ['Kühlhalle', 'Beschäftigt', 'Mittagspause', 'Occupé', 'Pause der Linie 4'];
+  const text = calendarOf(titles.map((title, at) => event([`UID:${at}`, `SUMMARY:${title}`, `DTSTART:20260323T${10 + at}0000Z`])));
+  const [before = '', after = ''] = Buffer.from(text)
+    .toString('latin1')
+    .split(/(?<=K\xC3)/);
+  answer.calendar = Buffer.from(`${before}\r\n ${after}`, 'latin1');
+  const read = await readCalendarAll(app, { now: answer.now, feeds: ['https://calendar.example/me.ics'] });
+  expect(read.rows.map(({ subject }) => subject)).toEqual(['Kühlhalle', 'Pause der Linie 4']);
 });
 
 test('Outlook for Mac is asked only while it answers; a meeting that a feed has too comes once, one that was declined not at all', async () => {

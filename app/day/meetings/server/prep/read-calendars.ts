@@ -4,7 +4,17 @@ import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { systemPrograms, type SystemPrograms } from '#core/server/platform/system-programs.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { agendaOf, BLOCK_RE, googleCal, isPrivate, keyOf, meetingsOf, parseFeed, type Occurrence } from '#day/calendar/server/door.ts';
+import {
+  agendaOf,
+  BLOCK_RE,
+  googleCal,
+  isPrivate,
+  keyOf,
+  meetingsOf,
+  parseFeed,
+  textOfBytes,
+  type Occurrence,
+} from '#day/calendar/server/door.ts';
 import { calledOffName } from '#day/calendar/shared/called-off.ts';
 import type { CalendarRead, Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -158,7 +168,7 @@ async function textOfFeed(app: Pick<App, 'fetch'>, url: string): Promise<string>
     signal: AbortSignal.timeout(feedPatienceMs),
   });
   if (!answer.ok) throw new Error(`feed answered ${answer.status}`);
-  return (await bodyUpTo(answer, mostBytes)).toString();
+  return textOfBytes(await bodyUpTo(answer, mostBytes));
 }
 
 export type AllRead = CalendarRead & { unsupported?: boolean };
