@@ -104,9 +104,13 @@ test('a meeting’s time is looked up on the calendar and goes with it', async (
   field('actNewDue').value = day;
   field('actNewTime').value = '10:30';
   field('actNewDur').value = '';
-  answers['/api/calendar/busy'] = { ok: true, configured: false, events: [] };
+  answers['/api/calendar/busy'] = { ok: true, configured: false, events: [], errors: [] };
   await on._actCalConflictCheck();
   expect(line()).toBe('');
+  answers['/api/calendar/busy'] = { ok: true, configured: true, events: [], errors: ['Outlook: HTTP 503'] };
+  await on._actCalConflictCheck();
+  expect(line()).toContain('could not be read');
+  answers['/api/calendar/busy'] = { ok: true, configured: false, events: [], errors: [] };
   const booked = { id: 'a9', subject: 'Elin', status: 'open', meetingStart: iso(day, '10:15'), meetingEnd: iso(day, '10:45') };
   answers['GET /api/activities'] = { ok: true, activities: [booked] };
   await on._actCalConflictCheck();
@@ -115,6 +119,7 @@ test('a meeting’s time is looked up on the calendar and goes with it', async (
   answers['/api/calendar/busy'] = {
     ok: true,
     configured: true,
+    errors: [],
     events: [busy('10:00', '10:30'), busy('11:00', '12:00'), busy('00:00', '23:00', { allDay: true })],
   };
   await on._actCalConflictCheck();
@@ -122,6 +127,7 @@ test('a meeting’s time is looked up on the calendar and goes with it', async (
   answers['/api/calendar/busy'] = {
     ok: true,
     configured: true,
+    errors: [],
     events: [busy('10:00', '11:00'), busy('10:40', '10:50'), busy('10:55', '12:00')],
   };
   await on._actCalConflictCheck();

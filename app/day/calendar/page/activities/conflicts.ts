@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { html } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import { activityList, busyTimes, type BusyEvent } from '../../shared/activity-routes.ts';
@@ -45,13 +45,18 @@ export async function showConflicts(line: HTMLElement, day: string, slot: Slot |
   const nameOf = ({ summary, start }: BusyEvent): string => `${summary}|${Date.parse(start)}`;
   const clashes = [...new Map([...answer.events, ...own].filter(overlaps).map((event) => [nameOf(event), event])).values()];
   line.hidden = !answer.configured && !clashes.length;
+  const isFree = !clashes.length && !answer.errors.length;
+  line.className = `full time-check ${isFree ? 'free' : 'soon'}`;
+  line.innerHTML = (isFree ? html`✓ No conflicts on your calendar` : doubt(clashes)).text;
+}
+
+/** What speaks against a time; without a clash, a calendar that could not be read. */
+function doubt(clashes: readonly BusyEvent[]): Html {
+  if (!clashes.length) return html`Your calendar could not be read just now: it may hold a conflict`;
   const named = clashes
     .slice(0, 2)
     .map(({ summary, start, end }, at) => html`${at > 0 && ', '}<b>${summary}</b> (${clock(start)}–${clock(end)})`);
-  line.className = `full time-check ${clashes.length ? 'soon' : 'free'}`;
-  line.innerHTML = clashes.length
-    ? html`⚠ Conflicts with ${named}${clashes.length > 2 && ` +${clashes.length - 2} more`}`.text
-    : '✓ No conflicts on your calendar';
+  return html`⚠ Conflicts with ${named}${clashes.length > 2 && ` +${clashes.length - 2} more`}`;
 }
 
 export async function _actCalConflictCheck(): Promise<void> {

@@ -72,7 +72,7 @@ test('guests are typed or found, and the invitation is mailed with its calendar 
 });
 
 test('the window says when the time is taken already', async () => {
-  served.answers['/api/calendar/busy'] = { ok: true, configured: false, events: [] };
+  served.answers['/api/calendar/busy'] = { ok: true, configured: false, events: [], errors: [] };
   await on._zvInviteNew({ subject: 'Prices', guests: ['a@x.example'] });
   const [start, end] = ['10:00', '11:00'].map((time) => new Date(`2031-03-04T${time}`).toISOString());
   served.answers['GET /api/activities'] = { ok: true, activities: [{ id: 'a9', subject: 'Elin', meetingStart: start, meetingEnd: end }] };

@@ -623,6 +623,10 @@ test('the test of the feeds tells what comes next and which feed failed; a linke
     '✓ 4 events in the next 7 days — next: Fair (05-04) · Holiday (05-05) · Call (05-06 14:00) · ⚠ Outlook: 404',
   );
 
+  answers['/api/calendar/busy'] = { ok: true, configured: true, events: [], errors: ['Outlook: 404'] };
+  await on._calFeedTest();
+  expect(find('#calFeedStatus').textContent).toBe('✗ Outlook: 404');
+
   answers['/api/config'] = { gmailEmail: 'one@gmail.com', extraInboxes: [{ email: 'two@gmail.com' }] };
   await on._extraInboxOpen(place);
   find<HTMLInputElement>('#exInPass').value = 'secret';

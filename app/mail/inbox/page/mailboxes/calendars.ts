@@ -109,5 +109,8 @@ export async function _calFeedTest(): Promise<void> {
   const answer = await ask(busyTimes, { from: _zvTodayLocal(), to });
   if (!answer.ok) return say('calFeedStatus', `✗ ${answer.error || 'failed'}`, 'late');
   if (!answer.configured) return say('calFeedStatus', 'No feed URLs saved yet — paste one above and Save sync settings first.', 'soon');
+  const { events, errors = [] } = answer;
+  // Nothing came of any feed, so nothing is well.
+  if (!events.length && errors.length) return say('calFeedStatus', `✗ ${errors.join('; ')}`, 'late');
   say('calFeedStatus', feedReport(answer), 'ok');
 }
