@@ -14,7 +14,7 @@ export { answerIn, isOfOthers } from './events/invitations.ts';
 export { agendaOf } from '../shared/agenda.ts';
 export { parseFeed } from './ics/calendar.ts';
 export { textOfBytes } from './ics/lines.ts';
-export { meetingsFromIcs, meetingsOf, type Occurrence } from './ics/occurrences.ts';
+export { isDeclined, meetingsFromIcs, meetingsOf, type Occurrence } from './ics/occurrences.ts';
 
 /** Records that take place at a time of their own, such as events: the user's calendar shows them as one more. */
 export interface RecordCalendar {

@@ -45,6 +45,8 @@ export interface Meeting extends BaseRecord {
   recurring?: boolean;
   /** Marked so on its calendar: it gets on no account's timeline by itself, which colleagues read. */
   isPrivate?: boolean;
+  /** It leaves its time free on its calendar. */
+  isFree?: boolean;
 
   prepAt?: string;
   /** The record that it is about. */

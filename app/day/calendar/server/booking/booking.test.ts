@@ -152,12 +152,16 @@ test('no date of a weekly series in Outlook can be booked, wherever it was moved
     'EXDATE:20270315T090000Z',
   ];
   const moved = ['UID:w', 'RECURRENCE-ID:20270308T090000Z', 'DTSTART:20270309T110000Z', 'DTEND:20270309T120000Z'];
-  const events = [series, moved].map((lines) => ['BEGIN:VEVENT', ...lines, 'END:VEVENT'].join('\r\n'));
+  // Whoever notes that they work at home for the day is there for a call.
+  const free = ['UID:f', 'SUMMARY:At home', 'DTSTART:20270302T080000Z', 'DTEND:20270302T170000Z', 'TRANSP:TRANSPARENT'];
+  const declined = ['UID:d', 'DTSTART:20270303T090000Z', 'ATTENDEE;PARTSTAT=DECLINED:mailto:Ann@quill.example'];
+  const events = [series, moved, free, declined].map((lines) => ['BEGIN:VEVENT', ...lines, 'END:VEVENT'].join('\r\n'));
   const feed = await startStandIn([
     [/^GET \/outlook$/, () => ({ bytes: Buffer.from(`BEGIN:VCALENDAR\r\n${events.join('\r\n')}\r\nEND:VCALENDAR`) })],
   ]);
   const app = await startTestApp(features);
-  await app.saveConfig({ calIcsOutlook: `${feed.url}/outlook` });
+  await app.saveConfig({ calIcsOutlook: `${feed.url}/outlook`, userEmail: 'ann@quill.example' });
+  await app.store.put('meeting', { id: 'f', source: 'outlook', startsAt: '2027-03-02T08:00:00.000Z', isFree: true });
   const taken = await _bookingBusy(app, app.loadConfig(), Date.parse('2027-03-01'), Date.parse('2027-03-23'));
   expect(taken.map(([start]) => new Date(start).toISOString().slice(5, 13))).toEqual(['03-01T09', '03-09T11', '03-22T09']);
   await app.close();

@@ -4,7 +4,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { googleCalendar } from '#mail/mailbox/server/door.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
-import { feedMeetings, ownFeeds } from '../feeds/busy.ts';
+import { feedMeetings, ownFeeds, takesTime } from '../feeds/busy.ts';
 import { googleAccount, readingToken } from '../google/api.ts';
 import { startingBetween } from '../starting.ts';
 import type { Span } from './slots.ts';
@@ -41,17 +41,18 @@ export async function readBusy(app: App, config: Config, from: number, to: numbe
   }
   async function knownMeetings(): Promise<void> {
     await eachInSteps(await startingBetween(store, 'meeting', began, to), (meeting) => {
-      const { startsAt, endsAt, doneAt } = meeting;
-      if (!doneAt && isOwn(meeting)) spans.push(spanOf(read(startsAt), read(endsAt), hour));
+      const { startsAt, endsAt, doneAt, isFree } = meeting;
+      if (!doneAt && !isFree && isOwn(meeting)) spans.push(spanOf(read(startsAt), read(endsAt), hour));
     });
   }
   async function google(): Promise<void> {
     const taken = await app.use(googleCalendar).freeBusy(await readingToken(app), new Date(from).toISOString(), new Date(to).toISOString());
     for (const { start, end } of taken) spans.push(spanOf(read(start), read(end), hour));
   }
+  const takes = takesTime(config);
   const subscribed = ownFeeds(config).map(async (feed) => {
     const { meetings } = await feedMeetings(app, feed, from, to);
-    for (const { start, end, allDay } of meetings) if (!allDay) spans.push(spanOf(start, end, hour));
+    for (const meeting of meetings) if (!meeting.allDay && takes(meeting)) spans.push(spanOf(meeting.start, meeting.end, hour));
   });
   const sources = [ownMeetings(), knownMeetings(), ...subscribed, ...(googleAccount(config).reads ? [google()] : [])];
   for (const source of await Promise.allSettled(sources)) {

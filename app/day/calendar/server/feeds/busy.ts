@@ -5,12 +5,13 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { googleCalendar } from '#mail/mailbox/server/door.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { busyTimes, type BusyTimes } from '../../shared/activity-routes.ts';
 import type { CalendarFeed } from '../../shared/feeds.ts';
 import { feedReader } from '../door.ts';
 import { googleAccount, readingToken } from '../google/api.ts';
 import { parseFeed } from '../ics/calendar.ts';
-import { meetingsOf, type Occurrence } from '../ics/occurrences.ts';
+import { isDeclined, meetingsOf, type Occurrence } from '../ics/occurrences.ts';
 import { isFollowed } from '../ics/rule.ts';
 
 /** The two of Settings and those added on the calendar; one that stands in both counts once. A connected Google is asked itself. */
@@ -39,16 +40,23 @@ export async function feedMeetings(
   return { meetings, skipped: calendar.events.filter(({ rrule }) => rrule && !isFollowed(rrule)).length };
 }
 
+/** Tells which meetings the user gives their time to. */
+export function takesTime(config: Config): (meeting: Occurrence) => boolean {
+  const { emails } = _ownMailIdentity(config);
+  return (meeting) => !meeting.free && !isDeclined(meeting, emails);
+}
+
 async function busyBetween(app: App, fromMs: number, toMs: number): Promise<BusyTimes> {
   const config = app.loadConfig();
-  const [feeds, hasGoogle] = [ownFeeds(config), googleAccount(config).reads];
+  const [feeds, hasGoogle, takes] = [ownFeeds(config), googleAccount(config).reads, takesTime(config)];
   const busy: BusyTimes = { ok: true, configured: feeds.length > 0 || hasGoogle, events: [], errors: [], skippedRecurrences: 0 };
   async function add(feed: CalendarFeed): Promise<void> {
     const { meetings, skipped } = await feedMeetings(app, feed, fromMs, toMs);
     busy.skippedRecurrences += skipped;
-    for (const { start, end, summary, free, allDay } of meetings) {
+    for (const meeting of meetings) {
+      const { start, end, summary, allDay } = meeting;
       const when = { start: new Date(start).toISOString(), end: new Date(end).toISOString() };
-      busy.events.push({ ...when, summary: summary || '(busy)', free, allDay });
+      busy.events.push({ ...when, summary: summary || '(busy)', free: !takes(meeting), allDay });
     }
   }
   async function addGoogle(): Promise<void> {

@@ -185,6 +185,7 @@ function rowOf(event: GoogleEvent, startsAt: string, guests: readonly Guest[], c
     agenda: agendaOf(plainDescription(event.description ?? '')),
     recurring: Boolean(event.recurringEventId),
     isPrivate: isPrivate(event.visibility),
+    isFree: event.transparency === 'transparent',
   };
 }
 

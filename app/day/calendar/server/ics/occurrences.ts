@@ -14,6 +14,10 @@ export interface Occurrence extends EventFacts {
   seriesStart?: number;
 }
 
+/** Whether the user, whose addresses these are, declined it. Some calendars go on listing such a meeting. */
+export const isDeclined = ({ attendees }: Pick<Occurrence, 'attendees'>, own: readonly string[]): boolean =>
+  attendees.some(({ email, response }) => response === 'declined' && own.includes(email));
+
 /** Whole days are counted on the calendar, for the clocks may change within them. */
 function endOf({ dtstart, dtend, durationMs }: CalendarEvent, start: DateTime, zones: Zones): number {
   if (dtstart?.date) {

@@ -8,6 +8,7 @@ import {
   agendaOf,
   BLOCK_RE,
   googleCal,
+  isDeclined,
   isPrivate,
   keyOf,
   meetingsOf,
@@ -44,11 +45,8 @@ export type FeedRows = { ok: true; others: number; rows: Meeting[] } | { ok: fal
 const isMeeting = ({ allDay, status, summary }: Occurrence): boolean =>
   !allDay && status.toUpperCase() !== 'CANCELLED' && !calledOffName.test(summary) && !BLOCK_RE.test(summary);
 
-const isDeclined = ({ attendees }: Occurrence, own: readonly string[]): boolean =>
-  attendees.some(({ email, response }) => response === 'declined' && own.includes(email));
-
 function rowOf(occurrence: Occurrence, via: 'feed' | 'outlook', calendar: string): Meeting {
-  const { uid, summary, start, end, location, description, joinUrl, organizer, attendees, recurring, access } = occurrence;
+  const { uid, summary, start, end, location, description, joinUrl, organizer, attendees, recurring, access, free } = occurrence;
   const startsAt = new Date(start).toISOString();
   const guests = attendees.filter(({ email }) => email);
   return {
@@ -71,6 +69,7 @@ function rowOf(occurrence: Occurrence, via: 'feed' | 'outlook', calendar: string
     agenda: agendaOf(description),
     recurring,
     isPrivate: isPrivate(access),
+    isFree: free,
   };
 }
 
