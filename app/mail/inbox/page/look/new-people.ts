@@ -24,7 +24,7 @@ const offered = (companyId: string): ThreadPerson[] =>
 
 function personHtml({ email, name, jobTitle }: ThreadPerson): Html {
   const shown = name.trim() || _zvPrettyLocal(email);
-  return html`<li><b>${shown}</b> <span class="muted">${email}</span>
+  return html`<li><b>${shown}</b> <span class="muted" title="${email}">${email}</span>
     ${button({ label: '+ Add', small: true, press: call('_zvCol2AddPerson', email, shown, jobTitle, element), more: { title: 'Add as a contact' } })}
     ${button({ label: 'Dismiss', small: true, kind: 'quiet', press: call('_zvCol2Dismiss', email), more: { title: 'Not someone to add: stop offering this address' } })}</li>`;
 }
