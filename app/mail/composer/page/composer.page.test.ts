@@ -267,14 +267,21 @@ test('a notice that stays leaves the buttons of the mail free', async () => {
   expect([isApart, notice!.left >= 0, notice!.top >= 0]).toEqual([true, true, true]);
 });
 
-test('a quote alone is no draft; the signature stands once, above it', async () => {
+test('a quote and a signature alone are no draft, unless it is asked for; the signature stands once, above the quote', async () => {
   await on._mailCompose({ mode: 'reply', msgs: [message()] });
   await Promise.all([on._mailAutoSignature(), on._mailInsertSignature(), on._mailInsertSignature()]);
   const parts = [...get('inbCmpBody2').children].map((part) => part.getAttributeNames()[0] ?? part.localName);
   expect(parts).toEqual(['div', 'data-zv-sig', 'br', 'br', 'data-zvquote']);
-  get('inbCmpBody2').querySelector('[data-zv-sig]')?.remove();
   await on._inboxComposeClose();
   expect([sent('/api/drafts/save'), get('inbComposeOverlay')]).toEqual([[], null]);
+  for (const isWanted of [true, false]) {
+    await on._mailCompose({ mode: 'reply', msgs: [message()] });
+    await on._mailArrived(get('inbCmpBody2'));
+    // Whoever was typed in is not to be typed again.
+    if (!isWanted) get<HTMLInputElement>('inbCmpCc2').value = 'bo@marsvik.example';
+    await on._inboxComposeClose(isWanted);
+  }
+  expect(sent('/api/drafts/save')).toMatchObject([{ cc: '' }, { cc: 'bo@marsvik.example' }]);
 });
 
 test('what is written in the empty line above the signature is no part of it, nor what follows a picture there', async () => {

@@ -66,6 +66,14 @@ const atStart: ComposerState = {
 };
 Object.assign(on, atStart);
 
+export interface Envelope {
+  to: string;
+  cc: string;
+  bcc: string;
+  subject: string;
+  fromAccount: string;
+}
+
 export interface DraftState {
   text: string;
   files: readonly MailAttachment[];
@@ -82,8 +90,8 @@ export interface Writing {
   editor: HTMLElement;
   /** Saves and the send take turns. */
   turn: Promise<unknown>;
-  /** The subject that it began with. */
-  subject: string;
+  /** What it began with, before the user touched it. */
+  begun: Envelope;
   /** The mailbox that it was to leave from is private, so the app left the signature out. */
   lacksSignature?: boolean;
   /** The draft that was opened, and what the last save held. */
@@ -103,11 +111,11 @@ export const drawerId = 'inbComposeOverlay';
 
 export const isReply = (mode: ComposeMode | undefined): boolean => mode === 'reply' || mode === 'replyall';
 
-export function fieldOf({ view }: Writing, name: 'From' | 'To' | 'Cc' | 'Bcc' | 'Subj'): HTMLInputElement | null {
+export function fieldOf({ view }: Pick<Writing, 'view'>, name: 'From' | 'To' | 'Cc' | 'Bcc' | 'Subj'): HTMLInputElement | null {
   return view.querySelector<HTMLInputElement>(`#inbCmp${name}2`);
 }
 
-export function envelopeOf(writing: Writing): { to: string; cc: string; bcc: string; subject: string; fromAccount: string } {
+export function envelopeOf(writing: Pick<Writing, 'view'>): Envelope {
   const line = (name: 'To' | 'Cc' | 'Bcc'): string => recipientLine(fieldOf(writing, name)?.value ?? '');
   return {
     to: line('To'),

@@ -36,7 +36,7 @@ export async function _composeMinimizeInline(): Promise<void> {
   // A draft that was only looked at is not saved again, and waits all the same.
   const opened = on._mailCtx?.draftId;
   const id = (await on._mailDraftAutosave()) || opened;
-  if (!(await on._inboxComposeClose())) return;
+  if (!(await on._inboxComposeClose(true))) return;
   if (id) _zvDockAdd(`draft-${id}`, 'pencil', label, () => _zvDockOpenDraft(id));
   else showToast({ kind: 'info', title: 'Nothing to keep', msg: 'The draft was empty, so there is nothing to dock.' });
 }

@@ -10,7 +10,7 @@ import { type DraftToSave, readDraft, saveDraft, type WrittenDraft } from '../..
 import { byId } from '../editor/dom.ts';
 import { _zvHtmlToPlain } from '../editor/plain.ts';
 import { _zvComposeStyleHint, noteOf } from '../quote/island.ts';
-import { composer, type DraftState, envelopeOf, inTurn, statusLine, type Writing } from '../state.ts';
+import { composer, type DraftState, type Envelope, envelopeOf, inTurn, statusLine, type Writing } from '../state.ts';
 
 const pauseMs = 2000;
 /** After a save that failed: the server may be starting again, and nothing more be typed. */
@@ -22,14 +22,20 @@ const leftKey = 'zovira_left_draft';
 const heldKey = 'zvdraft';
 const notSaved = 'The draft could not be saved';
 
-/** Whether there is anything to keep. A signature counts only where the user asked for the mail to be kept. */
+/** Whether there is anything to keep. A signature counts only where the user did more than open the composer. */
 export function holdsWork(writing: Writing, { signed }: { signed?: boolean } = {}): boolean {
   if (on._mailJustSent || (!writing.saved && writing.opened && isAt(writing, writing.opened))) return false;
   const { editor } = writing;
   const { subject } = envelopeOf(writing);
-  if (subject !== writing.subject && subject.length >= 3) return true;
+  if (subject !== writing.begun.subject && subject.length >= 3) return true;
   const hasFiles = on._mailAtts.length > 0 || noteOf(editor).querySelector('img') !== null;
   return hasFiles || noteOf(editor, { signed }).textContent.trim().length >= 3;
+}
+
+/** Whether the user chose other recipients than it began with, or goes on with a draft. */
+export function wasAddressed(writing: Writing): boolean {
+  const recipients = ({ to, cc, bcc }: Envelope): string => [to, cc, bcc].join('\n');
+  return writing.opened !== undefined || recipients(envelopeOf(writing)) !== recipients(writing.begun);
 }
 
 function draftOf(writing: Writing): WrittenDraft {

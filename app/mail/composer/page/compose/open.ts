@@ -20,7 +20,7 @@ import { composer, drawerId, envelopeOf, fieldOf, isReply, type MailContext, typ
 import { draftIntoComposer } from './ai.ts';
 import { _mailArrived, bring } from './arriving.ts';
 import { _mailAttachAll, _mailAttRender, _mailDocPick, attachFilesOf } from './attachments.ts';
-import { dropDraft, holdsWork, noteInAddress, rememberAsOpened, saveAfterPause, saveAloud, wayBack } from './drafts.ts';
+import { dropDraft, holdsWork, noteInAddress, rememberAsOpened, saveAfterPause, saveAloud, wasAddressed, wayBack } from './drafts.ts';
 import { _mailEnsureModalHost, bringForward, hostFor, leaveHost } from './host.ts';
 import { _mailFromPickerHtml, mailboxFor } from './recipients.ts';
 import { _mailAutoSignature, signed } from './signature.ts';
@@ -146,9 +146,8 @@ export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai 
     turn: Promise.resolve(),
     newId: newId(newDraftPrefix, 8),
     edition: draft?.edition,
-    subject: '',
+    begun: envelopeOf({ view }),
   };
-  writing.subject = envelopeOf(writing).subject;
   composer.writing = writing;
   listen(writing);
   on._msgvBoxes(false);
@@ -212,13 +211,16 @@ function close(writing: Writing): void {
   else if (document.activeElement === document.body) focusAgain?.(document);
 }
 
-/** Saves what was written and closes. False when it could not be saved: the composer stays open then. */
-export async function _inboxComposeClose(): Promise<boolean> {
+/**
+ * Saves what was written and closes; `isWanted` when the user asked for the mail to be kept as it stands. False when it could
+ * not be saved: the composer stays open then.
+ */
+export async function _inboxComposeClose(isWanted = false): Promise<boolean> {
   const { writing } = composer;
   if (!writing) return true;
   await _mailArrived(writing.editor);
   if (composer.writing !== writing) return true;
-  if (holdsWork(writing, { signed: true })) {
+  if (holdsWork(writing, { signed: isWanted || wasAddressed(writing) })) {
     if (!(await saveAloud(writing))) {
       bringForward(writing);
       return false;

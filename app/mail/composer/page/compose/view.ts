@@ -74,7 +74,7 @@ function foot({ hash, style }: ViewOptions): Html {
       ${button({ label: 'Generate', icon: 'sparkle', press: call('_mailGenerate', hash, element) })}
       <span class="grow"></span>
       ${button({ label: 'Discard', kind: 'quiet', press: call('_mailComposeDiscard') })}
-      ${button({ label: 'Save as Draft', kind: 'quiet', press: call('_inboxComposeClose') })}
+      ${button({ label: 'Save as Draft', kind: 'quiet', press: call('_inboxComposeClose', true) })}
     </div>
     <p id="${statusLine}" role="status"></p>
     <div class="composer-style">
