@@ -166,12 +166,36 @@ function told({ use }: App, lead: Lead, convertedAt: string): Partial<Contact> {
   return { ...Object.fromEntries(own), leadId: lead.id, convertedAt, ...(lead.createdAt && { leadCreatedAt: lead.createdAt }) };
 }
 
+/** What a contact on file lacks and their lead knows; the rest stays as it is. */
+async function fillFrom({ store, api }: App, found: Contact, lead: Lead, known: Partial<Contact>): Promise<void> {
+  const home = found.companyId || found.partnerId ? { company: '', companyId: '', partnerId: '', partnerName: '' } : {};
+  const isNews = ([key, value]: [string, unknown]): boolean => Boolean(value) && !(found[key as keyof Contact] ?? '');
+  const news = Object.entries({ ...known, ...home }).filter(isNews);
+  if (news.length) await store.patch('contact', found.id, Object.fromEntries(news));
+  await api(bulkTags, { type: 'contact', ids: [found.id], add: tagsIn(Reflect.get(lead, 'tags')), remove: [] });
+}
+
+/** What a lead is marked with goes to its contact. Nobody is written to again because they became one. */
+async function carryMarks({ store }: App, lead: Lead, contact: Contact): Promise<void> {
+  if (hasOptedOut(lead) && !hasOptedOut(contact)) await store.patch('contact', contact.id, { status: 'opt-out' });
+  const { hot, hotAt, hotReason } = lead;
+  if (hot) await store.patch('contact', contact.id, { hot, hotAt, hotReason }, { actor: 'system' });
+}
+
+/** What somebody wrote as they came in becomes a note on their contact. */
+async function keepWords({ use }: App, lead: Lead, contactId: string, convertedAt: string): Promise<void> {
+  const words = lead.notes?.trim();
+  if (!words || lead.converted) return;
+  const sentBy = lead.webLeadId && (lead.name || lead.email);
+  const said = { text: words, date: lead.createdAt ?? convertedAt, convertedFromLead: lead.id, ...(sentBy && { sentBy }) };
+  await use(notes).addNoteToEntity('contact', contactId, said);
+}
+
 async function convert(app: App, lead: Lead, owner: string): Promise<LeadConverted> {
   const { store } = app;
   const company = await companyOf(app, lead, owner);
   const linked = store.get('contact', lead.contactId ?? '');
   const found = linked && (lead.converted || !areOthers(lead, linked)) ? linked : await contactAt(app, lead);
-  const { first, last } = splitName(lead.name || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
   const { email = '', phone = '', jobTitle = lead.title ?? '', source = '' } = lead;
   const convertedAt = new Date(app.now()).toISOString();
   const account = accountWith(store, company.id || company.partnerId);
@@ -179,34 +203,20 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   const theirs = account && worksAt(account);
   const firm = { ...theirs, company: firmNamed(lead.company) || theirs?.company || '' };
   const about = { ...told(app, lead, convertedAt), ...(owner && { owner }), ...firm };
+  if (found) await fillFrom(app, found, lead, { ...about, phone, jobTitle });
+
+  const { first, last } = splitName(lead.name || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
   const person = { ...about, firstName: first, lastName: last, email, phone, jobTitle, source };
   // A lead that was kept from colleagues stays so, and one that came in for work is for them in either mode.
   const made = { id: newId('Cont-', 8), ...person, ...(lead.teamSyncOff && { teamSyncOff: true }), companyId: company.id };
   const contact = found || (await inUsualMode(() => store.put('contact', made)));
-  if (found) {
-    const home = found.companyId || found.partnerId ? { company: '', companyId: '', partnerId: '', partnerName: '' } : {};
-    const isNews = ([key, value]: [string, unknown]): boolean => Boolean(value) && !(found[key as keyof Contact] ?? '');
-    const news = Object.entries({ ...about, phone, jobTitle, ...home }).filter(isNews);
-    if (news.length) await store.patch('contact', found.id, Object.fromEntries(news));
-    await app.api(bulkTags, { type: 'contact', ids: [found.id], add: tagsIn(Reflect.get(lead, 'tags')), remove: [] });
-  }
-  // Nobody is written to again because they became a contact.
-  if (hasOptedOut(lead) && !hasOptedOut(contact)) await store.patch('contact', contact.id, { status: 'opt-out' });
-  const { hot, hotAt, hotReason } = lead;
-  if (hot) await store.patch('contact', contact.id, { hot, hotAt, hotReason }, { actor: 'system' });
-  const sentBy = lead.webLeadId && (lead.name || email);
-  const said = {
-    text: lead.notes?.trim() ?? '',
-    date: lead.createdAt ?? convertedAt,
-    convertedFromLead: lead.id,
-    ...(sentBy && { sentBy }),
-  };
-  if (said.text && !lead.converted) await app.use(notes).addNoteToEntity('contact', contact.id, said);
+  await carryMarks(app, lead, contact);
+  await keepWords(app, lead, contact.id, convertedAt);
   const done = {
     converted: true,
     convertedAt,
     contactId: contact.id,
-    ...(hot && { hot: false }),
+    ...(lead.hot && { hot: false }),
     // Else they stand among the new ones for good. What a guest's status says is their event's.
     ...(!lead.eventId && !hasOptedOut(lead) && { status: 'Converted' }),
     ...(company.id && { companyId: company.id }),

@@ -63,46 +63,57 @@ export interface Filing {
 
 const isResult = (value: unknown): value is InspectionResult => value === 'clear' || value === 'items' || value === 'major';
 
-/** Files an inspection; what it leaves empty stays as it was. Nothing for a home that is not on file. */
-export async function _inspFile(app: App, { home, row, pages = [], docId, zoneId, contactId }: Filing): Promise<Inspection | undefined> {
+/** What is now known of an inspection; what its new row leaves empty stays as it was. */
+function withNews(
+  { row, pages = [], docId, zoneId, contactId }: Filing,
+  earlier: Partial<Inspection>,
+): Omit<Inspection, 'key' | 'inspId' | 'kind' | 'when' | 'listingId' | 'propertyId' | 'at'> {
+  const either = (given: unknown, before: string | undefined, most: number): string => (text(given) || (before ?? '')).slice(0, most);
+  const note = either(row.note, earlier.note, 2000);
+  return {
+    who: either(row.who, earlier.who, 120),
+    result: isResult(row.result) ? row.result : (earlier.result ?? ''),
+    note,
+    noteFor: note === earlier.note ? (earlier.noteFor ?? '') : contactId || zoneId || '',
+    items: (Array.isArray(row.items) ? row.items : (earlier.items ?? [])).slice(0, mostItems),
+    reportUrl: either(row.url || row.reportUrl, earlier.reportUrl, 500),
+    docId: either(docId, earlier.docId, 80),
+    pages: pages.length || (earlier.pages ?? 0),
+    zoneId: either(zoneId, earlier.zoneId, 80),
+    contactId: either(contactId, earlier.contactId, 80),
+  };
+}
+
+async function fileOn({ store }: App, type: Table, id: string, filed: Inspection): Promise<void> {
+  const rows = rowsOf(store.get(type, id));
+  const isThere = rows.some(({ key }) => key === filed.key);
+  const next = isThere ? rows.map((one) => (one.key === filed.key ? { ...one, ...filed } : one)) : [...rows, filed];
+  await store.patch(type, id, { inspections: next.slice(-mostRows) } as object);
+}
+
+/** Files an inspection with its home. Nothing for a home that is not on file. */
+export async function _inspFile(app: App, filing: Filing): Promise<Inspection | undefined> {
+  const { home, row } = filing;
   const { listing, property } = await _inspHomeFor(app, home);
   if (!listing && !property) return undefined;
   const kind = (text(row.kind) || text(row.item) || 'Inspection').slice(0, 60);
   const when = text(row.when).slice(0, 24);
   const key = _inspKey(kind, when);
   const earlier = [...rowsOf(listing), ...rowsOf(property)].find((one) => one.key === key);
-  const either = (given: unknown, before: string | undefined, most: number): string => (text(given) || (before ?? '')).slice(0, most);
-  const kept = (pages.length ? pages : (row.pages ?? [])).slice(0, mostPages);
-  const note = either(row.note, earlier?.note, 2000);
+  const pages = (filing.pages?.length ? filing.pages : (row.pages ?? [])).slice(0, mostPages);
   const filed: Inspection = {
     key,
     inspId: earlier?.inspId ?? newId('Insp-', 5),
     kind,
     when,
-    who: either(row.who, earlier?.who, 120),
-    result: isResult(row.result) ? row.result : (earlier?.result ?? ''),
-    note,
-    noteFor: note === earlier?.note ? (earlier.noteFor ?? '') : contactId || zoneId || '',
-    items: (Array.isArray(row.items) ? row.items : (earlier?.items ?? [])).slice(0, mostItems),
-    reportUrl: either(row.url || row.reportUrl, earlier?.reportUrl, 500),
-    docId: either(docId, earlier?.docId, 80),
-    pages: kept.length || (earlier?.pages ?? 0),
+    ...withNews({ ...filing, pages }, earlier ?? {}),
     listingId: listing?.id ?? earlier?.listingId ?? '',
     propertyId: property?.id ?? earlier?.propertyId ?? '',
-    zoneId: either(zoneId, earlier?.zoneId, 80),
-    contactId: either(contactId, earlier?.contactId, 80),
     at: new Date(app.now()).toISOString(),
   };
-  if (kept.length) await app.store.put('inspection_pages', { id: filed.inspId, pages: kept, at: filed.at });
-  const targets: [Table, string][] = [
-    ...(listing ? [[listing._type, listing.id] as [Table, string]] : []),
-    ...(property ? [['property', property.id] as [Table, string]] : []),
-  ];
-  for (const [type, id] of targets) {
-    const rows = rowsOf(app.store.get(type, id));
-    const next = rows.some((one) => one.key === key) ? rows.map((one) => (one.key === key ? { ...one, ...filed } : one)) : [...rows, filed];
-    await app.store.patch(type, id, { inspections: next.slice(-mostRows) } as object);
-  }
+  if (pages.length) await app.store.put('inspection_pages', { id: filed.inspId, pages, at: filed.at });
+  if (listing) await fileOn(app, listing._type, listing.id, filed);
+  if (property) await fileOn(app, 'property', property.id, filed);
   return filed;
 }
 

@@ -56,7 +56,6 @@ export async function makeIntake(app: App, contact: Contact, kind: IntakeKind): 
 }
 
 const prices = new Set(['priceMax', 'priceMin', 'preApprovalAmount', 'hopedPrice']);
-const counts = /^(?:beds|baths)(?:Min)?$/;
 
 /** "We are a family of 5, so 4". */
 const people = /\b(?:family|household) of \d+|\b\d+ (?:adults|children|kids|of us|people)\b/g;
@@ -72,34 +71,45 @@ const isApproved = new RegExp(
   'i',
 );
 
+/** They are asked for by the month. What stands behind a second amount is about that one. */
+function feeByMonth(answer: string): number {
+  const about = /^\D*[\d.,]+\D*/.exec(answer)?.[0] ?? '';
+  const [, year, quarter] = /\b(?:(years?|yr|yearly|annual\w*)|(quarter\w*)|month\w*|mo)\b/i.exec(about) ?? [];
+  const months = year ? 12 : quarter ? 3 : 1;
+  return Math.round(_ifMoney(answer, false) / months);
+}
+
+function bathsIn(answer: string): number {
+  const [, full = '', half = ''] = /(\d) full\W+(?:and )?(\d|an?) half/.exec(normalize(answer)) ?? [];
+  return full ? Number(full) + (Number(half) || 1) / 2 : countIn(answer);
+}
+
+const countIn = (answer: string): number => Number(/\d+(?:\.\d+)?/.exec(normalize(answer).replaceAll(people, ' '))?.[0] ?? '');
+
+/** In square feet, also of "2.1k" and "120 m²". */
+function sizeIn(answer: string): number {
+  if (/^\D*\d(?:\.\d+)?k\b/i.test(answer)) return _ifMoney(answer);
+  const [, metres = ''] = /(\d[\d.,]*)\s*(?:m2|m²|sqm|sq\.? ?m\b|square met)/i.exec(answer) ?? [];
+  const written = metres || (/\d[\d.,]*/.exec(answer)?.[0] ?? '');
+  const size = Number(written.replace(/[.,](?=\d{3}(?!\d))/g, '').replace(/[.,]$/, ''));
+  return Math.round(metres ? size * 10.764 : size);
+}
+
+function approvalIn(answer: string): string {
+  // "Yes, but we haven't got the letter" is a yes.
+  if (/^\s*(?:no|not|nope|nah|n)\b|^(?!\s*y).*(?:n[’']t|\b(?:am|are|been|have) not)\b/i.test(answer)) return 'No';
+  return isApproved.test(answer) ? 'Yes' : answer.trim();
+}
+
 /** An answer in somebody's own words as its field keeps it; empty for none. */
 export function valueOf(field: string, answer: string): string | number {
   if (prices.has(field)) return homePrice(answer, field === 'priceMin' ? 'least' : 'most') || '';
-  if (field === 'hoaFee') {
-    // They are asked for by the month. What stands behind a second amount is about that one.
-    const about = /^\D*[\d.,]+\D*/.exec(answer)?.[0] ?? '';
-    const [, year, quarter] = /\b(?:(years?|yr|yearly|annual\w*)|(quarter\w*)|month\w*|mo)\b/i.exec(about) ?? [];
-    const months = year ? 12 : quarter ? 3 : 1;
-    return Math.round(_ifMoney(answer, false) / months) || '';
-  }
+  if (field === 'hoaFee') return feeByMonth(answer) || '';
   if (field === 'yearBuilt') return /\b(?:1[6-9]|20)\d\d(?!\d)/.exec(answer.replace(laterWork, ''))?.[0] ?? answer.trim();
-  const [, full = '', half = ''] = (field.startsWith('baths') && /(\d) full\W+(?:and )?(\d|an?) half/.exec(normalize(answer))) || [];
-  if (full) return Number(full) + (Number(half) || 1) / 2;
-  if (field.startsWith('sqft') && /^\D*\d(?:\.\d+)?k\b/i.test(answer)) return _ifMoney(answer);
-  if (field.startsWith('sqft')) {
-    const [, metres = ''] = /(\d[\d.,]*)\s*(?:m2|m²|sqm|sq\.? ?m\b|square met)/i.exec(answer) ?? [];
-    const size = Number((metres || (/\d[\d.,]*/.exec(answer)?.[0] ?? '')).replace(/[.,](?=\d{3}(?!\d))/g, '').replace(/[.,]$/, ''));
-    return Math.round(metres ? size * 10.764 : size) || '';
-  }
-  if (counts.test(field)) return Number(/\d+(?:\.\d+)?/.exec(normalize(answer).replaceAll(people, ' '))?.[0] ?? '') || '';
-  if (field === 'preApproved')
-    // "Yes, but we haven't got the letter" is a yes.
-    return /^\s*(?:no|not|nope|nah|n)\b|^(?!\s*y).*(?:n[’']t|\b(?:am|are|been|have) not)\b/i.test(answer)
-      ? 'No'
-      : isApproved.test(answer)
-        ? 'Yes'
-        : answer.trim();
-  return answer.trim();
+  if (field.startsWith('sqft')) return sizeIn(answer) || '';
+  if (field.startsWith('baths')) return bathsIn(answer) || '';
+  if (field.startsWith('beds')) return countIn(answer) || '';
+  return field === 'preApproved' ? approvalIn(answer) : answer.trim();
 }
 
 /** Fills what is empty; what the agent has written stays, and the note on the person holds every answer. */

@@ -12,7 +12,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
-import { contactIndex, listingAgents, listings, places } from '#packs/homes/server/door.ts';
+import { contactIndex, listingAgents, listings, places, type FoundListing } from '#packs/homes/server/door.ts';
 import { _siteAddrKey, _siteNorm, partsOf } from '#packs/homes/shared/address-key.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
 import { propertyIdOf } from '#packs/homes/shared/listing.ts';
@@ -129,30 +129,32 @@ export function makeShowingNotices(app: App): ShowingNotices {
     return found.length === 1 ? found[0]!.id : undefined;
   }
 
-  async function file(mail: Email): Promise<string | undefined> {
-    if (!_stIsShowingTime(mail) || !(await _stEnsureShowingFields())) return undefined;
-    const body = text(mail.body) || app.use(mailReading).textOfHtml(text(mail.html));
-    const notice = parseNotice(text(mail.subject), body, text(mail.date));
-    const { address, date, time, status, mlsNumber, confirmation, agentName, agentEmail, agentPhone } = notice;
-    if (!address || !date) return undefined;
-    const label = streetIn(address);
+  /** Who sells the home: whom the mail or the listing names, else the user, unless they bring the buyer. */
+  async function sellerOf(notice: ParsedNotice, listing: FoundListing | undefined): Promise<{ name: string; email: string }> {
+    const { listingAgent: told } = notice;
+    if (told.name || told.email) return told;
+    const carries = listing && app.use(listingAgents)._lsListingAgent(listing);
+    if (carries?.name) return carries;
+    const config = app.loadConfig();
+    const { yes: isBuyers, me } = await _stIAmBuyerAgent(app, config, notice);
+    if (isBuyers) return told;
+    return { name: me ? personName(me) : text(config.userName), email: text(me?.email) || text(config.userEmail) };
+  }
+
+  /** The showing that a notice tells of, by its number or by its home, day and agent. */
+  async function showingOf(notice: ParsedNotice, label: string): Promise<string> {
+    const { date, time, confirmation, agentName, agentEmail } = notice;
     const key = confirmation || [_siteAddrKey(label), date, agentEmail || plain(agentName) || time].join('|');
     const made = `Shw-${createHash('sha256').update(`notice|${key}`).digest('hex').slice(0, 16)}`;
-    const id = store.get(type, made) ? made : ((await toldBefore(notice, label)) ?? made);
-    const stored = store.get(type, id) as AnyRecord | null;
-    // The service also asks for feedback and sends reports.
-    if (!status && !/appointment details/i.test(body)) return stored?.id;
+    return store.get(type, made) ? made : ((await toldBefore(notice, label)) ?? made);
+  }
+
+  async function fieldsOf(notice: ParsedNotice, label: string): Promise<object> {
+    const { address, date, time, status, mlsNumber, confirmation, agentName, agentEmail, agentPhone } = notice;
     const home = await homeAt(app, address);
     const listing = home?.listingId ? app.use(listings)._bzFindListing(home.listingId) : undefined;
-    const config = app.loadConfig();
-    const { yes: isMine, me } = await _stIAmBuyerAgent(app, config, notice);
-    const carries = listing && app.use(listingAgents)._lsListingAgent(listing);
-    const own = { name: me ? personName(me) : text(config.userName), email: text(me?.email) || text(config.userEmail) };
-    const told = notice.listingAgent;
-    const seller = told.name || told.email ? told : carries?.name ? carries : isMine ? told : own;
-    const who = agentName || agentEmail || text(stored?.['buyerAgent']) || 'a showing';
-    const fields = {
-      name: `${label} — ${who}`,
+    const seller = await sellerOf(notice, listing);
+    return {
       property: label,
       ...(listing && { listing: label, listingId: listing.id, listingRef: `${listing._type}:${listing.id}` }),
       ...(home?.propertyId && { propertyRef: `property:${home.propertyId}` }),
@@ -164,13 +166,26 @@ export function makeShowingNotices(app: App): ShowingNotices {
       ...(await named('listingAgent', seller.name, seller.email)),
       ...(await named('buyerAgent', agentName, agentEmail)),
       ...(agentPhone && { buyerAgentPhone: agentPhone }),
-      noticeAt: text(mail.date),
-      emailId: mail.id,
     };
+  }
+
+  async function file(mail: Email): Promise<string | undefined> {
+    if (!_stIsShowingTime(mail) || !(await _stEnsureShowingFields())) return undefined;
+    const body = text(mail.body) || app.use(mailReading).textOfHtml(text(mail.html));
+    const notice = parseNotice(text(mail.subject), body, text(mail.date));
+    if (!notice.address || !notice.date) return undefined;
+    const label = streetIn(notice.address);
+    const id = await showingOf(notice, label);
+    const stored = store.get(type, id) as AnyRecord | null;
+    // The service also asks for feedback and sends reports.
+    if (!notice.status && !/appointment details/i.test(body)) return stored?.id;
     // A first sync may bring an appointment's mails in any order: the newest tells how it stands, and tells it once.
-    if (stored && text(stored['noticeAt']) >= fields.noticeAt) return id;
-    await store.put(type, { ...stored, ...fields, id } as AnyRecord & { id: string }, bySystem);
-    await linkShowing(app, { ...fields, id });
+    const noticeAt = text(mail.date);
+    if (stored && text(stored['noticeAt']) >= noticeAt) return id;
+    const who = notice.agentName || notice.agentEmail || text(stored?.['buyerAgent']) || 'a showing';
+    const fields = { name: `${label} — ${who}`, ...(await fieldsOf(notice, label)), noticeAt, emailId: mail.id, id };
+    await store.put(type, { ...stored, ...fields }, bySystem);
+    await linkShowing(app, fields);
     return id;
   }
 
