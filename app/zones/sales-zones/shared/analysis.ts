@@ -198,23 +198,30 @@ export function talksOf(accounts: readonly TalkInput[], now: number = 0): Talk[]
   const dayAt = (time: number): string => localDay(new Date(time));
   const talks: (Talk & { time: number })[] = [];
   for (const { name: account, evals, calls, meetings } of accounts) {
-    const evaluated = new Map(evals.flatMap(({ at, text }) => (text.trim() && timeOf(at) ? [[dayAt(timeOf(at)), text]] : [])));
+    const own: { time: number; kind: Talk['kind']; title: string; text: string; isAi: boolean }[] = [];
     const covered = new Set<string>();
-    const add = (time: number, kind: Talk['kind'], title: string, text = '', isAi = false): void => {
-      const evaluation = evaluated.get(dayAt(time));
-      const sum = (evaluation ?? text).trim();
-      talks.push({ time, at: dayAt(time), kind, account, title, sum, ...(sum && (evaluation || isAi) && { ai: true }) });
-    };
     for (const { at, meeting, subject, title, summary, text = '' } of calls) {
       const time = timeOf(at);
       if (!(time <= until)) continue;
       if (meeting) covered.add(dayAt(time));
-      const words = toldOf({ summary: summary?.trim(), text: isPasted(text) ? '' : text });
-      add(time, meeting ? 'meeting' : 'call', subject || title || (meeting ? 'Meeting' : 'Call'), words, Boolean(summary?.trim()));
+      const told = toldOf({ summary: summary?.trim(), text: isPasted(text) ? '' : text }).trim();
+      const kind = meeting ? 'meeting' : 'call';
+      own.push({ time, kind, title: subject || title || (meeting ? 'Meeting' : 'Call'), text: told, isAi: Boolean(summary?.trim()) });
     }
     for (const { at, done, label } of meetings) {
       const time = timeOf(at);
-      if (time <= until && (done || time < until) && !covered.has(dayAt(time))) add(time, 'meeting', label || 'Meeting');
+      if (time <= until && (done || time < until) && !covered.has(dayAt(time)))
+        own.push({ time, kind: 'meeting', title: label || 'Meeting', text: '', isAi: false });
+    }
+
+    const evaluated = new Map(evals.flatMap(({ at, text }) => (text.trim() && timeOf(at) ? [[dayAt(timeOf(at)), text.trim()]] : [])));
+    const days = Map.groupBy(own, ({ time }) => dayAt(time));
+    for (const { time, kind, title, text, isAi } of own) {
+      const at = dayAt(time);
+      // Of several on one day, each keeps its own words: the evaluation may be of another.
+      const evaluation = text && days.get(at)!.length > 1 ? undefined : evaluated.get(at);
+      const sum = evaluation ?? text;
+      talks.push({ time, at, kind, account, title, sum, ...(sum && (evaluation || isAi) && { ai: true }) });
     }
   }
   const newest = talks.sort((a, b) => b.time - a.time);

@@ -145,4 +145,10 @@ test('each conversation is told once, by its evaluation where there is one, and 
     { at: '2026-02-02', kind: 'meeting', account: 'Marsvik', title: 'Meeting', sum: '' },
     { at: '2026-02-01', kind: 'call', account: 'Marsvik', title: 'Call', sum: 'They join with Google next year.' },
   ]);
+  // A second call on that day was another conversation.
+  const second = { at: '2026-03-02T15:00', meeting: false, text: 'Asked for the price list.' };
+  expect(talksOf([{ ...account, calls: [...account.calls, second] }], now).slice(0, 2)).toMatchObject([
+    { kind: 'call', sum: 'Asked for the price list.' },
+    { kind: 'meeting', sum: expect.stringContaining('They are ready.') },
+  ]);
 });
