@@ -139,7 +139,10 @@ export function applyWhys<Kept extends Pick<Record_, 'deals'>>(record: Kept, why
 /** Why a deal closed is what the rep said of it; the rest of its review counts meetings and mails. */
 export function applySaid<Kept extends Pick<Record_, 'deals'>>(record: Kept, deals: readonly Opportunity[]): Kept {
   const said = new Map(deals.map((deal) => [cut(deal.id, 60), saidOf(deal)]));
-  for (const deal of record.deals) if (deal.why) deal.reason = reasonOf(said.get(deal.id) ?? '') || notStated;
+  for (const deal of record.deals.filter(({ why }) => why)) {
+    const reason = reasonOf(said.get(deal.id) ?? '') || notStated;
+    deal.reason = reason === notStated && said.get(deal.id) ? 'Other' : reason;
+  }
   return record;
 }
 

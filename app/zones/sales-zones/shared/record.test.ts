@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { byAccount, monthsOf } from './activity.ts';
-import { applyPicked, applyWhys, readsOf, reasonOf, talksOf, whysOf } from './analysis.ts';
+import { applyPicked, applySaid, applyWhys, readsOf, reasonOf, talksOf, whysOf } from './analysis.ts';
 import { apply, textOf } from './reports.ts';
 import { forecastOf, quartersOf, quotaOfQuarter } from './review.ts';
 
@@ -97,6 +98,13 @@ test('a reason that was picked outranks the one that the words give', () => {
   ]);
   expect(record.deals).toMatchObject([{ id: 'b' }, { id: 'a', reason: 'Other', picked: true, cycle: 12, why: 'The price.' }]);
   expect(record.deals[0]).not.toHaveProperty('reason');
+  // Without a pick, the rep's own words tell it, and never that there were meetings.
+  const told = { 'They trust us': 'Relationship', 'Zu spät dran': 'Other', '': 'Not stated' };
+  for (const [wonReason, reason] of Object.entries(told)) {
+    const deals = [{ ...deal('a', '2026-03-01'), wonReason }];
+    const reviewed = applyWhys(quartersOf(deals, {}, now), whysOf([{ oppId: 'a', narrative: 'Won after 3 days. 2 meetings took place.' }]));
+    expect(applySaid(reviewed, deals as Opportunity[]).deals).toMatchObject([{ reason }]);
+  }
 });
 
 test('of two reads of one view the newer counts, however the rep’s name is spelled, and one of the last days takes no quarter’s place', () => {
