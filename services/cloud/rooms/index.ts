@@ -6,10 +6,11 @@ import { askEndpoints } from './ask.ts';
 import { consoleEndpoints } from './console.ts';
 import { fileEndpoints } from './files.ts';
 import { forgetEndpoints } from './forget.ts';
+import { tellWaitingNews } from './news.ts';
 import { ownerEndpoints } from './owner.ts';
 import { pageEndpoints } from './pages.ts';
 import { readerEndpoints } from './readers.ts';
-import { hour, previewKeyOf } from './room.ts';
+import { hour, minute, previewKeyOf } from './room.ts';
 import { signInEndpoints } from './sign-in.ts';
 import { subscriptionEndpoints } from './subscriptions.ts';
 import { tables } from './tables.ts';
@@ -49,5 +50,6 @@ export const rooms: CloudService = {
     // A backup must hold the secret by which pages are known again.
     previewKeyOf(cloud, '');
     cloud.every('what the rooms no longer need', hour, () => forgetOld(cloud));
+    cloud.every('changes of which subscribers were not told yet', minute, () => tellWaitingNews(cloud));
   },
 };

@@ -12,6 +12,7 @@ import { forInstalls, operation, Refusal, type Cloud, type Endpoint, type Limits
 import { isHeirOf } from '../organization/index.ts';
 import { sinceMoved } from '../transport/records.ts';
 import { sealPassword } from './gate.ts';
+import { tellOfChange } from './news.ts';
 import { tellSubscribers } from './notices.ts';
 import { approvedFor } from './approvals.ts';
 import { colleaguesAnswers, leavePage, managersRoom, sharedRoom, takePart } from './shared-pages.ts';
@@ -36,6 +37,7 @@ type Answer<Op extends OwnerOp> = OwnerOperations[Op]['answer'];
 const actsAtOnce = 500;
 const tablesOfRoom = [
   'pages',
+  'news',
   'parts',
   'acts',
   'grants',
@@ -146,8 +148,10 @@ async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller):
     return [room.token, isChanged] as const;
   })();
   const room = sharedRoom(cloud, caller, token);
-  const isNews = !quiet && (notice !== undefined || isChanged) && !(closesAt(room) < cloud.now());
-  const notified = isNews ? await tellSubscribers(cloud, room, payload, { ...notice, told }) : 0;
+  const isOpen = !quiet && !(closesAt(room) < cloud.now());
+  let notified = 0;
+  if (isOpen && notice) notified = await tellSubscribers(cloud, room, payload, { ...notice, told });
+  else if (isOpen && isChanged) notified = await tellOfChange(cloud, room, payload, told);
   return { room: room.token, previewKey: room.previewKey, passwordSet: room.password !== '', notified };
 }
 

@@ -7,6 +7,7 @@ import { publishTestZone } from '#zones/hub/server/testing.ts';
 import { pullZone, resetLinks } from '#zones/hub/shared/zone.ts';
 import { claimName, releaseName } from '#zones/links/shared/named.ts';
 import { startWorld, type World } from '../testing.ts';
+import { tellWaitingNews } from './news.ts';
 
 const ann = 'ann@quill.example';
 const ben = 'ben@quill.example';
@@ -268,6 +269,31 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
   const left = await fetch(/http:\S+\/leave\/\w+/.exec(lastMail(world).text)![0], { method: 'POST' });
   expect(await left.text()).toContain(`removeItem("zv_room_sub_${app.store.get('prospect_room', id)?.roomToken}")`);
   expect(await notified('Newest')).toBe(0);
+});
+
+test('whoever publishes again and again within an hour mails subscribers twice: of the first change, and of all others', async () => {
+  await using world = await startWorld(features, [ann]);
+  let now = Date.now();
+  world.cloud.now = () => now;
+  const { id, ask } = await publishTestZone(world.installs[0]);
+  for (const email of ['bo@marsvik.example', 'elin@marsvik.example']) await ask('roomSubscribe', { email });
+  const publish = async (title: string, told?: string[]): Promise<number> =>
+    (await world.installs[0].use(publishing).publish({ payload: { title }, fields: { id }, told })).notified;
+  const mailed = (): string[] => world.smtp.deliveries.splice(0).flatMap(({ to }) => to);
+  mailed();
+  expect([await publish('The cold rom'), await publish('The cold room'), await publish('Two cold rooms', ['bo@marsvik.example'])]).toEqual([
+    2, 0, 0,
+  ]);
+  expect(mailed()).toHaveLength(2);
+  await tellWaitingNews(world.cloud);
+  expect(mailed()).toEqual([]);
+  now += 3_600_000;
+  for (const _ of [1, 2]) await tellWaitingNews(world.cloud);
+  expect(mailed().toSorted()).toEqual(['bo@marsvik.example', 'elin@marsvik.example']);
+  await publish('Three cold rooms', ['bo@marsvik.example']);
+  now += 3_600_000;
+  await tellWaitingNews(world.cloud);
+  expect(mailed()).toEqual(['elin@marsvik.example']);
 });
 
 test('a name leads to its zone, is nobody else’s, holds over a publish and is given back', async () => {

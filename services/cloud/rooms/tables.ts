@@ -35,6 +35,8 @@ export const tables = `
   CREATE TABLE IF NOT EXISTS room_time (room TEXT NOT NULL, ref TEXT NOT NULL, tab TEXT NOT NULL, ms INTEGER NOT NULL, PRIMARY KEY (room, ref, tab));
   CREATE TABLE IF NOT EXISTS room_subscribers (room TEXT NOT NULL, email TEXT NOT NULL, ref TEXT NOT NULL, leave TEXT NOT NULL UNIQUE, PRIMARY KEY (room, email));
   CREATE TABLE IF NOT EXISTS room_devices (room TEXT NOT NULL, endpoint TEXT NOT NULL, ref TEXT NOT NULL, keys TEXT NOT NULL, PRIMARY KEY (room, endpoint));
+  -- When subscribers last heard of a page's changes, and whether others wait since.
+  CREATE TABLE IF NOT EXISTS room_news (room TEXT PRIMARY KEY, toldMs INTEGER NOT NULL, told TEXT NOT NULL);
   -- Pictures and documents by their owner, what readers left by its room.
   CREATE TABLE IF NOT EXISTS room_files (
     shelf TEXT NOT NULL, holder TEXT NOT NULL, h TEXT NOT NULL, mime TEXT NOT NULL, wantedMs INTEGER NOT NULL, bytes BLOB NOT NULL,
