@@ -210,9 +210,12 @@ test('records are alike in another spelling and by a second address, but not und
     ['product', 'Alike-9', { name: 'PUMP', sku: 'p-2' }],
     ['opportunity', 'Alike-10', { name: 'Renewal', companyId: 'Alike-1', startedAt: '2025-10-01' }],
     ['opportunity', 'Alike-11', { name: 'Renewal', companyId: 'Alike-1', startedAt: '2026-10-01' }],
+    ['marketing_event', 'Alike-12', { name: 'Business lunch', date: '2027-01-14' }],
+    ['marketing_event', 'Alike-13', { name: 'Business lunch', date: '2027-02-11' }],
+    ['marketing_event', 'Alike-14', { name: 'Business Lunch', date: '2027-02-11' }],
   ] as const)
     await put(type, { id, ...record });
-  const groups = (await Promise.all(['company', 'contact', 'product', 'opportunity'].map(groupsOf))).flat();
+  const groups = (await Promise.all(['company', 'contact', 'product', 'opportunity', 'marketing_event'].map(groupsOf))).flat();
   const alike = groups.map(({ records }) => records.map(({ id }) => id)).filter(([id]) => id!.startsWith('Alike'));
-  expect(alike.map((ids) => ids.join().replaceAll('Alike-', ''))).toEqual(['1,2', '3,4', '5,6', '8,9']);
+  expect(alike.map((ids) => ids.join().replaceAll('Alike-', ''))).toEqual(['1,2', '3,4', '5,6', '8,9', '13,14']);
 });

@@ -70,7 +70,7 @@ export function findGroups(db: Database, type: string, numberField = ''): Duplic
     const parent = firstText(row, 'parentCompanyId');
     const generation = isPerson ? generationOf(row) : '';
     const given = firstText(row, 'number');
-    const number = type === 'opportunity' ? _cfDayOf(given) : comparable(given);
+    const number = type === 'opportunity' || numberField === 'date' ? _cfDayOf(given) : comparable(given);
     const names = isPerson ? { first: firstText(row, 'firstName'), last: firstText(row, 'lastName') } : noNames;
     const keys = matchKeys(type, row).flatMap(([reason, values]) => [...new Set(values)].map((value) => [reason, value] as const));
     for (const [reason, value] of keys) {
