@@ -146,6 +146,25 @@ const product: Identity = {
   },
 };
 
+/** Next year's summer party is another, with guests of its own. One on file without a day may be any of them. */
+const event: Identity = {
+  fields: ['name', 'date'],
+  isVague: true,
+  kept(record) {
+    const { name, day } = eventParts(record);
+    return name ? [`${name} on ${day}`, name] : [];
+  },
+  asked(row) {
+    const { name, day } = eventParts(row);
+    return !name ? [] : day ? [`${name} on ${day}`, `${name} on `] : [name];
+  },
+};
+
+function eventParts(record: Fields): { name: string; day: string } {
+  const name = comparable(firstText(record, 'name'));
+  return { name: name && `name ${name}`, day: _cfDayOf(firstText(record, 'date')) };
+}
+
 const known: { readonly [type: string]: Identity } = {
   contact: person,
   lead: person,
@@ -154,6 +173,8 @@ const known: { readonly [type: string]: Identity } = {
   vendor: company,
   opportunity: deal,
   product,
+  event,
+  marketing_event: event,
 };
 
 export function identityOf(type: string, matchKey: string): Identity {

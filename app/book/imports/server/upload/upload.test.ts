@@ -104,6 +104,23 @@ test('a new price list changes each size of a product by its number', async () =
   expect(stored('product')).toMatchObject([{ price: 1.3 }, { price: 1.4 }, { price: 1.5 }]);
 });
 
+test('an event that is held again is another, and the list that has it may come twice', async () => {
+  await upload('marketing_event', [{ name: 'Summer party', date: '2026-06-18', location: 'Hall 7' }]);
+  const plan = [{ name: 'Summer party', date: '2027-06-17' }, { name: 'Gala' }];
+  expect(await upload('marketing_event', plan)).toMatchObject({ created: 2, updated: 0 });
+  expect(
+    await upload('marketing_event', [
+      { ...plan[0]!, location: 'Quay' },
+      { name: 'Gala', date: '2027-09-01' },
+    ]),
+  ).toMatchObject({ created: 0, updated: 2 });
+  expect(stored('marketing_event')).toMatchObject([
+    { date: '2026-06-18', location: 'Hall 7' },
+    { date: '2027-06-17', location: 'Quay' },
+    { name: 'Gala', date: '2027-09-01' },
+  ]);
+});
+
 test('a place without a name is called by its address, and known by it when its list comes again', async () => {
   await app.api(saveType, { type: 'home', label: 'Homes', fields: ['name', 'address', 'beds'] });
   const homes = ['77 Fern Way', '5 Orchard Row'].map((address) => ({ address, beds: '3' }));
