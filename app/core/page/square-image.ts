@@ -4,12 +4,10 @@ export interface Square {
   side: number;
   /** The part of the spare height that is left above. */
   above: number;
-  /** Lies under what shines through. */
-  ground?: string;
 }
 
-/** The largest square of a picture file, as large as asked for. Fails for what is no picture. */
-export async function squareOf(file: Blob, { side, above, ground }: Square): Promise<HTMLCanvasElement> {
+/** The largest square of a picture file, as large as asked for; what was transparent is white, as a JPEG needs it. Fails for what is no picture. */
+export async function squareOf(file: Blob, { side, above }: Square): Promise<HTMLCanvasElement> {
   const address = URL.createObjectURL(file);
   try {
     const picture = new Image();
@@ -20,10 +18,8 @@ export async function squareOf(file: Blob, { side, above, ground }: Square): Pro
     const canvas = Object.assign(document.createElement('canvas'), { width: side, height: side });
     const context = canvas.getContext('2d');
     if (!context || !length) throw new Error('nothing to draw');
-    if (ground) {
-      context.fillStyle = ground;
-      context.fillRect(0, 0, side, side);
-    }
+    context.fillStyle = '#fff';
+    context.fillRect(0, 0, side, side);
     context.drawImage(
       picture,
       Math.round((width - length) / 2),

@@ -153,7 +153,7 @@ test('the faces of a list of people become places for their pictures', () => {
   ]);
 });
 
-test('a logo is stored as it is, a face as a square', async () => {
+test('a logo is stored as it is, a face as a square, white where its picture was transparent', async () => {
   await on._openEntityPage('lead', 'l1', { id: 'l1', name: 'Mara' });
   served.answers['/api/entity/field-value'] = { ok: true };
   const sent = (): { key: string; value: string }[] =>
@@ -172,7 +172,7 @@ test('a logo is stored as it is, a face as a square', async () => {
     face?.key,
     await colourAt(face?.value ?? '', 0.5, 0.2),
     await colourAt(face?.value ?? '', 0.5, 0.9),
-  ]).toEqual(['logo', 'data:image/png;', 'photo', '100', '000']);
+  ]).toEqual(['logo', 'data:image/png;', 'photo', '100', '111']);
   await on._zvFaceClear('lead', 'l1');
   expect([on._entityDetailState?.record['photo'], sent().at(-1)]).toMatchObject(['', { key: 'photo', value: '' }]);
 });

@@ -69,7 +69,7 @@ const longest = 38_000;
 
 /** A picture as a small JPEG: its quality steps down until it is short enough, or can't any more. */
 export async function shrink(file: Blob): Promise<string> {
-  const square = await squareOf(file, { side, above: 0.3, ground: '#fff' }).catch(() => {
+  const square = await squareOf(file, { side, above: 0.3 }).catch(() => {
     throw new Error('That file is not a picture this can read.');
   });
   let quality = 0.82;
