@@ -11,11 +11,12 @@ import { columns, customTypes } from '#book/records/server/door.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
-import { invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
+import { type InvitableEvent, invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import {
@@ -111,6 +112,12 @@ async function assignees({ store, api }: App): Promise<Named[]> {
   return [...names].toSorted().map((name) => ({ id: name, name }));
 }
 
+/** What is held each month has one name: the day tells which. */
+function namedApart(events: readonly InvitableEvent[]): Named[] {
+  const times = Map.groupBy(events, ({ name }) => name);
+  return events.map(({ id, name, date }) => ({ id, name: times.get(name)!.length > 1 && date ? `${name} · ${nearDay(date)}` : name }));
+}
+
 async function overview(app: App): Promise<Automations> {
   const { store } = app;
   await seedRules(app);
@@ -123,7 +130,7 @@ async function overview(app: App): Promise<Automations> {
     sequences: named('sequence'),
     followups: named('followup'),
     lists: lists.ok ? lists.lists.map(({ id, name }) => ({ id, name })) : [],
-    events: events.ok ? events.events.map(({ id, name }) => ({ id, name })) : [],
+    events: events.ok ? namedApart(events.events) : [],
     people: await assignees(app),
     actionTypes: [...ruleActionsOf(app).keys(), 'find_duplicates'],
     kinds: kindsOf(app),

@@ -665,6 +665,19 @@ test('a new company that was rated before its rule came to it keeps that rating'
   expect(model.asked.filter(({ prompt }) => prompt.includes('Dairies'))).toHaveLength(1);
 });
 
+test('a rule is offered the events to come, by their days where they share a name', async () => {
+  const event = tableName('marketing_event');
+  for (const [id, name, date] of [
+    ['gala', 'Gala', '2999-05-04'],
+    ['may', 'Lunch', '2999-05-12'],
+    ['june', 'Lunch', '2999-06-09'],
+  ] as const)
+    await app.store.put(event, { id, name, date });
+  const offered = await app.api(automations, {});
+  expect(offered.ok && offered.events.map(({ name }) => name)).toEqual(['Gala', 'Lunch · May 12, 2999', 'Lunch · Jun 9, 2999']);
+  for (const id of ['gala', 'may', 'june']) await app.store.remove(event, id);
+});
+
 test('a rule opens one deal for a lead, which is the contact’s once the lead is converted', async () => {
   await app.store.put('lead', { id: 'lea', firstName: 'Léa', lastName: 'Dupont', company: 'Nouvelle', email: 'lea@nouvelle.example' });
   const trigger = { type: 'field.changed', entity: 'lead', field: 'status' };
