@@ -106,14 +106,13 @@ test('a new price list changes each size of a product by its number', async () =
 
 test('an event that is held again is another, and the list that has it may come twice', async () => {
   await upload('marketing_event', [{ name: 'Summer party', date: '2026-06-18', location: 'Hall 7' }]);
-  const plan = [{ name: 'Summer party', date: '2027-06-17' }, { name: 'Gala' }];
-  expect(await upload('marketing_event', plan)).toMatchObject({ created: 2, updated: 0 });
-  expect(
-    await upload('marketing_event', [
-      { ...plan[0]!, location: 'Quay' },
-      { name: 'Gala', date: '2027-09-01' },
-    ]),
-  ).toMatchObject({ created: 0, updated: 2 });
+  const party = { name: 'Summer party', date: '2027-06-17' };
+  expect(await upload('marketing_event', [party, { name: 'Gala' }])).toMatchObject({ created: 2, updated: 0 });
+  const again = [
+    { ...party, location: 'Quay' },
+    { name: 'Gala', date: '2027-09-01' },
+  ];
+  expect(await upload('marketing_event', again)).toMatchObject({ created: 0, updated: 2 });
   expect(stored('marketing_event')).toMatchObject([
     { date: '2026-06-18', location: 'Hall 7' },
     { date: '2027-06-17', location: 'Quay' },
