@@ -99,6 +99,11 @@ async function showAgain(changed: Set<string>, drawn: Promise<void>): Promise<vo
   if (shownPanel() === hostPanel && !on._edInlineEdit) await drawCards(changed);
 }
 
+wrap('_fmNews', 'record page', (before) => (types) => {
+  before(types);
+  if (types.has(on._entityDetailState?.type ?? '') && !on._zvDataBusy()) void on._entityDetailRefresh();
+});
+
 wrap('_zvDataApply', 'record page', (before) => (changed) => {
   before(changed);
   if (underWay) void showAgain(changed, underWay);

@@ -7,6 +7,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { saveColumns } from '../../shared/column-routes.ts';
 import type { Column } from '../../shared/columns.ts';
 import { _columnConfigCache, _getColumnConfig } from '../grid/column-config.ts';
+import { viewOf } from '../grid/views.ts';
 import { drawAgain } from '../lists/list.ts';
 import { moved } from './move.ts';
 
@@ -49,6 +50,11 @@ async function follow(type: string): Promise<void> {
 wrap('_zvDataApply', 'columns', (before) => (changed) => {
   before(changed);
   if (changed.has('entity_def') || changed.has('*')) Object.keys(_columnConfigCache).forEach((type) => void follow(type));
+});
+
+wrap('_fmNews', 'columns', (before) => (types) => {
+  before(types);
+  for (const type of types) if (viewOf(type)) void drawAgain(type);
 });
 
 export async function _etHdrDrop(drag: DragEvent, type: string, targetKey: string): Promise<void> {

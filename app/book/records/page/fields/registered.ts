@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { wrap } from '#core/page/handlers.ts';
+import { on, wrap } from '#core/page/handlers.ts';
 import { CUSTOM_LISTS, type ColumnRegistry, type ListKey } from '../../shared/column-registry.ts';
 import { customColumns, saveCustomColumns } from '../../shared/column-routes.ts';
 
@@ -79,16 +79,31 @@ function take(lists: { [Key in ListKey]?: string[] }): void {
   }
 }
 
+/** All that is known of the fields of each type, to tell for which there is news. */
+function known(): Map<string, string> {
+  const definitions = Object.groupBy(Object.entries(fieldDefinitions), ([key]) => key.slice(0, key.indexOf(':')));
+  const types = new Set([...FM_TYPES, ...Object.keys(definitions)]);
+  return new Map(
+    [...types].map((type) => [type, JSON.stringify([_fmFields[type] ?? [], _fmDeleted[type] ?? [], definitions[type] ?? []])]),
+  );
+}
+
+/** Hears the record types of whose fields more is known by now. What was drawn without wraps it, to be drawn again. */
+export function _fmNews(_types: ReadonlySet<string>): void {}
+
 /** Reads the lists anew; gives why when that fails, and leaves them as they were. What is not saved yet stays on top of them. */
 export async function readRegistered(): Promise<string> {
   const answer = await ask(customColumns, {});
   if (!answer.ok) return answer.error;
+  const before = known();
   fieldDefinitions = answer.fieldDefs ?? {};
   const own = hasUnsaved() ? withNews(answer) : undefined;
   take(answer);
   asRead = listsNow();
   takeRegistered();
   if (own) take(own);
+  const news = new Set([...known()].flatMap(([type, now]) => (now === before.get(type) ? [] : type)));
+  if (news.size) on._fmNews(news);
   return '';
 }
 

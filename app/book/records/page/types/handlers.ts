@@ -4,6 +4,7 @@ export {
   _fmDeleted,
   _fmFields,
   _fmKeyMap,
+  _fmNews,
   _fmRegister,
   _globalCustomColumns,
   _hiddenMetaFields,
