@@ -75,7 +75,7 @@ export async function startDataverse(tables: Record<string, DataverseTable>): Pr
         const deal = rowAt(String(close['opportunityid@odata.bind']).slice(1)) ?? {};
         if (deal['statecode']) return { status: 400, json: { error: { message: 'The opportunity has already been closed.' } } };
         closed.push({ outcome, ...close });
-        Object.assign(deal, { statecode: outcome === 'Win' ? 1 : 2 });
+        Object.assign(deal, { statecode: outcome === 'Win' ? 1 : 2, actualvalue: close['actualrevenue'] ?? null });
         return { status: 204 };
       },
     ],

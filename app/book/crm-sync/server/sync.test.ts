@@ -356,6 +356,33 @@ test('a Dynamics deal keeps a stage that only reads back otherwise, and is lost 
   expect([first(app, 'opportunity')['stage'], app.use(_syncCore).status().outbox]).toEqual(['Negotiation', { sent: 1 }]);
 });
 
+test('a Dynamics deal that was won counts for what it brought, on the day that it did', async () => {
+  const deal = { name: 'Loggers', estimatedvalue: 900, estimatedclosedate: '2026-12-31', statecode: 0 };
+  const won = { statecode: 1, actualvalue: 850, actualclosedate: '2026-03-02' };
+  const lost = { statecode: 2, actualvalue: 0, actualclosedate: '2026-03-03' };
+  const rows = [deal, { ...deal, name: 'Winches', ...won }, { ...deal, name: 'Nets', ...lost }].map((row, at) =>
+    Object.assign(row, { opportunityid: `o${at}` }),
+  );
+  const [money, day] = ['Money', 'DateTime'];
+  const columns = { name: 'String', estimatedvalue: money, actualvalue: money, estimatedclosedate: day, actualclosedate: day };
+  const dataverse = await startDataverse({
+    opportunity: { set: 'opportunities', columns: { ...columns, salesstage: ['Qualify'], statecode: 'State' }, rows },
+  });
+  onTestFinished(() => dataverse.close());
+  const signedIn = { dynamicsDiscoveryUrl: `${dataverse.url}/discovery`, dynOAuth: { refreshToken: 'refresh' } };
+  const app = await started({ microsoftSignInUrl: dataverse.url, ...signedIn });
+  await app.api(dynamicsEnvironment, { url: dataverse.url, name: 'Sales' });
+  await bringOver(app, 'dynamics');
+  expect(app.store.getAll('opportunity').map(({ amount, closeDate }) => [amount, closeDate])).toEqual([
+    [900, '2026-12-31'],
+    [850, '2026-03-02'],
+    [900, '2026-03-03'],
+  ]);
+  await app.store.patch('opportunity', first(app, 'opportunity').id, { stage: 'Closed Won' });
+  await app.use(_syncCore).drain();
+  expect(dataverse.closed).toMatchObject([{ outcome: 'Win', actualrevenue: 900 }]);
+});
+
 test('a deal began when it did there, whichever way it comes', async () => {
   const began = '2025-11-03T10:00:00.000Z';
   const hubspot = await startHubspot('pat', { deals: [{ id: '1', properties: { dealname: 'Loggers', createdate: began } }] });

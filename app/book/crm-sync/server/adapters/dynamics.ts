@@ -1,6 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { CrmSignIns } from '#mail/mailbox/server/door.ts';
+import { amountOf } from '#book/deals/shared/money.ts';
+import { isWon } from '#book/deals/shared/stages.ts';
 import type { ObjectKind, SyncFieldType } from '../../shared/plan.ts';
 import type { Values } from '../../shared/sync.ts';
 import {
@@ -90,6 +92,11 @@ const salesStages: readonly [ours: string, theirs: string][] = [
   ['Negotiation', 'Close'],
   ['Customer Commit', 'Close'],
 ];
+/** What was expected of a deal stays in a column of its own, beside what came of it. */
+const outcomes = [
+  ['estimatedclosedate', 'actualclosedate'],
+  ['estimatedvalue', 'actualvalue'],
+] as const;
 /** Dataverse lets no PATCH set a deal's state; these actions do, each with its usual status. */
 const closings = [
   { stage: 'Closed Won', state: 1, action: 'WinOpportunity', status: 3, reason: 'wonReason' },
@@ -134,8 +141,11 @@ function valueOf(field: Described, row: Values): unknown {
 function rowOf({ kind, key, fields }: Table, row: Values): SourceRow {
   const carried = [...fields.values()].filter((field) => !field.system && columnOf(field) in row);
   const values = Object.fromEntries(carried.map((field) => [field.name, valueOf(field, row)]));
-  if (kind === 'deal')
-    values[stageColumn] = closings.find(({ state }) => state === row['statecode'])?.stage ?? ourStage(String(values[stageColumn] ?? ''));
+  if (kind === 'deal') {
+    const closing = closings.find(({ state }) => state === row['statecode']);
+    values[stageColumn] = closing?.stage ?? ourStage(String(values[stageColumn] ?? ''));
+    for (const [expected, actual] of closing ? outcomes : []) if (expected in values) values[expected] = row[actual] || values[expected];
+  }
   if (kind === 'lead') values[converted.name] = row['statecode'] === qualified ? 'Yes' : 'No';
   return {
     id: String(row[key]),
@@ -283,7 +293,14 @@ export function makeDynamicsAdapter({ token, fetch }: { token: CrmSignIns['_dynT
         if (Object.keys(change.body).length) await call(config, rowAt(table, extId), 'PATCH', change.body, { 'if-match': '*' });
         if (!closing) return change;
         const description = String(values[closing.reason] || values['closeReason'] || '');
-        const OpportunityClose = { subject: closing.stage, description, 'opportunityid@odata.bind': `/${rowAt(table, extId)}` };
+        const actualrevenue = isWon(closing) && amountOf(values);
+        const OpportunityClose = {
+          subject: closing.stage,
+          description,
+          // Without it, the deal was won for nothing there.
+          ...(actualrevenue && { actualrevenue }),
+          'opportunityid@odata.bind': `/${rowAt(table, extId)}`,
+        };
         // One that is closed there already, perhaps by a request whose answer got lost, can't be closed again.
         const { statecode } = await call<Values>(config, `${rowAt(table, extId)}?$select=statecode`);
         if (statecode !== closing.state) await call(config, closing.action, 'POST', { Status: closing.status, OpportunityClose });

@@ -218,6 +218,7 @@ test('a deal that was lost there is lost here: when, why and where it came from'
     deal_stage: { name: 'Lost', percent: 0 },
     deal_loss_reason: { name: 'Price' },
     source: { name: 'Trade fair' },
+    expected_close_date: '2024/01/31',
     closed_time: '2024/05/06 10:00:00 +0000',
   };
   const { app, run } = await connect({ ...lists, deals: [lost as never] });

@@ -140,6 +140,11 @@ function stageFor({ stage, percent, closedAt }: MappedDeal): string {
   return ended && !isClosing(ours) ? ended : ours;
 }
 
+/** The day on which a deal ended there; of an open one, that on which it is to. */
+function closeDayOf({ closedAt, closeDate }: MappedDeal, stage: string): string {
+  return closedAt && (isClosing(stage) || !closeDate) ? localDay(new Date(closedAt)) : closeDate;
+}
+
 export async function takeDeal(run: Run, entry: Entry): Promise<void> {
   const { book, report, extras, store, dryRun } = run;
   const deal = mapDeal(entry);
@@ -156,14 +161,15 @@ export async function takeDeal(run: Run, entry: Entry): Promise<void> {
     await book.fill('opportunity', found.id, { pipelineCrmId: pid, ...extras('deal', 'opportunity', entry, found) });
     return book.remember('opportunity', pid, found.id);
   }
+  const stage = stageFor(deal);
   const pids = new Set([deal.primaryPid, ...deal.personPids]);
   const people = [...new Set([...pids].flatMap((one) => book.find('contact', pidKey(one))?.id ?? []))];
   const made = {
     type: 'opportunity',
     name,
-    stage: stageFor(deal),
+    stage,
     amount: deal.amount,
-    closeDate: deal.closeDate || (deal.closedAt && localDay(new Date(deal.closedAt))),
+    closeDate: closeDayOf(deal, stage),
     companyId: company?.id ?? '',
     // A partner is no deal's company.
     company: partner ? '' : firstText(company ?? {}, 'companyName', 'name') || deal.companyName,
