@@ -37,6 +37,8 @@ export function ownValue({ use }: App, { ztype, fields, types }: ObjectMap, sour
   return Array.isArray(value) ? value : use(fieldFormats)._fieldFmtNormValueFor(ztype, key, value);
 }
 
+type Merged = Pick<SourceRow, 'id' | 'mergedIds'>;
+
 export class Pass {
   readonly summary: RunSummary = { created: 0, matched: 0, updated: 0, linked: 0, fieldsMade: 0, typesMade: [], conflicts: 0, errors: [] };
   /** The rows that came. */
@@ -71,7 +73,7 @@ export class Pass {
   private async readObject(name: string, { ztype }: ObjectMap): Promise<void> {
     const match = await matcher(this.app.store, tableName(ztype), this.adapter.idField);
     const partners = ztype === 'company' ? await partnerIndex(this.app.store) : undefined;
-    const each = async (rows: readonly SourceRow[], work: (row: SourceRow) => Promise<void>): Promise<void> => {
+    const each = async <Row extends Merged>(rows: readonly Row[], work: (row: Row) => Promise<void>): Promise<void> => {
       for (const row of rows) {
         await pause();
         await work(row).catch((error: unknown) => this.note(`${name} ${row.id}`, error));
@@ -79,16 +81,18 @@ export class Pass {
     };
     const listed = new Set<string>();
     const doubles: SourceRow[] = [];
-    const merged: SourceRow[] = [];
+    const merged: Merged[] = [];
     let cursor: string | null = null;
     do {
       const page: Awaited<ReturnType<Adapter['list']>> = await this.adapter.list(this.app.loadConfig(), name, { cursor });
       this.read += page.rows.length;
-      for (const row of page.rows) {
+      const rows = page.rows.filter(({ mergedInto }) => !mergedInto);
+      for (const { id, mergedInto } of page.rows) if (mergedInto) merged.push({ id: mergedInto, mergedIds: [id] });
+      for (const row of rows) {
         listed.add(row.id);
         if (row.mergedIds?.length) merged.push(row);
       }
-      await each(page.rows, async (row) => {
+      await each(rows, async (row) => {
         if (this.isDouble(name, row, match)) doubles.push(row);
         else await this.take(name, row, match, partners);
       });
@@ -102,7 +106,7 @@ export class Pass {
   }
 
   /** Records that were merged there after both had come are merged here. */
-  private async followMerge(name: string, { id, mergedIds = [] }: SourceRow, listed: ReadonlySet<string>): Promise<void> {
+  private async followMerge(name: string, { id, mergedIds = [] }: Merged, listed: ReadonlySet<string>): Promise<void> {
     const { store, use } = this.app;
     for (const other of mergedIds) {
       const [kept, gone] = [this.recordOf(name, id), this.recordOf(name, other)];

@@ -356,6 +356,29 @@ test('a Dynamics deal keeps a stage that only reads back otherwise, and is lost 
   expect([first(app, 'opportunity')['stage'], app.use(_syncCore).status().outbox]).toEqual(['Negotiation', { sent: 1 }]);
 });
 
+test('accounts that were merged in Dynamics, which goes on listing both, are one here', async () => {
+  const masterid = null as string | null;
+  const [harlow, double, late] = ['Harlow', 'Harlow Marine', 'Orme'].map((name, at) => ({
+    accountid: `a${at}`,
+    name,
+    merged: at === 1,
+    _masterid_value: at === 1 ? 'a0' : masterid,
+  })) as [object, object, { merged: boolean; _masterid_value: string | null }];
+  const columns = { name: 'String', merged: 'Boolean', masterid: '>account' };
+  const dataverse = await startDataverse({ account: { set: 'accounts', columns, rows: [double, harlow, late] as never } });
+  onTestFinished(() => dataverse.close());
+  const signedIn = { dynamicsDiscoveryUrl: `${dataverse.url}/discovery`, dynOAuth: { refreshToken: 'refresh' } };
+  const app = await started({ microsoftSignInUrl: dataverse.url, ...signedIn });
+  await app.api(dynamicsEnvironment, { url: dataverse.url, name: 'Sales' });
+  const names = (): unknown[] => app.store.getAll('company').map(({ companyName }) => companyName);
+  expect(await bringOver(app, 'dynamics')).toMatchObject({ created: 2, errors: [] });
+  expect(names()).toEqual(['Harlow', 'Orme']);
+  Object.assign(late, { merged: true, _masterid_value: 'a0' });
+  expect(await bringOver(app, 'dynamics')).toMatchObject({ created: 0, errors: [] });
+  expect(names()).toEqual(['Harlow']);
+  expect(await bringOver(app, 'dynamics')).toMatchObject({ created: 0, updated: 0, errors: [] });
+});
+
 test('a Dynamics deal that was won counts for what it brought, on the day that it did', async () => {
   const deal = { name: 'Loggers', estimatedvalue: 900, estimatedclosedate: '2026-12-31', statecode: 0 };
   const won = { statecode: 1, actualvalue: 850, actualclosedate: '2026-03-02' };

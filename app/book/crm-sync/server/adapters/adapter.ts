@@ -30,6 +30,8 @@ export interface SourceRow {
   startedAt?: string;
   /** The rows that were merged into it there. */
   mergedIds?: string[];
+  /** The row that it was merged into, where the system goes on listing it: it is no record of its own any more. */
+  mergedInto?: string;
   fields: Values;
 }
 /** `sent` holds each field that went out, as `list` will give it from now on; `notes` says why the others did not. */
