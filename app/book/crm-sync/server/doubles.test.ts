@@ -94,6 +94,35 @@ test('two colleagues who keep the same CRM in step have each of its records once
   expect(kept()).toBe(theirs.length);
 });
 
+test('accounts that mail or a list brought in are those of the CRM, which calls them by their whole names', async () => {
+  const hubspot = await account();
+  hubspot.objects['companies'] = [
+    row('1', { name: 'Harlow Foods, Inc.' }),
+    row('2', { name: 'Baker Foods Ltd.' }),
+    row('3', { name: 'Orme AG', domain: 'orme-ag.example' }),
+    row('4', { name: 'Tolland AG' }),
+    row('5', { name: 'Tolland GmbH' }),
+  ];
+  const app = await started(connected(hubspot));
+  const known = {
+    h: ['Harlow Foods', 'harlow.example'],
+    b: ['Bakerfoods', 'bakerfoods.example'],
+    o: ['Orme', 'orme.example'],
+    t: ['Tolland'],
+  };
+  for (const [id, [companyName = '', companyUrl = '']] of Object.entries(known))
+    await app.store.put('company', { id, companyName, companyUrl, ...(id === 'b' && { _namedBySite: true }) });
+  expect(await bringOver(app, 'hubspot')).toMatchObject({ errors: [] });
+  expect(app.store.getAll('company').map(({ companyName }) => companyName)).toEqual([
+    'Harlow Foods',
+    'Baker Foods Ltd.',
+    'Orme',
+    'Tolland',
+    'Orme AG',
+    'Tolland GmbH',
+  ]);
+});
+
 test('who has another address there than here is one person, and colleagues who share one are not', async () => {
   const hubspot = await account();
   hubspot.objects['contacts'] = [

@@ -2,16 +2,20 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import type { TableName } from '#core/shared/records.ts';
+import { identityOf } from '#book/imports/shared/identity.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { namesOf as namesIn } from '#book/contacts/shared/person-name.ts';
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
+import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { normalForm } from '../shared/plan.ts';
 
+/** An account that came by mail or by a list goes by other forms of its name, too. */
+const account = identityOf('company', 'companyName');
+
 const read = {
-  company: ['companyUrl', 'url', 'website', 'domain', 'companyName', 'name'],
+  company: [...new Set(['companyUrl', 'url', 'website', 'domain', 'companyName', 'name', ...account.fields])],
   person: [...addressFields, 'firstName', 'lastName', 'name'],
   other: ['name', 'title', 'label', 'companyId'],
 };
@@ -44,10 +48,11 @@ export async function matcher(store: Store, type: TableName, idField?: string): 
   const kind = type === 'company' ? 'company' : type === 'contact' || type === 'lead' ? 'person' : 'other';
   const firsts = new LargeMap<string>();
   await eachInSteps(await store.findLiteSoon(type, [...read[kind], ...(idField ? [idField] : [])]), (row) => {
-    for (const key of keysOf(kind, row, idField)) if (!firsts.has(key)) firsts.set(key, row.id);
+    const others = kind === 'company' ? account.kept(row) : [];
+    for (const key of [...keysOf(kind, row, idField), ...others]) if (!firsts.has(key)) firsts.set(key, row.id);
   });
   return (incoming, isFree) =>
-    keysOf(kind, incoming, idField)
+    [...keysOf(kind, incoming, idField), ...(kind === 'company' ? account.asked(incoming as Fields) : [])]
       .flatMap((key) => firsts.get(key) ?? [])
       .find(isFree);
 }

@@ -71,7 +71,7 @@ export class Pass {
   }
 
   private async readObject(name: string, { ztype }: ObjectMap): Promise<void> {
-    const match = await matcher(this.app.store, tableName(ztype), this.adapter.idField);
+    let match: Match | undefined;
     const partners = ztype === 'company' ? await partnerIndex(this.app.store) : undefined;
     const each = async <Row extends Merged>(rows: readonly Row[], work: (row: Row) => Promise<void>): Promise<void> => {
       for (const row of rows) {
@@ -93,6 +93,8 @@ export class Pass {
         if (row.mergedIds?.length) merged.push(row);
       }
       await each(rows, async (row) => {
+        // To read the whole book takes long, and most passes bring nobody new.
+        if (!this.isHere(name, row.id)) match ??= await matcher(this.app.store, tableName(ztype), this.adapter.idField);
         if (this.isDouble(name, row, match)) doubles.push(row);
         else await this.take(name, row, match, partners);
       });
@@ -125,15 +127,15 @@ export class Pass {
   }
 
   /** Whether a row that is new looks like a record that another row has already. */
-  private isDouble(name: string, row: SourceRow, match: Match): boolean {
+  private isDouble(name: string, row: SourceRow, match?: Match): boolean {
     const object = this.map.objects[name];
-    if (!object || this.recordOf(name, row.id) || this.app.store.get('sync_partner', this.placeOf(name, row.id))) return false;
+    if (!object || !match || this.recordOf(name, row.id) || this.app.store.get('sync_partner', this.placeOf(name, row.id))) return false;
     const theirs = this.withId(row, this.valuesOf(object, row));
     return !match(theirs, (id) => !this.linksHere(object.ztype, id).length) && match(theirs, () => true) !== undefined;
   }
 
   /** What was merged or made anew there has another id since: the record here follows it, and doesn't come in again. */
-  private async followId(name: string, row: SourceRow, match: Match, listed: ReadonlySet<string>): Promise<void> {
+  private async followId(name: string, row: SourceRow, match: Match | undefined, listed: ReadonlySet<string>): Promise<void> {
     const { store } = this.app;
     const object = this.map.objects[name];
     if (!object) return;
@@ -146,7 +148,7 @@ export class Pass {
       this.linksHere(object.ztype, id).find(
         (link) => link.object === name && !listed.has(link.extId) && (!isKnownByName || isAsBefore(link)),
       );
-    const before = gone(match(this.withId(row, theirs), (id) => gone(id) !== undefined) ?? '');
+    const before = gone(match?.(this.withId(row, theirs), (id) => gone(id) !== undefined) ?? '');
     if (!before) return;
     const link = { ...before, extId: row.id };
     await store.remove('sync_link', before.id);
@@ -215,6 +217,11 @@ export class Pass {
 
   private recordOf(object: string, extId: unknown): SyncLink | null {
     return extId ? this.app.store.get('sync_link', this.placeOf(object, extId)) : null;
+  }
+
+  private isHere(object: string, extId: string): boolean {
+    const link = this.recordOf(object, extId);
+    return link !== null && this.app.store.get(tableName(link.ztype), link.zid) !== null;
   }
 
   private placeOf(object: string, extId: unknown): string {

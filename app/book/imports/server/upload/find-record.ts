@@ -4,7 +4,7 @@ import type { Table } from '#core/shared/records.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
-import { identityOf, isOutsideId, type Identity } from './identity.ts';
+import { identityOf, isOutsideId, type Identity } from '../../shared/identity.ts';
 
 export interface Match {
   id: string;
