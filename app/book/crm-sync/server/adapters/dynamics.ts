@@ -147,10 +147,10 @@ function rowOf({ kind, key, fields }: Table, row: Values): SourceRow {
     for (const [expected, actual] of closing ? outcomes : []) if (expected in values) values[expected] = row[actual] || values[expected];
   }
   if (kind === 'lead') values[converted.name] = row['statecode'] === qualified ? 'Yes' : 'No';
-  const master = row['merged'] === true && row['_masterid_value'];
+  const master = row['merged'] === true ? String(row['_masterid_value'] ?? '') : '';
   return {
     id: String(row[key]),
-    ...(master && { mergedInto: String(master) }),
+    ...(master && { mergedInto: master }),
     updatedAt: String(row['modifiedon'] ?? ''),
     ...(kind === 'deal' && { startedAt: String(row['createdon'] ?? '') }),
     fields: values,
