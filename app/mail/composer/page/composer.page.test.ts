@@ -284,6 +284,21 @@ test('a quote and a signature alone are no draft, unless it is asked for; the si
   expect(sent('/api/drafts/save')).toMatchObject([{ cc: '' }, { cc: 'bo@marsvik.example' }]);
 });
 
+test('an answer that becomes one to all keeps what is written and whom the user added', async () => {
+  const options = { hash: 'visit', msgs: [message({ to: 'me@quill.example, tom@marsvik.example', cc: 'eva@marsvik.example' })] };
+  await on._mailCompose({ ...options, mode: 'reply' });
+  get('inbCmpBody2').prepend('Tuesday at nine.');
+  get<HTMLInputElement>('inbCmpCc2').value = 'bo@harlow.example';
+  const lines = (): string[] => ['inbCmpTo2', 'inbCmpCc2'].map((id) => get<HTMLInputElement>(id).value);
+  const [sender] = lines();
+  await on._mailCompose({ ...options, mode: 'replyall' });
+  expect(lines()).toEqual([`${sender}, tom@marsvik.example`, 'eva@marsvik.example, bo@harlow.example']);
+  await on._mailCompose({ ...options, mode: 'reply' });
+  expect([...lines(), get('inbCmpBody2').textContent]).toEqual([sender, 'bo@harlow.example', expect.stringMatching(/^Tuesday at nine\./)]);
+  expect(sent('/api/drafts/save')).toEqual([]);
+  await on._mailComposeDiscard();
+});
+
 test('what is written in the empty line above the signature is no part of it, nor what follows a picture there', async () => {
   await on._mailCompose({ mode: 'new', to: 'ann@a.example' });
   const editor = get<HTMLElement>('inbCmpBody2');

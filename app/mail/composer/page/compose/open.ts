@@ -56,7 +56,10 @@ async function open(options: ComposeOptions, draft?: WholeDraft): Promise<void> 
 
   const before = composer.writing;
   if (before) await _mailArrived(before.editor);
-  if (before && holdsWork(before) && !(await saveAloud(before))) return bringForward(before);
+  if (before && holdsWork(before)) {
+    if (answersSame(before, thread, options)) return readdress(before, mode);
+    if (!(await saveAloud(before))) return bringForward(before);
+  }
 
   if (composer.writing) leaveHost(composer.writing, { keepHost: composer.writing.host === hostFor(mount) });
   on._mailCtx = {
@@ -99,6 +102,34 @@ function recipientsFor(mode: ComposeMode, thread: ThreadContext, answered: Inbox
   const to = others([sender, answered.to].join());
   const cc = others(answered.cc ?? '').filter((address) => !to.includes(address));
   return { to: to.join(', '), cc: cc.join(', ') };
+}
+
+/** Whether an answer to the same mail is being written already, and nothing else was handed over for this one. */
+function answersSame({ answers, view }: Writing, thread: ThreadContext, options: ComposeOptions): boolean {
+  const { mode, ai, to, cc, subject, body, bodyHtml, draftId, attachDocIds, followUps } = options;
+  const isPlain = ![ai, to, cc, subject, body, bodyHtml, draftId, attachDocIds, followUps].some(Boolean);
+  return isPlain && isReply(mode) && isReply(answers?.mode) && answers?.id === answeredIn(thread)?.id && view.checkVisibility();
+}
+
+/** Makes the open answer one to the sender or to all. What is written stays, and whom the user added. */
+function readdress(writing: Writing, mode: ComposeMode): void {
+  const { thread, begun, answers, context, editor } = writing;
+  if (answers && answers.mode !== mode) {
+    const [given, now] = [recipientsFor(mode, thread, answeredIn(thread)), envelopeOf(writing)];
+    const known = new Set([begun.to, begun.cc, given.to, given.cc].flatMap(_inboxAddrsIn));
+    for (const [name, key] of [
+      ['To', 'to'],
+      ['Cc', 'cc'],
+    ] as const) {
+      const added = _inboxAddrsIn(now[key]).filter((address) => !known.has(address));
+      fieldOf(writing, name)!.value = [given[key], ...added].filter(Boolean).join(', ');
+    }
+    Object.assign(writing, { begun: { ...begun, ...given }, answers: { ...answers, mode } });
+    on._zvReplyMode = mode;
+    on._zvQuoteRefreshPeople(context.hash);
+    saveAfterPause(writing);
+  }
+  editor.focus();
 }
 
 function subjectFor(mode: ComposeMode, title: string): string {
