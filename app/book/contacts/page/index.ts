@@ -30,7 +30,7 @@ const finding = later(finder, ofFinder);
 const _zvFc: FinderOperations = {
   tab: finding._zvFcTab,
   close: finding._zvFcClose,
-  apolloImport: finding._zvFcImport,
+  apolloImport: () => finding._zvFcImport(),
   ai: finding._zvFcAi,
   claude: finding._zvFcClaude,
   addFrom: finding._zvFcAddFrom,

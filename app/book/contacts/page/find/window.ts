@@ -1,8 +1,9 @@
 /** Looks for people at an account in three ways. Nobody becomes a contact without the user's say. */
 import { ask, noServer } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
-import { call, on, value } from '#core/page/handlers.ts';
+import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, empty, openDialog, tabs, textArea, tryAgain } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
@@ -66,7 +67,7 @@ function apolloList({ people, picked, page, pages }: Finder): Html {
       html`<div class="li">${checkbox({ label: apolloName(person), checked: picked.has(person.id), more: { class: 'chk fcPick', 'data-i': at } })}<span class="muted cut">${person.title}</span></div>`,
   );
   return html`<div class="found wide">${rows}</div><p class="note-ways">${pages > 1 && html`${turn('Previous', page - 1)}<span class="muted">${page} of ${pages}</span>${turn('Next', page + 1)}`}
-    ${button({ label: 'Add the ticked people', kind: 'primary', press: call('_zvFcImport') })}</p>`;
+    ${button({ label: 'Add the ticked people', kind: 'primary', press: call('_zvFcImport', element) })}</p>`;
 }
 
 function aiAnswer({ answer }: Finder): Html {
@@ -160,12 +161,15 @@ function leftOut({ skipped: { length: known }, notRevealed: { length: hidden } =
   return parts.filter(Boolean).join('. ');
 }
 
-export async function _zvFcImport(): Promise<void> {
+export async function _zvFcImport(pressed?: HTMLButtonElement): Promise<void> {
   const state = finder;
   if (state) keepTicks(state);
   const people = [...(state?.picked.values() ?? [])];
   if (!state || !people.length) return failed('Tick at least one person');
+  // Each person costs a credit, and some seconds.
+  const done = atWork(pressed, 'Adding…');
   const answer = await ask(importApolloPeople, { companyId: state.id, people });
+  done();
   if (!answer.ok) return failed(answer.error && answer.error !== noServer ? answer.error : 'Could not add them');
   const isGood = answer.created.length > 0 || !answer.notRevealed?.length;
   if (isGood && state === finder) _zvFcClose();

@@ -1,7 +1,8 @@
 /** Fills the account from outside: an audit of its website, how well it fits, and facts from its site and from Apollo. */
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { lineIsIdle } from '#core/page/footer-line.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -148,7 +149,7 @@ function pickerHtml(): Html {
     button({ label, small: true, disabled: to < 1 || to > pages, press: call('_ddApolloFind', to) });
   return html`${people.length ? people.map(one) : empty({ text: 'Apollo lists nobody at this account.' })}
     <p class="dd-acts">${pages > 1 && html`${turn('Previous', page - 1)}<span class="muted">${page} of ${pages}</span>${turn('Next', page + 1)}`}
-      <span class="grow"></span>${button({ label: 'Add the ticked people', kind: 'primary', press: call('_apolloImportGo') })}</p>`;
+      <span class="grow"></span>${button({ label: 'Add the ticked people', kind: 'primary', press: call('_apolloImportGo', element) })}</p>`;
 }
 
 /** Searches Apollo for people at the account, whom the user may tick. */
@@ -165,11 +166,14 @@ export async function _ddApolloFind(page = 1): Promise<void> {
   on._ddModal('People at this account', pickerHtml());
 }
 
-export async function _apolloImportGo(): Promise<void> {
+export async function _apolloImportGo(pressed?: HTMLButtonElement): Promise<void> {
   const ticked = [...document.querySelectorAll<HTMLInputElement>('.apPick:checked')];
   const people = ticked.flatMap(({ dataset }) => _apolloFindState?.people[Number(dataset['i'])] ?? []);
   if (!people.length || !_apolloFindState) return void showToast({ kind: 'error', title: 'Tick at least one person to import' });
+  // Each person costs a credit, and some seconds.
+  const done = atWork(pressed, 'Adding…');
   const answer = await ask(importApolloPeople, { companyId: _apolloFindState.companyId, people });
+  done();
   if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Import failed' });
   const { created, skipped, notRevealed = [], revealError } = answer;
   const msg = [

@@ -106,8 +106,13 @@ test('Apollo’s outcome is told in words, and people are added only when ticked
   expect(toasts()).toContain('Tick at least one person to import');
   document.querySelectorAll<HTMLInputElement>('.apPick')[1]!.checked = true;
   answers['/api/apollo/import-people'] = { ok: true, created: [{ id: 'x' }], skipped: [] };
-  await on._apolloImportGo();
-  expect(sent('/api/apollo/import-people')).toEqual({ companyId: 'c1', people: [{ id: 'p2', name: 'Bo' }] });
+  const add = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Add the ticked people')!;
+  add.click();
+  add.click();
+  await vi.waitFor(() => expect(document.querySelector('.apPick')).toBeNull());
+  // Each person is paid for once.
+  const imports = asked.filter(({ path }) => path === '/api/apollo/import-people');
+  expect(imports.map(({ body }) => body)).toEqual([{ companyId: 'c1', people: [{ id: 'p2', name: 'Bo' }] }]);
   expect(toasts()).toContain('1 added');
   const late = on._ddApolloFind();
   await on._ddSelectCompany('c2');
