@@ -160,6 +160,9 @@ function setRunning(isRunning: boolean): void {
 
 const counts = ({ succeeded, errors }: AuditsDone): string => `${succeeded} succeeded, ${counted(errors, 'error')}`;
 
+const endOf = ({ total: tasks, results }: AuditsDone, done: string): string =>
+  results.length < tasks ? `Stopped after ${results.length} of ${counted(tasks, 'audit')}` : done;
+
 /** Stops the run, also one that another window or a timer began. */
 export function _lhStop(): Promise<void> {
   on._lhRunning = true;
@@ -187,7 +190,7 @@ export async function runLighthouseAudits(): Promise<void> {
   _lhRenderErrors(results);
   const failed = errors ? `, ${counted(errors, 'error')}` : '';
   say(`${succeeded} audited${failed} (${counted(tasks, 'task')})`, errors ? 'soon' : 'green', 10_000);
-  showToast({ kind: errors ? 'warning' : 'success', title: 'Lighthouse audits complete', msg: summary || counts(answer) });
+  showToast({ kind: errors ? 'warning' : 'success', title: endOf(answer, 'Lighthouse audits complete'), msg: summary || counts(answer) });
   await loadLighthouseCompanies();
 }
 
@@ -274,6 +277,6 @@ export async function runBulkLighthouse(): Promise<void> {
   const { succeeded, errors, summary } = answer;
   tell(summary, errors ? (succeeded ? 'soon' : 'late') : 'green');
   _lhRenderErrors(answer.results);
-  showToast({ id, kind: errors ? 'warning' : 'success', title: 'Bulk audits complete', msg: summary || counts(answer) });
+  showToast({ id, kind: errors ? 'warning' : 'success', title: endOf(answer, 'Bulk audits complete'), msg: summary || counts(answer) });
   if (place('lhList')) await filterLighthouse();
 }

@@ -40,6 +40,11 @@ test('the ticked companies are audited once, and each failure is listed with its
   expect(text('lhErrors')).toContain('Google could not load it.');
   await vi.waitFor(() => expect(toasts()).toContain('Lighthouse audits complete'));
   expect([on._lhRunning, text('lhStatus')]).toEqual([false, '1 audited, 1 error (2 tasks)']);
+  // One that was stopped is not called complete.
+  (place.querySelector('[data-lh-id]') as HTMLInputElement).click();
+  answers['/api/run-lighthouse-bulk'] = { ok: true, succeeded: 1, errors: 0, total: 8, summary: 'Done', results: [{ ok: true }] };
+  await on.runLighthouseAudits();
+  expect(toasts()).toContain('Stopped after 1 of 8 audits');
   // One that began elsewhere can be stopped here.
   answers['/api/lighthouse-companies'] = { total: 2, companies, isRunning: true };
   await on.filterLighthouse();

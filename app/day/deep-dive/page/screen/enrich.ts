@@ -138,13 +138,31 @@ export async function _ddApolloContacts(): Promise<void> {
   if (isHere(about)) await openAgain();
 }
 
+interface Found {
+  companyId: string;
+  people: ApolloPerson[];
+  page: number;
+  pages: number;
+  /** Those ticked, on this page or another, by their id. */
+  picked: Map<string, ApolloPerson>;
+}
 /** The people whom Apollo lists at the account, while they are offered. */
-export let _apolloFindState: { companyId: string; people: ApolloPerson[]; page: number; pages: number } | null = null;
+export let _apolloFindState: Found | null = null;
+
+function tickedPeople(): Found['picked'] {
+  const { people = [], picked = new Map() } = _apolloFindState ?? {};
+  for (const { checked, dataset } of document.querySelectorAll<HTMLInputElement>('.apPick')) {
+    const person = people[Number(dataset['i'])];
+    if (person && checked) picked.set(person.id, person);
+    else if (person) picked.delete(person.id);
+  }
+  return picked;
+}
 
 function pickerHtml(): Html {
-  const { people = [], page = 1, pages = 1 } = _apolloFindState ?? {};
+  const { people = [], page = 1, pages = 1, picked } = _apolloFindState ?? {};
   const one = (person: ApolloPerson, at: number): Html =>
-    html`<div class="li">${checkbox({ label: apolloName(person), more: { class: 'chk apPick', 'data-i': at } })}<span class="muted cut">${person.title}</span></div>`;
+    html`<div class="li">${checkbox({ label: apolloName(person), checked: picked?.has(person.id), more: { class: 'chk apPick', 'data-i': at } })}<span class="muted cut">${person.title}</span></div>`;
   const turn = (label: string, to: number): Html =>
     button({ label, small: true, disabled: to < 1 || to > pages, press: call('_ddApolloFind', to) });
   return html`${people.length ? people.map(one) : empty({ text: 'Apollo lists nobody at this account.' })}
@@ -152,23 +170,24 @@ function pickerHtml(): Html {
       <span class="grow"></span>${button({ label: 'Add the ticked people', kind: 'primary', press: call('_apolloImportGo', element) })}</p>`;
 }
 
-/** Searches Apollo for people at the account, whom the user may tick. */
-export async function _ddApolloFind(page = 1): Promise<void> {
+/** Searches Apollo for people at the account, whom the user may tick; with a page, it turns there. */
+export async function _ddApolloFind(turnTo?: number): Promise<void> {
   const about = subject();
   if (!about) return;
+  const page = turnTo ?? 1;
+  const picked = turnTo ? tickedPeople() : new Map<string, ApolloPerson>();
   const status = begin('Searching Apollo…');
   const answer = await ask(apolloPeople, { companyId: about.companyId, page });
   if (!answer.ok) return failed(status, answer.error || 'Search failed');
   status.done(`Apollo — ${counted(answer.people.length, 'person', 'people')} found`);
   // On another account's page they would be taken for its people.
   if (!isHere(about)) return;
-  _apolloFindState = { companyId: about.companyId, people: answer.people, page, pages: answer.totalPages ?? 1 };
+  _apolloFindState = { companyId: about.companyId, people: answer.people, page, pages: answer.totalPages ?? 1, picked };
   on._ddModal('People at this account', pickerHtml());
 }
 
 export async function _apolloImportGo(pressed?: HTMLButtonElement): Promise<void> {
-  const ticked = [...document.querySelectorAll<HTMLInputElement>('.apPick:checked')];
-  const people = ticked.flatMap(({ dataset }) => _apolloFindState?.people[Number(dataset['i'])] ?? []);
+  const people = [...tickedPeople().values()];
   if (!people.length || !_apolloFindState) return void showToast({ kind: 'error', title: 'Tick at least one person to import' });
   // Each person costs a credit, and some seconds.
   const done = atWork(pressed, 'Adding…');

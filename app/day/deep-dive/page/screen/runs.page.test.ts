@@ -105,6 +105,12 @@ test('Apollo’s outcome is told in words, and people are added only when ticked
   await on._apolloImportGo();
   expect(toasts()).toContain('Tick at least one person to import');
   document.querySelectorAll<HTMLInputElement>('.apPick')[1]!.checked = true;
+  // Who is ticked stays so while one looks at another page.
+  const first = answers['/api/apollo/people-search'];
+  answers['/api/apollo/people-search'] = { ok: true, people: [{ id: 'p3', name: 'Ida' }] };
+  await on._ddApolloFind(2);
+  answers['/api/apollo/people-search'] = first;
+  await on._ddApolloFind(1);
   answers['/api/apollo/import-people'] = { ok: true, created: [{ id: 'x' }], skipped: [] };
   const add = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Add the ticked people')!;
   add.click();
