@@ -29,6 +29,17 @@ function subject(): Subject | null {
 }
 const isHere = ({ companyId }: Subject): boolean => _ddState.companyId === companyId;
 
+/** A run costs credits or a minute of an AI: pressed again meanwhile, it is not begun twice. */
+function onceAtATime(run: (about: Subject) => Promise<void>): () => Promise<void> {
+  const running = new Set<string>();
+  return async () => {
+    const about = subject();
+    if (!about || running.has(about.companyId)) return;
+    running.add(about.companyId);
+    await run(about).finally(() => running.delete(about.companyId));
+  };
+}
+
 /** Reads the open section again; without one, the account's standing. */
 const openAgain = (): Promise<void> => showAgain(_ddState.section || 'analysis');
 
@@ -55,19 +66,15 @@ function failed(status: Status, error: string): void {
   showToast({ kind: 'error', title: error });
 }
 
-export async function _ddRunLighthouse(): Promise<void> {
-  const about = subject();
-  if (!about) return;
+export const _ddRunLighthouse: () => Promise<void> = onceAtATime(async (about) => {
   if (!about.url) return void showToast({ kind: 'error', title: 'No URL on this account' });
   showToast({ kind: 'info', title: 'Running Lighthouse…' });
   const answer = await ask(auditSite, { entityType: 'company', entityId: about.companyId, url: about.url });
   showToast(answer.ok ? { kind: 'success', title: 'Lighthouse done' } : { kind: 'error', title: answer.error || 'Failed' });
   if (answer.ok && isHere(about)) await showAgain('analysis');
-}
+});
 
-export async function _ddRunIcp(): Promise<void> {
-  const about = subject();
-  if (!about) return;
+export const _ddRunIcp: () => Promise<void> = onceAtATime(async (about) => {
   showToast({ kind: 'info', title: 'Scoring ICP…' });
   const answer = await ask(analyzeCompany, about);
   if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Failed' });
@@ -77,7 +84,7 @@ export async function _ddRunIcp(): Promise<void> {
   if (!isHere(about)) return;
   if (icpScore !== undefined) take({ icpScore, ...(icpGrade && { icpGrade }) });
   await openAgain();
-}
+});
 
 /** Puts what was filled onto what is on screen. */
 function take(filled: Filled): void {
@@ -87,9 +94,7 @@ function take(filled: Filled): void {
   on._ddRenderHeader();
 }
 
-export async function _ddEnrich(): Promise<void> {
-  const about = subject();
-  if (!about) return;
+export const _ddEnrich: () => Promise<void> = onceAtATime(async (about) => {
   if (!about.name && !about.url)
     return void showToast({ kind: 'error', title: 'Add a name or website first — enrichment needs one to work from' });
   const status = begin('Enriching from the website…');
@@ -107,11 +112,9 @@ export async function _ddEnrich(): Promise<void> {
   take(filled);
   on._ddCompaniesHtml();
   await showAgain('details');
-}
+});
 
-export async function _ddApolloEnrich(): Promise<void> {
-  const about = subject();
-  if (!about) return;
+export const _ddApolloEnrich: () => Promise<void> = onceAtATime(async (about) => {
   const status = begin('Enriching from Apollo…');
   const answer = await ask(apolloCompany, { companyId: about.companyId });
   if (!answer.ok) return failed(status, answer.error || 'Apollo enrich failed');
@@ -125,18 +128,17 @@ export async function _ddApolloEnrich(): Promise<void> {
   if (!isHere(about)) return;
   take(filled);
   await showAgain('details');
-}
+});
 
-export async function _ddApolloContacts(): Promise<void> {
-  const about = subject();
+export const _ddApolloContacts: () => Promise<void> = onceAtATime(async (about) => {
   const question = 'Enrich every contact on this account from Apollo?';
-  if (!about || !(await on.showConfirm(question, ['Each matched contact spends Apollo credits.'], 'Enrich'))) return;
+  if (!(await on.showConfirm(question, ['Each matched contact spends Apollo credits.'], 'Enrich'))) return;
   const status = begin('Enriching contacts from Apollo…');
   const answer = await ask(enrichContacts, { companyId: about.companyId });
   if (!answer.ok) return failed(status, answer.error || 'Apollo enrich failed');
   status.done(`Apollo — Updated ${answer.enriched} of ${counted(answer.total, 'contact')}`);
   if (isHere(about)) await openAgain();
-}
+});
 
 interface Found {
   companyId: string;

@@ -128,7 +128,10 @@ test('Apollo’s outcome is told in words, and people are added only when ticked
   answers['/api/apollo/company-enrich'] = { ok: true, matched: true, filled: {}, org: { name: 'Marsvik AS' } };
   const done = vi.fn();
   vi.spyOn(on, '_procStatus').mockReturnValue({ step: vi.fn(), done, error: vi.fn() });
-  await on._ddApolloEnrich();
+  const lookups = (): number => asked.filter(({ path }) => path === '/api/apollo/company-enrich').length;
+  const before = lookups();
+  await Promise.all([on._ddApolloEnrich(), on._ddApolloEnrich()]);
+  expect(lookups()).toBe(before + 1);
   expect(done).toHaveBeenCalledWith(expect.stringContaining('Apollo matched Marsvik AS - every mapped field is already filled'));
 });
 
