@@ -93,6 +93,14 @@ test('records that another screen hands over show whole, and the territory is ba
   await vi.waitFor(() => expect(names()).toHaveLength(2));
 });
 
+test('a place is found by its city, with the state behind it or without', async () => {
+  for (const typed of ['astoria', ' Astoria,  OR']) {
+    await on._geoPlaceSet(typed);
+    await vi.waitFor(() => expect(names()).toEqual(['Marsvik']));
+  }
+  await on._geoPlaceSet('');
+});
+
 test('a move shows exactly its accounts, and only sequences for people are offered', async () => {
   answers['/api/geo/zip'] = { ok: true, cities: ['reno'] };
   await on._geoPlaceSet('89501');

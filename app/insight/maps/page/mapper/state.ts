@@ -94,7 +94,7 @@ export function restore(): void {
   if (mapper._geoFocus) return;
   mapper._geoOff = read<Marks>('zovira_geo_layers_off', {});
   mapper._geoPlace = kept('zovira_geo_place') ?? '';
-  mapper._geoFilter.city = _geoPlaceIsZip() ? '' : mapper._geoPlace;
+  mapper._geoFilter.city = cityOfPlace();
   const { name, states } = read<Territory>(territoryKey, { name: '', states: [] });
   [mapper._geoTerr, mapper._geoTerrName] = [marks(states), name];
 }
@@ -138,6 +138,8 @@ export function leavePlace(): void {
 }
 
 export const _geoPlaceIsZip = (): boolean => /^\d{5}$/.test(mapper._geoPlace);
+/** What a typed place narrows the cities by: of "Portland, OR", its city. */
+export const cityOfPlace = (): string => (_geoPlaceIsZip() ? '' : mapper._geoPlace.replace(/,.*$/, '').trim());
 export const _geoStName = (state: string): string => US_STATES[state] ?? state;
 export const _geoLayers = (): MapLayer[] => mapper._geoData?.layers ?? [];
 export const _geoLayerBy = (id: string): MapLayer | undefined => _geoLayers().find((layer) => layer.id === id);

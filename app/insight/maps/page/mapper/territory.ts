@@ -15,6 +15,7 @@ import {
   _geoTerrList,
   _geoTerrOn,
   _geoTerrPersist,
+  cityOfPlace,
   clearFocus,
   mapper,
   marks,
@@ -40,7 +41,7 @@ export async function _geoPlaceSet(typed: string): Promise<void> {
   mapper._geoPlace = typed.trim().toLowerCase().replace(/\s+/g, ' ');
   if (mapper._geoPlace) keep('zovira_geo_place', mapper._geoPlace);
   else localStorage.removeItem('zovira_geo_place');
-  mapper._geoFilter.city = _geoPlaceIsZip() ? '' : mapper._geoPlace;
+  mapper._geoFilter.city = cityOfPlace();
   mapper._geoPlaceCities = null;
   if (_geoPlaceIsZip()) mapper._geoData = null;
   unpick();
