@@ -1,14 +1,8 @@
 import { z } from 'zod';
-import type { App } from '#core/server/app.ts';
 import { answer, provide, service, type Answered, type ServerFeature, type Service } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
-import { newId } from '#core/shared/records.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
-import { teammates } from '#team/sync/server/door.ts';
-import { nameAmong } from '#team/sync/shared/people.ts';
 import { teamStats } from '#team/usage/server/door.ts';
-import { _tsRosterMatch } from '../shared/reps.ts';
 import { fiscalYearStart } from '../shared/config.ts';
 import * as routes from '../shared/routes.ts';
 import * as door from './door.ts';
@@ -16,7 +10,8 @@ import { callsSince } from './gather/calls.ts';
 import { activityAnswer, makeNumbers, managerAnswer } from './numbers.ts';
 import { apply, draft, forecastAnswer, keepTargets, qbrAnswer, qbrPage } from './pipeline.ts';
 import { makeReadsParts, pastReads, readView } from './reads.ts';
-import { _tsFiscalStart, _tsRoster, othersOnTeam, ownersTest, ownNames } from './roster.ts';
+import { _tsFiscalStart, _tsRoster, othersOnTeam, ownNames } from './roster.ts';
+import { rosterChanged, suggested } from './roster-changes.ts';
 import { ownScorecard, pushTeamStats } from './scorecard.ts';
 
 const numbers: Service<ReturnType<typeof makeNumbers>> = service('the numbers of the team');
@@ -26,36 +21,6 @@ const range = { range: text, days: z.coerce.number().optional(), from: text, to:
 const view = { ...range, rep: text, metric: text };
 /** The forecast and the review look at the deals that are open now. */
 const lately = { range: 'ninety' };
-
-/** What a colleague goes by on the dashboard until they are on the roster; empty for anybody else. */
-async function colleagueAt({ use }: App, address: string): Promise<string> {
-  const members = Object.values(await use(teammates).members()).filter(({ status }) => status !== 'inactive');
-  const colleague = members.find(({ email }) => address && email?.toLowerCase() === address);
-  return colleague ? nameAmong(members, colleague) : '';
-}
-
-/** People who may belong on the roster: colleagues, those who write in the journal, and owners of deals. */
-async function suggested(app: App): Promise<routes.Suggested[]> {
-  const roster = _tsRoster(app);
-  const all = await app.use(teammates).members();
-  const members = Object.values(all).filter(({ status }) => status !== 'inactive');
-  const isOfUser = await ownersTest(app);
-  const owners = new Set<string>();
-  await eachInSteps(await app.store.findLiteSoon('opportunity', ['owner', 'syncedFromInstall', 'createdBy']), (deal) => {
-    // A colleague whom a CRM calls something else stands there already.
-    if (!(isOfUser(deal) && all[String(deal.syncedFromInstall)])) owners.add(String(deal.owner ?? '').trim());
-  });
-  const known = [
-    ...members.map((member) => ({ name: nameAmong(members, member), email: member.email, from: 'Your organization' })),
-    ...[...owners].filter(Boolean).map((name) => ({ name, email: '', from: 'Owns deals' })),
-  ];
-  const seen = new Set<string>();
-  return known.filter(({ name, email }) => {
-    const isNew = !seen.has(name.toLowerCase()) && !_tsRosterMatch(roster, email) && !_tsRosterMatch(roster, name);
-    seen.add(name.toLowerCase());
-    return isNew;
-  });
-}
 
 const qbrRow = z.object({
   ...Object.fromEntries(
@@ -88,37 +53,7 @@ const answers: Answered[] = [
   answer(
     routes.changeRoster,
     { email: text, name: text, aliases: z.array(z.string()).optional(), source: text, remove: text },
-    async ({ email = '', name = '', aliases, remove }, app) => {
-      const { store } = app;
-      if (remove) {
-        await store.remove('team_member', remove);
-        return { ok: true };
-      }
-      const [address, called] = [email.trim().toLowerCase(), name.trim()];
-      if (!address && !called) return { ok: false, error: 'Enter an email address, or a name if you only have that.' };
-      if (address && !z.email().safeParse(address).success) return { ok: false, error: `${address} is no email address.` };
-      const roster = _tsRoster(app);
-      const known = _tsRosterMatch(roster, address) ?? _tsRosterMatch(roster, called);
-      if (known?.email && address && known.email !== address && !aliases)
-        return {
-          ok: false,
-          error: `${known.name} is on the team already, as ${known.email}. Give somebody else of that name another one.`,
-        };
-      const isMore = known && ((address && !known.email) || (called && !known.name));
-      if (known && !isMore && !aliases) return { ok: false, error: `${known.name || known.email} is on the team already.` };
-      const colleague = await colleagueAt(app, address);
-      const own = called || known?.name || colleague;
-      // Deals and targets may still name them as they were called before.
-      const others = [...(known?.aliases ?? []), ...(aliases ?? []), known?.name ?? '', colleague].map((alias) => alias.trim());
-      await store.put('team_member', {
-        ...known,
-        id: known?.id ?? newId('Member-'),
-        name: own,
-        email: address || (known?.email ?? ''),
-        aliases: [...new Set(others)].filter((alias) => alias && alias !== own),
-      });
-      return { ok: true };
-    },
+    (change, app) => rosterChanged(app, change),
   ),
 
   answer(fiscalYearStart, {}, (_, app) => ({ ok: true, ..._tsFiscalStart(app) })),

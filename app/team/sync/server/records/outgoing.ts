@@ -6,7 +6,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { anyRecords, fieldsRenamed, heirs } from '#book/records/server/door.ts';
 import { erasedAfterPeriod } from '#team/privacy/shared/privacy.ts';
-import type { Audience } from '../../shared/record-sync.ts';
+import type { Audience, Clock } from '../../shared/record-sync.ts';
 import { _rsRootOf, fieldsLeftOut, isAccount } from '../accounts.ts';
 import { _rsCfg, type RecSyncView } from '../view.ts';
 import { _rsFieldOk } from './fields.ts';
@@ -129,38 +129,49 @@ function callOff(app: App, table: string, id: string): void {
 
 /** Turns a write into a change for those whom the record reaches. Never fails the write. */
 export function _rsFromWrite(app: App, write: Write): void {
-  const { action, table, record, previous, actor } = write;
+  const { action, table, record, actor } = write;
   if (actor === 'sync' || !record.id) return;
   const view = app.use(_rsCfg)();
   if (!view.paired || !isSyncable(app, table)) return;
   try {
     // Nothing leaves now. Once it does, what was written meanwhile must count as newer.
     if (!view.on || view.send[table] === false) return action === 'delete' ? undefined : noteChange(app, write, view, undefined);
-    if (action === 'delete') return noteDeletion(app, write, view);
-    const isMoved =
-      !_rsAudSame(previous?.shareWith, record.shareWith) || (previous && isAccount(table) && previous['space'] !== record['space']);
-    const isOther = previous && !record.syncedFromInstall && (isMoved || (record.teamSyncOff && !previous.teamSyncOff));
-    if (isOther && _rsClockGet(app, table, record.id) && leavesFor(app, table, record, view) !== 'org')
-      noteNarrowed(app, clockId(table, record.id));
-    if (record.teamSyncOff) return noteChange(app, write, view, undefined);
-    // What was written under an account while it was kept to oneself goes along.
-    if (previous && (isMoved || previous.teamSyncOff))
-      app.after('the records of an account', treeAfterMs, () => _rsQueueTree(app, table, record.id));
-    // What colleagues wrote meanwhile was not taken in, and still stands in the stream.
-    if (previous?.teamSyncOff)
-      void app.store.put('sync_state', { id: 'recsync_cursor', key: '', at: new Date(app.now()).toISOString(), reason: 'shared again' });
-    if (previous && isMoved) return noteChange(app, write, view, undefined);
-    const isOwnAgain = [isOwnTask, isAboutNothing].some((isOwn) => previous && isOwn(table, record) && !isOwn(table, previous));
-    if (previous && (isOwnAgain || isTakenFrom(table, previous, record)) && !record.syncedFromInstall)
-      return takeBack(app, { ...write, previous }, view);
-    // Whose it is gets it back as their own.
-    const aud = isOwnAgain ? _rsAudOf(app, table, record, view) : leavesFor(app, table, record, view);
-    if (!aud && previous) callOff(app, table, record.id);
-    noteChange(app, write, view, aud);
+    if (action === 'delete') noteDeletion(app, write, view);
+    else noteWrite(app, write, view);
   } catch (error) {
     app.log(`[recsync] a change waits, as its account can’t be told: ${reasonOf(error)}`);
     app.after('a change that waits', againAfterMs, () => _rsQueueTree(app, table, record.id));
   }
+}
+
+/** Whether a write moved a record to other people. */
+function isMovedFrom(previous: AnyRecord | undefined, table: string, record: AnyRecord): boolean {
+  return (
+    !_rsAudSame(previous?.shareWith, record.shareWith) || Boolean(previous && isAccount(table) && previous['space'] !== record['space'])
+  );
+}
+
+function noteWrite(app: App, write: Write, view: RecSyncView): void {
+  const { table, record, previous } = write;
+  const isMoved = isMovedFrom(previous, table, record);
+  const isOther = previous && !record.syncedFromInstall && (isMoved || (record.teamSyncOff && !previous.teamSyncOff));
+  if (isOther && _rsClockGet(app, table, record.id) && leavesFor(app, table, record, view) !== 'org')
+    noteNarrowed(app, clockId(table, record.id));
+  if (record.teamSyncOff) return noteChange(app, write, view, undefined);
+  // What was written under an account while it was kept to oneself goes along.
+  if (previous && (isMoved || previous.teamSyncOff))
+    app.after('the records of an account', treeAfterMs, () => _rsQueueTree(app, table, record.id));
+  // What colleagues wrote meanwhile was not taken in, and still stands in the stream.
+  if (previous?.teamSyncOff)
+    void app.store.put('sync_state', { id: 'recsync_cursor', key: '', at: new Date(app.now()).toISOString(), reason: 'shared again' });
+  if (previous && isMoved) return noteChange(app, write, view, undefined);
+  const isOwnAgain = [isOwnTask, isAboutNothing].some((isOwn) => previous && isOwn(table, record) && !isOwn(table, previous));
+  if (previous && (isOwnAgain || isTakenFrom(table, previous, record)) && !record.syncedFromInstall)
+    return takeBack(app, { ...write, previous }, view);
+  // Whose it is gets it back as their own.
+  const aud = isOwnAgain ? _rsAudOf(app, table, record, view) : leavesFor(app, table, record, view);
+  if (!aud && previous) callOff(app, table, record.id);
+  noteChange(app, write, view, aud);
 }
 
 /** A record as it would be stored today: what was stored before a rule of form came, a write of any field puts in that form. */
@@ -174,46 +185,51 @@ function inForm(app: App, table: string, stored: AnyRecord): AnyRecord {
   }
 }
 
-/** Without an audience the times alone are kept: once the record is shared again, colleagues must see that it is newer. */
-function noteChange(app: App, { table, record, previous, reason }: Write, view: RecSyncView, aud: Audience): void {
-  const clock = _rsClockGet(app, table, record.id);
-  if (!aud && !clock) return;
+/** What a write changed of a record, of which colleagues know what `clock` tells. */
+interface Changed {
+  /** The fields to send, with their values, and those that are empty now. */
+  f: { [field: string]: unknown };
+  gone: string[];
+  isChanged(field: string): boolean;
+}
+
+function changedBy(app: App, { table, record, previous }: Write, clock: Clock | null, view: RecSyncView): Changed {
   const isNew = !previous || Boolean(clock?.deletedAt) || isOwnTask(table, previous);
   const isWhole = isNew || !clock || Boolean(previous.teamSyncOff);
   const before = previous && (!isNew || !clock) ? [previous, inForm(app, table, previous)] : [];
   // A value in a new form is no edit: it would win over what a colleague has really written.
   const isChanged = (field: string): boolean => before.every((one) => JSON.stringify(record[field]) !== JSON.stringify(one[field]));
-  // Colleagues may have deleted meanwhile what is shared again. It comes back to them by a field in which nobody writes.
-  const isSharedAgain = previous?.teamSyncOff && !record.teamSyncOff;
-  const isWritten = (field: string): boolean => isChanged(field) || Boolean(isSharedAgain && field === 'createdAt');
   const leftOut = fieldsLeftOut(app, table, record);
   const goes = (field: string): boolean => !leftOut.has(field) && (isWhole || isChanged(field));
-  const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value) && goes(field)));
-  const gone = Object.keys(before[0] ?? {}).filter(
-    (field) => record[field] === undefined && _rsFieldOk(view, field, '') && isChanged(field),
-  );
+  const isGone = (field: string): boolean => record[field] === undefined && _rsFieldOk(view, field, '') && isChanged(field);
+  return {
+    f: Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value) && goes(field))),
+    gone: Object.keys(before[0] ?? {}).filter(isGone),
+    isChanged,
+  };
+}
+
+/** Without an audience the times alone are kept: once the record is shared again, colleagues must see that it is newer. */
+function noteChange(app: App, write: Write, view: RecSyncView, aud: Audience): void {
+  const { table, record, previous, reason } = write;
+  const clock = _rsClockGet(app, table, record.id);
+  if (!aud && !clock) return;
+  const { f, gone, isChanged } = changedBy(app, write, clock, view);
   const fields = [...Object.keys(f), ...gone];
   if (!fields.length) return;
+  // Colleagues may have deleted meanwhile what is shared again. It comes back to them by a field in which nobody writes.
+  const isSharedAgain = Boolean(previous?.teamSyncOff) && !record.teamSyncOff;
+  const isWritten = (field: string): boolean => reason !== fieldsRenamed && (isChanged(field) || (isSharedAgain && field === 'createdAt'));
   // A colleague's clock may run ahead: what is written after a change must also count as later. What this write left alone is no
   // newer by it: after a backup was put back, the team knows later values.
+  const known = (field: string): number => clock?.f[field] ?? 0;
+  const timeNow = (field: string): number => Math.max(app.now(), known(field) + 1, (clock?.deletedAt ?? 0) + 1);
   const ft = Object.fromEntries(
-    fields.map((field) => [
-      field,
-      reason === fieldsRenamed || !isWritten(field)
-        ? (clock?.f[field] ?? timeOf(previous ?? record))
-        : Math.max(app.now(), (clock?.f[field] ?? 0) + 1, (clock?.deletedAt ?? 0) + 1),
-    ]),
+    fields.map((field) => [field, isWritten(field) ? timeNow(field) : (clock?.f[field] ?? timeOf(previous ?? record))]),
   );
   const written = keptListsOf(app, table).flatMap(([field]) => (field in ft && isChanged(field) ? field : []));
-  const seen = written.length
-    ? { ...Object.fromEntries(written.map((field) => [field, clock?.f[field] ?? 0])), ...clock?.seen }
-    : clock?.seen;
-  _rsClockPut(app, table, record.id, {
-    f: { ...clock?.f, ...ft },
-    seen,
-    aud: clock?.aud,
-    ...(!aud && { deletedAt: clock?.deletedAt }),
-  });
+  const seen = written.length ? { ...Object.fromEntries(written.map((field) => [field, known(field)])), ...clock?.seen } : clock?.seen;
+  _rsClockPut(app, table, record.id, { f: { ...clock?.f, ...ft }, seen, aud: clock?.aud, ...(!aud && { deletedAt: clock?.deletedAt }) });
   if (!aud) return;
   // Some colleagues may lack what another one made on the user’s account.
   const isPassedOn = record.syncedFromInstall && !_rsRootOf(app, table, record).rec.syncedFromInstall;
