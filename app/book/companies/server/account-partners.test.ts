@@ -11,6 +11,8 @@ test('partners are those linked or named, each once, with the open deal first', 
   await app.store.link('sea', 'p');
   await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee', jobTitle: 'CTO', partnerId: 'p' });
   await app.store.put('contact', { id: 'nameless', partnerId: 'p' });
+  // Ole has left them.
+  await app.store.put('contact', { id: 'ole', firstName: 'Ole', partnerId: 'p', status: 'inactive' });
   for (const [name, stage, partnerName] of [
     ['Old', 'Closed Won', 'BIRCH'],
     ['New', 'Proposal', 'birch'],

@@ -1,4 +1,6 @@
 import type { App } from '#core/server/app.ts';
+import { isInactive } from '#book/contacts/shared/contact-status.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { pick, type AccountPartner } from '../shared/account-partners.ts';
@@ -17,7 +19,7 @@ export async function forAccount(
 ): Promise<AccountPartner[]> {
   const cid = accountId.slice(0, 80);
   if (!cid) return [];
-  const isTold = (record: Opportunity | Partner): boolean => !isUnderReview(record) && !(toOthers && record.teamSyncOff);
+  const isTold = (record: Opportunity | Partner | Contact): boolean => !isUnderReview(record) && !(toOthers && record.teamSyncOff);
   const opps = (await store.find('opportunity', { companyId: cid })).filter(isTold);
   const linkedTo = new Map([cid, ...opps.map(({ id }) => id)].map((id) => [id, store.getLinked(id)]));
   const named = [...[...linkedTo.values()].flat(), ...opps.flatMap(({ partnerId }) => partnerId || [])];
@@ -27,6 +29,7 @@ export async function forAccount(
       .filter(isTold)
       .map((partner) => [partner.id, partner]),
   );
-  const contacts = records.size ? await store.findAny('contact', { partnerId: [...records.keys()] }) : [];
+  const people = records.size ? await store.findAny('contact', { partnerId: [...records.keys()] }) : [];
+  const contacts = all ? people : people.filter((person) => isTold(person) && !isInactive(person));
   return pick({ cid, opps, linkedTo, partnerOf: (id) => records.get(id), contacts, all });
 }
