@@ -41,6 +41,14 @@ test('an account that is left out goes off the page; whoever was picked last has
   for (const _ of [1, 2, 3]) await on._wzwGo(1);
   expect(sent()).toMatchObject({ person: { email: mia.email }, accounts: [{ cid: 'c' }], excluded: ['b'] });
 
+  // Nor does anybody get a page whose place a name without an address took.
+  await on._wzWizard();
+  document.querySelector<HTMLElement>('#wzwPeople b')!.click();
+  type('Name', 'Ola');
+  expect(document.querySelector('#wzwPeople :checked')).toBeNull();
+  await on._wzwGo(1);
+  expect(document.querySelector('#wzWalk [role=alert]')?.textContent).toBe('Type their email address too.');
+
   // The people come while somebody is typed in already: nothing is drawn anew under their hands.
   const opened = on._wzWizard();
   await expect.poll(() => box('Name')).toBeTruthy();

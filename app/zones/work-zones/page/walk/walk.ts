@@ -205,8 +205,14 @@ export function _wzwPick(email: string): void {
   for (const box of document.querySelectorAll<HTMLInputElement>('#wzwOther input')) box.value = '';
 }
 
+/** And the other way round; somebody who was typed and looked at before keeps what was chosen for them. */
 export function _wzwOther(key: 'name' | 'email' | 'title', text: string): void {
-  if (walk) walk.other[key] = text;
+  if (!walk) return;
+  if (walk.person && !walk.other.email.trim()) {
+    delete walk.person;
+    _wzwSift(walk.q);
+  }
+  walk.other[key] = text;
 }
 
 export function _wzwTick(cid: string, isOn: boolean): void {
