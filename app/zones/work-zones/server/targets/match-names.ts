@@ -10,7 +10,8 @@ import { eachOnce, isSite } from '../../shared/targets/targets.ts';
 export const MAX_AT_ONCE: number = mostListedNames;
 const mostOptions = 6;
 const longestName = 200;
-const listMark = /^(?:[-*•]|\d{1,3}[.)])\s+/;
+/** Word puts a tab between the mark and the name, so a mark may stand alone. */
+const listMark = /^(?:[-–—*•·▪◦‣●➢✓]|\d{1,3}[.)])(?:\s+|$)/;
 
 /** The accounts on file; an account has one name, and may share it. */
 export interface Accounts {
@@ -28,10 +29,16 @@ function firmOf(name: string): string {
   return domain && !isFreeMail(domain) ? domain.toLowerCase() : name;
 }
 
+/** Without what a list puts around it. */
+function bareName(piece: string): string {
+  const name = piece.trim().slice(0, longestName).replace(listMark, '').trim();
+  return name.replace(/,+$/, '').replace(/^["“„«](.+)["“”»]$/, '$1');
+}
+
 /** Those in a text or a list, each once. A comma may stand within a name. */
 export function namesOf(text: string | readonly string[]): string[] {
   const pieces = typeof text === 'string' ? text.split(/[\n\r\t;]+/) : text;
-  const names = pieces.map((piece) => firmOf(piece.trim().slice(0, longestName).replace(listMark, '').trim()));
+  const names = pieces.map((piece) => firmOf(bareName(piece)));
   return eachOnce(names.filter((name) => name.length >= 2)).slice(0, MAX_AT_ONCE);
 }
 

@@ -13,6 +13,8 @@ const ben = 'ben@quill.example';
 test('names are read as people paste them', () => {
   const pasted = '1) Marsvik Seafood\r\n- Harlow, Sons & Co\tISFJORD;isfjord\n\n• Orlick\n2024 Holdings\nx';
   expect(namesOf(pasted)).toEqual(['Marsvik Seafood', 'Harlow, Sons & Co', 'ISFJORD', 'Orlick', '2024 Holdings']);
+  const fromOtherPrograms = '1.\tHarlow AG\n10.\tOrlick\n·        Isfjord\n– Neumann,\n"Lund, Inc."\n1 & 1';
+  expect(namesOf(fromOtherPrograms)).toEqual(['Harlow AG', 'Orlick', 'Isfjord', 'Neumann', 'Lund, Inc.', '1 & 1']);
   const people = 'dana@Marsvik.example; "Berg, Mia" <mia@marsvik.example>\nben@gmail.com';
   expect(namesOf(people)).toEqual(['marsvik.example', 'ben@gmail.com']);
 });
