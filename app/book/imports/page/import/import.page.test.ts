@@ -225,6 +225,13 @@ test('types are named on the title and the button, and give a blank file with al
   expect(names).toMatch(/^email,firstName,lastName,name,company,.*,source,Region,Tier$/);
   expect([blank, end]).toEqual([','.repeat(names!.split(',').length - 1), '']);
   expect((click.mock.contexts[0] as HTMLAnchorElement).download).toBe('upload_contact_template.csv');
+  // A German spreadsheet opens no columns that commas part.
+  const { NumberFormat } = Intl;
+  vi.spyOn(Intl, 'NumberFormat').mockImplementation(function german() {
+    return new NumberFormat('de');
+  } as typeof NumberFormat);
+  on.downloadTemplate();
+  expect(await (made.mock.lastCall![0] as Blob).text()).toMatch(/^email;firstName;/);
   vi.restoreAllMocks();
 });
 

@@ -9,7 +9,7 @@ import { heirs } from '#book/records/server/door.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { toCsv } from '#book/records/shared/sheet-files.ts';
+import { systemMark, toCsv } from '#book/records/shared/sheet-files.ts';
 import type { MailFile } from '#outreach/tracking/shared/hosted.ts';
 import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
 import { daysOf } from '#day/calendar/shared/event-clock.ts';
@@ -117,7 +117,7 @@ async function buildSummary(app: App, event: EventRecord): Promise<Summary> {
       file: {
         name: 'registered.csv',
         mime: 'text/csv' as const,
-        text: toCsv({ name: 'Registered', headings: ['Name', 'Email', 'Company', 'Registered'], rows: sheet }),
+        text: toCsv({ name: 'Registered', headings: ['Name', 'Email', 'Company', 'Registered'], rows: sheet }, systemMark()),
       },
     }),
   };
