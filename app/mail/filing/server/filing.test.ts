@@ -119,7 +119,7 @@ test.each([true, false])('a taught domain files the waiting mail of all its send
   await store.put('email', { id: 'filed', from: 'bo@sons.example', companyId: 'orlick' });
   await store.put('email', { id: 'by contact', from: 'cy@sons.example' });
   await store.put('email', { id: 'alike', from: 'x@lessons.example' });
-  await store.put('email_send', { id: 'sent', contactEmail: 'bo@sons.example', companyId: '__unmatched__' });
+  await store.put('email_send', { id: 'sent', status: 'sent', contactEmail: 'bo@sons.example', companyId: '__unmatched__' });
   if (hasIndex) await app.use(mailIndex)._mxTick();
   expect(await app.use(filingRules).fileDomain('example', 'harlow')).toMatchObject({ filed: 0 });
   expect(await app.use(filingRules).fileDomain(' SONS.example', 'harlow')).toEqual({ filed: 2, contactIds: ['ann'] });

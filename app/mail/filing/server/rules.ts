@@ -34,12 +34,13 @@ export async function fileDomain(app: App, domain: string, companyId: string): P
   if (site.indexOf('.') < 1 || !companyId) return { filed: 0, contactIds: [] };
   const waiting = (await use(mailIndex).mails()).filter(({ addr, acct }) => comesFrom(addr, site) && (!acct || acct === companyId));
   const contactIds = new Set<string>();
-  const filed = await countDone(app, waiting, async ({ tbl, id }) => {
+  const filed = await countDone(app, waiting, async ({ tbl, id, bok }) => {
     const mail = store.get(tbl, id);
     if (!mail || isFiled(mail)) return false;
     await store.patch(tbl, id, { companyId });
     if (mail.contactId) contactIds.add(String(mail.contactId));
-    return true;
+    // The mailbox's copy of what was sent from here is no second mail to the user.
+    return bok;
   });
   return { filed, contactIds: [...contactIds] };
 }

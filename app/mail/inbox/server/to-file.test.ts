@@ -44,8 +44,13 @@ test('three senders of one company make one card; filed with Remember, all their
 
   await mail('h', 'Vi <vi@fernhill.example>');
   await mail('n', 'News <news@mail.fernhill.example>');
+  const sent = { messageId: '<s@quill.example>', from: 'me@quill.example', to: 'vi@fernhill.example', subject: 'Hello' };
+  const at = '2026-03-02T10:00:00.000Z';
+  await app.store.put('email_send', { id: 'snd_s', status: 'sent', contactEmail: sent.to, sentAt: at, ...sent });
+  await app.store.put('email', { id: 'copy', dir: 'out', addr: sent.to, date: at, ...sent });
   expect(await app.api(tagDomain, { domain: 'gmail.com', companyId: 'river' })).toMatchObject({ ok: false });
-  expect(await app.api(tagDomain, { domain: 'Fernhill.example', companyId: 'river' })).toEqual({ ok: true, filed: 2 });
+  expect(await app.api(tagDomain, { domain: 'Fernhill.example', companyId: 'river' })).toEqual({ ok: true, filed: 3 });
+  expect(app.store.get('email', 'copy')?.companyId).toBe('river');
   await mail('i', 'Vi <vi@fernhill.example>');
   expect((await read()).companies).toEqual([]);
   await app.close();
