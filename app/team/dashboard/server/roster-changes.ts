@@ -1,10 +1,10 @@
 /** Who stands on the team's roster, and who may belong there. */
+import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { newId } from '#core/shared/records.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { nameAmong } from '#team/sync/shared/people.ts';
-import { z } from 'zod';
 import { _tsRosterMatch } from '../shared/reps.ts';
 import type * as routes from '../shared/routes.ts';
 import { _tsRoster, ownersTest } from './roster.ts';

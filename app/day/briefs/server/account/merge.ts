@@ -88,37 +88,47 @@ export function withoutSuppressed(brief: AccountBrief): AccountBrief {
   return kept;
 }
 
-/** The brief with an answer merged in; `items` are those that the model was shown, in their order. */
-export function merge(before: AccountBrief, answer: Fields, items: readonly BriefItem[], context: AccountContext): AccountBrief {
-  const brief: AccountBrief = structuredClone(before);
-  const known = numbered(brief);
-  const suppressed = new Set((brief.suppressed ?? []).map(_briefFactKey));
-  const meta = (brief.meta ??= {});
+/** What a merge writes into, and works with. */
+interface Merging {
+  brief: AccountBrief;
+  items: readonly BriefItem[];
+  context: AccountContext;
+  isSuppressed(text: string): boolean;
+}
 
+/** Takes out what the answer calls outdated, and puts in what it tells. */
+function mergeFacts({ brief, items, context, isSuppressed }: Merging, answer: Fields): void {
+  const meta = (brief.meta ??= {});
   const facts = rowsIn(answer['facts']);
   const outdated = new Set([answer['outdated'], ...facts.map((row) => row['replaces'])].flat(2).map((name) => comparable(name)));
-  const gone = new Set(known.filter(({ name }) => outdated.has(name.toLowerCase())).map(({ key }) => key));
+  const gone = new Set(numbered(brief).flatMap(({ name, key }) => (outdated.has(name.toLowerCase()) ? key : [])));
   for (const list of factLists) if (brief[list]) brief[list] = brief[list].filter((fact) => !gone.has(_briefFactKey(factText(fact))));
 
   for (const row of facts.toReversed()) {
     const [list, said] = [listNamed(firstText(row, 'list')), untagged(withoutMarks(firstText(row, 'text'))).slice(0, longestFact)];
     const key = _briefFactKey(said);
-    if (!list || !key || suppressed.has(key)) continue;
+    if (!list || !key || isSuppressed(said)) continue;
     const sources = sourcesOf(row, items);
     const from = provenance(sources, dealFor(row, sources, context), context.now);
     const isKnown = factLists.some((one) => brief[one]?.some((fact) => _briefFactKey(factText(fact)) === key));
     meta[key] = { ...from, src: [...(isKnown ? (meta[key]?.src ?? []) : []), ...(from.src ?? [])] };
     if (!isKnown) brief[list] = [`${said} [${from.tag ?? 'note'}]`, ...(brief[list] ?? [])].slice(0, mostFacts);
   }
+}
+
+function mergeEvents({ brief, items, context, isSuppressed }: Merging, answer: Fields): void {
   for (const row of rowsIn(answer['events'])) {
     const given = firstText(row, 'date');
     const [date, what] = [readDay(given) || given.slice(0, 10), untagged(withoutMarks(firstText(row, 'what'))).slice(0, longestFact)];
-    if (!/^\d{4}-\d\d-\d\d$/.test(date) || !what || suppressed.has(_briefFactKey(what))) continue;
+    if (!/^\d{4}-\d\d-\d\d$/.test(date) || !what || isSuppressed(what)) continue;
     const sources = sourcesOf(row, items);
     const deal = dealFor(row, sources, context);
     const event: Milestone = { date, what: `${what} [${tagOf(sources[0]?.kind ?? 'note')}]`, ...(deal && { deal }) };
     addEvent(brief, event);
   }
+}
+
+function mergePeople({ brief, context }: Merging, answer: Fields): void {
   const met = rowsIn(answer['people']).map((row) => ({ name: firstText(row, 'name'), title: firstText(row, 'title') }));
   const people = new Map<string, { name: string; title: string }>();
   for (const { name, title } of [...met, ...(brief.people ?? [])]) {
@@ -127,11 +137,21 @@ export function merge(before: AccountBrief, answer: Fields, items: readonly Brie
     people.set(writtenNameKey(name), { name: known?.name ?? name, title: known?.title || title });
   }
   brief.people = [...people.values()].filter(({ name }) => name && !context.isOwnPerson(name)).slice(0, mostPeople);
+}
+
+/** The brief with an answer merged in; `items` are those that the model was shown, in their order. */
+export function merge(before: AccountBrief, answer: Fields, items: readonly BriefItem[], context: AccountContext): AccountBrief {
+  const brief: AccountBrief = structuredClone(before);
+  const suppressed = new Set((brief.suppressed ?? []).map(_briefFactKey));
+  const merging = { brief, items, context, isSuppressed: (text: string) => suppressed.has(_briefFactKey(text)) };
+  mergeFacts(merging, answer);
+  mergeEvents(merging, answer);
+  mergePeople(merging, answer);
   const summary = withoutMarks(firstText(answer, 'summary')).slice(0, longestSummary);
   if (summary) brief.summary = summary;
   tidy(brief, context);
   // A fact that left takes its history along.
   const left = new Set(numbered(brief).map(({ key }) => key));
-  brief.meta = Object.fromEntries(Object.entries(meta).filter(([key]) => left.has(key)));
+  brief.meta = Object.fromEntries(Object.entries(brief.meta ?? {}).filter(([key]) => left.has(key)));
   return brief;
 }
