@@ -24,8 +24,13 @@ test('a partner gets a page from the list of partners, and a colleague joins it 
   const walk = page.locator('#zvPzWalk');
   await walk.getByRole('textbox', { name: 'Work email' }).fill('Pia Lund <pia@corvane.example>');
   await picture('pz1');
-  await walk.getByRole('button', { name: 'Add them' }).click();
+  await page.keyboard.press('Enter');
   await walk.getByRole('checkbox', { name: 'Pia Lund' }).waitFor();
+  // Whoever is typed is meant, also without a press on the button there.
+  await walk.getByRole('textbox', { name: 'Work email' }).fill('ida.stone@corvane.example');
+  await walk.getByRole('button', { name: 'Next' }).click();
+  await walk.getByRole('button', { name: 'Back' }).click();
+  await walk.getByRole('checkbox', { name: 'Ida Stone' }).uncheck();
   await walk.getByRole('button', { name: 'Next' }).click();
   await walk.getByRole('searchbox').fill('Marsvik');
   await walk.getByRole('button', { name: '+ Add' }).first().click();
@@ -41,7 +46,7 @@ test('a partner gets a page from the list of partners, and a colleague joins it 
   const people = page.locator('#zvPpBox');
   await people.getByRole('textbox', { name: 'Email' }).fill('Olu Ade <olu@corvane.example>');
   await people.getByRole('checkbox').uncheck();
-  await people.getByRole('button', { name: 'Add', exact: true }).click();
+  await people.getByRole('textbox', { name: 'Email' }).press('Enter');
   await people.getByText('olu@corvane.example').waitFor();
   await picture('pz5');
   await people.getByRole('button', { name: /^Take Olu Ade off/ }).click();

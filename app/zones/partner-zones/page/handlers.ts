@@ -82,9 +82,9 @@ export function _zvPpCard(zone: WorkZone): Html {
     count: people.length,
     actions: button({ label: 'Edit the partner zone', small: true, press: call('_zvPartnerZone', zone.partnerId) }),
     body: html`<div id="zvPpBox" data-id="${zone.id}">${asks}${people}
-      ${field({ label: 'Email', more: { id: 'zvPpEmail', placeholder: 'One or several addresses' } })}${field({ label: 'Name', more: { id: 'zvPpName' } })}
+      <div data-enter>${field({ label: 'Email', more: { id: 'zvPpEmail', placeholder: 'One or several addresses' } })}${field({ label: 'Name', more: { id: 'zvPpName' } })}
       <div class="pz-foot">${checkbox({ label: 'Send them their link', checked: true, more: { id: 'zvPpSend' } })}<span class="grow"></span>
-      ${button({ label: 'Add', kind: 'line', small: true, press: call('_zvPpAdd') })}</div></div>`,
+      ${button({ label: 'Add', kind: 'line', small: true, press: call('_zvPpAdd') })}</div></div></div>`,
   });
 }
 

@@ -147,10 +147,7 @@ export function _zvPzPut(cid: string, name: string): void {
 }
 
 function stepError(state: Walk): string {
-  if (state.step === 0) {
-    if (state.add.email.trim()) return 'Press Add them first, or empty the address.';
-    return peopleOf(state).some(({ email }) => state.on[email]) ? '' : 'Tick at least one person.';
-  }
+  if (state.step === 0) return peopleOf(state).some(({ email }) => state.on[email]) ? '' : 'Tick at least one person.';
   return state.step === 1 && !chosen(state).length ? 'A page needs at least one account.' : '';
 }
 
@@ -173,6 +170,11 @@ function setupOf(state: Walk): PartnerSetup {
 export async function _zvPzGo(direction: number): Promise<void> {
   const mine = walk;
   if (!mine || mine.busy) return;
+  // Whoever is typed is meant, also without a press on the button there.
+  if (direction > 0 && mine.step === 0 && mine.add.email.trim()) {
+    _zvPzAdd();
+    if (mine.err) return;
+  }
   mine.err = direction > 0 ? stepError(mine) : '';
   if (mine.err) return draw();
   if (direction < 0 || mine.step < titles.length - 1) {

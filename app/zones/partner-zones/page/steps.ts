@@ -49,8 +49,9 @@ function peopleStep(state: Walk): Html {
     people.some(({ ofPartner }) => ofPartner) &&
     html`<p class="hint">Whoever has the page keeps it, ticked or not. To take it away, open their page and press Unpublish.</p>`;
   return html`${keep}<div class="pz-list">${people.length ? people.map(one) : empty({ text: 'Nobody of theirs is on file yet. Type somebody in below.' })}</div>
-    ${sectionHead({ title: 'Somebody else' })}${typed('name', 'Name')}${typed('email', 'Work email', 'email')}${typed('title', 'Job title')}
-    <div class="pz-foot"><span class="grow"></span>${button({ label: 'Add them', kind: 'line', small: true, press: call('_zvPzAdd') })}</div>`;
+    ${sectionHead({ title: 'Somebody else' })}
+    <div data-enter>${typed('name', 'Name')}${typed('email', 'Work email', 'email')}${typed('title', 'Job title')}
+    <div class="pz-foot"><span class="grow"></span>${button({ label: 'Add them', kind: 'line', small: true, press: call('_zvPzAdd') })}</div></div>`;
 }
 
 export function hitsHtml({ addQ, addHits }: Walk): Html {
