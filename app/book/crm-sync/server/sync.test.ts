@@ -278,6 +278,19 @@ test('an edit made while its record is being sent arrives too, and one that coul
   expect(deal).toMatchObject({ Name: 'Ten loggers' });
 });
 
+test('a change to somebody who was deleted in the CRM waits for nobody, and they are found again when they are back there', async () => {
+  const { config, people } = await salesforceOrg();
+  const app = await started(config);
+  await bringOver(app, 'salesforce');
+  const [ann] = people.splice(0);
+  await app.store.patch('contact', first(app, 'contact').id, { lastName: 'Lee-Orr' });
+  await app.use(_syncCore).drain();
+  expect(await app.api(syncStatus, {})).toMatchObject({ outbox: {}, troubles: [] });
+  people.push(ann!);
+  await bringOver(app, 'salesforce');
+  expect(app.store.getAll('contact')).toMatchObject([{ firstName: 'Ann', lastName: 'Lee-Orr' }]);
+});
+
 test('with the CRM down the queue waits ever longer, survives a restart, and empties when it is back', async () => {
   const { org, config, harlow } = await salesforceOrg();
   const dataDir = mkdtempSync(join(tmpdir(), 'zovira-sync-'));

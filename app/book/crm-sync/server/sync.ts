@@ -15,7 +15,7 @@ import {
   type SyncStatus,
   type Values,
 } from '../shared/sync.ts';
-import { failed, type Adapter, type Pushed } from './adapters/adapter.ts';
+import { failed, NotThere, type Adapter, type Pushed } from './adapters/adapter.ts';
 import { makeFields, makePlan, makeType, mapOf } from './make-plan.ts';
 import { dueIds, isSame, linkId, linksOf, markFailed, markSent, queue } from './outbox.ts';
 import { ownValue, Pass, rememberExchange, type WriteFrom } from './pass.ts';
@@ -154,6 +154,11 @@ export function makeSync(app: App): Sync {
       // A reason for closing a deal is often written just after its stage.
       if (row) result = await adapter.push?.(config, object, extId, row.fields, { ...store.get(tableName(ztype), zid), ...row.values });
     } catch (error) {
+      // Who was deleted there is a record of the app alone from now on.
+      if (error instanceof NotThere) {
+        await Promise.all([store.remove('sync_outbox', id), store.remove('sync_link', linkId({ system, object, extId }))]);
+        return undefined;
+      }
       result = failed(error);
     }
     if (!row || !result) return undefined;

@@ -40,6 +40,9 @@ export type Pushed = { ok: true; notes: string[]; sent: Values } | { ok: false; 
 /** Something is wrong with the system, the way to it or the sign-in, and not with what was asked: the same may go later. */
 export class SystemTrouble extends Error {}
 
+/** The system has no such record, or has it no more. */
+export class NotThere extends Error {}
+
 export interface Adapter {
   id: string;
   label: string;
@@ -127,7 +130,7 @@ export async function answerOf<Answer>(system: string, asked: Promise<Response>)
   const reason = String(message ?? error?.message ?? '').slice(0, 300);
   const willPass =
     [401, 408, 429].includes(response.status) || response.status >= 500 || (response.status === 403 && /limit/i.test(reason));
-  throw new (willPass ? SystemTrouble : Error)(`${system} ${response.status}: ${reason}`);
+  throw new (willPass ? SystemTrouble : response.status === 404 ? NotThere : Error)(`${system} ${response.status}: ${reason}`);
 }
 
 export function labelOf({ options }: Described, value: unknown): string {
