@@ -39,7 +39,7 @@ test('a skipped field that becomes a new one lands on no field that holds other 
   edit(plan, { 'o.a': create, 'o.b': { ...create, label: 'Level' }, 'o.c': create, 'other.a': { action: 'skip' } });
   expect(fields).toMatchObject([
     { action: 'create', target: 'tierHubspot', input: 'select' },
-    { target: 'tierHubspot2', label: 'Level' },
+    { target: 'level', label: 'Level' },
     { action: 'skip' },
   ]);
 });

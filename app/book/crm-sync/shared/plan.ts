@@ -148,8 +148,11 @@ export function edit(plan: Plan, edits: PlanEdits): Plan {
         });
     }
     if (field.action !== 'create') continue;
-    field.label = label.trim() || field.label;
-    if (wanted) field.target = fieldKey(wanted.replace(/(?=[A-Z])/g, ' '), keysInUse(object, field), plan.system);
+    const named = label.trim();
+    // A field is shown by its key, so that follows the name which the user gives it.
+    const newKey = wanted.replace(/(?=[A-Z])/g, ' ') || (named !== field.label && named);
+    field.label = named || field.label;
+    if (newKey) field.target = fieldKey(newKey, keysInUse(object, field), plan.system);
   }
   return plan;
 }

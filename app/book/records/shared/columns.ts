@@ -209,7 +209,7 @@ export function labelOf(field: string): string {
   const words = field
     .replace(/^company(?=[A-Z])/, '')
     .replace('linkedIn', 'linkedin')
-    .replace(/([a-z\d])([A-Z])/g, '$1 $2')
+    .replace(/([\p{Ll}\d])(\p{Lu})/gu, '$1 $2')
     .trim()
     .toLowerCase()
     .split(/[_\s]+/);

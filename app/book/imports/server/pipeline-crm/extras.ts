@@ -64,9 +64,8 @@ export function word(value: unknown, type: string, choices: ReadonlyMap<string, 
 /** "Key contact?" is kept under `keyContact`. */
 export function keyOf(label: string): string {
   const words = label
-    .normalize('NFD')
-    .replace(/\p{M}/gu, '')
-    .split(/[^\p{L}\p{N}]+/u)
+    .normalize('NFC')
+    .split(/[^\p{L}\p{M}\p{N}]+/u)
     .filter(Boolean);
   const key = words.map((one, at) => (at ? capital(one) : one.charAt(0).toLowerCase() + one.slice(1))).join('');
   return /^\d/.test(key) ? `field${key}` : key;

@@ -170,11 +170,21 @@ test('one company’s history comes in alone, and a run that breaks leaves its r
 });
 
 test('a firm whose website is its page on Facebook keeps that page, and a day is stored as one', async () => {
-  const cafe = { id: 1, name: 'Harlow Café', web: 'www.facebook.com/HarlowCafe', custom_fields: { custom_label_5: '2026/05/01' } };
-  const { app, run } = await connect({ ...lists, companies: [cafe, { id: 2, web: 'facebook.com/orme' }] as never });
+  const cafe = {
+    id: 1,
+    name: 'Harlow Café',
+    web: 'www.facebook.com/HarlowCafe',
+    custom_fields: { custom_label_5: '2026/05/01', custom_label_6: 'XL' },
+  };
+  const labels = [{ id: 6, name: 'Übliche Größe' }];
+  const { app, run } = await connect({
+    ...lists,
+    'admin/company_custom_field_labels': labels,
+    companies: [cafe, { id: 2, web: 'facebook.com/orme' }],
+  } as never);
   await run({ what: { companies: true, people: false, deals: false, notes: false } });
   expect(app.store.getAll('company')).toMatchObject([
-    { companyUrl: 'https://www.facebook.com/HarlowCafe', pipelineField5: '2026-05-01' },
+    { companyUrl: 'https://www.facebook.com/HarlowCafe', pipelineField5: '2026-05-01', üblicheGröße: 'XL' },
     { companyUrl: 'https://www.facebook.com/orme' },
   ]);
 });
