@@ -2,6 +2,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { searched } from '#core/shared/searched.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { namedBeside } from '#book/records/shared/ref-routes.ts';
 import { isOrder, isSame, passesOrder, withStateNames } from '#book/records/shared/order.ts';
@@ -57,7 +58,9 @@ export function _recLite(record: AnyRecord, entityType: string): MatchedRecord {
     name: displayName(entityType, record) || firstText(record, 'email', 'id') || '(record)',
     sub:
       firstText(record, 'company', 'companyIndustry', 'industry', 'email', 'companyUrl', 'url', 'stage', 'companyCity') ||
-      namedBeside(record),
+      namedBeside(record) ||
+      // What is held each month has one name.
+      nearDay(record['date']),
     entityType,
   };
 }

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { searchAll } from '../shared/search-all.ts';
 import { accountTypes, recordSearch, type RecordHit, type RecordQuery } from '../shared/record-search.ts';
@@ -26,6 +27,9 @@ test('records are found by their names and addresses, the near ones first', asyn
 
   expect(await ids({ q: 'harlow' })).toEqual(['c2', 'c1', 'c3', 'p1']);
   expect(await ids({ q: 'harl', type: 'company', exclude: 'c3' })).toEqual(['c2', 'c1']);
+  for (const [id, date] of Object.entries({ e1: '2020-01-16', e2: '2020-02-13' }))
+    await app.store.put(tableName('marketing_event'), { id, name: 'Monthly lunch', date });
+  expect((await search({ q: 'monthly' })).map(({ sub }) => sub).toSorted()).toEqual(['Feb 13, 2020', 'Jan 16, 2020']);
   await app.store.put('partner', { id: 'r1', name: 'Harlow Partners' });
   expect(await ids({ q: 'harl', type: accountTypes, exclude: 'c3' })).toEqual(['c2', 'c1', 'r1']);
   await app.store.remove('partner', 'r1');
