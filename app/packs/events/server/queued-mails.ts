@@ -1,5 +1,6 @@
 /** What an event has queued follows it: to another day or time, into a pause while it is called off, and out of it. */
 import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -61,6 +62,7 @@ async function remindAgain(app: App, event: EventRecord, rows: readonly Schedule
   const coming = new Set(guests.flatMap(({ id, contactId = '' }) => [id, contactId]));
   let added = 0;
   for (const step of Map.groupBy(rows, ({ contactId, stepNum }) => `${contactId} ${stepNum}`).values()) {
+    await pause();
     const [last] = step.toSorted((a, b) => (b.cancelledAt ?? '').localeCompare(a.cancelledAt ?? ''));
     const at = last?.anchor && coming.has(last.contactId ?? '') ? timeOf(last) : null;
     if (!last || at === null || at < app.now() + 10 * minuteMs) continue;
@@ -100,7 +102,10 @@ export async function _evReanchor(app: App, event: EventRecord, before: EventRec
     if (!sequence || (isHeldAgain && sequence.postEvent)) continue;
     const rows = await app.store.find('scheduled_email', { sequenceId });
     changed += await remindAgain(app, event, rows, timeOf);
-    for (const row of rows) if (hasStatus(row, waiting)) changed += await moveRow(row, sequence.postEvent);
+    for (const row of rows) {
+      await pause();
+      if (hasStatus(row, waiting)) changed += await moveRow(row, sequence.postEvent);
+    }
   }
   if (changed)
     app.log(`[events] date change re-anchored/cancelled ${counted(changed, 'pending send')} for ${firstText(event, 'name') || event.id}`);
