@@ -95,6 +95,10 @@ test('a page is pulled, taken down and deleted with the words that its answer ca
   // A colleague's page has its key on their computer.
   const theirs = { record: { id: 'e1', name: 'Gala', eventUrl: 'https://events.example/e/gala' }, evRoom: null, evRegs: [] };
   expect(card('event_page', theirs).textContent).toMatch(/Live\s+events\.example\/e\/gala\s+It was published on another computer/);
+  // Its guests come from there: here, a pull would tell of none.
+  const offers = ({ record }: { record: object }): string =>
+    String(on.SECTION_REGISTRY['event_registered']?.headerActions?.({ record } as unknown as CardContext));
+  expect([offers(theirs), offers(seated)]).toEqual(['', expect.stringContaining('Pull registrations')]);
   card('event_page', { evRoom: room, evRegs: [] });
   served.answers = {
     '/api/events/pull': { ok: true, imported: 1, unregistered: 2, total: 9 },

@@ -79,6 +79,11 @@ export function isLive({ token, unpublishedAt, closed }: EventRoom): boolean {
   return Boolean(token && !unpublishedAt && !closed);
 }
 
+/** Its page is up, and only the computer that published it has the key: guests come from there. */
+export function isPublishedElsewhere({ eventUrl = '', eventToken, unpublishedAt }: EventRecord): boolean {
+  return !eventToken && !unpublishedAt && /^https?:\/\//.test(eventUrl);
+}
+
 /** Whether guests still read another name, day or place than the record holds. */
 export function isBehind({ title, when, location }: EventRoom, event: EventRecord): boolean {
   return when !== undefined && (when !== pageWhen(event) || title !== pageTitle(event) || location !== venueOf(event).location);

@@ -13,7 +13,7 @@ import { type EventRecord, isCalledOff, seatsIn } from '../../shared/event.ts';
 import { _evFieldKeysOf, shownTime, timeFields, zoneChoices } from '#day/calendar/shared/event-time.ts';
 import { _evVirtualOf } from '../../shared/virtual.ts';
 import { fieldKey, type FormField, questionKey } from '../../shared/page-design.ts';
-import { isBehind, isLive, roomOf, type EventRoom } from '../../shared/room.ts';
+import { isBehind, isLive, isPublishedElsewhere, roomOf, type EventRoom } from '../../shared/room.ts';
 import { whenLine } from '../../shared/when-line.ts';
 import { eventRegistrants, eventRooms, fromNameDefault } from '../../shared/routes.ts';
 import { fromLine } from '../look/from-line.ts';
@@ -137,9 +137,8 @@ function stillOnPage(room: EventRoom, event: EventRecord): string {
 }
 
 function state(event: EventRecord, room: EventRoom | null | undefined, regs: readonly Lead[]): Html {
-  const { eventUrl = '', eventToken, unpublishedAt } = event;
-  // The key of a page stays with the computer that published it.
-  if (!room && !eventToken && !unpublishedAt && /^https?:\/\//.test(eventUrl))
+  const { eventUrl = '' } = event;
+  if (!room && isPublishedElsewhere(event))
     return html`<p class="event-state">${isCalledOff(event) ? pill('Called off', 'amber') : pill('Live', 'green')} <a href="${eventUrl}" target="_blank" rel="noreferrer" class="cut">${eventUrl.replace(/^https?:\/\//, '')}</a>
       <span class="muted">It was published on another computer, and is changed there.</span></p>`;
   if (!room) return html`<p class="muted">Publish the page to get its link. Guests register there, and come into your book.</p>`;

@@ -11,6 +11,7 @@ import { titled } from '../../shared/attendee-list.ts';
 import { _evRollupRating, rlOf, ZV_RATE_LABEL } from '../../shared/evening/ratings.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { alwaysAsked, sentKey } from '../../shared/page-design.ts';
+import { isPublishedElsewhere } from '../../shared/room.ts';
 import { cancelRegistration, eventRegistrants, eventSeats, type SeatsAnswer } from '../../shared/routes.ts';
 import { drawAgain, guestsShown } from './open-page.ts';
 import { _evWlBlock, _evWlHead } from './waiting-list.ts';
@@ -87,7 +88,10 @@ registerSection({
     return { evRegs: guests.registrants, evWait: guests.waitlist, evUnreg: guests.unregistered, evSeats: seats.ok ? seats : null };
   },
   count: ({ evRegs = [] }) => evRegs.length,
-  headerActions: () => button({ label: '↻ Pull registrations', small: true, press: call('_epPull', element) }),
+  headerActions: ({ record }) =>
+    isPublishedElsewhere(record as EventRecord)
+      ? ''
+      : button({ label: '↻ Pull registrations', small: true, press: call('_epPull', element) }),
   renderEntity(context) {
     const { evRegs = [], evUnreg = [] } = context;
     guestsShown(evRegs);
