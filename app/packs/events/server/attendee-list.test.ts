@@ -36,6 +36,19 @@ test('a guest’s answers stand in the columns of the questions, wherever they w
   expect(rows[0]?.slice(0, 3)).toEqual(['Ann Fir', 'Ann', 'Fir']);
 });
 
+test('badges are printed from first names without a title', () => {
+  const names = ['Frau Dr. Anne-Sophie von Holm', 'Dr. Holm', 'Holm, Max'];
+  const { rows } = attendeeTable(
+    names.map((name) => ({ id: name, name })),
+    [],
+  );
+  expect(rows.map((row) => row.slice(1, 3))).toEqual([
+    ['Anne-Sophie', 'von Holm'],
+    ['Dr. Holm', ''],
+    ['Max', 'Holm'],
+  ]);
+});
+
 test('the answer to a long question stands in its column, under the key with which the page asked it', () => {
   const fields = [
     { key: 'do_you_have_any_dietary_requirements_or_allergies', label: 'Do you have any dietary requirements or allergies?' },

@@ -2,6 +2,7 @@
 import { xmlText } from '#core/shared/xml-text.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -75,7 +76,8 @@ export function attendeeTable(guests: readonly Lead[], fields: readonly Partial<
   const rows = listed.map((guest) => {
     const [name, answers] = [displayName('lead', guest), answersOf(guest)];
     const { first, last } = splitName(name);
-    const names = [text(guest.firstName) || first || name, text(guest.lastName) || last];
+    // Badges and letters take the name alone.
+    const names = [text(guest.firstName) || (last && withoutTitle(first)) || first || name, text(guest.lastName) || last];
     return [
       name,
       ...names,
