@@ -13,3 +13,9 @@ export function initials(given: string): string {
   const letters = [words[0], words.length > 1 ? words.at(-1) : ''].map((word) => [...(word ?? '')][0] ?? '');
   return letters.join('').toUpperCase();
 }
+
+/** A firm goes by its first two words, whatever stands between them: "Smith & Sons Ltd" is SS. */
+export function firmInitials(name: string): string {
+  const letters = name.split(/\s+/).flatMap((word) => /[\p{L}\p{N}]/u.exec(word)?.[0] ?? []);
+  return letters.length > 1 ? letters.slice(0, 2).join('').toUpperCase() : initials(name);
+}

@@ -1,4 +1,4 @@
-import { initials } from '../../shared/initials.ts';
+import { firmInitials, initials } from '../../shared/initials.ts';
 import { call, element, expose } from '../handlers.ts';
 import { attributes, html, type Html } from '../html.ts';
 import { icon, type IconKey } from '../icons/icon.ts';
@@ -70,7 +70,7 @@ export function avatar(options: PortraitOptions): Html {
 /** A company: a tile with its logo, else letters. */
 export function logoTile(options: PortraitOptions): Html {
   const { name, size = 28 } = options;
-  const letters = (options.letters ?? initials(name)).slice(0, size < 20 ? 1 : 2);
+  const letters = (options.letters ?? firmInitials(name)).slice(0, size < 20 ? 1 : 2);
   return portrait('logo', `--z:${size}`, options, letters, 'building');
 }
 

@@ -74,6 +74,7 @@ test('a row is told by its letters', () => {
   const cases: [object, string][] = [
     [{ firstName: 'ana', lastName: 'bo' }, 'AB'],
     [{ name: 'Halden Pharma Wholesale' }, 'HP'],
+    [{ name: 'Müller & Söhne GmbH & Co. KG' }, 'MS'],
     [{ email: 'x@y.z' }, 'X'],
     [{}, '?'],
   ];

@@ -1,5 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, logoTile } from '#core/page/kit.ts';
+import { firmInitials } from '#core/shared/initials.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
@@ -18,7 +19,7 @@ export function _entityInitials(row: AnyRecord): string {
   const [first, last] = [firstText(row, 'firstName'), firstText(row, 'lastName')];
   if (first || last) return firstLetters(first, last);
   const name = firstText(row, 'name');
-  if (name) return firstLetters(...name.split(/\s+/).slice(0, 2)) || '?';
+  if (name) return firmInitials(name) || '?';
   return firstLetters(firstText(row, 'email')) || '?';
 }
 
