@@ -2,13 +2,16 @@ import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
-import { brandKits, largestLogo, removeBrandKit, saveBrandKit, usualKit, type BrandKitToSave } from '../shared/brand-kit.ts';
+import { brandKits, largestLogo, logoKinds, removeBrandKit, saveBrandKit, usualKit, type BrandKitToSave } from '../shared/brand-kit.ts';
 
 const colour = z.string().regex(/^#[0-9a-f]{6}$/i, 'A color is written as # and six digits.');
 const logo = z
   .string()
   .max(Math.ceil((largestLogo * 4) / 3) + 100, 'The logo is too large: 1 MB at most.')
-  .regex(/^(?:data:image\/(?:png|jpeg|gif|webp|svg\+xml);base64,[\w+/=]+)?$/, 'The logo is no picture.');
+  .regex(
+    new RegExp(`^(?:data:image/(?:${logoKinds.join('|').replace('+', '\\+')});base64,[\\w+/=]+)?$`),
+    'The logo can be a PNG, JPEG, GIF, WebP or SVG picture.',
+  );
 const kit = z.object({
   id: z.string().optional(),
   name: z.string().trim().optional(),

@@ -33,6 +33,8 @@ export const usualKit: Required<Omit<BrandKit, keyof BaseRecord>> = {
 };
 
 export const largestLogo: number = 1024 * 1024;
+/** Those that every reader of a page or a mail can show, as their media types name them. */
+export const logoKinds: readonly string[] = ['png', 'jpeg', 'gif', 'webp', 'svg+xml'];
 
 export type BrandKitToSave = Partial<Omit<BrandKit, keyof BaseRecord>> & { id?: string };
 export const brandKits: Route<object, { ok: true; kits: BrandKit[] }> = route('GET', '/api/brand-kits');

@@ -5,7 +5,15 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, empty, field, pill, row } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
-import { brandKits, largestLogo, removeBrandKit, saveBrandKit as saveKit, usualKit, type BrandKit } from '../../shared/brand-kit.ts';
+import {
+  brandKits,
+  largestLogo,
+  logoKinds,
+  removeBrandKit,
+  saveBrandKit as saveKit,
+  usualKit,
+  type BrandKit,
+} from '../../shared/brand-kit.ts';
 
 /** The kit in the form; null for a new one. */
 export let _editingBrandKitId: string | null = null;
@@ -29,9 +37,9 @@ export async function openBrandKits(place: HTMLElement): Promise<void> {
         ${field({ label: 'Second color', type: 'color', more: { id: 'bkAccent' } })}
         ${field({ label: 'Fonts', more: { id: 'bkFont' } })}
         ${field({ label: 'Footer', more: { id: 'bkFooter' } })}
-        ${field({ label: 'Logo', type: 'file', more: { id: 'bkLogo', accept: 'image/*' } })}
+        ${field({ label: 'Logo', type: 'file', more: { id: 'bkLogo', accept: logoKinds.map((kind) => `image/${kind}`).join() } })}
         ${checkbox({ label: 'Use where a record names none', more: { id: 'bkDefault' } })}
-        <div class="acts">${button({ label: 'Save', kind: 'primary', more: { type: 'submit' } })}</div>
+        <div class="acts">${button({ label: 'Save', kind: 'primary', more: { type: 'submit' } })}${button({ label: 'Cancel', press: call('resetBrandKitForm'), more: { id: 'bkCancel' } })}</div>
       </form>`,
   }).text;
   resetBrandKitForm();
@@ -75,6 +83,8 @@ function fill(title: string, kit: Partial<BrandKit>): void {
     const input = find(id);
     if (input) input.value = text;
   }
+  // Whoever looked into a kit goes back from there to a new one.
+  find('bkCancel')?.toggleAttribute('hidden', !_editingBrandKitId);
   const isDefault = find('bkDefault');
   if (isDefault) isDefault.checked = shown.isDefault;
   shownKit = _editingBrandKitId ? given() : undefined;
