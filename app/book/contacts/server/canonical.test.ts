@@ -50,6 +50,8 @@ test.each([
   ['Tom & Sarah Miller', 'Tom & Sarah', 'Miller'],
   ['José Ortega y Gasset', 'José', 'Ortega y Gasset'],
   ['Susan Y Kim', 'Susan', 'Y Kim'],
+  ['Jörg Weiß | Frostwerk GmbH', 'Jörg', 'Weiß'],
+  ['Tom Lee (via Contact Form)', 'Tom', 'Lee'],
 ])('the whole name %o has its parts', (whole, first, last) => expect(splitName(whole)).toEqual({ first, last }));
 
 test.each([

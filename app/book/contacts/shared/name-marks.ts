@@ -40,9 +40,11 @@ export const withoutTitle = (first: string): string => first.replace(titlesAhead
 export const particle = '(?:v[ao]n|de[nrls]?|d[aiou]|dos|das|della|la|le|te[nr]?|zu[mr]?|a[fv]|bin|el|al)';
 
 const ornaments = /(?:[\p{Extended_Pictographic}\p{Emoji_Modifier}]|\u200d|\ufe0f)+/gu;
-/** A name without the flowers and hearts around it. */
+/** What mail programs and people put behind a name: "Ann Lee via Calendly", "Ann Lee | Harlow Foods". */
+const behindName = /(?<=\S)\s+(?:\||\(?via\s).*$/isu;
+/** A name without the flowers and hearts around it, and without where its owner works or writes from. */
 export function unadorned(name: string): string {
-  const plain = name.replace(ornaments, ' ').trim();
+  const plain = name.replace(ornaments, ' ').replace(behindName, '').trim();
   return /\p{L}/u.test(plain) ? plain : name.trim();
 }
 

@@ -2,11 +2,10 @@
 import { setValue } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
-import { splitName } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { domainOf } from '../../shared/turns/names.ts';
-import { _zvMsgPersonOf, _zvOrgOfDomain, ownAddresses } from '../conversation/identity.ts';
+import { _zvMsgPersonOf, _zvOrgOfDomain, ownAddresses, partsOfPerson } from '../conversation/identity.ts';
 import { _zvCtxMsgById } from './row-acts.ts';
 
 export interface LeadPerson {
@@ -36,7 +35,7 @@ export async function _zvLeadFromMail(from: { msgId: string } | LeadPerson): Pro
   const person: LeadPerson | undefined = 'msgId' in from ? leadPersonOf(_zvCtxMsgById(from.msgId)) : from;
   if (!person) return;
   const { email, name = '', company = '', dom } = person;
-  const { first, last } = splitName(name.includes('@') ? '' : name);
+  const { first, last } = partsOfPerson(name, email);
   await on.openNewLeadModal();
   const fields = { First: first, Last: last, Email: email, Company: leadCompany(company, email, dom), Source: 'email' };
   for (const [field, text] of Object.entries(fields)) setValue(`newLead${field}`, text);

@@ -1,6 +1,8 @@
 /** Who the user is, and what the others of a thread are called. */
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { ownName } from '#core/shared/self.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { type PersonParts, splitName } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { leavingFrom } from '#mail/mailbox/shared/senders.ts';
@@ -142,6 +144,13 @@ export function _zvMsgPersonOf({ dir, from, to, contactEmail }: Partial<InboxMes
   const [first = ''] = header.startsWith('"') ? [header] : header.split(',');
   const known = (email && inbox._zvPeopleInfo[email]?.name?.trim()) || '';
   return { name: /\s/.test(known) ? known : _zvNameFlip(writtenName(first)) || _zvPrettyLocal(email), email, inb };
+}
+
+/** A person's names for a form. "info@" writes by the name of its firm, and nobody is greeted by that. */
+export function partsOfPerson(name: string, email: string): PersonParts {
+  const domain = domainOf(email);
+  const firm = _zvOrgOfDomain(domain) || _domainBrand(domain).brand;
+  return name.includes('@') || _coNameCanon(name) === _coNameCanon(firm) ? { first: '', last: '' } : splitName(name);
 }
 
 /** The same as a row says it; some mail names no sender, or has its recipients in Bcc alone. */

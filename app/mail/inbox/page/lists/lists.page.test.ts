@@ -177,6 +177,9 @@ describe('the flat list', () => {
     expect(shown('newCoName', 'newCoUrl')).toEqual(['Nordic Haulage', 'nordhaul.example']);
     await make('lead', '');
     expect(shown('newLeadFirst', 'newLeadEmail', 'newLeadCompany')).toEqual(['Dr. Ada', 'ada@mail.nordhaul.example', 'Nordhaul']);
+    // No letter greets "info@" by the name of its firm.
+    await on._zvLeadFromMail({ email: 'info@nordeis.example', name: 'Nordeis' });
+    expect(shown('newLeadFirst', 'newLeadCompany')).toEqual(['', 'Nordeis']);
   });
 
   test('Undo brings back the last batch alone, once, and can be tried again after a failure', async () => {
