@@ -148,7 +148,7 @@ mobile reception?
 https://meet.example/dana?from=a-very-long-address-that-no-mail-program-breaks-into-two-lines`;
   expect(extractQuestions(unwrapped(broken), false)).toEqual([
     {
-      cat: 'before our board meets on Monday we need to know the following:',
+      cat: '',
       qs: [
         'Can you confirm whether the loggers are certified for the transport of pharmaceutical goods under GDP?',
         'What does the yearly calibration cost, and is the shipping to the lab in Oslo part of that price?',
@@ -156,6 +156,8 @@ https://meet.example/dana?from=a-very-long-address-that-no-mail-program-breaks-i
     },
     { cat: 'Yards', qs: ['And could you tell us whether the gateway works in a yard without any mobile reception?'] },
   ]);
+  const polite = 'Vielen Dank für Ihr Angebot. Wir haben noch Fragen:\nIst die Montage enthalten?\n\nWarranty\nHow long is it?';
+  expect(extractQuestions(polite, false).map(({ cat }) => cat)).toEqual(['', 'Warranty']);
   const own = 'Data residency and the place of every backup of our records\nNames of those who may read them\nWho signs?';
   expect(unwrapped(own)).toBe(own);
 });

@@ -1,4 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { route, type Route } from '#core/shared/route.ts';
 
 /** The questions of a mail under one of its headings, with what the user answers. */
@@ -30,6 +31,16 @@ const closed = /[.!,]$/;
 /** As mail programs write bold words in plain text. */
 const bold = /(?<!\w)\*(\S(?:[^*]*\S)?)\*(?!\w)/g;
 const longestHeading = 70;
+/** "We have a few questions:" leads to them and heads none: an answer that repeats it reads oddly. */
+const leads = new RegExp(
+  rawLines`
+    [.!] \S|
+    (?<!\p{L})(?:questions?|following|fragen|rückfragen|folgendes|preguntas|domande|vragen|frågor|spørgsmål|spørsmål)\P{L}*$|
+    ^(?:we|i|please|could|can|here|wir|ich|bitte|hier|nous|je|voici)(?!\p{L})
+  `,
+  'iu',
+);
+const headingIn = (line: string): string => (/^\p{Ll}/u.test(line) || leads.test(line) ? '' : line);
 const numbered = /^\(?\d{1,3}(?:\.\d{1,3})*[.)](?=\s|\D)\s*/;
 
 /** Without its bullet or its number; digits that belong to the question stay. */
@@ -47,9 +58,9 @@ export function extractQuestions(text: string, isSelection: boolean): { cat: str
     const line = _qaStrip(written);
     if (!line) continue;
     if (bullet.test(written) || line.replace(/https?:\S+/g, '').includes('?')) found.at(-1)!.qs.push(line);
-    else if (isSelection && line.endsWith(':')) found.push({ cat: line.slice(0, -1).trim(), qs: [] });
+    else if (isSelection && line.endsWith(':')) found.push({ cat: headingIn(line.slice(0, -1).trim()), qs: [] });
     else if (isSelection) found.at(-1)!.qs.push(line);
-    else if (line.length < longestHeading && !closed.test(line)) found.push({ cat: line, qs: [] });
+    else if (line.length < longestHeading && !closed.test(line)) found.push({ cat: headingIn(line), qs: [] });
   }
   return found.filter(({ qs }) => qs.length);
 }
