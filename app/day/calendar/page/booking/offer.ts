@@ -7,6 +7,7 @@ import { button, openDialog, sectionHead } from '#core/page/kit.ts';
 import { _emailHeaderAddrs, type HeaderAddress } from '#core/shared/header-addresses.ts';
 import { bookingConfig, type OpenSlot } from '../../shared/booking.ts';
 import { offeredTime } from '../../shared/slot.ts';
+import { insertBlock } from '../events/event.ts';
 import { _actDateKeyLocal, dayTitle } from '../panel/days.ts';
 import { closeButton } from '../panel/window.ts';
 
@@ -77,5 +78,5 @@ export function _zvOfferInsert(): void {
   document.querySelector<HTMLDialogElement>('#bkOffer')?.close();
   if (!slots.length) return;
   const people = [typed('inbCmpTo2'), typed('inbCmpCc2')].flatMap(_emailHeaderAddrs);
-  on._evtInsertAtCaret('insertHTML', offerHtml(offered.url, slots, people).text);
+  insertBlock(offerHtml(offered.url, slots, people));
 }

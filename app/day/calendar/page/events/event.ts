@@ -1,6 +1,7 @@
 /** What is done with one event: its time in words, onto a calendar, into a mail. */
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { isWithinLine } from '#core/page/within-line.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { type KeptEvent, markInserted } from '../../shared/events.ts';
@@ -69,15 +70,15 @@ export function _evtBlockHtml(event: Partial<KeptEvent>): Html {
   return html`<div data-zvevent="${id}"><b>${name}</b>${description && html`<br />${description}`}${when && html`<br /><b>When:</b> ${when}`}${venue && html`<br /><b>Where:</b> ${venue}`}${link && html`<br /><a href="${wholeAddress(link)}">Register here</a>`}</div>`;
 }
 
-/** Whether words stand before the caret in its line: the browser would join a block's first line to them. */
-function isWithinLine({ startContainer, startOffset }: Range): boolean {
-  return startContainer instanceof Text && startContainer.data.slice(0, startOffset).trim() !== '';
+/** Puts a block at the caret, below the words of its line. */
+export function insertBlock(block: Html): void {
+  const lineBreak = on._evtSavedRange && isWithinLine(on._evtSavedRange) && html`<br />`;
+  on._evtInsertAtCaret('insertHTML', html`${lineBreak}${block}`.text);
 }
 
 export function _evtInsertEvent(id: string): void {
   const event = on._evtCache[id];
   if (!event) return;
-  const lineBreak = on._evtSavedRange && isWithinLine(on._evtSavedRange) && html`<br />`;
-  on._evtInsertAtCaret('insertHTML', html`${lineBreak}${_evtBlockHtml(event)}<br />`.text);
+  insertBlock(html`${_evtBlockHtml(event)}<br />`);
   void ask(markInserted, { id });
 }

@@ -112,11 +112,15 @@ test('an event goes into a mail as a plain block, and counts its use', async () 
   expect(bodies('/api/events/mark-insert')).toEqual([{ id: 'e1' }]);
 
   const body = byId('inbCmpBody2');
-  body.textContent = 'Join us:';
-  getSelection()?.setPosition(body.firstChild, 8);
-  on._evtSaveCaret();
-  await on._evtInsertEvent('e1');
-  expect(body.querySelector('[data-zvevent="e1"]')?.textContent).toMatch(/^<b>Fair/);
+  const places = [() => [body.firstChild, 8], () => [body, 1]] as const;
+  for (const place of places) {
+    body.textContent = 'Join us:';
+    const [node, offset] = place() as [Node, number];
+    getSelection()?.setPosition(node, offset);
+    on._evtSaveCaret();
+    await on._evtInsertEvent('e1');
+    expect(body.querySelector('[data-zvevent="e1"]')?.textContent).toMatch(/^<b>Fair/);
+  }
 });
 
 test('a fair of three days takes all three on the calendar', async () => {

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
+import { isWithinLine } from '#core/page/within-line.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type QaCategory, readQaDraft } from '../../shared/qa.ts';
@@ -36,7 +37,7 @@ function put(cats: readonly QaCategory[], hash: string, atCaret = false): boolea
   if (place !== saved) place.setStart(target, 0);
   getSelection()?.removeAllRanges();
   getSelection()?.addRange(place);
-  const markup = replyTable(cats);
+  const markup = html`${isWithinLine(place) && html`<br />`}`.text + replyTable(cats);
   if (!document.execCommand('insertHTML', false, markup)) target.insertAdjacentHTML('afterbegin', markup);
   target.dispatchEvent(new Event('input', { bubbles: true }));
   return true;
