@@ -8,6 +8,8 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { _flatItem, itemTexts } from '#book/notes/shared/evaluation.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
+import { isOfSite } from '#insight/research/shared/audit-runs.ts';
 import {
   _zvIcpVerdictParse,
   analyzeCompany,
@@ -83,8 +85,12 @@ async function fitOf({ use, loadConfig }: App, companyId: string): Promise<(Fit 
 }
 
 /** The latest scores of a company's website: an audit of its record is kept there, one of many in a table of its own. */
-async function auditsOf({ store }: App, { id, lighthouse }: Company): Promise<Omit<StoredAnalysis['lighthouse'], 'hasData'>> {
-  const runs = (await store.find('psi_audit', { companyId: id })).toSorted((a, b) => b.ranAt.localeCompare(a.ranAt));
+async function auditsOf({ store }: App, company: Company): Promise<Omit<StoredAnalysis['lighthouse'], 'hasData'>> {
+  const { id, lighthouse } = company;
+  const site = websiteOf(company);
+  const runs = (await store.find('psi_audit', { companyId: id }))
+    .filter((run) => isOfSite(run, site))
+    .toSorted((a, b) => b.ranAt.localeCompare(a.ranAt));
   const latest = (strategy: 'mobile' | 'desktop'): { scores: AuditScores; ranAt: string } => {
     const [own, run] = [lighthouse?.[strategy], runs.find((one) => one.strategy === strategy)];
     const isOwn = own && !own.error && (lighthouse?.ranAt ?? '') >= (run?.ranAt ?? '');

@@ -6,7 +6,7 @@ import { chromium, findProgram } from '#core/server/platform/programs.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { StandIn } from '../../../../services/stand-ins/stand-in.ts';
 import { report, startPageSpeed } from '../../../../services/stand-ins/page-speed.ts';
-import { auditSite, scoresOf } from '#book/companies/shared/analysis.ts';
+import { auditSite, companyAnalysis, scoresOf } from '#book/companies/shared/analysis.ts';
 import { features } from '#features.server.ts';
 import {
   auditCompany,
@@ -119,6 +119,7 @@ test('a site that is gone has no scores, and those of a former website are not t
   await app.store.patch('company', 'sea', { companyUrl: 'dead.example' });
   expect(await app.api(auditCompany, { companyId: 'sea' })).toMatchObject({ ok: false, error: expect.stringContaining('could not load') });
   expect(await app.api(latestAudit, { companyId: 'sea' })).toEqual({});
+  expect(await app.api(companyAnalysis, { companyId: 'sea' })).toMatchObject({ lighthouse: { hasData: false } });
   expect(await app.api(auditedCompanies, { filter: 'never', q: 'SEA' })).toMatchObject({ total: 1 });
 });
 
