@@ -28,7 +28,7 @@ export const _zvBulk = {
     const run: Run = {
       stopped: false,
       step: (position, name) => draw(`${label} ${position} of ${total}${name && `: ${name}`}`, (position - 1) / total),
-      fatal: (error = '') => /\b(401|403|429)\b|\bkey\b|quota/i.test(error),
+      fatal: (error = '') => /\b(401|403|429)\b|\bkey\b|quota|at its limit/i.test(error),
       end() {
         if (running !== run) return;
         running = undefined;

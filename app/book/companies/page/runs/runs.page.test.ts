@@ -83,6 +83,10 @@ test('websites are audited until the user stops it; companies without one are pa
   answers['/api/entity-lighthouse'] = () => (void on._zvBulkStop(), { ok: true });
   await on._etLighthouseSelected('company');
   expect(toast()).toBe('Lighthouse: 1 audited, stopped');
+  const error = 'Lighthouse is at its limit with Google for now. Try again later.';
+  answers['/api/entity-lighthouse'] = { ok: false, error };
+  await on._etLighthouseSelected('company');
+  expect(toast()).toContain(`Lighthouse: 0 audited, 1 failed ${error}`);
   ticked = ['b'];
   await on._etLighthouseSelected('company');
   expect([toast(), document.getElementById('footerStatus')?.textContent ?? '']).toEqual([
