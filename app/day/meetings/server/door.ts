@@ -18,5 +18,7 @@ export const meetingLog: Service<MeetingLog> = service('the meeting log');
 export interface ComingMeetings {
   /** The next one with a record within a week, and how far its prep is. */
   nextFor(type: string, id: string): Promise<NextMeeting>;
+  /** Which accounts are met in so many days, by the calendars and the books. */
+  accountsMet(days: number): Promise<{ companyId: string; startsAt: string }[]>;
 }
 export const comingMeetings: Service<ComingMeetings> = service('the meetings ahead of a record');

@@ -117,6 +117,19 @@ test('a visit that was planned long ago is a trip by its own day', async () => {
   expect((await mapOf(app)).moves.trips).toEqual({ NV: { n: 2, ids: ['b', 'near'] } });
 });
 
+test('a meeting that stands on a calendar alone is booked, and makes a trip', async () => {
+  const app = await start();
+  const at = (days: number): string => new Date(app.now() + days * 86_400_000).toISOString();
+  await app.store.patch('contact', 'p', { companyId: 'b', email: 'dana@harlow.example' });
+  await app.store.put('opportunity', { id: 'deal', companyId: 'b', stage: 'Proposal', closeDate: at(9).slice(0, 10) });
+  await app.store.put('company', { id: 'near', companyName: 'Truckee', companyCity: 'Reno', companyState: 'NV' });
+  expect((await mapOf(app)).moves).toMatchObject({ closing: { NV: { ids: ['b'] } } });
+  const attendees = [{ email: 'dana@harlow.example', name: 'Dana Castell' }];
+  await app.store.put('meeting', { id: 'm', source: 'outlook', subject: 'Walk the hall', startsAt: at(8), endsAt: at(8.1), attendees });
+  const { closing, trips } = (await mapOf(app)).moves;
+  expect([closing, trips]).toEqual([undefined, { NV: { n: 2, ids: ['b', 'near'] } }]);
+});
+
 test('a home stands on the map, also alone', async () => {
   const app = await start();
   await app.store.put(tableName('property'), { id: 'h', address: '7 Mill Court', city: 'Reno', state: 'NV' });

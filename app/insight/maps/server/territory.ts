@@ -4,11 +4,12 @@ import { tableName, type Table } from '#core/shared/records.ts';
 import { isClosed } from '#book/deals/shared/stages.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { comingMeetings } from '#day/meetings/server/door.ts';
 import { customers, wall } from '#mail/filing/server/door.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { _geoParseLoc, endsAbroad, isAbroad } from '../shared/location.ts';
-import { nextMoves } from '../shared/moves.ts';
+import { CLOSE_DAYS, nextMoves } from '../shared/moves.ts';
 import {
   homesLayer,
   mostListed,
@@ -76,8 +77,8 @@ const fields = {
   partner: accountFields,
 } as const;
 const tables = Object.keys(fields) as (keyof typeof fields)[];
-/** Who is a customer also follows from contracts. */
-export const mapTables: readonly Table[] = [...tables, 'contract'].map(tableName);
+/** Who is a customer also follows from contracts, and who is met soon from the calendars. */
+export const mapTables: readonly Table[] = [...tables, 'contract', 'meeting'].map(tableName);
 
 const text = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '');
 const first = (row: Row, ...names: string[]): string => names.map((name) => text(row[name])).find(Boolean) ?? '';
@@ -219,6 +220,7 @@ export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: r
   for (const [state, { counts }] of Object.entries(found.states))
     (gaps[state] ??= { noContactIds: [], events: 0 }).events = counts['events'] ?? 0;
 
+  const met = await app.use(comingMeetings).accountsMet(CLOSE_DAYS);
   const moves = await nextMoves(
     {
       // Those that the map can show, so that each move leads to as many as it counts.
@@ -227,7 +229,10 @@ export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: r
         .map(({ id, icpGrade, icpScore }) => ({ id, ...placeById.get(id), icpGrade: text(icpGrade), icpScore: text(icpScore) })),
       contacts: contacts.map((row) => ({ companyId: companyOf(row), email: text(row['email']) })),
       deals: deals.map((row) => ({ companyId: companyOf(row), stage: text(row['stage']), closeDate: text(row['closeDate']) })),
-      activities: activities.map((row) => ({ ...row, at: first(row, 'meetingStart', 'dueDate', 'date') }) as object),
+      activities: [
+        ...activities.map((row) => ({ ...row, at: first(row, 'meetingStart', 'dueDate', 'date') }) as object),
+        ...met.map(({ companyId, startsAt: at }) => ({ companyId, type: 'meeting', at })),
+      ],
     },
     app.now(),
     eachInSteps,

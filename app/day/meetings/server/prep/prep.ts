@@ -71,6 +71,7 @@ export interface MeetingPreps {
   get(meetingId: string): Promise<MeetingPrep | null>;
   latestFor(type: string, id: string): Promise<MeetingPrep | null>;
   nextFor(type: string, id: string): Promise<NextMeeting>;
+  accountsMet(days: number): Promise<{ companyId: string; startsAt: string }[]>;
   sweep(): Promise<Sweep>;
 }
 
@@ -265,6 +266,13 @@ export function makeMeetingPrep(app: App): MeetingPreps {
         meeting: { id: next.id, subject: (subject || 'Meeting').slice(0, 200), startsAt, dateOnly, name: rec.name.slice(0, 160) },
         prep: { ready, at, error: ready ? '' : error.slice(0, 200) },
       };
+    },
+    async accountsMet(days) {
+      const met = await ahead.candidates(days);
+      return met.flatMap(({ rec, startsAt = '' }) => {
+        const companyId = rec?.type === 'company' ? rec.id : rec?.companyId;
+        return companyId ? [{ companyId, startsAt }] : [];
+      });
     },
     async sweep() {
       if (sweeps) return { ok: false, busy: true };
