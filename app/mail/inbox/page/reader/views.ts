@@ -23,10 +23,11 @@ import { waitingHtml } from '../conversation/waiting.ts';
 import { inbox } from '../state.ts';
 import { frameHtml } from './frame.ts';
 
-function filesOf({ id, attachments }: InboxMessage): Html | false {
+/** The files of a message, each opened by a press. */
+export function filesOf({ id, attachments }: Pick<InboxMessage, 'id' | 'attachments'>): Html | false {
   const { shown } = _inboxVisAtts(attachments);
-  const one = ({ idx, name }: (typeof shown)[number]): Html =>
-    button({ label: name, icon: 'paperclip', small: true, kind: 'line', press: call('_inboxAttOpen', id, idx) });
+  const one = ({ idx, name, mime }: (typeof shown)[number]): Html =>
+    button({ label: name, icon: 'paperclip', small: true, kind: 'line', press: call('_mailFileOpen', id, idx, name, mime) });
   return shown.length > 0 && html`<div class="letter-files">${shown.map(one)}</div>`;
 }
 

@@ -8,6 +8,7 @@ import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { ReplyWaiting } from '#day/briefs/shared/reply-triage.ts';
 import { readable } from '#mail/mailbox/shared/reading/plain-body.ts';
 import { byId } from '../lists/frame.ts';
+import { filesOf } from '../reader/views.ts';
 import { state, current } from './state.ts';
 
 const clock = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
@@ -106,7 +107,10 @@ export function drawReading(): void {
   }
   const message = state.msg?.id === id ? state.msg : undefined;
   const body = message && (message.bodyText || message.body || snippet);
-  rewriteInto('zvRLBody', body === undefined ? waitingRows({ rows: 3, marks: false }) : linked(readable(body, false)));
+  rewriteInto(
+    'zvRLBody',
+    body === undefined ? waitingRows({ rows: 3, marks: false }) : html`${linked(readable(body, false))}${message && filesOf(message)}`,
+  );
   const [box, text] = [byId<HTMLTextAreaElement>('zvRLText'), state.text[id] ?? ''];
   if (box && box.value !== text) box.value = text;
   byId('zvRLNote')!.textContent = state.note[id] ?? '';

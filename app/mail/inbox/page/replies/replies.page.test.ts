@@ -98,6 +98,17 @@ test('what is typed while the message comes goes on where it was', async () => {
   expect([box() === held, document.activeElement === held, held.value, texts('.rl-body')[0]]).toEqual([true, true, 'On Mon', 'Which one?']);
 });
 
+test('the files of a reply stand under its words', async () => {
+  const message = answers['/api/inbox/message'] as () => { message: object };
+  answers['/api/inbox/message'] = () => {
+    const answer = message();
+    return { ...answer, message: { ...answer.message, attachments: [{ idx: 0, name: 'Offer.pdf', mime: 'application/pdf', size: 9000 }] } };
+  };
+  await on._zvRL.refresh();
+  await on._zvRL.go(0);
+  expect(texts('#zvRLBody button')).toEqual(['Offer.pdf']);
+});
+
 test('a draft that leaves something open waits for a yes', async () => {
   type('It costs [confirm: the price].');
   const sending = on._zvRLSend();
