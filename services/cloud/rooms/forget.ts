@@ -9,7 +9,7 @@ import { viewersOf } from './gate.ts';
 import { forOwners } from './owner.ts';
 import { cutTo, payloadOf, type Room } from './room.ts';
 
-const byAddress = ['subscribers', 'guests', 'grants', 'approvals', 'sent_codes'];
+const byAddress = ['subscribers', 'choices', 'guests', 'grants', 'approvals', 'sent_codes'];
 const byReference = ['devices', 'links', 'time'];
 const plain = (text: string = ''): string => text.trim().toLowerCase();
 

@@ -38,6 +38,7 @@ const actsAtOnce = 500;
 const tablesOfRoom = [
   'pages',
   'news',
+  'choices',
   'parts',
   'acts',
   'grants',

@@ -271,6 +271,16 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
   expect(await notified('Newest')).toBe(0);
 });
 
+test('a reader who gives another address in the same browser gets mail at that one alone', async () => {
+  await using world = await startWorld(features, [ann]);
+  const { ask } = await publishTestZone(world.installs[0]);
+  const subscribed = (): unknown[] => world.cloud.db.prepare('SELECT email FROM room_subscribers ORDER BY email').pluck().all();
+  await ask('roomSubscribe', { email: 'elin@marsvik.example', dev: 'hers' });
+  for (const email of ['bo@marsvik.exampel', 'elin@marsvik.example', 'b@marsvik.example', 'b@marsvik.example', 'bo@marsvik.example'])
+    await ask('roomSubscribe', { email, dev: 'his' });
+  expect(subscribed()).toEqual(['bo@marsvik.example', 'elin@marsvik.example']);
+});
+
 test('whoever publishes again and again within an hour mails subscribers twice: of the first change, and of all others', async () => {
   await using world = await startWorld(features, [ann]);
   let now = Date.now();

@@ -22,6 +22,14 @@ function checkPlace({ db }: Cloud, table: 'room_subscribers' | 'room_devices', {
   if (count >= mostOfRoom) throw new Refusal(409, 'This room takes no more subscribers.');
 }
 
+/** Whoever gives another address in the same browser changes theirs, and wants no mail at the first any more. */
+function changeAddress({ db }: Cloud, { room: { token }, device }: Reader, email: string, isNew: boolean): void {
+  const before = db.prepare('DELETE FROM room_choices WHERE room = ? AND device = ? RETURNING email').pluck().get(token, device);
+  if (before !== email) db.prepare('DELETE FROM room_subscribers WHERE room = ? AND email = ?').run(token, before);
+  // One that was there already may be somebody else's: the next change must not take it away.
+  if (isNew || before === email) db.prepare('INSERT INTO room_choices VALUES (?, ?, ?)').run(token, device, email);
+}
+
 async function subscribe({ email }: { email: string }, cloud: Cloud, reader: Reader): Promise<object> {
   const { db } = cloud;
   const { room } = reader;
@@ -37,6 +45,7 @@ async function subscribe({ email }: { email: string }, cloud: Cloud, reader: Rea
     text: `You will get one short email whenever this room is updated.\n\n${linkFor(cloud, room, ref)}\n\n${leaveLine(cloud, leave)}`,
   });
   db.prepare('INSERT OR REPLACE INTO room_subscribers VALUES (?, ?, ?, ?)').run(room.token, email, ref, leave);
+  if (reader.device) changeAddress(cloud, reader, email, !known);
   return {};
 }
 

@@ -34,6 +34,8 @@ export const tables = `
     PRIMARY KEY (room, sid));
   CREATE TABLE IF NOT EXISTS room_time (room TEXT NOT NULL, ref TEXT NOT NULL, tab TEXT NOT NULL, ms INTEGER NOT NULL, PRIMARY KEY (room, ref, tab));
   CREATE TABLE IF NOT EXISTS room_subscribers (room TEXT NOT NULL, email TEXT NOT NULL, ref TEXT NOT NULL, leave TEXT NOT NULL UNIQUE, PRIMARY KEY (room, email));
+  -- The address that each browser subscribed.
+  CREATE TABLE IF NOT EXISTS room_choices (room TEXT NOT NULL, device TEXT NOT NULL, email TEXT NOT NULL, PRIMARY KEY (room, device));
   CREATE TABLE IF NOT EXISTS room_devices (room TEXT NOT NULL, endpoint TEXT NOT NULL, ref TEXT NOT NULL, keys TEXT NOT NULL, PRIMARY KEY (room, endpoint));
   -- When subscribers last heard of a page's changes, and whether others wait since.
   CREATE TABLE IF NOT EXISTS room_news (room TEXT PRIMARY KEY, toldMs INTEGER NOT NULL, told TEXT NOT NULL);
