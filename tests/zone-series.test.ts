@@ -24,7 +24,8 @@ test('a series is built for the ticked people, an email gets the owner’s words
   await page.getByRole('dialog', { name: 'Discard what you typed?' }).getByRole('button', { name: 'Cancel' }).click();
   for (const one of (await people.all()).slice(1)) await one.uncheck();
   await window.locator('#zvZcMode').selectOption('auto');
-  await window.locator('#zvZcGo').click();
+  // Who double-clicks has not read what is asked.
+  await window.locator('#zvZcGo').dblclick();
   await expect.poll(() => window.locator('#zvZcNote').textContent()).toContain('the first email goes to 1 person within minutes');
   await people.nth(1).check();
   expect(await window.locator('#zvZcGo').textContent()).toBe('Build the series');

@@ -1,5 +1,6 @@
 /** What a zone's series is about, to whom and how it goes: asked before it is written, and again to change it. */
 import { ask } from '#core/page/ask.ts';
+import { isDoubleClick } from '#core/page/double-click.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, sectionHead, select } from '#core/page/kit.ts';
@@ -88,7 +89,7 @@ export async function _zvZoneCampStart(): Promise<void> {
   const mode = byId<HTMLSelectElement>('zvZcMode')?.value || 'approve';
   const refs = [...document.querySelectorAll<HTMLInputElement>('.zvZcWho:checked')].map(({ value }) => value);
   if (!refs.length) return note('Tick at least one person.');
-  if (mode === 'auto' && !state.armed) {
+  if (mode === 'auto' && (!state.armed || isDoubleClick())) {
     state.armed = true;
     go.replaceChildren('Yes, send automatically');
     return note(

@@ -1,6 +1,7 @@
 /** The window in which a draft of the AI's is read, changed and sent. */
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
+import { isDoubleClick } from '#core/page/double-click.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, openMenu, textArea } from '#core/page/kit.ts';
@@ -114,6 +115,7 @@ const armed = new WeakMap<HTMLElement, () => void>();
 export function isSecondPress(press: HTMLButtonElement): boolean {
   const rest = armed.get(press);
   if (rest) {
+    if (isDoubleClick()) return false;
     rest();
     return true;
   }

@@ -1,5 +1,6 @@
 // A share is laid out like the record's own page until somebody arranges it.
 import { ask } from '#core/page/ask.ts';
+import { isDoubleClick } from '#core/page/double-click.ts';
 import { on, wrap } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
@@ -75,6 +76,7 @@ function matchOnSecondPress(mark: HTMLButtonElement, type: string, redraw: () =>
     mark.textContent = armed ? 'Press again to match' : match;
   };
   mark.addEventListener('click', async () => {
+    if (armed && isDoubleClick()) return;
     clearTimeout(disarm);
     if (!armed) {
       disarm = setTimeout(arm, 5000, false);

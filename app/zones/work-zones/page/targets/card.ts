@@ -1,5 +1,6 @@
 // The targets of the open Work Zone: where each stands, one by one or many at once.
 import { ask } from '#core/page/ask.ts';
+import { isDoubleClick } from '#core/page/double-click.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { download } from '#core/page/download.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
@@ -134,7 +135,7 @@ export async function _zvWtBulkRemove(pressed: HTMLButtonElement): Promise<void>
   const [cids, { id }] = [ticked(), shown];
   if (!cids.length) return tell('info', 'Tick at least one');
   clearTimeout(disarm);
-  if (pressed.dataset['armed'] !== String(cids.length)) {
+  if (pressed.dataset['armed'] !== String(cids.length) || isDoubleClick()) {
     pressed.dataset['armed'] = String(cids.length);
     pressed.textContent = `Press again: take ${cids.length} off`;
     disarm = setTimeout(() => {
