@@ -6,6 +6,7 @@ import { features } from '#features.server.ts';
 import { wipeAll } from '#frame/settings/shared/storage.ts';
 import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { enrolment, queueWorker } from '#outreach/sequences/server/door.ts';
+import { bulkScheduled } from '#outreach/sequences/shared/queue-routes.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { removeSequence } from '#outreach/sequences/shared/sequence.ts';
 import { sendQueued } from '../../../../services/cloud/events/queue.ts';
@@ -162,6 +163,11 @@ test.each([
   at(`${woke}T12:00-08:00`);
   await pass();
   expect((await rowsOf(app, 'cy', made.registeredSeqId)).map((row) => row.status)).toEqual(['handed', status, 'pending', 'pending']);
+  // By hand it can be put off all the same.
+  at('2030-03-01T08:00-08:00');
+  await enrol('dee', made.registeredSeqId);
+  const [, week] = await rowsOf(app, 'dee', made.registeredSeqId);
+  expect(await app.api(bulkScheduled, { ids: [week!.id], action: 'reschedule', addDays: 3 })).toMatchObject({ succeeded: 1 });
 });
 
 test('a guest whose address is put right gets there what the cloud held for the old one', async () => {

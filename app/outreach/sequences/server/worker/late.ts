@@ -15,8 +15,6 @@ function overtakenMs(app: App, { sequenceId = '', anchor = '', stepNum }: Schedu
   if (!sequence?.eventId || daysFromEvent > 0) return Infinity;
   const { cutoffMs, overMs } = _seqTimingDeps(app, sequence);
   if (!cutoffMs) return Infinity;
-  // Two days later it is no week any more.
-  if (anchor === 'event_week_before') return cutoffMs - 5 * dayMs;
   const { record = null } = app.use(eventMail).eventOf(sequence) ?? {};
   if (anchor === 'event_day_of') return _evStartHM(record) ? _evWindowMs(record).startsAt : overMs;
   // A first step answers what the person just did, such as registering on the day itself.
@@ -27,6 +25,11 @@ function overtakenMs(app: App, { sequenceId = '', anchor = '', stepNum }: Schedu
 export function isTooLate(app: App, row: ScheduledEmail, atMs: number = app.now()): boolean {
   const until = overtakenMs(app, row);
   return Date.parse(row.dueAt ?? '') < until && atMs >= until;
+}
+
+/** Whether a mail says that its event is a week away, and has waited for so long that it isn't. One that was put off by hand has another time. */
+export function isWeekGone({ now }: App, { anchor, dueAt = '' }: ScheduledEmail): boolean {
+  return anchor === 'event_week_before' && now() - Date.parse(dueAt) > 2 * dayMs;
 }
 
 /** Whether a step goes hours after its time, as after days with the computer off. What is said of an event can't wait any longer. */

@@ -25,7 +25,7 @@ import { afterWeekend } from '../weekends.ts';
 import { settleClaims } from './claims.ts';
 import { deliver, purposeOf, relayFor, senderOf } from './deliver.ts';
 import { leaveWhenDone, noteFinish } from './file-sent.ts';
-import { isOverdue, isTooLate, tooLate } from './late.ts';
+import { isOverdue, isTooLate, isWeekGone, tooLate } from './late.ts';
 import { composeLetter, type Insights } from './letter.ts';
 import { linkedinTask } from './linkedin.ts';
 
@@ -148,7 +148,7 @@ export function makeQueueWorker(app: App): QueueWorker {
     if (!contact) return drop(row, 'contact deleted');
     if (await isBarred(app, contact)) return drop(row, 'do not contact');
     if (await giveWay(app, row)) return leaveWhenDone(app, row);
-    if (isTooLate(app, row)) await drop(row, tooLate);
+    if (isTooLate(app, row) || isWeekGone(app, row)) await drop(row, tooLate);
     else if (row.channel === 'text') await sendText(row, contact);
     else if (row.channel === 'linkedin') await makeTask(row, contact);
     else await sendMail(row, contact, pass);
