@@ -5,7 +5,7 @@ export function evHours({ start, end }: Pick<Options, 'start' | 'end'>): string 
   return [start, end].flatMap((time) => (time ? [_evTimeCompose(time, null)] : [])).join(' – ');
 }
 export function evWhen(o: Pick<Options, 'date' | 'start' | 'end'>): string {
-  const day = new Date(`${o.date}T12:00`).toLocaleDateString(undefined, { weekday: 'long', month: 'long', day: 'numeric' });
+  const day = new Date(`${o.date}T12:00`).toLocaleDateString('en-US', { weekday: 'long', month: 'long', day: 'numeric' });
   return `${day}, ${evHours(o)}`;
 }
 export function evPlace({ kind, location, address }: Pick<Options, 'kind' | 'location' | 'address'>): string {
