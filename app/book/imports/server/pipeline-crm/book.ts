@@ -3,6 +3,7 @@ import type { Store } from '#core/server/store.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { partnerIndex } from '#book/companies/server/door.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, lacks, type Fields } from '#book/records/shared/first-text.ts';
@@ -21,12 +22,12 @@ export interface Book {
   partner(pid: string, name?: string, site?: string): AnyRecord | undefined;
   /** The partner that stands for an account of Pipeline CRM from now on. It stays as it is. */
   rememberPartner(pid: string, partner: AnyRecord): Promise<void>;
-  /** Fills what the record lacks now; false when it lacks none of it. */
-  fill(kind: RecordKind, id: string, fields: Fields): Promise<boolean>;
+  /** Fills what the record lacks now, and puts `better` in place of what it has; false when neither changes it. */
+  fill(kind: RecordKind, id: string, fields: Fields, better?: Fields): Promise<boolean>;
 }
 
 const fields = {
-  company: ['pipelineCrmId', 'companyName', 'name', 'companyUrl', 'url'],
+  company: ['pipelineCrmId', 'companyName', 'name', 'companyUrl', 'url', '_namedBySite'],
   contact: ['pipelineCrmId', ...addressFields, 'firstName', 'lastName', 'company'],
   opportunity: ['pipelineCrmId', 'name', 'companyId', 'partnerId'],
 } as const;
@@ -34,6 +35,8 @@ const fields = {
 export const pidKey = (pid: string): string => (pid ? `id ${pid}` : '');
 export const siteKey = (url: string): string => (websiteOf({ url }) ? `site ${websiteOf({ url })}` : '');
 export const companyKey = (name: string): string => (_coNameCanon(name) ? `name ${_coNameCanon(name)}` : '');
+/** A website writes the name of its firm in one word. */
+export const wordKey = (name: string): string => (_coNameCanon(name) ? `word ${_coNameCanon(name).replaceAll(' ', '')}` : '');
 export const mailKey = (email: string): string => (email ? `mail ${comparable(email)}` : '');
 export const personKey = (first: string, last: string, company: string): string =>
   first && last && company ? `name ${comparableName(`${first} ${last}`)}|${_coNameCanon(company)}` : '';
@@ -42,7 +45,10 @@ export const dealKey = (name: string, companyId = ''): string => (name ? `name $
 function keysOf(kind: RecordKind, record: Fields): string[] {
   const of = (...names: string[]): string => firstText(record, ...names);
   const id = pidKey(of('pipelineCrmId'));
-  if (kind === 'company') return [id, siteKey(of('companyUrl', 'url')), companyKey(of('companyName', 'name'))];
+  if (kind === 'company') {
+    const name = of('companyName', 'name');
+    return [id, siteKey(of('companyUrl', 'url')), companyKey(name), isNamedBySite(record) ? wordKey(name) : ''];
+  }
   if (kind === 'contact') return [id, ...addressesHeld(record).map(mailKey), personKey(of('firstName'), of('lastName'), of('company'))];
   return [id, dealKey(of('name'), of('companyId', 'partnerId'))];
 }
@@ -112,11 +118,11 @@ export async function openBook(store: Store, dryRun: boolean): Promise<Book> {
       keep(kind, id, record);
       return record;
     },
-    async fill(kind, id, given) {
+    async fill(kind, id, given, better = {}) {
       const record = get(kind, id) ?? { id };
       const missing = Object.entries(given).filter(([field, value]) => firstText({ value }, 'value') && lacks(record, field));
       // Whom another CRM has, nobody needs to review any more.
-      const change = { ...Object.fromEntries(missing), ...(isUnderReview(record) && { _pendingConfirm: undefined }) };
+      const change = { ...Object.fromEntries(missing), ...(isUnderReview(record) && { _pendingConfirm: undefined }), ...better };
       if (!Object.keys(change).length) return false;
       const changed = { ...record, ...change };
       if (dryRun) made.set(id, changed);

@@ -189,6 +189,18 @@ test('a firm whose website is its page on Facebook keeps that page, and a day is
   ]);
 });
 
+test('a company that mail brought in is the one that Pipeline CRM has, and gets its name', async () => {
+  const companies = [
+    { id: 1, name: 'Baker Foods Ltd.', web: 'bakerfoods.example' },
+    { id: 2, name: 'Harbor Light' },
+  ];
+  const { app, run } = await connect({ ...lists, companies: companies as never });
+  for (const name of ['Bakerfoods', 'Harborlight'])
+    await app.store.put('company', { id: name, companyName: name, companyUrl: `${name.toLowerCase()}.example`, _namedBySite: true });
+  await run({ what: { companies: true, people: false, deals: false, notes: false } });
+  expect(app.store.getAll('company').map(({ companyName }) => companyName)).toEqual(['Baker Foods Ltd.', 'Harbor Light']);
+});
+
 test('fields keep the definition they have', async () => {
   const { app } = await connect();
   await registerFields(app, { company: [{ key: 'fax', label: 'Fax' }] });

@@ -1,12 +1,13 @@
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { isSet } from '#book/contacts/shared/contact-status.ts';
 import { mayBeSameFirstName } from '#book/contacts/shared/same-person.ts';
 import { stageOf } from '#book/crm-sync/shared/plan.ts';
 import { isClosing } from '#book/deals/shared/stages.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
-import { companyKey, dealKey, mailKey, personKey, pidKey, siteKey } from './book.ts';
+import { companyKey, dealKey, mailKey, personKey, pidKey, siteKey, wordKey } from './book.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Entry } from './client.ts';
 import { mapCompany, mapDeal, mapNote, mapPerson, type MappedDeal } from './mapping.ts';
@@ -57,11 +58,15 @@ export async function takeCompany(run: Run, entry: Entry): Promise<void> {
     name !== '' && isOthers(one, pid) && companyKey(name) !== companyKey(firstText(one, 'companyName', 'name'));
   const found =
     book.find('company', pidKey(pid)) ??
-    [siteKey(site), companyKey(name)].map((key) => book.find('company', key)).find((one) => one && !isBranch(one));
+    [siteKey(site), companyKey(name), site ? '' : wordKey(name)]
+      .map((key) => book.find('company', key))
+      .find((one) => one && !isBranch(one));
   if (found) {
     report.companies.matched += 1;
     const website = firstText(found, 'companyUrl', 'url') ? {} : { companyUrl: web, url: web };
-    if (await book.fill('company', found.id, { ...website, ...facts, ...extras('company', 'company', entry, found) }))
+    // The name that a company has of its website is nobody's word.
+    const named = name && isNamedBySite(found) ? { companyName: name, name, _namedBySite: undefined } : {};
+    if (await book.fill('company', found.id, { ...website, ...facts, ...extras('company', 'company', entry, found) }, named))
       report.companies.filled += 1;
     return book.remember('company', pid, found.id);
   }
