@@ -51,6 +51,12 @@ test('each row finds the account that it names, or makes it once', async () => {
     companyIds: expect.any(Set),
   });
 
+  for (const name of ['Bakerfoods', 'Harborlight'])
+    await app.store.put('company', { id: name, companyName: name, companyUrl: `${name}.example`, _namedBySite: name === 'Bakerfoods' });
+  const { coFor: later } = await makeRowCompanies(app, { mayCreate: true });
+  expect(await later({ company: 'Baker Foods Ltd.' })).toMatchObject({ id: 'Bakerfoods', companyName: 'Baker Foods Ltd.' });
+  expect(await later({ company: 'Harbor Light' })).not.toMatchObject({ id: 'Harborlight' });
+
   const closed = await makeRowCompanies(app, { mayCreate: false });
   expect(await closed.coFor({ company: 'Nobody' })).toBeNull();
 });
@@ -145,15 +151,17 @@ test('a firm with a close name and a website of its own is another one', async (
   const absPath = join(app.dataDir, 'documents', 'list.csv');
   writeFileSync(
     absPath,
-    'Company,Website\nHarlow Foods,harlowfoods.example\nTolland Group,tolland-group.example\nMarshall Marine,marshall.test\n',
+    'Company,Website\nHarlow Foods,harlowfoods.example\nTolland Group,tolland-group.example\nMarshall Marine,marshall.test\nBaker Foods,\n',
   );
   await app.store.put(tableName('document'), { id: 'doc-1', absPath });
   for (const name of ['Harlow', 'Tolland', 'Marshall'])
     await app.store.put('company', { id: name, companyName: name, companyUrl: `${name.toLowerCase()}.example` });
+  await app.store.put('company', { id: 'b', companyName: 'Bakerfoods', companyUrl: 'bakerfoods.example', _namedBySite: true });
   const { rows } = (await app.api(accountsPreview, { id: 'doc-1' })) as AccountsPreview;
-  expect(rows.map(({ status }) => status)).toEqual(['new', 'near', 'near']);
+  expect(rows.map(({ status }) => status)).toEqual(['new', 'near', 'near', 'known']);
   await app.api(accountsImport, { id: 'doc-1', mapping: { Company: 'companyName', Website: 'companyUrl' }, createNew: true });
-  expect(app.store.count('company')).toBe(4);
+  expect(app.store.count('company')).toBe(5);
+  expect(app.store.get('company', 'b')).toMatchObject({ companyName: 'Baker Foods' });
 });
 
 test('of two columns with one heading the first counts, and the second where the first is empty', async () => {

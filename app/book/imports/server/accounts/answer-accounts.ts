@@ -17,7 +17,7 @@ import { rowReader, saysNothing } from '../../shared/read-rows.ts';
 import { type ImportItem, type Outcome, summaryOf } from '../../shared/import-log.ts';
 import { importLog } from '../door.ts';
 import { _accountsSheetRead, type AccountsSheet } from './accounts-sheet.ts';
-import { makeRowCompanies } from './company-for-row.ts';
+import { makeRowCompanies, namedBySite } from './company-for-row.ts';
 import { isSameCore, nearHit } from './near-name.ts';
 
 type Read = AccountsSheet & { ok: true };
@@ -63,7 +63,9 @@ async function readRows({ use }: App, sheet: Read, mapping: Fields): Promise<{ r
 function accountOf({ store }: App, index: CompanyIndex, partners: PartnerIndex, fields: Fields): { id: string; isNear: boolean } | null {
   const { companyName = '', companyUrl = '' } = fields;
   const company = (companyName && index.named(companyName)) || (companyUrl && index.at(companyUrl));
-  const id = company || (partners.named(companyName) ?? partners.at(companyUrl));
+  const id =
+    company ||
+    (partners.named(companyName) ?? partners.at(companyUrl) ?? (companyUrl ? undefined : namedBySite(store, index, companyName)));
   if (id) return { id, isNear: false };
   const near = nearHit(companyName, index.names());
   const nearId = near && index.named(near);
