@@ -140,6 +140,14 @@ test('a move shows exactly its accounts, and only sequences for people are offer
   on._geoGridTick('company:a', true);
   expect(pick().value).toBe('n');
 
+  // Pressed twice, it enrolls once.
+  const enroll = [...document.querySelectorAll<HTMLElement>('.geo-bulk button')].find(({ textContent }) => textContent === 'Enroll')!;
+  const enrolled = (): number => asked.filter(({ body }) => (body as { sequenceId?: string } | undefined)?.sequenceId === 'n').length;
+  enroll.click();
+  enroll.click();
+  await vi.waitFor(() => expect(enroll.isConnected).toBe(false));
+  expect(enrolled()).toBe(1);
+
   const all = document.querySelector<HTMLInputElement>('[aria-label="Tick all that show"]')!;
   all.click();
   expect(all.checked).toBe(true);

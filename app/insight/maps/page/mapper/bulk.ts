@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
@@ -25,7 +26,7 @@ export async function _geoBulk(action: BulkAction, extra: { sequenceId?: string;
   _geoGridRepaint();
 }
 
-export async function _geoBulkList(): Promise<void> {
+export async function _geoBulkList(pressed?: HTMLButtonElement): Promise<void> {
   const items = _geoSelItems();
   if (!items.length) return;
   const lists = mapper._geoData?._lists ?? [];
@@ -35,19 +36,24 @@ export async function _geoBulkList(): Promise<void> {
     return void showToast({ kind: 'warning', title: 'Pick a list first', msg });
   }
   const list = lists.find(({ id }) => id === fromId);
+  const done = atWork(pressed, 'Adding…');
   let linked = 0;
   for (const { id: toId } of items) {
     linked += Number((await ask(linkRecords, { type: tableName(list?.type ?? 'list'), action: 'link', fromId, toId })).ok);
   }
+  done();
   showToast({ kind: linked ? 'success' : 'error', title: `Added ${linked} to ${list?.name ?? 'list'}` });
   mapper._geoGridSel.clear();
   _geoGridRepaint();
 }
 
-export async function _geoBulkEnroll(): Promise<void> {
+export async function _geoBulkEnroll(pressed?: HTMLButtonElement): Promise<void> {
   if (!_geoSelItems().length) return;
   const sequenceId = chosen('geoSeqPick');
-  if (sequenceId) return _geoBulk('enroll', { sequenceId });
+  if (sequenceId) {
+    const done = atWork(pressed, 'Enrolling…');
+    return _geoBulk('enroll', { sequenceId }).finally(done);
+  }
   const msg = mapper._geoData?._sequences.length ? 'Choose one in the dropdown.' : 'No sequences exist yet.';
   showToast({ kind: 'warning', title: 'Pick a sequence first', msg });
 }

@@ -1,5 +1,5 @@
 import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
-import { call, checked, on, value } from '#core/page/handlers.ts';
+import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
@@ -28,9 +28,9 @@ function bulkBar(): Html {
   return html`<div class="geo-bulk">
     <b>${counted(mapper._geoGridSel.size, 'record')} ticked</b>
     ${select({ label: 'List', choices: [{ value: '', label: 'Add to list…' }, ...named(_lists)], more: { id: 'geoListPick' } })}
-    ${button({ label: 'Add', small: true, press: call('_geoBulkList') })}
+    ${button({ label: 'Add', small: true, press: call('_geoBulkList', element) })}
     ${select({ label: 'Sequence', choices: [{ value: '', label: 'Enroll in sequence…' }, ...named(pickable(_sequences))], more: { id: 'geoSeqPick' } })}
-    ${button({ label: 'Enroll', small: true, press: call('_geoBulkEnroll') })}
+    ${button({ label: 'Enroll', small: true, press: call('_geoBulkEnroll', element) })}
     ${button({ label: 'Add a task…', small: true, press: call('_geoBulkTask') })}
     ${button({ label: 'Untick', small: true, press: call('_geoGridTickAll', false) })}
   </div>`;
