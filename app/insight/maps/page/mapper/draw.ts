@@ -96,7 +96,7 @@ export function drawMap(): Html {
     <g class="geo-borders" stroke-width="${0.8 * k}" pointer-events="none">${states.filter(_geoTerrHas).map((state) => html`<path d="${_US_MAP.paths[state]}" />`)}</g>
     ${states.map((state) => statePath(state, most, k))}
     <g pointer-events="none">${cityDots(k)}</g>
-    ${alone && [_geoInsetFrame(4, 452, 205, 154, 'ALASKA', 18), _geoInsetFrame(216, 516, 124, 90, 'HAWAII', 83), _geoLegendStrip(486, 574)]}
+    ${alone && [_geoInsetFrame(4, 452, 205, 154, 'ALASKA', 18), _geoInsetFrame(216, 516, 124, 90, 'HAWAII', 83), _geoLegendStrip(560, 2)]}
   </svg>`;
 }
 

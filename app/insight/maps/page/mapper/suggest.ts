@@ -17,7 +17,7 @@ import { _geoLayerBy, _geoLayers, _geoScopeStates, _geoStName, leavePlace, mappe
 const accounts = (n: number): string => counted(n, 'account');
 const moveWords: { [Key in MoveKey]: [title: (n: number) => string, why: string] } = {
   closing: [(n) => `${accounts(n)} with a deal about to close`, 'No meeting is booked there.'],
-  trips: [(n) => `${accounts(n)} in cities that you visit soon`, 'A meeting is booked nearby; the others could be seen on the same trip.'],
+  trips: [(n) => `${accounts(n)} in cities that you visit soon`, 'See the others on the same trip.'],
   fit: [(n) => `${accounts(n)} that ${n === 1 ? 'fits' : 'fit'} well, and nobody to write to`, 'Find a contact there.'],
   won: [(n) => `${counted(n, 'customer')} without an open deal`, 'Ask what comes next.'],
   unscored: [(n) => `${accounts(n)} without a fit score`, 'The map can’t tell which of them matter.'],
