@@ -144,6 +144,24 @@ test('a field of the user’s own reads at the top as it did in the card', async
   expect(stats[1]?.querySelector('a')?.href).toBe('https://quotes.example/815');
 });
 
+test('a form offers what a field was said to hold: money as it is read, a day and a choice to pick', () => {
+  const said: Record<string, string> = { fee: 'currency', until: 'date' };
+  const restore = { _fmKindOf: on._fmKindOf, _fmChoicesOf: on._fmChoicesOf };
+  Object.assign(on, {
+    _fmKindOf: (_: string, field: string) => said[field],
+    _fmChoicesOf: (_: string, field: string) => (field === 'mood' ? ['', 'good', 'bad'] : undefined),
+  });
+  const place = document.createElement('div');
+  place.innerHTML = String(on._cardExtraRows('opportunity', { fee: 12500.5, until: '2027-09-30', mood: 'good' }));
+  const controls = [...place.querySelectorAll<HTMLInputElement | HTMLSelectElement>('[data-extra]')];
+  expect(controls.map(({ type, value }) => [type, value])).toEqual([
+    ['text', '$12,500.50'],
+    ['date', '2027-09-30'],
+    ['select-one', 'good'],
+  ]);
+  Object.assign(on, restore);
+});
+
 test('a stat that was chosen stands before the usual ones, and takes the place of none', async () => {
   await openBoard([], 'opportunity');
   on._zvCoreCardL = { opportunity: design({ hero: ['region', 'stage'] }) };

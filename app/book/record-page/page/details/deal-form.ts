@@ -3,19 +3,13 @@ import { html, type Html } from '#core/page/html.ts';
 import { field, select } from '#core/page/kit/field.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { isRefType } from '#book/records/shared/ref-routes.ts';
-import { fullMoney } from '#book/records/shared/short-money.ts';
-import { _num } from '../band/figures.ts';
 import { type CoreField, coreFields, coreValue } from '../core/core-types.ts';
 import { choicesOf } from '../../shared/field-choices.ts';
+import { moneyText } from '../fields/stored.ts';
 import { refCell } from './form.ts';
 
 const section = 'opportunity_details';
 const wide: ReadonlySet<string> = new Set(['contactEmail', 'nextStep']);
-
-function amount(value: string): string {
-  const number = _num(value);
-  return number === undefined ? value : fullMoney(number);
-}
 
 function cell({ key, label, type = 'text' }: CoreField, context: CardContext): Html {
   if (isRefType(type)) return refCell(key, type, context, label);
@@ -24,7 +18,7 @@ function cell({ key, label, type = 'text' }: CoreField, context: CardContext): H
   const choices = choicesOf('opportunity', key, value);
   if (choices) return select({ ...options, choices: choices.map((one) => ({ value: one, label: one || 'None' })) });
   if (type === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(value)) return field({ ...options, type: 'date' });
-  if (type === 'currency') return field({ ...options, value: amount(value), more: { class: 'num' } });
+  if (type === 'currency') return field({ ...options, value: moneyText(value), more: { class: 'num' } });
   return field({ ...options, ...(key === 'owner' && { more: { list: 'ownerNames' } }) });
 }
 

@@ -7,13 +7,16 @@ import { _entityExtraKeys } from '../core/extra-fields.ts';
 import { isSystemField } from '../core/system-field.ts';
 import { choicesOf } from '../../shared/field-choices.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
+import { moneyText } from '../fields/stored.ts';
 import { isFile } from './field-keys.ts';
 
 function control(type: string, key: string, value: string): Html {
   const own = { label: fieldLabel(type, key), name: key, value, over: true, more: { 'data-extra': 1 } };
   const choices = choicesOf(type, key, value, on._fmChoicesOf(type, key));
   if (choices) return select({ ...own, choices: choices.map((one) => ({ value: one, label: one || 'None' })) });
-  const isDay = _edtFieldType(key, value, type) === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(value);
+  const kind = _edtFieldType(key, value, type);
+  if (kind === 'currency') return field({ ...own, value: moneyText(value) });
+  const isDay = kind === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(value);
   return field(isDay ? { ...own, type: 'date' } : own);
 }
 

@@ -11,6 +11,7 @@ import { isCompanion, isRefType } from '#book/records/shared/ref-routes.ts';
 import { fieldLabel } from '../core/core-types.ts';
 import { isSystemField } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
+import { moneyText } from '../fields/stored.ts';
 import { keptRows } from './extra-rows.ts';
 import { _edtFieldKeys, _edtGroupKeys, isFile, keptApart, leftOut } from './field-keys.ts';
 import { eyeLooks, willHide } from './hide.ts';
@@ -76,7 +77,8 @@ function row(key: string, context: CardContext): Html {
   if (multi) return textArea(options);
   if (fieldType === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(options.value)) return field({ ...options, type: 'date' });
   if (fieldType === 'phone') return field({ ...options, value: fmtPhoneUS(value), more: { class: 'num' } });
-  return field(/^(currency|number|percent)$/.test(fieldType) ? { ...options, more: { class: 'num' } } : options);
+  if (fieldType === 'currency') return field({ ...options, value: moneyText(options.value), more: { class: 'num' } });
+  return field(/^(number|percent)$/.test(fieldType) ? { ...options, more: { class: 'num' } } : options);
 }
 
 /** The fields of a record to type in: the declared ones, what else it holds, and what the app keeps. */

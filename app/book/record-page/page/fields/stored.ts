@@ -1,5 +1,7 @@
 import { COMPANY_CORE_FIELDS } from '#book/companies/shared/core-fields.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
+import { _num } from '../band/figures.ts';
 import { type CardField, type CardFormat, typedIn } from '#book/records/shared/card-field.ts';
 
 const coreFields: { readonly [type: string]: readonly CardField[] } = { company: COMPANY_CORE_FIELDS, contact: CONTACT_CORE_FIELDS };
@@ -10,6 +12,12 @@ function formatOf(type: string, key: string, drawnAs: string, text: string): Car
   if (core) return core.format;
   if (drawnAs === 'phone' && /^[\d\s()+.x-]+$/i.test(text)) return 'phoneUS';
   return drawnAs === 'url' && /^\S+\.\S+$/.test(text.trim()) ? 'url' : undefined;
+}
+
+/** An amount as a form shows it, to be typed over. */
+export function moneyText(value: string): string {
+  const number = _num(value);
+  return number === undefined ? value : fullMoney(number);
 }
 
 /** A typed text in the form in which its field is stored. */
