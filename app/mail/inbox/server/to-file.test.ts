@@ -156,8 +156,8 @@ https://meet.example/dana?from=a-very-long-address-that-no-mail-program-breaks-i
     },
     { cat: 'Yards', qs: ['And could you tell us whether the gateway works in a yard without any mobile reception?'] },
   ]);
-  const polite = 'Vielen Dank für Ihr Angebot. Wir haben noch Fragen:\nIst die Montage enthalten?\n\nWarranty\nHow long is it?';
-  expect(extractQuestions(polite, false).map(({ cat }) => cat)).toEqual(['', 'Warranty']);
+  const polite = 'Vielen Dank für Ihr Angebot. Wir haben noch Fragen:\nIst die Montage enthalten?\n\nI. Warranty\nHow long is it?';
+  expect(extractQuestions(polite, false).map(({ cat }) => cat)).toEqual(['', 'I. Warranty']);
   const own = 'Data residency and the place of every backup of our records\nNames of those who may read them\nWho signs?';
   expect(unwrapped(own)).toBe(own);
 });

@@ -34,9 +34,8 @@ const longestHeading = 70;
 /** "We have a few questions:" leads to them and heads none: an answer that repeats it reads oddly. */
 const leads = new RegExp(
   rawLines`
-    [.!] \S|
     (?<!\p{L})(?:questions?|following|fragen|rückfragen|folgendes|preguntas|domande|vragen|frågor|spørgsmål|spørsmål)\P{L}*$|
-    ^(?:we|i|please|could|can|here|wir|ich|bitte|hier|nous|je|voici)(?!\p{L})
+    ^(?:we|i|please|could|can|here|wir|ich|bitte|hier|nous|je|voici)\s
   `,
   'iu',
 );
