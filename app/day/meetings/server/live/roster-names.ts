@@ -9,7 +9,7 @@ export interface ReadName {
 
 const words = (text: string): Set<string> => new Set(text.trim().split(/\s+/));
 
-/** What meeting apps write beside the people. */
+/** What meeting apps write beside the people; in German its nouns begin as names do. */
 const labels = words(`
   activity add admit all apps attendee attendees audio away background backgrounds bar blur bookmarks breakout calendar call calls
   camera caption captions channel chat chrome cisco close closed co-host companion connection control controls copilot copy details
@@ -20,7 +20,11 @@ const labels = words(`
   present presenter presenters presenting progress raise raised react reactions record recording remove rename request room rooms screen
   search security self send sessions settings share shared sharing sheets show slack smart space spaces speaker speakers spotlight start
   status stop switch tab tabs take teams together tools transcript transcription translate turn unmute unpin video videos view viewer
-  viewers volume waiting webex webinar whiteboard window workplace you your zoom`);
+  viewers volume waiting webex webinar whiteboard window workplace you your zoom
+  aktionen alle andere ansicht anwesende audiogerät besprechung besprechungen besprechungsnotizen bildschirm eingeladene einladung
+  einstellungen externe gast gäste geräte geteilter hand hintergrund hintergrundeffekte inhalt inhalte kamera mehr mikrofon neue
+  notizen optionen organisator personen reaktionen referent referenten sprecher suche teilnehmer untertitel wartebereich warteraum
+  weitere`);
 /** Words of headings and sentences, which no person is called; "Can" and "An" are first names. */
 const common = words(`
   a about after agenda and annual are as assistant at budget business by company conference confidential corp daily demo department
@@ -74,7 +78,7 @@ export function _rosterNamesFromLines(lines: readonly (TextLine | string)[], tit
   for (const line of lines) {
     const text = single(typeof line === 'string' ? line : (line.t ?? line.text ?? ''));
     if (!text || text.length > 48 || (typeof line === 'object' && typeof line.c === 'number' && line.c < 0.3)) continue;
-    const own = /\((?:[^()]*, ?)?(?:you|me)\)/i.test(text) || (text.includes('(') && /\byou$/i.test(text));
+    const own = /\((?:[^()]*, ?)?(?:you|me|sie|ich|vous|moi)\)/i.test(text) || (text.includes('(') && /\byou$/i.test(text));
     const pieces = text
       .replace(tags, ' ')
       .replace(/(?:…+|\.{2,})\s*$/, '')

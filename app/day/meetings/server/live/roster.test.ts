@@ -13,6 +13,8 @@ test.each([
   ['Can Yilmaz', [{ name: 'Can Yilmaz', own: false }]],
   [{ t: 'Ada Lind', c: 0.2 }, []],
   ['Raise hand', []],
+  ['Weitere Aktionen', []],
+  ['Jörg Weiß (Sie)', [{ name: 'Jörg Weiß', own: true }]],
   ['Share Screen', []],
   ['Ada Lind | Harlow Foods', [{ name: 'Ada Lind', own: false }]],
   ['AI Companion', []],
