@@ -1,4 +1,5 @@
 import { decodeEntities } from '#core/server/html-sanitize.ts';
+import { inOrder } from '#core/shared/header-addresses.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { plainOf } from '#mail/mailbox/server/door.ts';
 import type { Attendee } from '../../shared/meeting.ts';
@@ -59,10 +60,10 @@ function ruleIn(block: Block): Rule | undefined {
 /** Rooms and devices that were booked stand among the guests. */
 const isPerson = ({ name, params }: Line): boolean => name === 'ATTENDEE' && !/^(?:room|resource)$/i.test(params['CUTYPE'] ?? '');
 
-/** Apple's calendars name a person by a path of their own, with the address beside it. */
+/** Apple's calendars name a person by a path of their own, with the address beside it; Outlook's write "Lee, Ann", which no list of guests can hold. */
 function personOf({ value, params }: Line): Attendee {
-  const email = /^mailto:(.*)/i.exec(value.trim())?.[1] ?? params['EMAIL'] ?? '';
-  return { email: email.toLowerCase(), name: params['CN'] ?? '' };
+  const email = (/^mailto:(.*)/i.exec(value.trim())?.[1] ?? params['EMAIL'] ?? '').toLowerCase();
+  return { email, name: inOrder(params['CN'] ?? '', email) };
 }
 
 /** Where Google and Outlook write the link by itself: the text that also held it may be gone. */

@@ -102,14 +102,21 @@ test('a whole day that Exchange sends is the same day everywhere, and a time wit
 
 test('a date without its series is a meeting, with its people and its link', () => {
   const lines = ['RECURRENCE-ID:20250310T090000Z', 'DTSTART:20250310T100000Z', 'DURATION:PT45M', 'SUMMARY:Cold\\, \r\n dry'];
-  const guests = ['ATTENDEE;CN="Lee; Dana: CFO":mailto:Dana@x.example', 'ATTENDEE;CUTYPE=ROOM;CN=Fjord:mailto:fjord@x.example'];
+  const guests = [
+    'ATTENDEE;CN="Lee; Dana: CFO":mailto:Dana@x.example',
+    'ATTENDEE;CN="Müller, Hans":mailto:hm@x.example',
+    'ATTENDEE;CUTYPE=ROOM;CN=Fjord:mailto:fjord@x.example',
+  ];
   expect(read(event(...lines, ...guests, 'LOCATION:https://a.zoom.us/j/1'))).toMatchObject([
     {
       summary: 'Cold, dry',
       end: Date.parse('2025-03-10T10:45Z'),
       override: true,
       recurring: true,
-      attendees: [{ name: 'Lee; Dana: CFO', email: 'dana@x.example' }],
+      attendees: [
+        { name: 'Lee; Dana: CFO', email: 'dana@x.example' },
+        { name: 'Hans Müller', email: 'hm@x.example' },
+      ],
       joinUrl: 'https://a.zoom.us/j/1',
     },
   ]);
