@@ -110,6 +110,17 @@ describe('lists', () => {
     for (const q of ['June Hale', 'june', 'may invoice']) expect(await rows({ q }), q).toEqual(['named']);
   });
 
+  test('among people, who is no contact has the name on their own mail, or else the one that the user wrote', async () => {
+    await receive('a', 'Ann Lee <ann@harlow.example>');
+    for (const [id, to] of [
+      ['b', 'Annie <ann@harlow.example>'],
+      ['c', 'Bo Kim <bo@harlow.example>'],
+    ] as const)
+      await receive(id, 'me@quill.example', { dir: 'out', to, addr: to.slice(to.indexOf('<') + 1, -1) });
+    const { buckets: people } = granted(await app.api(routes.listBuckets, { by: 'people' }));
+    expect(people.map(({ name }) => name)).toEqual(['Bo Kim', 'Ann Lee']);
+  });
+
   test('Élodie and Özdemir stand among the others with their letter, not behind Zorn', async () => {
     for (const name of ['Zorn', 'Özdemir', 'Pia', 'Élodie', 'Frank']) await receive(name, `${name} <x@${name.length}.example>`);
     expect(await rows({ sort: 'sender' })).toEqual(['Élodie', 'Frank', 'Özdemir', 'Pia', 'Zorn']);

@@ -108,8 +108,8 @@ async function withPreviews(
   const beginnings = new Map(read.map(({ id, dir, snippet }) => [id, snippet && dir === 'out' ? `You: ${snippet}` : snippet]));
   await eachInSteps(buckets, (bucket) => {
     const mail = newest.get(bucket.key);
-    // Who is no contact is called as they sign themselves.
-    const signed = bucket.key.startsWith('em:') && _emailHeaderAddrs(received.get(bucket.key)?.who)[0];
+    // Who is no contact is called as they sign themselves, or else as the user wrote to them.
+    const signed = bucket.key.startsWith('em:') && _emailHeaderAddrs((received.get(bucket.key) ?? mail)?.who)[0];
     if (signed && signed.name && `em:${signed.email}` === bucket.key) bucket.name = signed.name;
     bucket.preview = beginnings.get(mail?.id ?? '') || _inboxCleanSubject(mail?.subject);
   });
