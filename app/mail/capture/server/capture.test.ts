@@ -73,6 +73,8 @@ test('a clipped page fills what the company lacks', () => {
   const [name, phone] = ['info@moe.example', '208-555-0100'];
   const desk = { text: `Call ${phone} or write to ${name}`, people: [{ name, email: name, phone }] };
   expect(_clipFieldSuggestions(desk, { id: 'a' })).toMatchObject([{ value: phone }]);
+  const imprint = { text: 'Impressum\nMoe & Söhne GmbH\nHauptstraße 5\n80331 München' };
+  expect(_clipFieldSuggestions(imprint, { id: 'a' }).map(({ value }) => value)).toEqual(['Hauptstraße 5', 'München', '80331']);
   const abroad = { text: 'Telefon: +49 40 1234567\nTelefax: +49 40 1234568\nUSt-IdNr.: DE123456789' };
   expect(_clipFieldSuggestions(abroad, { id: 'a' })).toMatchObject([{ value: '+49 40 1234567' }]);
   const fax = { text: 'Fax: 208-555-0177\nT 208-555-0100' };

@@ -3,6 +3,7 @@ import { ai } from '#ai/models/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { sameSecret } from '#core/server/http/secret.ts';
+import { mapInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { accountWith, worksAt } from '#book/companies/server/door.ts';
@@ -74,7 +75,7 @@ export const answerClipsPage: Answered[] = [
     const clips = newest.flatMap(({ id }) => store.get('clip', id) ?? []);
     return {
       ok: true,
-      clips: clips.map((clip) => {
+      clips: await mapInSteps(clips, (clip) => {
         const { text: _text, ...listed } = clip;
         const account = accountWith(store, clip.companyId);
         // The facts of a page go by the names of a company's fields.

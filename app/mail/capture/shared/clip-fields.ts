@@ -2,6 +2,7 @@ import type { Company } from '#book/companies/shared/company.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
 import type { Clip, ClippedFacts } from './clip.ts';
 import { phonesIn, withoutFax } from './person-in-text.ts';
+import { addressIn } from './street-address.ts';
 
 /** What is read of a web page that was clipped for a company. */
 type Told = Partial<Pick<Clip, 'companyFacts' | 'summary' | 'facts' | 'text'>> & {
@@ -29,7 +30,8 @@ export function _clipFieldSuggestions(clip: Told | null | undefined, company: Co
   const isShared = (number: string): boolean => !own.has(numberOf(number));
   const called = withoutFax(words);
   const shared = called.match(phone)?.find(isShared) ?? phonesIn(called).find(isShared);
-  const place = known.address ? known : { ...placeIn(words), ...filled(known) };
+  const placeAbroad = (): ClippedFacts => (company.companyAddress ? {} : addressIn(words));
+  const place = known.address ? known : { ...(placeIn(words) ?? placeAbroad()), ...filled(known) };
   const found: [field: keyof Company, label: string, value: string | undefined][] = [
     ['companyAddress', 'Address', place.address],
     ['companyCity', 'City', place.city],
@@ -50,10 +52,10 @@ export function _clipFieldSuggestions(clip: Told | null | undefined, company: Co
 
 const numberOf = (typed: unknown): string => _digits(typed).slice(-10);
 
-function placeIn(words: string): ClippedFacts {
+function placeIn(words: string): ClippedFacts | undefined {
   const [, line = '', state = '', zip = ''] = address.exec(words) ?? [];
   const [street = '', ...rest] = line.split(',');
-  return line ? { address: street, city: rest.at(-1)?.trim() ?? '', state, zip } : {};
+  return line ? { address: street, city: rest.at(-1)?.trim() ?? '', state, zip } : undefined;
 }
 
 function filled<Facts extends object>(facts: Facts): Partial<Facts> {
