@@ -32,7 +32,7 @@ export async function openBulkEnrollModal(): Promise<void> {
   const go = button({ label: 'Enroll', kind: 'primary', disabled: true, press: call('_bulkEnrollGo'), more: { id: 'bulkEnrollGoBtn' } });
   const content = html`${picker}<p class="muted">${paceWords(selected().length)}</p><p id="bulkEnrollEmpty" class="soon" role="status"></p>`;
   if (!openBulk('bulkEnroll', 'Enroll in a sequence', content, go)) return;
-  const answer = await ask(sequenceList, {});
+  const answer = await ask(sequenceList, { toEnroll: '1' });
   const sequences = answer.ok ? answer.sequences : [];
   const first = !answer.ok ? `Error loading: ${answer.error}` : sequences.length ? '— select a sequence —' : '— no sequences defined —';
   const choices = sequences.map(({ id, name, steps = [] }) => ({

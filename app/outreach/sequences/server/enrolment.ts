@@ -34,6 +34,12 @@ export function _seqTimingDeps(app: App, sequence: Sequence): Timing {
   };
 }
 
+/** Whether a sequence leads up to an event that is over: it takes nobody any more. */
+export function isOver(app: App, sequence: Sequence): boolean {
+  const { overMs } = _seqTimingDeps(app, sequence);
+  return overMs > 0 && app.now() >= overMs;
+}
+
 /** What a queued row carries of its step. */
 export function stepFields({ store }: App, { id, name = '', steps = [] }: Sequence, step: Step): Partial<ScheduledEmail> {
   const { stepNum, followupId = '', channel, liKind, textBody, anchor } = step;
@@ -191,7 +197,7 @@ export function makeEnrolment(app: App): Enrolment {
     if (!sequence) throw new Refusal('That sequence is not on file any more.');
     if (!sequence.steps?.length) throw new Refusal('That sequence has no steps yet.');
     const [timing, began] = [_seqTimingDeps(app, sequence), app.now()];
-    if (timing.overMs && began >= timing.overMs) throw new Refusal('The event that this sequence leads up to is over.');
+    if (isOver(app, sequence)) throw new Refusal('The event that this sequence leads up to is over.');
     const invitation = await app.use(eventMail).invitationOf(sequence);
     if (invitation?.closed) throw new Refusal(invitation.closed);
     const run = { enrolledAt: new Date(began).toISOString(), fromAccount: comparable(fromAccount) || undefined };

@@ -13,7 +13,7 @@ import { archiveRecord, heldPeople, longestText, longestWait, removeSequence, se
 import type { AbTest, Sequence, Step } from '../shared/sequence.ts';
 import { enrolment, sendQueue } from './door.ts';
 import { emptyTokensFor } from './empty-tokens.ts';
-import { _seqTimingDeps, checkContactBlocked } from './enrolment.ts';
+import { _seqTimingDeps, checkContactBlocked, isOver } from './enrolment.ts';
 import { peopleOnHold } from './held.ts';
 import { reflow } from './reflow.ts';
 import { outOfSequence } from './status-effects.ts';
@@ -96,10 +96,10 @@ async function remove({ store, use }: App, id: string): Promise<void> {
 const gone = (): Reply => refuse(404, 'That sequence is not on file any more.');
 
 export const sequenceRoutes: Answered[] = [
-  answer(sequenceList, { includeArchived: text }, ({ includeArchived }, { store }) => ({
-    ok: true,
-    sequences: store.getAll('sequence').filter(({ archived }) => includeArchived === '1' || !archived),
-  })),
+  answer(sequenceList, { includeArchived: text, toEnroll: z.literal('1').optional() }, ({ includeArchived, toEnroll }, app) => {
+    const listed = app.store.getAll('sequence').filter(({ archived }) => includeArchived === '1' || !archived);
+    return { ok: true, sequences: toEnroll ? listed.filter((sequence) => !isOver(app, sequence)) : listed };
+  }),
 
   answer(heldPeople, {}, async (_, app) => ({ ok: true, contactIds: [...(await peopleOnHold(app))] })),
 

@@ -70,7 +70,11 @@ declare module '#core/shared/records.ts' {
   }
 }
 
-export const sequenceList: Route<{ includeArchived?: string }, { ok: true; sequences: Sequence[] }> = route('GET', '/api/sequences');
+/** `toEnroll` leaves out what leads up to an event that is over, which takes nobody any more. */
+export const sequenceList: Route<{ includeArchived?: string; toEnroll?: '1' }, { ok: true; sequences: Sequence[] }> = route(
+  'GET',
+  '/api/sequences',
+);
 
 /** The people whose steps are all held. */
 export const heldPeople: Route<object, { ok: true; contactIds: string[] }> = route('GET', '/api/sequences/held');

@@ -17,7 +17,7 @@ const statusId = 'ddEnrollStatus';
 /** Offers the sequences, and the people of the chosen record. */
 export async function _ddEnrollSeq(): Promise<void> {
   const { entityType, companyId: id = '', record } = _ddState;
-  const [answer, found] = await Promise.all([ask(sequenceList, {}), peopleHere()]);
+  const [answer, found] = await Promise.all([ask(sequenceList, { toEnroll: '1' }), peopleHere()]);
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not load the sequences', msg: answer.error });
   const people = entityType === 'contact' && record ? [{ ...record, id } as AnyRecord] : found;
   const one = (person: AnyRecord): Html =>

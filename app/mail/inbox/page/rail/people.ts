@@ -181,7 +181,7 @@ export function _inboxAddToTeam(email: string, given: string, companyId: string,
 }
 
 async function offerSequences(anchor: Element, contactId: string, name: string): Promise<void> {
-  const answer = await ask(sequenceList, {});
+  const answer = await ask(sequenceList, { toEnroll: '1' });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not load the sequences', msg: answer.error });
   if (!answer.sequences.length)
     return void on.showToast({ kind: 'info', title: 'No sequences yet', msg: 'Make one under Sequences first.' });

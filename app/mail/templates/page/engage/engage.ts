@@ -274,7 +274,7 @@ async function offerSequences(): Promise<void> {
       sequences.map(({ id, name }) => ({ value: id, label: name || 'Sequence' })),
     );
   fill(on._entitySeqCache);
-  const answer = await ask(sequenceList, {});
+  const answer = await ask(sequenceList, { toEnroll: '1' });
   if (answer.ok) fill(answer.sequences);
 }
 

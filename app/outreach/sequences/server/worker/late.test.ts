@@ -12,7 +12,7 @@ import { scheduleEmail } from '../../shared/enrolment.ts';
 import { reflowSequence } from '../../shared/plan.ts';
 import { bulkScheduled, queueCounts } from '../../shared/queue-routes.ts';
 import { _anchorSpreadMs, dayMs } from '../../shared/schedule.ts';
-import { storeSequence } from '../../shared/sequence.ts';
+import { sequenceList, storeSequence } from '../../shared/sequence.ts';
 import { enrolment, hearAnswers, queueWorker, statusEffects } from '../door.ts';
 
 async function start(): Promise<TestApp> {
@@ -182,6 +182,11 @@ test('a reminder that its event has overtaken never goes, nor does an invitation
   ]);
   app.now = () => new Date(2030, 2, 13, 9).getTime();
   await expect(app.use(enrolment).enroll(['ann'], invites)).rejects.toThrow('is over');
+  const listed = async (query: { toEnroll?: '1' }): Promise<boolean> => {
+    const answer = await app.api(sequenceList, query);
+    return answer.ok && answer.sequences.some(({ id }) => id === invites);
+  };
+  expect([await listed({}), await listed({ toEnroll: '1' })]).toEqual([true, false]);
 });
 
 test('who answered while the computer slept is heard before the next step goes', async () => {
