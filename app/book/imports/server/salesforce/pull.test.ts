@@ -35,6 +35,7 @@ test('a second pull brings only what changed, into the field that the map names;
     objects: { account: { created: 2, updated: 1 }, contact: { created: 1 } },
   });
   expect(app.store.getAll('contact')).toMatchObject([{ lastName: 'Lee', companyId: 'own' }]);
+  expect(app.store.getAll('import_log')).toMatchObject([{ label: 'Salesforce import', summary: { created: 3, updated: 1 } }]);
   Object.assign(orme, { Tier__c: 'Gold', LastModifiedDate: '2026-03-03T10:00:00.000+0000' });
   expect(await app.api(salesforcePull, { objects: ['account'] })).toMatchObject({
     objects: { account: { created: 0, updated: 1, errors: [] } },

@@ -11,6 +11,7 @@ import { stageOf } from '#book/crm-sync/shared/plan.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import { crmSignIns } from '#mail/mailbox/server/door.ts';
+import { importLog } from '../door.ts';
 import { standFor, stayingId } from '../merged-ids.ts';
 import {
   _sfMapFor,
@@ -165,6 +166,18 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
   return pulled;
 }
 
+/** A pull that brought nothing new is no import. */
+async function noteInHistory({ use }: App, pulled: readonly Pulled[]): Promise<void> {
+  const [created, updated, failed] = [
+    pulled.reduce((sum, one) => sum + one.created, 0),
+    pulled.reduce((sum, one) => sum + one.updated, 0),
+    pulled.reduce((sum, one) => sum + one.errors.length, 0),
+  ] as const;
+  const total = created + updated + failed;
+  const entry = { kind: 'Salesforce', source: 'Salesforce', label: 'Salesforce import' };
+  if (total) await use(importLog)._recordImportLog({ ...entry, summary: { created, updated, failed, total } });
+}
+
 /** Asked for once, and kept with the sign-in. */
 async function usernameOf(app: App): Promise<string> {
   const { username: known, refreshToken } = app.loadConfig().sfOAuth ?? {};
@@ -201,6 +214,7 @@ export const answerSalesforce: Answered[] = [
     try {
       const objects: Partial<Record<SalesforceObject, Pulled>> = {};
       for (const key of salesforceObjects.filter((one) => wanted.includes(one))) objects[key] = await pull(app, key, full);
+      await noteInHistory(app, Object.values(objects));
       return { ok: true, objects };
     } finally {
       pulling.isUnderWay = false;
