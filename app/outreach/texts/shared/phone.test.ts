@@ -13,6 +13,7 @@ test.each(['5555555555', '103 555 0148', '503 000 0148', '503555014', '+44 20 79
 
 test.each([
   ['503.555.0148, 503-555-0149', '(503) 555-0148, (503) 555-0149'],
+  ['503.555.0148 / 503-555-0149', '(503) 555-0148 / (503) 555-0149'],
   ['(503) 555-0148 <tel:5035550148>', '(503) 555-0148'],
   ['<tel:5035550148>', '<tel:5035550148>'],
   ['5035550148x12', '(503) 555-0148 x12'],
@@ -47,4 +48,13 @@ test('a mail’s numbers come labeled first and faxes after phones, without orde
 test('a mobile that stands after a fax is no fax', () => {
   const signatures = ['Fax: 503-555-0106\nM: 503-555-0107', 'Fax: +49 301 234 5678 | M: (503)\u00a0555\u20110107'];
   for (const text of signatures) expect(_phoneCandidates(text)[0]).toMatchObject({ digits: '5035550107', labeled: true, fax: false });
+});
+
+test('a signature’s one-letter labels need no colon, and a meeting’s ID is no number', () => {
+  const text = 'O (503)555-0105 | M 503.555.0106 | F 503.555.0107\nMeeting ID: 812 345 6789';
+  expect(_phoneCandidates(text).map(({ digits, fax }) => [digits.slice(-3), fax])).toEqual([
+    ['105', false],
+    ['106', false],
+    ['107', true],
+  ]);
 });

@@ -69,7 +69,7 @@ export function _zvPhoneFieldFmt(value: unknown): string {
   const segments = text.split(separators);
   const written = segments.map((segment) => {
     const phone = /\p{L}/u.test(segment.replace(extension, '')) ? null : _phoneNormalize(segment);
-    return phone && phone.display !== segment.trim() ? `${segment.startsWith(' ') ? ' ' : ''}${phone.display}` : segment;
+    return phone ? segment.replace(segment.trim(), phone.display) : segment;
   });
   return written.every((segment, at) => segment === segments[at])
     ? text
@@ -86,13 +86,14 @@ export interface FoundPhone extends Pick<Phone, 'display' | 'e164' | 'digits'> {
 }
 
 /** Mail programs write blanks and hyphens that don't break. */
-const phoneShape = /(?:\+1[ \u00a0.-]*)?(?:\(\d{3}\)|\d{3})[ \u00a0.\u2010\u2011-]\s?\d{3}[ \u00a0.\u2010\u2011-]\d{4}\b/g;
+const phoneShape =
+  /(?:\+1[ \u00a0.-]*)?(?:\(\d{3}\)(?=\d)|(?:\(\d{3}\)|\d{3})[ \u00a0.\u2010\u2011-]\s?)\d{3}[ \u00a0.\u2010\u2011-]\d{4}\b/g;
 const otherFigure =
-  /(?:\d|[$#]\s*|(?:order|invoice|account|tracking|ref|reference|conf|confirmation|case|policy|zip|ein|tax)\s*(?:no\.?|number|#|:)?\s*)$/i;
+  /(?:\d|[$#]\s*|(?:order|invoice|account|tracking|ref|reference|conf|confirmation|case|policy|zip|ein|tax|\bid)\s*(?:no\.?|number|#|:)?\s*)$/i;
 const phoneLabel =
-  /(?:call|phone|tel|direct|mobile|cell|office|fax|contact us|reach us|questions)[^.]{0,40}$|(?:^|[\s>|(])[ptmof][:.]\s*$/i;
+  /(?:call|phone|tel|direct|mobile|cell|office|fax|contact us|reach us|questions)[^.]{0,40}$|(?:^|[\s>|(])[ptmof](?:[:.]\s*|\s+)$/i;
 /** What names the number before is no label of this one. */
-const faxLabel = /fax(?![^.]*(?:\d{4}|•))[^.]{0,20}$|(?:^|[\s>|(])f[:.]\s*$/i;
+const faxLabel = /fax(?![^.]*(?:\d{4}|•))[^.]{0,20}$|(?:^|[\s>|(])f(?:[:.]\s*|\s+)$/i;
 
 /** The numbers in a mail, the likeliest first; orders, amounts and parts of longer figures are none. */
 export function _phoneCandidates(text: string, subject = ''): FoundPhone[] {

@@ -8,6 +8,7 @@ import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { numberIn } from '#book/records/shared/phone-number.ts';
 import { phonesIn } from '#mail/capture/shared/person-in-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { ownWordsOf } from '#mail/mailbox/shared/reading/segments.ts';
 import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { _phoneCandidates, _phoneNormalize } from '#outreach/texts/shared/phone.ts';
 import { addToRoster } from '#team/organization/shared/routes.ts';
@@ -106,7 +107,7 @@ function mayMoveHere(email: string): boolean {
 function newNumbersOf(email: string): string[] {
   const own = messagesOf(inbox._inboxCurThreadHash).filter(({ dir, from }) => dir === 'in' && _zvBareAddr(from) === email);
   const { phone, otherPhones = [] } = inbox._zvPeopleInfo[email] ?? {};
-  const text = own.map(({ body = '' }) => body).join('\n');
+  const text = own.map(({ body = '' }) => ownWordsOf(body)).join('\n');
   const abroad = phonesIn(text).filter((number) => !_phoneNormalize(number));
   const found = [..._phoneCandidates(text).flatMap(({ display, fax }) => (fax ? [] : display)), ...abroad];
   return found.filter((number) => ![phone, ...otherPhones].some((known) => numberIn(number)?.(known)));

@@ -81,7 +81,11 @@ test('who was renamed has the new name beside the mail that still says the old o
 
 test('the menu of a person offers the numbers of their signature that their record lacks, and no fax', async () => {
   const signature = 'See order 555-010-2222.\n\nDana Castell\nP: 503-555-0148 | M: 503-555-0177 | Direct: 503-555-0188 | F: 503-555-0149';
-  layOut(served, [mail('a', 1, { body: signature }), mail('a', 2, { dir: 'out', from: 'me@x.example', body: 'Call 503-555-0100' })]);
+  const quoted = '\n\nOn Mon, Jan 5, 2026 at 9:00 AM Elin Quill <elin@quill.example> wrote:\n> Call me: 503-555-0111';
+  layOut(served, [
+    mail('a', 1, { body: signature + quoted }),
+    mail('a', 2, { dir: 'out', from: 'me@x.example', body: 'Call 503-555-0100' }),
+  ]);
   await openThread('a1');
   vi.stubGlobal('_phonesOpen', vi.fn());
   on._zvPeopleInfo['dana@marsvik.example'] = { contactId: 'p1', phone: '(503) 555-0177', otherPhones: ['(503) 555-0188'] };
