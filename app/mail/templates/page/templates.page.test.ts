@@ -313,7 +313,9 @@ test('message files are for the people of the open record, and never for those o
   };
   const link = (id: string, email?: string): object => ({ entityType: 'contact', entityId: id, record: { id, email } });
   served.answers['/api/entity-links/r1'] = { ok: true, links: [link('p1', 'cy@x.example'), link('p2')], dangling: 0 };
-  expect(await whom('contact', { firstName: 'Di' })).toBe('Nobody here has an email address.');
+  expect(await whom('contact', { firstName: 'Dr. Di' })).toBe('Nobody here has an email address.');
+  // As the file will greet them.
+  expect(on._oneoffPreviewSubst('{{FirstName}}')).toContain('>Di<');
   expect(await whom('opportunity', {})).toBe('For cy@x.example, to be sent from your mail program.');
   on._entityDetailState = null;
 });

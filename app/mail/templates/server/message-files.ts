@@ -5,14 +5,13 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { safeFileName } from '#core/server/file-names.ts';
 import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
-import { eachInSteps, pause } from '#core/server/pause.ts';
+import { pause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { saveEml } from '#book/record-page/shared/report-routes.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import type { MailAttachment } from '#mail/composer/shared/compose.ts';
@@ -20,6 +19,7 @@ import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import type { MailToWrite } from '#mail/mailbox/shared/outgoing.ts';
 import { readTemplate } from '#mail/message-files/shared/routes.ts';
+import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { _applyEmailVarMap } from '../shared/merge-variables.ts';
 import { checkContacts, generateEmls, generateOneoff } from '../shared/message-files.ts';
 import type { Generated, Objection, Recipient } from '../shared/message-files.ts';
@@ -40,28 +40,20 @@ interface Person {
   objection: string;
 }
 
-function objectionTo(email: string, records: readonly Contact[]): string {
-  const statuses = records.map(({ status }) => status?.toLowerCase() ?? '');
-  if (!isFullAddress(email)) return 'has no email address';
-  if (records.some(hasOptedOut)) return 'opted out';
-  if (statuses.includes('inactive')) return 'no longer at the company';
-  return statuses.some((status) => status === 'undeliverable' || status === 'bounced') ? 'mail to this address came back' : '';
-}
-
 /** The people as they are on file now, each address once. */
 async function peopleOf(app: App, recipients: readonly Recipient[]): Promise<Person[]> {
   const names = await app.use(nameIndex)();
   const people = new Map<unknown, Person>();
-  await eachInSteps(recipients, ({ id = '', contactId = id, ...given }) => {
+  for (const { id = '', contactId = id, ...given } of recipients) {
+    await pause();
     const stored = app.store.get('contact', contactId);
     const email = (given.email || stored?.email || '').trim().toLowerCase();
-    const records = [stored ?? [], contactsWith(app, names, email)].flat();
-    const contact = { ...(records[0] ?? (given as Partial<Contact>)), email };
+    const contact = { ...(stored ?? contactsWith(app, names, email)[0] ?? (given as Partial<Contact>)), email };
     const name = contact.name || [contact.firstName, contact.lastName].filter(Boolean).join(' ');
-    const person = { contact, name, email, objection: objectionTo(email, records) };
-    // Of two records with one address, the objection of either holds.
-    if (!people.get(email)?.objection) people.set(email || person, person);
-  });
+    const objection = isFullAddress(email) ? await whyNoMail(app, email) : 'has no email address';
+    const person = { contact, name, email, objection };
+    if (!people.has(email)) people.set(email || person, person);
+  }
   return [...people.values()];
 }
 

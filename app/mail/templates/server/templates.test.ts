@@ -79,11 +79,18 @@ test('message files are written for everybody or for nobody', async () => {
   await app.store.put('contact', { id: 'p3', firstName: 'Bo', email: 'Bo@Harlow.example', status: 'REMOVE' });
   const both = { followupId: 'f1', contacts: [{ id: 'p1' }, { id: 'p2' }] };
   expect(await app.api(checkContacts, both)).toMatchObject({
-    blocked: [{ email: 'bo@harlow.example', reason: 'opted out' }],
+    blocked: [{ email: 'bo@harlow.example', reason: 'opted out of email' }],
     warnings: [],
   });
   expect(await app.api(generateOneoff, both)).toMatchObject({ ok: false });
   expect(readdirSync(join(app.dataDir, 'out')).join()).not.toContain('.eml');
+
+  // A guest who is no contact can have unsubscribed, too; and who left one place may be met at another.
+  await app.store.put('lead', { id: 'guest', email: 'kai@vesper.example', unsubscribed: true } as never);
+  await app.store.put('contact', { id: 'there', email: 'eva@home.example', status: 'inactive' });
+  await app.store.put('contact', { id: 'here', email: 'eva@home.example' });
+  const contacts = [{ email: 'kai@vesper.example' }, { id: 'here' }];
+  expect(await app.api(checkContacts, { contacts })).toMatchObject({ blocked: [{ email: 'kai@vesper.example' }] });
 
   const ann = { followupId: 'f1', contacts: [{ id: 'p1' }, { email: 'Ann@harlow.example' }] };
   expect(await app.api(generateOneoff, ann)).toMatchObject({ generated: [{ file: 'Ann Lee - For Ann.eml', contactId: 'p1' }] });

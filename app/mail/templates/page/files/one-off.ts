@@ -8,6 +8,7 @@ import { button, field, iconButton, select, textArea } from '#core/page/kit.ts';
 import { closeOrAsk } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { namesInLetter } from '#book/contacts/shared/called-name.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
@@ -148,9 +149,10 @@ export function _oneoffPreviewSubst(content: string): string {
   const [contact, account] = page?.type === 'company' ? [{}, page.record] : [page?.record ?? {}, {}];
   const company = firstText(contact, 'company') || firstText(account, 'companyName', 'name');
   const url = firstText(contact, 'url') || firstText(account, 'companyUrl', 'url');
+  const { first, last } = namesInLetter(contact);
   const known = {
-    firstname: firstText(contact, 'firstName'),
-    lastname: firstText(contact, 'lastName'),
+    firstname: first,
+    lastname: last,
     company,
     companyname: company,
     email: firstText(contact, 'email'),
