@@ -26,6 +26,7 @@ test('each site of a pasted text becomes an item, mail addresses do not', () => 
 
 test.each([
   ['2. Harlow & Sons: harlow.example', 'Harlow & Sons'],
+  ['Harlow – harlow.example.', 'Harlow'],
   ['[Harlow](https://harlow.example?from=mail)', 'Harlow'],
   ['Harlow (harlow.example)', 'Harlow'],
   ['Harlow\thttps://harlow.example/\tAstoria', 'Harlow Astoria'],

@@ -58,8 +58,8 @@ const trimMarks = (text: string): string => text.replace(/^[\s\-–—:•*|,;]+
 function besides(hit: string, line: string): string {
   const written = line.replace(/(?<!\S)\S{0,300}@\S*/g, ' ');
   const at = written.indexOf(hit);
-  // What follows at once is the address's own port or question.
-  const after = written.slice(at + hit.length).replace(/^(?::\d|[?#])[^\s"'<>)\]]*/, '');
+  // What follows at once is the address's own port or question, or ends the sentence.
+  const after = written.slice(at + hit.length).replace(/^(?:(?::\d|[?#])[^\s"'<>)\]]*|[.!]+(?=\s|$))/, '');
   const parts = [written.slice(0, at), after].map((part) => part.trim());
   if (parts.join(' ').length > 2 * longestName) return '';
   const name = parts

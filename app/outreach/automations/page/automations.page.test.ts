@@ -77,6 +77,10 @@ test('a rule that asks and does nothing is drawn so, and an agent’s row says w
     .text.replace(/<[^>]+>/g, '|')
     .split(/\|+/);
   expect(nodes.filter((node) => node.trim())).toEqual(['opened 3+ times', 'wait for approval', 'log only']);
+  const rules = ['source', 'city'].map((field) => ({ field, op: 'empty' }));
+  expect(on._engScopeHtml({ conditions: { match: 'any', rules } })).toMatchObject({
+    text: expect.stringContaining('only if Source is empty or City is empty'),
+  });
   const preview = { kind: 'email', subject: 'Pricing', tasks: [{ subject: 'a' }, { subject: 'b' }] };
   expect([{ preview }, {}].map((proposal) => on._qvlPendBits(proposal as Proposal).sub.text)).toEqual([
     'Approving sends “Pricing” and adds 2 tasks. Nothing happens until you approve.',

@@ -82,7 +82,9 @@ export function _engScopeHtml({ entityTypes, minScore, sources, companyDomainOnl
     minScore && `score ≥ ${minScore}`,
     phrase('source: ', sources?.join(', ')),
     companyDomainOnly && 'company-owned email domains only',
-    ...conditionsIn(conditions).map(conditionWords),
+    conditionsIn(conditions)
+      .map(conditionWords)
+      .join(conditions?.match === 'any' ? ' or ' : ' · '),
   ].filter(Boolean);
   const kinds = entityTypes
     ?.map((type) => (_autoEntList().find((kind) => kind.type === type)?.label ?? pluralLabel(type)).toLowerCase())
