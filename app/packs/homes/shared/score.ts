@@ -189,7 +189,8 @@ export function _bnScore(criteria: Criteria, listing: object, property: object |
   const { must, breakers, buyer } = criteria;
   if (buyer && [firstText(listing, 'sellerRef'), firstText(property ?? {}, 'ownerRef')].includes(buyer))
     return { fit: 'out', score: 0, why: ['not for them: their own home'] };
-  const price = priceFound(criteria, BN_NUM(firstText(listing, 'listPrice', 'price')));
+  const listPrice = BN_NUM(firstText(listing, 'listPrice', 'price'));
+  const price = priceFound(criteria, listPrice);
   const beds = roomsFound(criteria.bedsMin, fact('beds'), 16, 'bed');
   // Most homes of a large market are out of the question at once.
   const outright = [price, beds].find((one) => one?.cap === hidden);
@@ -214,7 +215,9 @@ export function _bnScore(criteria: Criteria, listing: object, property: object |
 
   const weight = found.reduce((sum, one) => sum + one.weight, 0);
   const met = found.reduce((sum, one) => sum + one.weight * one.met, 0);
-  const cap = Math.min(100, ...found.map((one) => one.cap ?? 100));
+  // Of a home that has nothing but an address, nobody can say that it fits.
+  const isKnown = listPrice > 0 || ['beds', 'baths', 'sqft'].some(fact) || /[\p{L}\d]/u.test(about.hay);
+  const cap = Math.min(isKnown ? 100 : belowMid, ...found.map((one) => one.cap ?? 100));
   const score = Math.min(cap, Math.round((met / weight) * 100));
   const order = ({ met: part, reason }: Found): number => (part === 1 ? 0 : reason.startsWith('not seen') ? 1 : 2);
   return { fit: _bzBandFor(score), score, why: found.toSorted((a, b) => order(a) - order(b)).map(({ reason }) => reason) };

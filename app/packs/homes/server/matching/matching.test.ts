@@ -59,6 +59,10 @@ test('a home is judged by what was asked for, and says why', () => {
   expect(judge({ listPrice: 480_000 }, { ...home, hoaFee: 200 })).toMatchObject(['low', 49, 'not without HOA']);
   expect(judge({ listPrice: 480_000 }, { ...home, city: 'Mill Lake' })).toMatchObject(['low', 49, 'not in Cedar Bend']);
   expect(judge({ listPrice: 480_000 }, { ...home, beds: 1 })).toEqual(['out', 0, '2 beds short']);
+  // A home that was only typed into a showing day is no find for everybody who looks in that town.
+  const typed = { address: '77 Main St', city: 'Cedar Bend' };
+  const inTown = (property: object): string => _bnScore(_bnCriteria({ budget: '500k', areas: 'Cedar Bend' }), {}, property).fit;
+  expect([inTown(typed), inTown({ ...typed, beds: 3 })]).toEqual(['low', 'mid']);
 });
 
 test('wishes are read as people write them', () => {
