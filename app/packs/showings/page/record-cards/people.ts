@@ -9,7 +9,7 @@ import { typedSearch } from '#core/page/typing-pause.ts';
 import { linkRecords } from '#book/records/shared/record-routes.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { eventAttendees, type TeamPerson } from '#packs/events/shared/routes.ts';
-import { zoneForDay, type ZoneOfDay } from '#packs/homes/shared/buyer-zone.ts';
+import { zoneForDay, type DayZone, type ZoneOfDay } from '#packs/homes/shared/buyer-zone.ts';
 import { _roomPreviewUrl } from '#zones/hub/shared/addresses.ts';
 import { _sdPeopleHtml, _sdPublishHtml } from './draw.ts';
 import { _sdRec, holdPeople } from './hand.ts';
@@ -62,16 +62,32 @@ export async function _sdPersonLink(dayId: string, contactId: string): Promise<v
   await _sdZoneLine(dayId);
 }
 
+/** The Rudi Zadu that each of these contacts joined because they were put on a day here. */
+const joinedHere = new Map<string, DayZone>();
+
+/** Whoever was put on the day by mistake must not keep the page of those who come. */
+async function leaveZone(contactId: string): Promise<void> {
+  const zone = joinedHere.get(contactId);
+  if (!zone) return;
+  joinedHere.delete(contactId);
+  const answer = await ask(linkRecords, { type: 'buyer_zone', action: 'unlink', fromId: zone.id, toId: contactId });
+  const title = answer.ok ? `Off ${zone.name || 'their Rudi Zadu'} too` : `Still on ${zone.name || 'their Rudi Zadu'}`;
+  showToast({ kind: answer.ok ? 'info' : 'error', title, msg: answer.ok ? 'They had joined it with this day.' : answer.error });
+}
+
 export async function _sdPersonUnlink(dayId: string, contactId: string): Promise<void> {
   const answer = await ask(linkRecords, { type, action: 'unlink', fromId: dayId, toId: contactId });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not remove them', msg: answer.error });
+  await leaveZone(contactId);
   await _sdPeopleRefresh(dayId);
+  await _sdZoneLine(dayId);
 }
 
 /** Says on which Rudi Zadu the day's people are, and what comes next for it. */
 export async function _sdZoneLine(dayId: string): Promise<void> {
   if (!document.getElementById('sdZoneLine')) return;
   const answer = await ask(zoneForDay, { id: dayId, ensure: '1' });
+  if (answer.ok && answer.zone) for (const { id } of answer.joined) joinedHere.set(id, answer.zone);
   if (_sdRec?.id === dayId) drawInto('sdZoneLine', answer.ok ? zoneLine(answer) : html``);
 }
 

@@ -107,3 +107,20 @@ test('a day follows the list of questions until it has a choice of its own, whic
   expect(failed).toHaveBeenLastCalledWith('Could not add it', new Error('The question needs some words.'));
   expect(writes()).toHaveLength(before);
 });
+
+test('whoever was put on a day by mistake leaves the page that they joined with it', async () => {
+  openFrame();
+  document.body.insertAdjacentHTML('beforeend', '<p id="sdZoneLine"></p>');
+  holdDay({ id: 'day' } as ShowingDay);
+  const zone = { id: 'zone', name: 'Whitfield Rudi Zadu', live: true, url: '', pk: '' };
+  const joined = [{ id: 'wrong', name: 'Kim Whitfield' }];
+  answers['/api/buyer-zone/for-day'] = () => ({ ok: true, zone, created: false, joined: joined.splice(0) });
+  answers['/api/events/attendees'] = { ok: true, attendees: [] };
+  for (const type of ['showing_day', 'buyer_zone']) answers[`POST /api/entity/${type}`] = { ok: true };
+  await on._sdPersonLink('day', 'wrong');
+  asked.length = 0;
+  // Who was on it before stays there.
+  for (const id of ['ana', 'wrong']) await on._sdPersonUnlink('day', id);
+  const left = asked.filter(({ path }) => path.endsWith('/buyer_zone')).map(({ body }) => body);
+  expect(left).toEqual([{ action: 'unlink', fromId: 'zone', toId: 'wrong' }]);
+});
