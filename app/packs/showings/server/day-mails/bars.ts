@@ -30,10 +30,17 @@ export function tileChips({ options, counts = {} }: Cell): string {
   return `<table width="100%" cellspacing="0" cellpadding="0"><tr>${bar.join('')}</tr></table><p style="margin:6px 0 0;font-size:12px">${legend.join(' &nbsp; ')}</p>`;
 }
 
+/** Filled from the left. Mail programs take a width of nothing for none given, and would fill half of it. */
+export function filledBar(part: number, height: number): string {
+  const full = part > 0 ? `<td width="${part}%" height="${height}" style="background:#7c3aed;font-size:0">&nbsp;</td>` : '';
+  const rest = part < 100 ? `<td height="${height}" style="font-size:0">&nbsp;</td>` : '';
+  return `<table width="100%" cellspacing="0" cellpadding="0" style="background:#e6e9f0;margin:8px 0"><tr>${full}${rest}</tr></table>`;
+}
+
 export function tileScale({ max = 5, avg = 0, counts = {} }: Cell): string {
   const filled = Math.min(100, Math.max(0, percent(avg, max)));
   const marks = Array.from({ length: max }, (_, at) => `<td align="center" style="font-size:12px">${Number(counts[at + 1]) || '·'}</td>`);
-  return `<p style="margin:0"><b style="font-size:22px">${avg || '—'}</b> of ${max}</p><table width="100%" cellspacing="0" cellpadding="0" style="background:#e6e9f0"><tr><td width="${filled}%" height="8" style="background:#7c3aed;font-size:0">&nbsp;</td><td></td></tr></table><table width="100%"><tr>${marks.join('')}</tr></table>`;
+  return `<p style="margin:0"><b style="font-size:22px">${avg || '—'}</b> of ${max}</p>${filledBar(filled, 8)}<table width="100%"><tr>${marks.join('')}</tr></table>`;
 }
 
 /** Two beside each other; empty when nobody answered anything. */

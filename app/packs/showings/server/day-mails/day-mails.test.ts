@@ -7,7 +7,7 @@ import { installPack } from '#packs/registry/shared/pack.ts';
 import { feedbackOut, feedbackPreview, summaryOut, summaryPreview } from '../../shared/showing-day.ts';
 import type { OfferRead } from '#packs/values/shared/home-reads.ts';
 import type { RatedShowing } from '../ratings/pool.ts';
-import { tiles } from './bars.ts';
+import { filledBar, tiles } from './bars.ts';
 import { _sdBuyerSummaryMail, offerHtml } from './summaries.ts';
 
 const options = [
@@ -102,6 +102,12 @@ test('answers are drawn two beside each other, escaped, and only where somebody 
   expect(drawn.match(/width="50%"/g)).toHaveLength(4);
   expect(drawn).toMatch(/width="67%".*Want &lt;it&gt; <b>2<\/b>/);
   expect(tiles({ d: { kind: 'chips', options, counts: { want: 0 } } })).toBe('');
+  // A mail program gives a cell of no width half the line.
+  expect([0, 40, 100].map((part) => filledBar(part, 6).match(/<td(?: width="\d+%")?/g))).toEqual([
+    ['<td'],
+    ['<td width="40%"', '<td'],
+    ['<td width="100%"'],
+  ]);
 });
 
 test('what to offer stands on a home that has an aim; its buyers read that it is from their agent', () => {

@@ -10,7 +10,7 @@ import { standingOffer, type OfferRead } from '#packs/values/shared/home-reads.t
 import { dayLabel, money } from '../../shared/day-mails.ts';
 import type { RatedShowing } from '../ratings/pool.ts';
 import { scoreOf } from '../ratings/pool.ts';
-import { quoted } from './bars.ts';
+import { filledBar, quoted } from './bars.ts';
 import type { DayMail } from './send.ts';
 import { asked, _sdGroupStamp, answersOf, type RatedDay, type StopSaid } from './rated-day.ts';
 
@@ -109,9 +109,6 @@ export function offerHtml(offer: OfferRead | undefined, isForAgent: boolean): st
 const areaMailHtml = ({ name, text: words }: NonNullable<HomeExtras['area']>): string =>
   `<div style="border-top:1px solid #e6e9f0;margin-top:12px;padding-top:10px"><p style="margin:0"><b>${xmlText(name)}</b></p><p style="margin:4px 0;font-size:13px">${xmlText(words)}</p></div>`;
 
-const scoreBar = (score: number): string =>
-  `<table width="100%" cellspacing="0" cellpadding="0" style="background:#e6e9f0;margin:8px 0"><tr><td width="${score}%" height="6" style="background:#7c3aed;font-size:0">&nbsp;</td><td></td></tr></table>`;
-
 export function card({ label, stop, said }: StopSaid, isForAgent: boolean, { picture, offer, area }: HomeExtras = {}): DrawnHome {
   const { score } = scoreOf(said);
   const whoLabel = ({ buyer }: RatedShowing): string => (isForAgent ? text(buyer) || 'A buyer' : 'You said');
@@ -135,7 +132,7 @@ export function card({ label, stop, said }: StopSaid, isForAgent: boolean, { pic
       picture && `<img src="${xmlText(picture)}" alt="" width="100%" style="border-radius:6px;max-width:560px">`,
       `<h3 style="margin:6px 0 0">${xmlText(label)} ${percent}</h3>`,
       sub && `<div>${xmlText(sub)}</div>`,
-      score !== null && scoreBar(score),
+      score !== null && filledBar(score, 6),
       ...drawn,
       offerHtml(offer, isForAgent),
       area && areaMailHtml(area),
