@@ -50,6 +50,25 @@ test('a day is the user’s own, who never comes along; what was shown is noted 
   await app.close();
 });
 
+test('the agent that a home is given later hears of the day that held it, in place of the one before', async () => {
+  const app = await start();
+  const day = (await app.store.find('showing_day', { name: 'Ana + Marcus — Cedar Bend' }))[0]!;
+  const [own, typed] = day.stops!;
+  await app.store.patch('showing_day', day.id, {
+    stops: [
+      { ...own!, agentContactId: 'dana' },
+      { ...typed!, agentContactId: '' },
+    ],
+  });
+  const agentsAfter = async (agent: string): Promise<unknown[]> => {
+    await Promise.all([own, typed].map((stop) => app.store.patch('on_market', stop!.listingId!, { listingAgentRef: `contact:${agent}` })));
+    return app.store.get('showing_day', day.id)!.stops!.map(({ agentContactId }) => agentContactId);
+  };
+  await expect.poll(() => agentsAfter('vi')).toEqual(['dana', 'vi']);
+  await expect.poll(() => agentsAfter('bo')).toEqual(['dana', 'bo']);
+  await app.close();
+});
+
 test('a home that was rated before its day counts as shown once the day is there', async () => {
   const app = await start();
   const day = (await app.store.find('showing_day', { name: 'Ana + Marcus — Cedar Bend' }))[0]!;

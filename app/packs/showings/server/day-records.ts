@@ -1,11 +1,12 @@
 import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
 import { isTableName } from '#core/shared/records.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
 import { listings } from '#packs/homes/server/door.ts';
-import { propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { contactIdOf, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { _sdMoney } from '#packs/homes/shared/zone-content.ts';
 import { hm } from '../shared/day-mails.ts';
 import type { ShowingDay, Stop } from '../shared/showing-day.ts';
@@ -31,6 +32,19 @@ export async function _sdOwnDay(app: App, config: Config, day: ShowingDay | null
     );
   if (agentId) await app.store.unlink(day.id, agentId).catch(() => undefined);
   return { changed: before[0] !== day.agentContactId || before[1] !== day.agencyId, linked };
+}
+
+/** Whoever a home names as its agent hears what is said of it, also on days that held the home before. */
+export async function followAgent({ store, use }: App, { table, record, previous }: Write): Promise<void> {
+  const [agent, before] = [record, previous].map((listing) => contactIdOf(listing?.['listingAgentRef']));
+  if (!previous || !agent || agent === before || !use(listings).isOffered(table)) return;
+  for (const { id, listingIds, syncedFromInstall } of await store.findLiteSoon('showing_day', ['listingIds', 'syncedFromInstall'])) {
+    if (syncedFromInstall || !text(listingIds).includes(`"${record.id}"`)) continue;
+    const stops = store.get('showing_day', id)?.stops ?? [];
+    const isNews = (stop: Stop): boolean => stop.listingId === record.id && ['', before].includes(text(stop.agentContactId));
+    const next = stops.map((stop) => (isNews(stop) ? { ...stop, agentContactId: agent } : stop));
+    if (stops.some(isNews)) await store.patch('showing_day', id, { stops: next }, { actor: 'system' });
+  }
 }
 
 const namedBy = ['listingRef', 'propertyRef', 'buyerRef', 'buyerAgentRef'] as const;

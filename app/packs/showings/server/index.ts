@@ -5,6 +5,7 @@ import { publishDay, unpublishDay, type ShowingDay } from '../shared/showing-day
 import { shapeDay } from '../shared/stops.ts';
 import { answerQuestions } from './answer-questions.ts';
 import { dayEntries } from './day-entries.ts';
+import { followAgent } from './day-records.ts';
 import { answerDayMails } from './day-mails/answer-mails.ts';
 import { comingShowings, showingFeedback } from './door.ts';
 import { finishExample } from './example.ts';
@@ -60,6 +61,7 @@ export const showings: ServerFeature = {
   async onWrite(write, app) {
     const { action, table, record, previous, actor } = write;
     await followHome(app, write);
+    await followAgent(app, write);
     if (table !== 'showing_day') return;
     const { zevirToken: zevir } = record as ShowingDay;
     if (action === 'update' && previous) await followDay(app, record as ShowingDay, previous as ShowingDay);
