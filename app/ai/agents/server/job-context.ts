@@ -3,6 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { draftEmail } from '#mail/composer/shared/routes.ts';
@@ -39,12 +40,19 @@ export function filedAs(
   };
 }
 
-async function file({ store }: App, job: string, { recipients, subject, body, relatedId = '', ...more }: Letter): Promise<Filed> {
+async function file({ store }: App, job: string, { recipients, subject, body, html, relatedId = '', ...more }: Letter): Promise<Filed> {
   const [first] = recipients;
   if (!first) throw new Error('nobody to send it to');
-  const greet = (text: string): string => text.replace(/\{\{\s*first_?name\s*\}\}/gi, () => greetingFor(recipients));
+  const greet = (text: string, name = greetingFor(recipients)): string => text.replace(/\{\{\s*first_?name\s*\}\}/gi, () => name);
   const mail = { to: recipients.map(({ email }) => email).join(', '), subject: greet(subject), body: greet(body) };
-  const about = { contactId: first.contactId, contactEmail: first.email, job, relatedId, ...more };
+  const about = {
+    contactId: first.contactId,
+    contactEmail: first.email,
+    job,
+    relatedId,
+    ...(html && { html: greet(html, xmlText(greetingFor(recipients))) }),
+    ...more,
+  };
   const id = newId('QvlDraft-', 5);
   await store.put('email_send', { id, ...mail, ...about, kind: 'qvl', source: 'qvl', status: 'generated' }, { actor: 'system' });
   return filedAs(id, mail);

@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { asGreeted } from '#book/contacts/shared/called-name.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import type { EventRecord } from '../shared/event.ts';
@@ -18,7 +19,7 @@ import { isRefused, tried } from './tried.ts';
 function sendLink(app: App, event: EventRecord, url: string, person: AnyRecord, to: string): Promise<object> {
   const when = whenLine([throughLast(event, text(event['date'])), guestTime(event)].filter(Boolean).join(', '));
   const body = [
-    `Hi ${firstText(person, 'firstName') || 'there'},`,
+    `Hi ${asGreeted(firstText(person, 'firstName'), firstText(person, 'lastName')) || 'there'},`,
     `The page of “${text(event.name)}” is live${when ? `: ${when}` : ''}. This is your own link, so we see whom you bring:`,
     `${url}${url.includes('?') ? '&' : '?'}ref=${encodeURIComponent(person.id)}`,
     ownName(app.loadConfig()),

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { ownName } from '#core/shared/self.ts';
+import { greetedAs } from '#book/contacts/shared/called-name.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
@@ -28,7 +29,7 @@ export async function writeToPeople(
       missed.push(`${name} (no email address)`);
       continue;
     }
-    const body = [`Hi ${text(person.firstName) || 'there'},`, ...lines(person), ownName(app.loadConfig())].join('\n\n');
+    const body = [`Hi ${greetedAs(person) || 'there'},`, ...lines(person), ownName(app.loadConfig())].join('\n\n');
     const answered = await app
       .api(sendEmail, { purpose, to: [to], subject, text: body, contactId, contactEmail: to, kind: 'oneoff', source })
       .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));

@@ -37,6 +37,9 @@ export const propertyIdOf = (listing: object): string => firstText(listing, 'pro
 export const idOf = (reference: unknown): string => text(reference).replace(/^\w+:/, '');
 export const contactIdOf = (reference: unknown): string => /^contact:(.+)$/.exec(text(reference))?.[1] ?? '';
 
+/** A question as its answer follows it in a line. */
+export const asked = (question: string): string => (question.endsWith('?') ? question : `${question}:`);
+
 /** What people said of a home, as it may be shown to others: counts by the words of the options, and no names. */
 export interface PublicFeedback {
   /** How many showings it is from. */

@@ -11,6 +11,7 @@ import type { ViewState } from '#day/start/shared/view.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
 import { answerQuestion, pullZone } from '#zones/hub/shared/zone.ts';
 import { createBuyerZone, zonesForContact } from '../../shared/buyer-zone.ts';
+import { asked } from '../../shared/listing.ts';
 import { type FeedRow, type ShowingRow, startZone, type StartZone, type ZoneHome, type ZoneTag } from '../../shared/start-routes.ts';
 import { refreshCard, typedAnswers } from '../zone-card/card.ts';
 import { processHtml } from '../zone-card/process.ts';
@@ -276,7 +277,7 @@ function homeRow({ type, id, addr, town, price, status, thumb, tags }: ZoneHome)
 }
 
 function saidRow({ who, addr, interest, rows, thoughts, home, homeType }: ShowingRow): Html {
-  const words = [...rows.map(({ label, value }) => `${label}: ${value}`), thoughts && `“${thoughts}”`].filter(Boolean).join(' · ');
+  const words = [...rows.map(({ label, value }) => `${asked(label)} ${value}`), thoughts && `“${thoughts}”`].filter(Boolean).join(' · ');
   return row({
     title: [who, addr, interest].filter(Boolean).join(' · '),
     detail: words,

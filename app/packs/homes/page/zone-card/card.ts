@@ -13,6 +13,7 @@ import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { answerQuestion, pullZone } from '#zones/hub/shared/zone.ts';
 import { requireSignIn } from '../../shared/buyer-zone.ts';
 import type { BuyerZone } from '../../shared/home-records.ts';
+import { asked } from '../../shared/listing.ts';
 import { byId } from '../zone-edit/find.ts';
 import { _bzDraft, _bzRec, holdZone, _bzLoad, type ReaderQuestion, type ZoneInHand } from './in-hand.ts';
 import { processHtml } from './process.ts';
@@ -62,7 +63,7 @@ export function cardHtml(zone: ZoneInHand): Html {
 function inside({ id, signIn, stage, roomId, _roomQa, roomIntake }: ZoneInHand): Html {
   const check = roomId && button({ label: 'Check for questions', small: true, press: call('_bzPull', id) });
   const forms = roomIntake.map(({ formTitle, name, at, fields = {} }) => {
-    const said = Object.entries(fields).map(([label, given]) => html`<p><span class="muted">${label}:</span> ${text(given)}</p>`);
+    const said = Object.entries(fields).map(([label, given]) => html`<p><span class="muted">${asked(label)}</span> ${text(given)}</p>`);
     return html`<div class="bz-question"><p><b>${formTitle || 'A form'}</b> <span class="muted">${name} ${nearDay(at)}</span></p>${said}</div>`;
   });
   return html`${toggle({ label: 'They must sign in to open it', checked: signIn === true, change: call('_bzSignIn', id, checked, element) })}

@@ -8,6 +8,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { address, noAddress } from '#core/shared/addresses.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
+import { greetedAs } from '#book/contacts/shared/called-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { text } from '#book/records/shared/first-text.ts';
@@ -300,7 +301,7 @@ async function send(app: App, id: string): Promise<Sent> {
   if (!published.ok) return refuse(502, published.error);
   const url = published.links[contact.id] || published.url;
   const draftId = row.draftId || newId('FindDraft-', 5);
-  const first = text(contact.firstName) || 'there';
+  const first = greetedAs(contact) || 'there';
   // Homes may have come and gone since they wrote.
   const need = store.get('buyer_need', row.needId);
   const { high = 0, mid = 0 } = need ? (await app.use(searches)._bnMatches(need)).counts : {};

@@ -6,6 +6,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { greetedAs } from '#book/contacts/shared/called-name.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -114,7 +115,7 @@ export const answerIntake: Answered[] = [
     const isSeller = form.kind === 'seller';
     const subject = isSeller ? 'A few quick questions about your home' : 'A few quick questions about what you’re looking for';
     const why = isSeller ? 'Your answers help me price it and plan the sale.' : 'Your answers help me send you the right homes.';
-    const [hello, name] = [`Hi ${text(contact.firstName) || 'there'},`, ownName(app.loadConfig())];
+    const [hello, name] = [`Hi ${greetedAs(contact) || 'there'},`, ownName(app.loadConfig())];
     const body = [hello, `${why} It takes about two minutes, and you can leave out what you like.`];
     const html = `${body.map((line) => `<p>${xmlText(line)}</p>`).join('')}<p>${mailButton('Answer the questions', form.url)}</p><p>${xmlText(name)}</p>`;
     return { ok: true, to: text(contact.email), subject, html: mailPage(html, 'intake'), text: [...body, form.url, name].join('\n\n') };

@@ -87,6 +87,8 @@ test('a seller gets one update a week, from Thursday on', async () => {
     found.push((await app.runFor('seller_update')).length);
   }
   expect(found).toEqual([0, 1, 0]);
+  const [letter] = await app.store.find('email_send', { kind: 'qvl' });
+  expect(letter).toMatchObject({ body: 'Hi Ann,\n\nQuiet.', html: '<p>Hi Ann,</p><p>Quiet.</p>' });
 });
 
 test('a buyer’s zone that could not be mailed waits with its draft', async () => {

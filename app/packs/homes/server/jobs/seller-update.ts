@@ -12,6 +12,7 @@ import { sellerWeekly } from '../../shared/seller-page.ts';
 const kind = 'qvl.seller_update';
 const MAX_PER_RUN = 10;
 const thursday = 4;
+const hello = 'Hi {{first_name}},';
 
 export const sellerUpdate: Job = {
   name: 'seller_update',
@@ -42,7 +43,13 @@ export const sellerUpdate: Job = {
         who,
         title: `Send ${who} this week’s update on ${firstText(record, 'address', 'property', 'name') || 'their home'}`,
         why: ['Written from the numbers on their Seller Zone', 'They have had no update this week'],
-        ...(await ctx.file({ ...about, recipients, subject: mail.subject, body: mail.text, html: mail.html })),
+        ...(await ctx.file({
+          ...about,
+          recipients,
+          subject: mail.subject,
+          body: `${hello}\n\n${mail.text}`,
+          html: `<p>${hello}</p>${mail.html}`,
+        })),
       };
     }
   },

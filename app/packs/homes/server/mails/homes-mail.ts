@@ -1,5 +1,6 @@
 /** The mails that bring homes to one buyer: how each is written, and how it follows the market until it leaves. */
 import type { App } from '#core/server/app.ts';
+import { greetedAs } from '#book/contacts/shared/called-name.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
@@ -64,7 +65,7 @@ export async function writeHomesMail(
   const blocks = homes.map((home) => homeBlock(home, whyOf(home), zoneUrl));
   const firstAddress = homes[0]?.address ?? '';
   const signature = signedBy(app.loadConfig());
-  const context = { first: text(contact.firstName), count: homes.length, blocks, zoneUrl, signature, firstAddress };
+  const context = { first: greetedAs(contact), count: homes.length, blocks, zoneUrl, signature, firstAddress };
   const template = await _mqEnsureTemplate(app);
   const composed = _mqCompose(template, context);
   const { subject, body } = composed ?? {

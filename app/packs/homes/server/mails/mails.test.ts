@@ -88,10 +88,13 @@ test('a mail that waits loses the home that was sold, and tells the new price of
   const idOf = (name: string): string => people.find(({ firstName }) => firstName === name)!.id;
   const queue = (listingIds: string[], ...names: string[]) =>
     app.api(queueMatches, { listingIds, contactIds: names.map(idOf), anyFit: true });
+  // As forms and lists have it; a letter doesn't shout.
+  await app.store.patch('contact', idOf('Marcus'), { firstName: 'MARCUS', lastName: 'WHITFIELD' });
   await queue([juniper.id, alder.id], 'Ana', 'Marcus');
   await queue([juniper.id], 'Priya');
   const mailTo = async (name: string) => (await app.store.find('scheduled_email', { contactId: idOf(name) }))[0]!;
   const edited = await mailTo('Marcus');
+  expect(edited.inlineBody).toContain('Hi Marcus,');
   await app.store.patch('scheduled_email', edited.id, { inlineBody: `${edited.inlineBody}<p>See you on Sunday</p>` });
 
   await app.store.patch('on_market', juniper.id, { listingStatus: 'Sold' });

@@ -188,6 +188,9 @@ test('the week’s mail says when it was quiet, and escapes what buyers wrote', 
     { date: '2030-01-05', time: '', came: 3 },
   ];
   expect(sellerWeek({ ...quiet, openHouses }).text).toMatch(/Jan 5: 3 visitors signed in[^]+Jan 12, 1:00 PM – 4:00 PM/);
+  const cell = { key: 'k', label: 'Do you like it?', kind: 'chips', options: ['Yes'], counts: { Yes: 2 }, avg: undefined, max: undefined };
+  const seen = { showings: [{ date: '2030-01-09', answers: 2 }], feedback: { n: 2, cells: [cell], notes: [] } };
+  expect(sellerWeek({ ...quiet, ...seen }).text).toContain('- Do you like it? Yes (2)');
   const busy = sellerWeek({ ...quiet, questions, deal: { salePrice: 400_000, closingDate: '2030-02-01' } });
   expect(busy.html).toContain('Is it &lt;2 miles &amp; flat?');
   expect(busy.text).toMatch(/Where the deal stands\n- Sale price \$400,000/);

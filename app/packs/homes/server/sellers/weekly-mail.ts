@@ -1,6 +1,7 @@
 // A seller's week in a mail, from what their page shows and nothing else.
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { asked } from '../../shared/listing.ts';
 import type { SellerContent } from '../../shared/seller-content.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
@@ -23,12 +24,12 @@ function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] 
   const since = new Date(Date.parse(at) - weekMs).toISOString();
   const seen = showings.filter(({ date }) => date > localDay(new Date(since)));
   const answers = seen.reduce((sum, one) => sum + number(one.answers), 0);
-  const asked = questions.filter((one) => one.at >= since);
+  const thisWeeks = questions.filter((one) => one.at >= since);
   const words = (feedback?.cells ?? []).flatMap(({ label, key, counts }) => {
     const given = Object.entries(counts)
       .filter(([, count]) => number(count) > 0)
       .toSorted(([, a], [, b]) => number(b) - number(a));
-    return given.length ? [`${label || key}: ${given.map(([answer, count]) => `${answer} (${number(count)})`).join(', ')}`] : [];
+    return given.length ? [`${asked(label || key)} ${given.map(([answer, count]) => `${answer} (${number(count)})`).join(', ')}`] : [];
   });
   const homes = (list: typeof nearby): string[] =>
     list.slice(0, mostLines).map(({ address, price, sub }) => `${address}${phrase(': ', price)}${phrase(' · ', sub)}`);
@@ -63,7 +64,7 @@ function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] 
       ...section('What buyers said', answers ? [...words, ...(feedback?.notes ?? []).map((note) => `“${note}”`)] : []),
       ...section(
         'Buyers asked',
-        asked.map(({ q, a }) => (a ? `${q} — ${a}` : q)),
+        thisWeeks.map(({ q, a }) => (a ? `${q} — ${a}` : q)),
       ),
     ],
     more: [

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
+import { greetedAs } from '#book/contacts/shared/called-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
@@ -30,7 +31,7 @@ export async function _bpZoneRefresh(app: App, config: Config, room: Zone, entri
     return { ...card, newAt: at };
   });
   if (!added.size) return 0;
-  const names = entries.map(({ contact }) => text(contact.firstName)).filter(Boolean);
+  const names = entries.map(({ contact }) => greetedAs(contact)).filter(Boolean);
   const whose = names.length ? ` for ${names.join(' & ')}` : '';
   const notice = {
     title: added.size === 1 ? 'A new home fits your search' : `${added.size} new homes fit your search`,

@@ -1,15 +1,17 @@
 // What buyers said of a home, for the agent whose listing it is.
 import type { App } from '#core/server/app.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { listings } from '#packs/homes/server/door.ts';
+import { asked } from '#packs/homes/shared/listing.ts';
 import { dayLabel } from '../../shared/day-mails.ts';
 import { pooled } from '../ratings/pool.ts';
 import { quoted, tiles } from './bars.ts';
 import type { DayMail } from './send.ts';
-import { asked, _sdGroupStamp, type RatedDay, type StopSaid } from './rated-day.ts';
+import { _sdGroupStamp, type RatedDay, type StopSaid } from './rated-day.ts';
 
 export interface AgentGroup {
   contactId: string;
@@ -17,8 +19,6 @@ export interface AgentGroup {
   name: string;
   stops: StopSaid[];
 }
-
-export const isAddress = (given: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/.test(given);
 
 /** The homes of which buyers said something, by their agents; the user's own are theirs to read here. */
 export async function _sdAgentGroups(app: App, { stops }: RatedDay): Promise<AgentGroup[]> {
@@ -36,7 +36,7 @@ export async function _sdAgentGroups(app: App, { stops }: RatedDay): Promise<Age
     if (!contactId || contactId === myId || !said.length) continue;
     const contact = app.store.get('contact', contactId);
     const email = plain(contact?.email);
-    if (!contact || !isAddress(email) || own.includes(email)) continue;
+    if (!contact || !isFullAddress(email) || own.includes(email)) continue;
     const group = groups.get(contactId) ?? { contactId, email, name: personName(contact) || email, stops: [] };
     group.stops.push({ ...one, said });
     groups.set(contactId, group);

@@ -16,9 +16,6 @@ export interface RatedDay {
   stops: StopSaid[];
 }
 
-/** A question as its answer follows it in a line. */
-export const asked = (question: string): string => (question.endsWith('?') ? question : `${question}:`);
-
 /** What one person said, in the words of the questions. */
 export const answersOf = ({ answers = {}, questions = [] }: RatedShowing): [label: string, answer: string][] =>
   questions.flatMap(({ key, label, options }) => {

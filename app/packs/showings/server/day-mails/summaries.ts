@@ -6,13 +6,14 @@ import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { buyers, forDays, homeAreas, listings, personKeys } from '#packs/homes/server/door.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
+import { asked } from '#packs/homes/shared/listing.ts';
 import { standingOffer, type OfferRead } from '#packs/values/shared/home-reads.ts';
 import { dayLabel, money } from '../../shared/day-mails.ts';
 import type { RatedShowing } from '../ratings/pool.ts';
 import { scoreOf } from '../ratings/pool.ts';
 import { filledBar, quoted } from './bars.ts';
 import type { DayMail } from './send.ts';
-import { asked, _sdGroupStamp, answersOf, type RatedDay, type StopSaid } from './rated-day.ts';
+import { _sdGroupStamp, answersOf, type RatedDay, type StopSaid } from './rated-day.ts';
 
 export interface Reader {
   id: string;

@@ -1,10 +1,11 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { listingAgents, listings, places } from '#packs/homes/server/door.ts';
 import { dayPlace, pickPlaces } from '#packs/homes/shared/places.ts';
 import { bookShowing, changeShowing, listingShowings } from '../../shared/listing-showings.ts';
-import { isAddress } from '../day-mails/agents.ts';
 import { bookOnce, removeShowing, resend } from './booking.ts';
 import { showingsOf } from './days.ts';
 
@@ -34,9 +35,10 @@ export const answerListing: Answered[] = [
   }),
   answer(bookShowing, booking, (sent, app) => {
     if (!sent.agentName && !sent.agentEmail) return refuse(400, 'Who booked it? A name or an email.');
+    const agentEmail = typedAddress(sent.agentEmail);
     // Her mail and her page's link would reach nobody, and a booking's address can't be changed.
-    if (sent.agentEmail && !isAddress(sent.agentEmail)) return refuse(400, `${sent.agentEmail} is no email address.`);
-    return bookOnce(app, sent);
+    if (sent.agentEmail && !isFullAddress(agentEmail)) return refuse(400, `${sent.agentEmail} is no email address.`);
+    return bookOnce(app, { ...sent, agentEmail });
   }),
   answer(changeShowing, { id: z.string(), action: z.enum(['resend', 'delete']) }, async ({ id: dayId, action }, app) => {
     await (action === 'delete' ? removeShowing(app, dayId) : resend(app, dayId));

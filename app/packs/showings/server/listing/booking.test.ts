@@ -12,7 +12,7 @@ test('another agent books a home once, is mailed the way in, and what her buyers
   await ida.api(installPack, { id: 'real_estate', sample: true });
   const home = async (property: string) => (await ida.store.find('on_market', { property }))[0]!;
   const [juniper, harbor] = [await home('18 Juniper Lane'), await home('55 Harbor View')];
-  await ida.store.patch('on_market', juniper.id, { showingInstructions: 'Side door', lockboxCode: '4411' });
+  await ida.store.patch('on_market', juniper.id, { showingInstructions: 'Side door\nMind the cat', lockboxCode: '4411' });
   const booking = {
     listingId: juniper.id,
     listingType: 'on_market',
@@ -28,10 +28,11 @@ test('another agent books a home once, is mailed the way in, and what her buyers
   const before = world.smtp.deliveries.length;
   const mistyped = { ...booking, agentEmail: 'vi@mill' };
   expect(await ida.api(bookShowing, mistyped)).toMatchObject({ ok: false, error: 'vi@mill is no email address.' });
-  const both = await Promise.all([ida.api(bookShowing, booking), ida.api(bookShowing, booking)]);
+  const copied = { ...booking, agentEmail: 'Vi Moss <vi@mill.example>' };
+  const both = await Promise.all([ida.api(bookShowing, booking), ida.api(bookShowing, copied)]);
   expect(both).toMatchObject([{ published: true, mail: { ok: true } }, { duplicate: true }]);
   const mail = String(world.smtp.deliveries[before]?.source).replaceAll('=\r\n', '');
-  expect([world.smtp.deliveries.length, mail]).toEqual([before + 1, expect.stringMatching(/Side door[^]*4411[^]*zevir/)]);
+  expect([world.smtp.deliveries.length, mail]).toEqual([before + 1, expect.stringMatching(/Side door<br>Mind the cat[^]*4411[^]*zevir/)]);
   // Another agent's listing books here once the user manages hers.
   const theirs = { ...booking, listingId: harbor.id };
   expect(await ida.api(bookShowing, theirs)).toMatchObject({ ok: false, error: expect.stringContaining('Dana Kessler’s listing') });
@@ -61,7 +62,13 @@ test('another agent books a home once, is mailed the way in, and what her buyers
   expect(await ida.api(changeShowing, { id, action: 'resend' })).toMatchObject({ ok: true });
   expect(String(world.smtp.deliveries.at(-1)?.source)).toContain('2:00 PM');
   expect(await (await fetch(page)).text()).toContain('"at":"14:00"');
-  await ida.store.patch('showing_day', id, { status: 'Cancelled' });
+  // Once she was there, she is asked what her buyers thought, and given no code any more.
+  await ida.store.patch('showing_day', id, { date: '2020-01-05' });
+  expect(await ida.api(changeShowing, { id, action: 'resend' })).toMatchObject({ ok: true });
+  const thanks = String(world.smtp.deliveries.at(-1)?.source);
+  expect(thanks).toContain('Thank you for showing');
+  expect(thanks).not.toContain('4411');
+  await ida.store.patch('showing_day', id, { status: 'Cancelled', date: '2030-01-05' });
   expect(await ida.api(changeShowing, { id, action: 'resend' })).toMatchObject({ ok: false });
   expect(await ida.api(bookShowing, { ...booking, time: '14:00', agentEmail: '' })).not.toHaveProperty('duplicate');
   expect(await ida.api(changeShowing, { id, action: 'delete' })).toMatchObject({ ok: true });

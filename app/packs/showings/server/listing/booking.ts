@@ -1,11 +1,13 @@
 // Showings that other agents book on the user's listings: each has its page, and a mail with the way in.
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import { firstNameOf } from '#book/contacts/shared/called-name.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { isCalledOff } from '#packs/events/shared/event.ts';
@@ -16,7 +18,6 @@ import { dayLabel, hm } from '../../shared/day-mails.ts';
 import { bookShowing, type Booking } from '../../shared/listing-showings.ts';
 import { publishDay, type Hosted, type ShowingDay } from '../../shared/showing-day.ts';
 import { toldOnPage, usualMins } from '../../shared/stops.ts';
-import { isAddress } from '../day-mails/agents.ts';
 import { homeOf } from '../flow/homes.ts';
 import { pullAnswers } from '../ratings/answers.ts';
 import { askService } from '../ratings/publish.ts';
@@ -24,11 +25,11 @@ import { askService } from '../ratings/publish.ts';
 const type = 'showing_day';
 type Booked = Extract<NonNullable<typeof bookShowing.answer>, { ok: true }>;
 
-/** Mails the visiting agent when and where, how to get in, and the link to their page. */
+/** Mails the visiting agent when and where, how to get in, and the link to their page; once the home was shown, only the link. */
 async function mailHost(app: App, dayId: string): Promise<Booked['mail']> {
   const day = app.store.get(type, dayId);
   const to = text(day?.hosted?.agentEmail);
-  if (!day || !isAddress(to)) return { ok: false, error: to ? `${to} is no email address.` : '' };
+  if (!day || !isFullAddress(to)) return { ok: false, error: to ? `${to} is no email address.` : '' };
   const config = app.loadConfig();
   const listing = app.use(listings)._bzFindListing(text(day.hostedListingId));
   const card = await app.use(listingAgents)._lsAgentCardFor(config, listing ?? {});
@@ -36,16 +37,19 @@ async function mailHost(app: App, dayId: string): Promise<Booked['mail']> {
   const where = [stop?.address, stop?.town].filter(Boolean).join(', ');
   const when = `${dayLabel(text(day.date))}${phrase(' at ', text(day.hosted?.time) || hm(day.time))}`;
   const link = text(day.zevirAgentUrl);
-  const access = [
-    phrase('Getting in: ', text(listing?.showingInstructions)),
-    phrase('Lockbox: ', text(listing?.lockboxCode)),
-    phrase('Note: ', text(day.hosted?.notes)),
-  ].filter(Boolean);
+  const isOver = text(day.date) < localDay(new Date(app.now()));
+  const access = isOver
+    ? []
+    : [
+        phrase('Getting in: ', text(listing?.showingInstructions)),
+        phrase('Lockbox: ', text(listing?.lockboxCode)),
+        phrase('Note: ', text(day.hosted?.notes)),
+      ].filter(Boolean);
   const hello = `Hi ${firstNameOf(text(day.hosted?.agentName)) || 'there'},`;
-  const opening = `Your showing of ${where} is booked for ${when}.`;
+  const opening = isOver ? `Thank you for showing ${where} on ${when}.` : `Your showing of ${where} is booked for ${when}.`;
   const about = link && 'Your page has a link for your buyers, on which they tell us what they think of the home:';
   const from = [card.name, card.firm, card.phone, card.email].filter(Boolean);
-  const lines = (parts: readonly string[]): string => parts.map((part) => xmlText(part)).join('<br>');
+  const lines = (parts: readonly string[]): string => xmlText(parts.join('\n')).replaceAll('\n', '<br>');
   const answer = await app.use(sending)._sendEmailDirect(config, {
     purpose: 'service',
     to: [to],

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { greetedAs } from '#book/contacts/shared/called-name.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -107,7 +108,7 @@ export function makeHomeValues(app: App): HomeValues {
       !report.value && app.answers(neighbourhoodOf) ? await app.api(neighbourhoodOf, { propertyId }).catch(() => undefined) : undefined;
     const hood = around?.ok ? (around.hood ?? undefined) : undefined;
     const address = addressOf(propertyId);
-    const mail = homeValueMail({ first: text(contact.firstName), address, report, hood, signature: signedBy(app.loadConfig()) });
+    const mail = homeValueMail({ first: greetedAs(contact), address, report, hood, signature: signedBy(app.loadConfig()) });
     // One that still waits to be read is out of date.
     await app.use(sendQueue).cancel(await waiting({ contactId, propertyId }), 'a newer one was written');
     // Marked first: a stop in between leaves one mail out, and never sends two.
