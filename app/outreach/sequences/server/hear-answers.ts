@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { isClockAhead } from '#core/server/true-time.ts';
 import { mailSync } from '#mail/mailbox/server/door.ts';
+import type { SyncAnswer } from '#mail/mailbox/shared/sync.ts';
 import { trackingFigures } from '#outreach/tracking/server/door.ts';
 import { minuteMs } from '../shared/schedule.ts';
 
@@ -14,9 +15,17 @@ export function makeHearAnswers(app: App): () => Promise<boolean> {
   let lookedAt = 0;
   let deafSince = 0;
 
+  /** What came while the computer slept through a look is heard by another one. */
+  async function look(): Promise<SyncAnswer> {
+    const { syncNow } = app.use(mailSync);
+    const began = app.now();
+    const answer = await syncNow(app.loadConfig());
+    return app.now() - began < freshMs ? answer : syncNow(app.loadConfig());
+  }
+
   async function readMailboxes(): Promise<boolean> {
     if (Math.abs(app.now() - lookedAt) < freshMs) return true;
-    const { inbox } = await app.use(mailSync).syncNow(app.loadConfig());
+    const { inbox } = await look();
     deafSince = inbox.ok ? 0 : deafSince || app.now();
     if (deafSince && Math.abs(app.now() - deafSince) < patienceMs) return false;
     lookedAt = app.now();

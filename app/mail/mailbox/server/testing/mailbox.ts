@@ -105,6 +105,7 @@ export async function startMailbox(email = 'me@quill.example'): Promise<TestMail
       chownSync(half, uid, gid);
       // The server may look at any moment, and would keep a message as it first saw it.
       renameSync(half, join(place, 'new', file));
+      if (sockets.size) waitUntilListed(folder, name, place);
     },
     damage(text) {
       const inbox = join(folder, 'mail/new');
@@ -121,6 +122,17 @@ export async function startMailbox(email = 'me@quill.example'): Promise<TestMail
     },
   };
   return mailbox;
+}
+
+/** While one of its processes looks into a folder, the server's others pass over what was just put there. */
+function waitUntilListed(folder: string, name: string, place: string): void {
+  const [program, args, options] = startOf(folder);
+  for (let tries = 0; tries < 200; tries += 1) {
+    const { length } = ['cur', 'new'].flatMap((part) => readdirSync(join(place, part)));
+    const { stdout } = spawnSync(program, args, { ...options, input: `1 EXAMINE "${name}"\r\n2 LOGOUT\r\n`, encoding: 'utf8' });
+    if (stdout.includes(`* ${length} EXISTS`)) return;
+  }
+  throw new Error(`The mail server does not list what was put into ${name}.`);
 }
 
 function own(folder: string): void {

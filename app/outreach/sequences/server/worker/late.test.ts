@@ -212,6 +212,17 @@ test('who answered while the computer slept is heard before the next step goes',
   expect(smtp.deliveries.flatMap(({ to }) => to)).toEqual(['ben@marsvik.example']);
 });
 
+test('a look into the mailboxes through which the computer slept is followed by another', async () => {
+  const app = await start();
+  const { syncNow } = app.use(mailSync);
+  const woke = Date.now() + dayMs;
+  const looks = vi.spyOn(app.use(mailSync), 'syncNow').mockImplementationOnce((config) => {
+    app.now = () => woke;
+    return syncNow(config);
+  });
+  expect([await app.use(hearAnswers)(), looks.mock.calls.length]).toEqual([true, 2]);
+});
+
 test('of two records with one address one is in a sequence, and an opt-out of either holds', async () => {
   const app = await start();
   const sequenceId = await startSequence(app, []);
