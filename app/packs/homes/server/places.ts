@@ -38,6 +38,8 @@ interface Place extends PlaceRow {
   norm: string;
   /** The same as `sameWords` gives it. */
   short: string;
+  /** A property that can be bought stands in lists as its listing, which knows its agent and hears what is said of it. */
+  isListed?: true;
 }
 const byName = new Intl.Collator(undefined, { numeric: true });
 const rankOf = ({ kind }: Place): number => (kind === 'listing' ? 0 : 1);
@@ -111,10 +113,13 @@ function readPlaces(app: App): () => Promise<readonly Place[]> {
     });
     for (const type of ownTypes())
       await eachInSteps(await store.findLiteSoon(type, propertyFields), (place) => add({ ...place, _type: type, _isPlace: true }, null));
+    const listed = new Set<string>();
     for (const { type } of types())
-      await eachInSteps(await store.findLiteSoon(type, listingFields), (listing) =>
-        add({ ...listing, _type: type }, homes.get(propertyIdOf(listing)) ?? null),
-      );
+      await eachInSteps(await store.findLiteSoon(type, listingFields), (listing) => {
+        add({ ...listing, _type: type }, homes.get(propertyIdOf(listing)) ?? null);
+        if (found.at(-1)?.live) listed.add(propertyIdOf(listing));
+      });
+    for (const place of found) if (place.kind === 'property' && listed.has(place.id)) place.isListed = true;
     return found;
   });
 }
@@ -136,7 +141,7 @@ function townBehind(typed: string): (town: string) => string {
   return (town) => (town && all.endsWith(` ${town}`) ? words.slice(0, -town.split(' ').length).join(' ') : '');
 }
 
-const rowOf = ({ key: _key, home: _home, town: _town, region: _region, norm: _norm, short: _short, ...row }: Place): PlaceRow => row;
+const rowOf = ({ type, id, kind, label, sub, live, price }: Place): PlaceRow => ({ type, id, kind, label, sub, live, price });
 
 /** Word by word: Spring is not Springfield. */
 const beginsWith = (town: string, part: string): boolean => part === '' || `${town} `.startsWith(`${part} `);
@@ -189,6 +194,7 @@ export function makePlaces(app: App): Places {
       const short = sameWords(street);
       const ranked: { rank: number; place: Place }[] = [];
       await eachInSteps(await all(), (place) => {
+        if (place.isListed) return;
         const bare = streetBefore(place.town);
         const isAlike = short !== '' && place.short.includes(bare ? sameWords(bare) : short);
         const rank = score(place, bare ? _siteAddrKey(bare) : typedKey, typed) || (isAlike ? score(place, '', place.norm) : 0);
@@ -202,7 +208,7 @@ export function makePlaces(app: App): Places {
       const first: Place[] = [];
       let total = 0;
       await eachInSteps(await all(), (place) => {
-        if ((kind && place.kind !== kind) || !hasWords(`${place.norm} ${place.short}`, words)) return;
+        if (place.isListed || (kind && place.kind !== kind) || !hasWords(`${place.norm} ${place.short}`, words)) return;
         total += 1;
         // Of a home and its listing, the listing stands first.
         const at = first.findIndex((one) => (byName.compare(one.label, place.label) || rankOf(one) - rankOf(place)) > 0);

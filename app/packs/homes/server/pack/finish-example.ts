@@ -3,7 +3,7 @@ import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { HomeQuestion, Listing } from '../../shared/home-records.ts';
-import { propertyIdOf } from '../../shared/listing.ts';
+import { contactIdOf, propertyIdOf } from '../../shared/listing.ts';
 import { ownContact } from '../own-contact.ts';
 import { drawPhotos } from './example-photos.ts';
 import { REAL_ESTATE } from './real-estate.ts';
@@ -43,14 +43,14 @@ export async function finishExample(packId: string, app: App): Promise<void> {
   const dayId = day?.id ?? newId('Sdy-', 5);
   if (!day) {
     const date = localDay(new Date(app.now() + 3 * dayMs));
-    const stops = homes.slice(0, 3).map((home, at) => stopOf(home, at, store.get('property', propertyIdOf(home))));
+    const stops = homes.slice(0, 3).map((home, at) => stopOf(home, at, store.get('property', propertyIdOf(home)), agent?.id));
     const planned = { id: dayId, name: 'Ana + Marcus — Cedar Bend', date, time: stops[0]?.at, status: 'Planned', stops, ...kept };
     await store.put('showing_day', { ...planned, ...(agent && { agentContactId: agent.id }) });
   }
   for (const { id } of couple) for (const record of [zoneId, dayId]) await store.link(record, id);
 }
 
-function stopOf(listing: Listing, at: number, property: AnyRecord | object | null) {
+function stopOf(listing: Listing, at: number, property: AnyRecord | object | null, agentId = '') {
   const { address = '', city = '', beds = '', baths = '' } = Object(property) as { [field: string]: string };
   return {
     id: newId('stop-'),
@@ -63,5 +63,6 @@ function stopOf(listing: Listing, at: number, property: AnyRecord | object | nul
     price: String(listing.listPrice ?? ''),
     beds: String(beds),
     baths: String(baths),
+    agentContactId: contactIdOf(listing.listingAgentRef) || agentId,
   };
 }

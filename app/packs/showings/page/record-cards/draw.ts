@@ -7,7 +7,7 @@ import { minutesOf, timeOf } from '../../shared/clock.ts';
 import { hm as _sdFmt } from '../../shared/day-mails.ts';
 import type { Hosted, ShowingDay, Stop } from '../../shared/showing-day.ts';
 import { isPageBehind, usualMins } from '../../shared/stops.ts';
-import { _SD_MAX_STOPS, _sdStops, heldFields, isUnsaved } from './hand.ts';
+import { _SD_MAX_STOPS, _sdRec, _sdStops, heldFields, isUnsaved } from './hand.ts';
 
 export { _sdFmt };
 
@@ -60,8 +60,12 @@ function stopRow(stop: Stop, at: number): Html {
   const linked = listingId
     ? button({ label: 'Open the home', small: true, press: call('_openEntityPage', listingType || 'on_market', listingId) })
     : html`<span class="muted">Saving finds this home on file, or adds it.</span>`;
+  // A showing that another agent booked is of a home of the user's own.
   const heard =
-    listingId && !agentContactId && html`<p class="hint">Nobody is set to hear what is said of this home: its record names no agent.</p>`;
+    listingId &&
+    !agentContactId &&
+    !_sdRec?.hosted &&
+    html`<p class="hint">Nobody is set to hear what is said of this home: its record names no agent.</p>`;
   return html`<div class="sd-stop" data-sdrow="${at}" ondragover="${call('_sdPhotoOver', event)}" ondrop="${call('_sdPhotoDrop', event, at)}">
     <div class="li">
       <span class="num sd-when" id="${id('hwhen')}">${when}</span>

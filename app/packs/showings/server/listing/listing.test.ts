@@ -20,10 +20,11 @@ test('a home is found by what is typed of its address, and made once where none 
   const app = await startTestApp(features);
   await app.api(installPack, { id: 'real_estate', sample: true });
   const found = await app.api(dayPlace, { q: '18 juniper ln' });
+  // A home that can be bought is offered once, as its listing; one that is not stands there as the property.
   expect(found.ok && found.matches).toMatchObject([
     { kind: 'listing', label: '18 Juniper Lane', live: true, sub: expect.stringContaining('Cedar Bend, OR · $438,000') },
-    { kind: 'property', label: '18 Juniper Lane' },
   ]);
+  expect(await app.api(dayPlace, { q: '77 alder' })).toMatchObject({ matches: [{ kind: 'property', label: '77 Alder Street' }] });
   const pasted = '18 Juniper Lane, Cedar Bend, OR 97103';
   expect(await app.api(dayPlace, { q: pasted })).toEqual(found);
   for (const q of ['18 Juniper Ln Cedar Bend', '18 juniper lane cedar bend or 97103'])
@@ -41,7 +42,7 @@ test('a home is found by what is typed of its address, and made once where none 
   await app.api(saveType, { type: 'lot', label: 'Lots', fields: ['name', 'address'] });
   await app.use(customTypes).change((types) => types.set('lot', { ...types.get('lot')!, isPlace: true }));
   await app.store.put('lot' as 'property', { id: 'lot', name: 'Lot 9 Juniper Hill' });
-  expect(await app.api(pickPlaces, { q: 'juniper' })).toMatchObject({ places: [{}, {}, { type: 'lot', label: 'Lot 9 Juniper Hill' }] });
+  expect(await app.api(pickPlaces, { q: 'juniper' })).toMatchObject({ places: [{}, { type: 'lot', label: 'Lot 9 Juniper Hill' }] });
   expect(await app.api(dayPlace, { address: '18 Juniper Ln', town: 'Seaside', create: true })).toMatchObject({ created: true });
   // One street and number stands in many towns.
   const made = ['Spring, TX', 'Springfield, TX', 'Springfield, OR', 'Springfield', 'Springfield, Oregon 97477'].map(
