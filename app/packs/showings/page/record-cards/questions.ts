@@ -64,17 +64,20 @@ async function followBank(dayId: string, ticks: Ticks): Promise<void> {
   if (_sdRec?.questions?.length) await _vqSaveDay(dayId, ticks);
 }
 
-/** The list is taken up as it is stored now: another window may have changed it, and it is written whole. */
-async function attempt(dayId: string, failure: string, work: () => Promise<unknown>): Promise<void> {
-  try {
+let running: Promise<void> = Promise.resolve();
+/**
+ * One change after the other, however fast they are pressed. The list is taken up as it is stored then: another window may
+ * have changed it, and it is written whole.
+ */
+function attempt(dayId: string, failure: string, work: () => Promise<unknown>): Promise<void> {
+  running = running.then(async () => {
     const stored = await ask(questionBank, {});
     if (!stored.ok) throw new Error(stored.error);
     holdBank(stored.bank);
     await work();
     _vqRepaint(dayId);
-  } catch (error) {
-    _vqFail(failure, error);
-  }
+  });
+  return (running = running.catch((error: unknown) => _vqFail(failure, error)));
 }
 
 export function _vqTick(dayId: string, key: string, isOn: boolean): Promise<void> {
@@ -153,6 +156,8 @@ function readForm(): Pick<Question, 'label' | 'kind'> & { options?: { l: string 
 
 export function _vqEditSave(dayId: string, key: string): Promise<void> {
   return attempt(dayId, 'Could not save it', async () => {
+    // Pressed twice, it was saved the first time.
+    if (!form) return;
     const [written, ticks] = [readForm(), ticksNow()];
     const bank = _vqBank.map((question) => {
       if (question.key !== key) return question;
@@ -168,6 +173,7 @@ export function _vqEditSave(dayId: string, key: string): Promise<void> {
 
 export function _vqAddSave(dayId: string): Promise<void> {
   return attempt(dayId, 'Could not add it', async () => {
+    if (!form) return;
     const written = readForm();
     const known = new Set(_vqBank.map(({ key }) => key));
     const ticks = ticksNow();

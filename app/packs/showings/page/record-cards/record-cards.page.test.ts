@@ -100,6 +100,15 @@ test('a day follows the list of questions until it has a choice of its own, whic
   ]);
   // A day that another window deleted meanwhile doesn't come back.
   expect(writes().at(-1)?.body).toMatchObject({ existing: true });
+  // However fast the buttons are pressed, each press counts.
+  await Promise.all([
+    on._vqMove('day', 'noise', -1),
+    on._vqMove('day', 'noise', -1),
+    on._vqTick('day', 'noise', true),
+    on._vqTick('day', 'light', false),
+  ]);
+  expect(stored.map(({ key }) => key)).toEqual(['yard', 'noise', 'price', 'light']);
+  expect(keysIn(writes().at(-1)?.body)).toEqual(['yard', 'noise', 'price']);
   // What the form lacks is said, and nothing is written.
   const before = writes().length;
   on._vqForm('day', '');
