@@ -60,6 +60,10 @@ test('who wants no more mail gets none, and it can be taken back', async () => {
     expect.arrayContaining(['Marked as opt-out', 'Opt-out removed']),
   );
   expect(await app.api(updateStatus, { email: 'nobody@x.example', status: 'opt-out' })).toMatchObject({ updated: 0 });
+  await app.store.put('lead', { id: 'l1', firstName: 'Kai', email: 'kai@x.example' });
+  await app.store.put('scheduled_email', { id: 's-lead', contactId: 'l1', status: 'pending', dueAt: '2999-01-01T00:00:00Z' });
+  expect(await app.api(updateStatus, { email: 'Kai@x.example', status: 'opt-out' })).toEqual({ ok: true, updated: 1, cancelled: 1 });
+  expect(app.store.get('lead', 'l1')).toMatchObject({ unsubscribed: true });
 });
 
 test('an address counts as guessed until another is typed', async () => {

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { statusEffects } from '#outreach/sequences/server/door.ts';
 import { migrateSequences, updateCallBooked, updateStatus } from '../shared/contact-routes.ts';
 import { hasOptedOut, isOptedOut, isOutOfReach } from '../shared/contact-status.ts';
@@ -13,13 +14,27 @@ function contactAt({ store, use }: App, { contactId, email }: { contactId?: stri
   return store.get('contact', contactId || use(notes).getContactIdByEmail(email) || '');
 }
 
+/** Whoever came by a form or an event and asks for no more mail is on file as a lead. */
+async function optLeadsOut(app: App, email: string): Promise<{ ok: true; updated: number; cancelled: number }> {
+  const leads = (await app.use(addressIndex)()).withAddress(email).filter(({ type }) => type === 'lead');
+  let cancelled = 0;
+  for (const { id } of leads) {
+    // Their status may tell whether they have a seat.
+    await app.store.patch('lead', id, { unsubscribed: true });
+    await app.use(notes).addNoteToEntity('lead', id, { text: 'Marked as opt-out', kind: 'status', system: true });
+    cancelled += (await app.use(statusEffects).after(id)).cancelled;
+  }
+  return { ok: true, updated: leads.length, cancelled };
+}
+
 const who = { email: z.string(), contactId: z.string().optional() };
 
 export const answerStatus: Answered[] = [
   answer(updateStatus, { ...who, status: z.string(), liftOptOut: z.boolean().optional() }, async ({ status, liftOptOut, ...sent }, app) => {
     const before = contactAt(app, sent);
-    if (!before) return { ok: true, updated: 0, cancelled: 0 };
-    const [wasOut, isOut] = [hasOptedOut(before), isOptedOut(status)];
+    const isOut = isOptedOut(status);
+    if (!before) return isOut && sent.email ? optLeadsOut(app, sent.email) : { ok: true, updated: 0, cancelled: 0 };
+    const wasOut = hasOptedOut(before);
     if (isOptedOut(before.status) && !isOut && !liftOptOut) return { ok: true, updated: 1, cancelled: 0, staysOptedOut: true };
     // Who is taken out of a sequence is no easier to reach for that.
     if (status === 'stopped' && isOutOfReach(before))

@@ -109,8 +109,10 @@ function endRun(state: 'done' | 'error', words: string): void {
 
 export async function runFollowupScript(): Promise<void> {
   if (on.isRunning) return sayRun('followup', 'error', 'Script is already running.');
-  const { due = [], overdue = [] } = known ?? {};
-  const people = new Set([...due, ...overdue].map(({ email }) => email)).size;
+  // The page may have stood open since yesterday.
+  const now = await ask(dueFollowUps, {});
+  if (!now.ok) return sayRun('followup', 'error', now.error);
+  const people = new Set([...now.due, ...now.overdue].map(({ email }) => email)).size;
   if (!people) return sayRun('followup', 'error', 'Nobody is due today or overdue.');
   const title = `Send the follow-ups of ${counted(people, 'person', 'people')} now?`;
   if (!(await showConfirm(title, ['Everybody who is due today or overdue gets theirs, ticked or not.'], 'Send them'))) return;

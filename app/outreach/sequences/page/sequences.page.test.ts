@@ -143,6 +143,12 @@ test('follow-ups open on the overdue, and Run waits for a tick', async () => {
   for (let presses = 0; presses < 9; presses += 1) control('followupNextBtn').click();
   expect(control('followupDayLabel').textContent).toBe('Sun 1/10 (0)');
   expect(control('followupWeek').textContent).toMatch(/0\s*followups/);
+
+  // The computer slept over night, and Bo is due by now.
+  served.answers['/api/followups'] = { ok: true, due: [{ ...ann, email: 'bo@x.io' }], days, overdue: [ann] };
+  void on.runFollowupScript();
+  await expect.poll(() => document.querySelector('dialog')?.textContent).toContain('Send the follow-ups of 2 people now?');
+  document.querySelector('dialog')?.close();
 });
 
 test('with nobody selected no dialog opens, and the page says why', async () => {
