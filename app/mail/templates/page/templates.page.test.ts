@@ -319,3 +319,17 @@ test('message files are for the people of the open record, and never for those o
   expect(await whom('opportunity', {})).toBe('For cy@x.example, to be sent from your mail program.');
   on._entityDetailState = null;
 });
+
+test('files that are generated again bring no second follow-up', async () => {
+  on._entityDetailState = { type: 'contact', id: 'p1', record: { id: 'p1', email: 'di@x.example' } } as typeof on._entityDetailState;
+  served.answers['/api/check-contacts'] = { ok: true, blocked: [], warnings: [] };
+  served.answers['/api/generate-oneoff'] = { ok: true, generated: [{ file: 'Di.eml', email: 'di@x.example', contactId: 'p1' }] };
+  await on._oneoffOpen();
+  on._oneoffAddFollowup('detail');
+  document.querySelector<HTMLTextAreaElement>('.fu-body-input')!.value = 'Any questions?';
+  await on.generateOneoffEmails('detail');
+  get('detailOneoffGenBtn').disabled = false;
+  await on.generateOneoffEmails('detail');
+  expect([sent('/api/generate-oneoff').length, sent('/api/scheduled-emails').length]).toEqual([2, 1]);
+  on._entityDetailState = null;
+});

@@ -239,5 +239,8 @@ export async function generateOneoffEmails(prefix: string): Promise<void> {
     answer.generated.map(({ contactId }) => contactId),
     planned,
   );
+  // Who mends a word and generates again doesn't mean a second follow-up.
+  if (ok) byId(`${prefix}OneoffFollowups`)?.replaceChildren();
+  show(`${prefix}OneoffAddFu`, rowsOf(prefix).length < mostFollowUps);
   showToast({ kind: ok ? 'success' : 'error', title: said, persistent: !ok });
 }
