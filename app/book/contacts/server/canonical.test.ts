@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { firstNameOf } from '../shared/called-name.ts';
+import { firstNameOf, namesInLetter } from '../shared/called-name.ts';
 import { _normPersonParts, splitName } from '../shared/person-name.ts';
 import { _canonicalizeContact, dropDeadStatus, keepOneName } from './canonical.ts';
 
@@ -62,6 +62,10 @@ test.each([
   ['Jane Smith, Realtor', 'Jane'],
   ['Dr. Mara Lind', 'Mara'],
   ['Mr. Lind', 'Mr. Lind'],
+  ['Frau van der Berg', 'Frau van der Berg'],
+  ['Dr. Bin Zhang', 'Bin'],
+  ['Mag.a Eva Pichler', 'Eva'],
+  ['Ing. Petr Novák', 'Petr'],
   ['Herr Karl Weber', 'Karl'],
   ['Dr. Huber, Anna', 'Anna'],
   ['Huber, Dr. Anna', 'Anna'],
@@ -79,6 +83,13 @@ test.each([
   ['-', ''],
   ['Tom & Sarah Miller', 'Tom & Sarah'],
 ])('a mail greets %o as %o', (name, greeted) => expect(firstNameOf(name)).toBe(greeted));
+
+test('whose surname alone is known keeps the title, on file as in a greeting', () => {
+  for (const name of ['Frau Müller', 'Herr van der Berg']) {
+    const { first, last } = splitName(name);
+    expect(namesInLetter({ firstName: first, lastName: last })).toEqual({ first: name, last: '' });
+  }
+});
 
 test('a contact gets its full name, or its address for want of one', () => {
   const cases: [sent: object, after: object][] = [

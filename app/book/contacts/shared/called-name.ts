@@ -2,10 +2,8 @@
 import { capital } from '#core/shared/capital.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { beforeCredentials, inBrackets, inQuotes, particle, title, unadorned, withoutTitle } from './name-marks.ts';
+import { beforeCredentials, inBrackets, inQuotes, isTitledFamily, particle, title, unadorned, withoutTitle } from './name-marks.ts';
 import { coupleIn, fromCapitals, namesOf, type PersonParts } from './person-name.ts';
-
-const titled = new RegExp(String.raw`^(${title}+)(\S+)(\s+\S.*)?$`, 'iu');
 
 /** Two words before a comma are as often a whole name with what its bearer does: "Jane Smith, Realtor". */
 const oneFamily = new RegExp(String.raw`^(?:${particle}\s+){0,3}\S+, *(\S.*)$`, 'iu');
@@ -53,6 +51,7 @@ const familyAlone = new RegExp(String.raw`^(?:${particle}\s+)*\S+$`, 'iu');
 /** The same of a contact, whose first name may be "Dr. Anna" or "ANNA"; the last may hold the whole name, or be all that is known. */
 export function greetedAs(contact: object): string {
   const [first = '', last = '', name = ''] = ['firstName', 'lastName', 'name'].map((field) => firstText(contact, field));
+  if (!last && isTitledFamily(first)) return first;
   return asGreeted(withoutTitle(first), last) || (name === last && familyAlone.test(last) ? '' : firstNameOf(name));
 }
 
@@ -74,6 +73,7 @@ function givenName(written: string): string {
   const person = _coNameCanon(name) === _coNameCanon(family) ? family : beforeCredentials(name);
   // Directories write "Müller, Dr. Jürgen": what follows the comma is no last name.
   const given = withoutTitle(oneFamily.exec(person.trim())?.[1] ?? '') || person;
-  const [, titles, first = given.trim().split(/\s+/)[0] ?? '', last] = titled.exec(given.trim()) ?? [];
-  return titles && !last ? given.trim() : first.replace(/,$/, '');
+  if (isTitledFamily(given.trim())) return given.trim();
+  const [first = ''] = withoutTitle(given.trim()).split(/\s+/);
+  return first.replace(/,$/, '');
 }

@@ -22,19 +22,25 @@ export function wordsOf(text: string): string[] {
   return text.split(/\s+/).filter(Boolean);
 }
 
-/** What stands before a name: "Prof. Dr. med.", "Herr", "Dipl.-Ing.". */
+/** What stands before a name: "Prof. Dr. med.", "Herr", "Dipl.-Ing.", "Mag.a". Some would be names without their point: "Ing. Petr Novák". */
 export const title: string = rawLines`
   (?:
     (?:
-      dr\.?(?:\s?(?:med|rer|nat|jur|phil|dent|vet|oec|pol|h|c)\.)*|dr\.?-ing|dipl\.?-\p{L}+|prof|mrs?|ms|mx|miss|sir|rev|herrn?|
-      frau|familie|mme|mlle
-    )\.?\s+(?:(?:&|and|und|et)\s+(?=mrs|frau|mme))?
+      d?dr\.?(?:\s?(?:med|rer|nat|jur|phil|dent|vet|oec|pol|h|c)\.)*|dr\.?-ing|dipl\.?-\p{L}+|(?:univ\.?-)?prof|mrs?|ms|mx|miss|sir|rev|
+      herrn?|frau|familie|mme|mlle|(?:m?mag|ing|mgr|bc|lic|avv|sig|dott|sra?|srta|hr|fr|dhr|mevr|mw)(?=\.)
+    )(?:\.(?:in|a|ssa|ra|na))?\.?\s+(?:\(fh\)\s+)?(?:(?:&|and|und|et)\s+(?=mrs|frau|mme))?
   )
 `;
 const titlesAhead = new RegExp(`^${title}+`, 'iu');
 
 /** A first name without the titles before it. */
 export const withoutTitle = (first: string): string => first.replace(titlesAhead, '');
+
+/** Of "Frau Müller" and "Herr van der Berg" only the surname is known. */
+export function isTitledFamily(name: string): boolean {
+  const rest = withoutTitle(name);
+  return rest !== name && (!rest.includes(' ') || /^(?:v[ao]n|de[nr]?|te[nr]?|zu[mr]?) /.test(rest));
+}
 
 /** What stands before many surnames: "van der Berg", "de la Cruz". */
 export const particle = '(?:v[ao]n|de[nrls]?|d[aiou]|dos|das|della|la|le|te[nr]?|zu[mr]?|a[fv]|bin|el|al)';

@@ -8,6 +8,7 @@ import {
   inBrackets,
   inQuotes,
   isCredential,
+  isTitledFamily,
   particle,
   title,
   unadorned,
@@ -81,7 +82,7 @@ export function splitName(whole: string): PersonParts {
   const name = beforeAdded(beforeCredentials(plain));
   const [, both, family = ''] = coupleIn(name) ?? [];
   const parts = both ? { first: both, last: family } : (fromCapitals(name) ?? _normPersonParts(name, ''));
-  const [, first = parts.first, last = parts.last] = (!both && !parts.last && wholeName.exec(parts.first)) || [];
+  const [, first = parts.first, last = parts.last] = (!both && !parts.last && !isTitledFamily(name) && wholeName.exec(parts.first)) || [];
   if (!last && !both) return _normPersonParts(written, '');
   const notes = (written.match(inBrackets) ?? []).map((note) => ` ${note.trim()}`);
   return { first, last: [last, plain.slice(name.length), ...notes].join('') };
