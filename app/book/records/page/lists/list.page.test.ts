@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import type { Served } from '#core/page/testing.ts';
 import { cells, companies, find, openLists } from '../testing.ts';
+import { editCell } from '../editing/cell-edit.ts';
 import { loadList, refreshList } from './list.ts';
 
 let served: Served;
@@ -248,6 +249,25 @@ test('what is typed into a cell while the list is being read stays', async () =>
   slow.resolve();
   await read;
   expect(cells(1)).toEqual(Array(4).fill('Salem'));
+  served.answers['/api/grid/rows'] = answer;
+  await on.loadCompanyList();
+});
+
+test('a cell that was opened while the list was being read stays open until it is left', async () => {
+  const answer = served.answers['/api/grid/rows'] as () => { rows: unknown[][] };
+  const [asked, slow] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  served.answers['/api/grid/rows'] = async () => (asked.resolve(), await slow.promise, { ...answer(), rows: answer().rows.slice(1) });
+  const read = refreshList('company');
+  await asked.promise;
+  editCell(find('.body-row [data-field=companyCity]'), 'company', 'c1');
+  await userEvent.keyboard('Sal');
+  slow.resolve();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  await userEvent.keyboard('em');
+  expect(find<HTMLInputElement>('.cell-edit').value).toBe('Salem');
+  await userEvent.keyboard('{Escape}');
+  await read;
+  expect(names().length).toBe(3);
   served.answers['/api/grid/rows'] = answer;
   await on.loadCompanyList();
 });

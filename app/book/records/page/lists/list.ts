@@ -7,7 +7,7 @@ import { isWalled } from '#mail/filing/shared/wall.ts';
 import { fiscalYearStart } from '#team/dashboard/shared/config.ts';
 import type { ColumnFilters } from '../../shared/column-filter.ts';
 import { namesQuarter, withQuarters } from '../../shared/quarter-filter.ts';
-import { _activeCellEdit } from '../editing/cell-edit.ts';
+import { _activeCellEdit, type CellEdit } from '../editing/cell-edit.ts';
 import { countAgain } from '../filters/quick-filters.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { renderEntityTable } from '../grid/render.ts';
@@ -183,15 +183,24 @@ async function drawOrLoad(type: string): Promise<void> {
   else await loadList(type);
 }
 
+const editPauseMs = 300;
+/** Rows that are drawn anew would close a cell that was opened while they were read. */
+async function untilCellIsLeft(type: string, before: CellEdit | null): Promise<void> {
+  const isEdited = (): boolean => _activeCellEdit?.type === type && _activeCellEdit !== before && _activeCellEdit.cell.checkVisibility();
+  while (isEdited()) await new Promise((resolve) => setTimeout(resolve, editPauseMs));
+}
+
 /** Reads a type's records and draws its list, as it is opened or while it shows. Throws what the server says when it can't be read. */
 export async function loadList(type: string, isOpened = false): Promise<void> {
   const state = loaded.get(type);
   if (!state || !isTableName(type)) return;
   if (!state.rows) void drawList(type);
+  const edited = _activeCellEdit;
   const fields = await fieldsFor(type);
   const own = ++state.asked;
   const changes = changesInPlace[type];
   const [rows] = await Promise.all([readRows(type, fields), state.list.readBeside?.()]);
+  await untilCellIsLeft(type, edited);
   // An answer that was overtaken tells what was.
   if (own < state.taken) return;
   // What was typed into a cell meanwhile may be missing in it.
@@ -213,7 +222,6 @@ export async function loadList(type: string, isOpened = false): Promise<void> {
 const rest = 20;
 /** What changed shows after this long, however slow the computer is. */
 const longestRest = 10_000;
-const editPauseMs = 300;
 const refreshes = new Map<string, { nextAt: number; timer?: ReturnType<typeof setTimeout> }>();
 
 /** Reads a list again because its records changed: at once, or when it has rested. */
@@ -222,7 +230,7 @@ export async function refreshList(type: string): Promise<void> {
   refreshes.set(type, state);
   const began = performance.now();
   clearTimeout(state.timer);
-  // Rows that are drawn anew would close the cell in which somebody types.
+  // What is read while a cell is being edited would be old once it shows.
   const wait = Math.max(state.nextAt - began, _activeCellEdit?.type === type ? editPauseMs : 0);
   if (wait > 0) {
     state.timer = setTimeout(() => void refreshList(type), wait);
