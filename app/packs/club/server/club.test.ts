@@ -10,7 +10,6 @@ import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import * as club from '../shared/club.ts';
 import { daysOf, practiceDates } from '../shared/practice-days.ts';
-import { venmoParse } from '../shared/venmo.ts';
 import { shares } from './dues.ts';
 
 async function start(): Promise<TestApp> {
@@ -59,7 +58,13 @@ test('a payment for two riders is split by what they owe, once, and nothing is f
   ]);
   expect(board.totals).toEqual({ expected: 200, collected: 150, outstanding: 50, paidUp: 1, owing: 2 });
   const asked = { ...venmo('v3', 'Dana Okafor', '50.00'), subject: 'Dana Okafor paid your $50.00 request' };
-  expect(venmoParse({ ...asked, id: 'v3' })).toMatchObject({ payer: 'Dana Okafor', amount: 50, note: 'Spring dues, thank you' });
+  await app.store.put(tableName('email'), { ...asked, id: 'v3' });
+  expect(await ask(app, club.venmoScan, {})).toMatchObject({ looked: 2, filed: 1 });
+  expect(app.store.getAll('dues_payment').find(({ sourceId }) => sourceId === 'v3')).toMatchObject({
+    payer: 'Dana Okafor',
+    amount: 50,
+    paymentNote: 'Spring dues, thank you',
+  });
   expect([shares(100, [0, 0, 0]), shares(50, [100, 100])]).toEqual([
     [33.33, 33.33, 33.34],
     [50, 0],
@@ -179,6 +184,19 @@ test('a practice that is moved to another day is named after that day, unless it
   expect(await app.store.patch('dues_payment', payment.id, { amount: '60' })).toMatchObject({ name: 'Mara · $60.00' });
 });
 
+test('practices to come follow their series to another hour, but for one that has its own', async () => {
+  const app = await start();
+  const series = { name: 'Devo', days: 'Tue', startDate: '2999-01-01', endDate: '2999-01-16', startTime: '5:30 PM', location: 'Mill Pond' };
+  await app.store.put('practice_series', { id: 'p', ...series });
+  await ask(app, club.makePractices, { id: 'p' });
+  const [moved, held] = app.store.getAll('practice');
+  await app.store.patch('practice', moved!.id, { startTime: '10:00 AM' });
+  await app.store.patch('practice', held!.id, { practiceDate: '2020-01-07' });
+  await app.store.patch('practice_series', 'p', { startTime: '6:00 PM', location: 'Larch Hill' });
+  const read = (): unknown[] => app.store.getAll('practice').map(({ startTime, location }) => `${startTime} ${location}`);
+  await expect.poll(read).toEqual(['10:00 AM Larch Hill', '5:30 PM Mill Pond', '6:00 PM Larch Hill']);
+});
+
 test('days are read as people write them, and a long season is finished by pressing again', async () => {
   const rows: [string, number[]][] = [
     ['Tue, Thu', [2, 4]],
@@ -191,6 +209,16 @@ test('days are read as people write them, and a long season is finished by press
   const app = await start();
   const november = { days: 'Thu', startDate: '2026-11-19', endDate: '2026-12-10' };
   expect(practiceDates({ ...november, skipDates: 'Nov 26, 2026-12-03' }, '2026-01-01')).toEqual(['2026-11-19', '2026-12-10']);
+  const winter = { days: 'Tue', startDate: '2026-12-15', endDate: '2027-01-12' };
+  for (const skipDates of [
+    'Dec 20 - Jan 3, 1/5',
+    'Dec 22-29; Jan 5, 2027',
+    '12/20-1/5',
+    'Dec 20, 2026 – Jan 5, 2027',
+    '2026-12-20 to 2027-01-05',
+    '12/22/2026-1/5/2027',
+  ])
+    expect([skipDates, practiceDates({ ...winter, skipDates }, '2026-01-01')]).toEqual([skipDates, ['2026-12-15', '2027-01-12']]);
   const endDate = new Date(Date.now() + 400 * 86_400_000).toISOString().slice(0, 10);
   await app.store.put('practice_series', { id: 'p', name: 'Devo', days: 'Tue, Thu, Sat', endDate });
   const { toMake } = await ask(app, club.seriesPlan, { id: 'p' });

@@ -23,7 +23,7 @@ import {
   type MemberDues,
   type PaymentToMark,
 } from '../shared/club.ts';
-import { venmoParse } from '../shared/venmo.ts';
+import { paidBySubject, venmoParse } from '../shared/venmo.ts';
 import {
   cents,
   contactIndex,
@@ -243,9 +243,7 @@ function seasonMeant(candidates: readonly ClubMember[], day: string, club: Club)
 export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; filed: number; matched: number; needs: number }> {
   const { store } = app;
   const rows = await store.findLiteSoon('email', ['from', 'addr', 'subject']);
-  const told = rows.filter(
-    ({ from, addr, subject }) => /venmo/i.test(String(from || addr || '')) && /paid you \$/i.test(String(subject ?? '')),
-  );
+  const told = rows.filter(({ from, addr, subject }) => /venmo/i.test(String(from || addr || '')) && paidBySubject(subject));
   const mails = store.findLeanIds(
     'email',
     told.map(({ id }) => id),

@@ -21,7 +21,7 @@ import { CLUB } from './club-pack-def.ts';
 import { followDropped, followDues, followMember, readBoard, readMemberDues, recordPayment, scanVenmo, settlePayment } from './dues.ts';
 import { syncGroupLists, readGroups } from './groups.ts';
 import { followFamily } from './records.ts';
-import { enterRacers, seriesGenerate, rollCallSave, entryPatch, planSeries, readRacers, readRollCall } from './practices.ts';
+import { enterRacers, seriesGenerate, rollCallSave, entryPatch, followSeries, planSeries, readRacers, readRollCall } from './practices.ts';
 import { followTitle } from './titles.ts';
 
 const id = z.string();
@@ -36,7 +36,8 @@ export const club: ServerFeature = {
     followMember(incoming, store);
     followTitle(incoming);
   },
-  onWrite: (write, app) => Promise.all([followDues(app, write), followFamily(app, write), followDropped(app, write)]),
+  onWrite: (write, app) =>
+    Promise.all([followDues(app, write), followFamily(app, write), followDropped(app, write), followSeries(app, write)]),
   routes: [
     answer(memberDues, { id }, (sent, app) => readMemberDues(app, sent.id)),
     answer(duesBoard, { id }, (sent, app) => readBoard(app, sent.id)),

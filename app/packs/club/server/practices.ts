@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import type { Write } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
 import { newId, type RecordOf } from '#core/shared/records.ts';
 import { dayKey, dayLabel, normal } from '#packs/registry/shared/fields.ts';
@@ -83,6 +84,25 @@ export function planSeries(app: App, id: string): SeriesPlan | Reply {
   };
 }
 
+/** What each practice takes over from its series. */
+const copied = ['startTime', 'endTime', 'location', 'group', 'coach', 'capacity'] as const;
+
+/** Practices to come follow their series to another hour or place, but for what was changed on them alone. */
+export async function followSeries(app: App, { table, action, record, previous }: Write): Promise<void> {
+  if (table !== 'practice_series' || action === 'delete' || !previous) return;
+  const [now, before] = [record, previous] as PracticeSeries[];
+  const changed = copied.filter((field) => str(now![field]) !== str(before![field]));
+  if (!changed.length) return;
+  const coming = practicesOf(app, now!).filter(
+    ({ practiceDate, status }) => dayKey(practiceDate) >= today(app) && !/done/i.test(str(status)),
+  );
+  for (const practice of coming) {
+    const following = changed.filter((field) => str(practice[field]) === str(before![field]));
+    const news = Object.fromEntries(following.map((field) => [field, str(now![field])]));
+    await app.store.patch('practice', practice.id, news, { actor: 'system', onlyChanges: true });
+  }
+}
+
 export async function seriesGenerate(app: App, id: string): Promise<{ ok: true; made: number; dates: string[] } | Reply> {
   const { store } = app;
   const series = store.get('practice_series', id);
@@ -96,21 +116,16 @@ export async function seriesGenerate(app: App, id: string): Promise<{ ok: true; 
   }
   const held = new Set(practicesOf(app, series).map(({ practiceDate }) => dayKey(practiceDate)));
   const dates = practiceDates(series, today(app), mostAtOnce, (day) => held.has(day));
-  const { name = '', startTime, endTime, location, group, coach, capacity } = series;
-  const copied = {
-    startTime,
-    endTime,
-    location,
-    group,
-    coach,
-    capacity: str(capacity),
+  const { name = '' } = series;
+  const shared = {
+    ...Object.fromEntries(copied.map((field) => [field, str(series[field])])),
     series: name,
     seriesRef: `practice_series:${id}`,
     vertical: 'club',
   };
   for (const practiceDate of dates) {
     const own = { name: titles.practice({ series: name, practiceDate }), status: 'Scheduled', practiceDate };
-    const practice = await store.put('practice', { id: newId('Practice-'), ...copied, ...own });
+    const practice = await store.put('practice', { id: newId('Practice-'), ...shared, ...own });
     await store.link(practice.id, id);
   }
   return { ok: true, made: dates.length, dates };

@@ -30,6 +30,29 @@ export function daysOf(text: unknown): number[] {
 const dayMs = 86_400_000;
 const usualDays = 56;
 
+/** From one day to another: "Dec 20 – Jan 3", "12/20-1/3", "2026-12-20 to 2027-01-03". */
+const until = /\s*[–—]\s*|\s+(?:-|to|until|through)\s+|(?<=[\s/]\d{1,4})-(?=\p{L}|\d\d?\/)/u;
+const withinMonth = /(\p{L}{3,10}\.? )(\d\d?)\s*[-–]\s*(\d\d?)(?![\d/])( \d{4})?/gu;
+
+/** Tells the days that a text names, one by one or as a break of several. What has no year is meant in every year. */
+function daysNamed(text: string): (day: string) => boolean {
+  const pieces = text
+    .replace(/,\s*(?=\d{4}(?![\d-]))/g, ' ')
+    .replace(withinMonth, '$1$2$4 – $1$3$4')
+    .split(/[\n,;]/);
+  const breaks = pieces.flatMap((piece) => {
+    const ends = piece.split(until);
+    const [first = '', last = first] = ends.map(dayKey);
+    if (!first || !last) return [];
+    return ends.every((end) => /\d{4}/.test(end)) ? { first, last } : { first: first.slice(4), last: last.slice(4) };
+  });
+  return (day) =>
+    breaks.some(({ first, last }) => {
+      const one = day.slice(-first.length);
+      return first <= last ? one >= first && one <= last : one >= first || one <= last;
+    });
+}
+
 /** The days of a series from a day on, without those that are skipped; `isHeld` leaves out days that are taken already. */
 export function practiceDates(
   { days, startDate, endDate, skipDates = '' }: Partial<PracticeSeries>,
@@ -41,12 +64,11 @@ export function practiceDates(
   const [first, last] = [dayKey(startDate), dayKey(endDate)];
   const start = first > from ? first : from;
   const end = Date.parse(last || start) + (last ? 0 : usualDays * dayMs);
-  // A day without its year is skipped in every year.
-  const skipped = new Set(skipDates.split(/[\n,;]/).map((one) => (/\d{4}/.test(one) ? dayKey(one) : dayKey(one).slice(4))));
+  const isSkipped = daysNamed(skipDates);
   const dates: string[] = [];
   for (let at = Date.parse(start); weekdays.size && at <= end && dates.length < most; at += dayMs) {
     const day = new Date(at).toISOString().slice(0, 10);
-    if (weekdays.has(new Date(at).getUTCDay()) && !skipped.has(day) && !skipped.has(day.slice(4)) && !isHeld(day)) dates.push(day);
+    if (weekdays.has(new Date(at).getUTCDay()) && !isSkipped(day) && !isHeld(day)) dates.push(day);
   }
   return dates;
 }

@@ -20,14 +20,20 @@ const notThePayersWords = new RegExp(
   'i',
 );
 
+/** The payer and the amount in "Ann Lee paid you $45.00", or "Ann Lee paid your $45.00 request" where the user asked for it. */
+export const paidBySubject = (subject: unknown): RegExpExecArray | null =>
+  /^(.*?) paid your? \$ ?([\d,]+(?:\.\d{1,2})?)(?![\d,])/i.exec(
+    String(subject ?? '')
+      .replace(/\s+/g, ' ')
+      .trim(),
+  );
+
 /** Reads a mail that tells of a payment to the user; undefined for any other mail. */
 export function venmoParse(mail: AnyRecord & { [field: string]: unknown }): VenmoPayment | undefined {
   const read = (...fields: string[]): string => String(fields.map((field) => mail[field]).find(Boolean) ?? '');
   const [, domain = ''] = /@([\w.-]+)/.exec(read('from', 'addr')) ?? [];
   if (!/(?:^|\.)venmo\.com$/i.test(domain)) return undefined;
-  const subject = read('subject').replace(/\s+/g, ' ').trim();
-  // "Ann Lee paid your $45.00 request" where the user asked for it.
-  const [, before = '', digits = ''] = /^(.*?) paid your? \$ ?([\d,]+(?:\.\d{1,2})?)(?![\d,])/i.exec(subject) ?? [];
+  const [, before = '', digits = ''] = paidBySubject(read('subject')) ?? [];
   const payer = before.replace(/^fwd?: ?/i, '').trim();
   const amount = Number(digits.replaceAll(',', ''));
   if (!payer || /^you\b/i.test(payer) || !(amount > 0)) return undefined;

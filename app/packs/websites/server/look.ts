@@ -114,7 +114,7 @@ details .prose{padding-top:10px}
 .channel{margin-bottom:28px}
 form{max-width:640px}
 .row{margin-bottom:16px}
-.halves{display:grid;gap:16px;grid-template-columns:1fr 1fr}
+.halves{display:grid;gap:16px;grid-template-columns:1fr 1fr;align-items:end}
 .halves>:only-child{grid-column:1/-1}
 label>span{display:block;font-weight:500;margin-bottom:5px}
 input,select,textarea{width:100%;font:inherit;color:inherit;background:#fff;border:1px solid #9ca3af;border-radius:9px;padding:11px 12px}
@@ -129,6 +129,7 @@ input,select,textarea{width:100%;font:inherit;color:inherit;background:#fff;bord
 @media (max-width:720px){
 .scripted .menu{display:block}
 .site-head .wrap{flex-wrap:wrap}
+.scripted .brand{flex:1}
 .scripted .site-head nav{display:none;width:100%;flex-direction:column;padding-bottom:12px}
 .scripted .site-head nav.open{display:flex}
 .beside,.halves{grid-template-columns:1fr}

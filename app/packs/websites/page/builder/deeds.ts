@@ -227,8 +227,8 @@ export function _wsAddPage(sent?: Event): void {
   const page = { id: freshId('pg'), slug: slugOf(title), title, nav: true, description: '', blocks: [block] };
   S.site.pages.push(page);
   Object.assign(S, { pageId: page.id, open: block.id, newPage: '' });
-  render();
-  touch();
+  // The preview has the page only once it is saved.
+  redrawn();
 }
 
 export function _wsPageSet(key: 'title' | 'slug' | 'description' | 'nav', value: string): void {
