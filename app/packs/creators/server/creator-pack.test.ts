@@ -27,6 +27,19 @@ test('a deal’s money and dates are read from its words, and "unpaid" is not pa
   expect(dealMoneyOf(typed, '2026-03-02')).toMatchObject({ balance: 3800, dates: [{ key: 'publishBy', days: 3 }] });
 });
 
+test('what a brand got stays ticked when its deliverables are written anew', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('brand_deal', { id: 'd', deliverables: 'A video\nTwo Shorts\nA post', deliverablesDone: [1] });
+  const done = async (deliverables: string): Promise<string[]> => {
+    const deal = await app.store.patch('brand_deal', 'd', { deliverables });
+    return dealMoneyOf(deal!, '2026-03-02').deliverables.flatMap((line) => (line.done ? line.text : []));
+  };
+  expect(await done('A call\nA video\nTwo Shorts\nA post')).toEqual(['Two Shorts']);
+  expect(await done('A call\nA video\nThree Shorts\nA post')).toEqual(['Three Shorts']);
+  expect(await done('A video\nA post')).toEqual([]);
+});
+
 test('cuts stay with their piece and its channel, where others have the same name', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

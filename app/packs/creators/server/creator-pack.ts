@@ -1,11 +1,13 @@
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import type { Incoming } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { dayKey, num, pointsAt, str } from '#packs/registry/shared/fields.ts';
 import {
   CUTS,
   dealMoneyOf,
+  deliverablesOf,
   type Anchor,
   type BrandDeal,
   type ContentCalendar,
@@ -79,6 +81,22 @@ export function calendar(app: App, type: Anchor, id: string): ContentCalendar | 
       late: pieces.filter((piece) => isScheduled(piece) && dayKey(piece.publishDate) && Date.parse(dayKey(piece.publishDate)) < now).length,
     },
   };
+}
+
+/** What is done stays done when a line comes before it, goes or is worded anew: the ticks are kept by position. */
+export function followDeliverables({ table, record, previous }: Incoming): void {
+  if (table !== 'brand_deal' || !previous) return;
+  const [deal, earlier] = [record, previous] as [BrandDeal, BrandDeal];
+  const isTicked = JSON.stringify(deal.deliverablesDone) !== JSON.stringify(earlier.deliverablesDone);
+  if (isTicked || str(deal.deliverables) === str(earlier.deliverables)) return;
+  const [now, before] = [deliverablesOf(deal), deliverablesOf(earlier)];
+  const isIn = (list: typeof now, wanted: string): boolean => list.some(({ text }) => text === wanted);
+  const isDone = ({ i, text }: (typeof now)[number]): boolean => {
+    const old = before[i];
+    const isReworded = old && now.length === before.length && !isIn(before, text) && !isIn(now, old.text);
+    return isReworded ? old.done : before.some((line) => line.done && line.text === text);
+  };
+  if (before.some(({ done }) => done)) deal.deliverablesDone = now.filter(isDone).map(({ i }) => i);
 }
 
 const changeable = ['status', 'paidSoFar', 'invoiceNumber', 'invoiceDate', 'paymentDue'];

@@ -14,7 +14,7 @@ import {
 } from '../shared/creator.ts';
 import { CONTENT_CREATORS } from './content-creators.ts';
 import { creatorDeadlines } from './creator-deadlines.ts';
-import { calendar, dealPatch, kitOf, makeCuts, readCuts, today, whatIsDue } from './creator-pack.ts';
+import { calendar, dealPatch, followDeliverables, kitOf, makeCuts, readCuts, today, whatIsDue } from './creator-pack.ts';
 
 const id = z.string();
 
@@ -22,6 +22,7 @@ export const creators: ServerFeature = {
   verticalPacks: [CONTENT_CREATORS],
   agentJobs: [creatorDeadlines],
   tables: { indexed: { content_piece: ['channel', 'series', 'repurposedFrom'] } },
+  beforeWrite: followDeliverables,
   routes: [
     answer(contentCalendar, { type: z.enum(['creator_channel', 'content_series']), id }, (sent, app) => calendar(app, sent.type, sent.id)),
     answer(dealMoney, { id }, (sent, app) => {

@@ -104,7 +104,7 @@ function doneLines({ deliverablesDone = [] }: BrandDeal): unknown[] {
 export const isPaidUp = ({ status, rate, paidSoFar }: Pick<BrandDeal, 'status' | 'rate' | 'paidSoFar'>): boolean =>
   /\bpaid/i.test(str(status)) || (num(rate) > 0 && num(paidSoFar) >= num(rate));
 
-function deliverablesOf(deal: BrandDeal): DealMoney['deliverables'] {
+export function deliverablesOf(deal: BrandDeal): DealMoney['deliverables'] {
   const done = new Set(doneLines(deal).map(Number));
   const lines = str(deal.deliverables).split('\n').map(str).filter(Boolean);
   return lines.map((text, i) => ({ i, text, done: done.has(i) }));
