@@ -6,6 +6,7 @@ import type { Extraction } from '../shared/extraction.ts';
 import type { Folder } from '../shared/folder.ts';
 
 export { asShown } from './documents/inline.ts';
+export { jpegOf } from './documents/pictures.ts';
 export { compose, fileName } from './web/as-document.ts';
 export { normUrl, webReader } from './web/web-reader.ts';
 

@@ -1,8 +1,11 @@
 import { createHash } from 'node:crypto';
-import { readFile, stat } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
-import { documentFiling } from '#book/documents/server/door.ts';
+import { documentFiling, jpegOf } from '#book/documents/server/door.ts';
+import { isHeic } from '#book/documents/shared/file-kind.ts';
 
 /** A photo that was uploaded for a site; it lies in the database, so that backups hold it. */
 interface WebsitePhoto extends BaseRecord {
@@ -20,20 +23,32 @@ const endings: { readonly [mime: string]: string } = { 'image/jpeg': 'jpg', 'ima
 const largest = 8 * 1024 ** 2;
 const idOf = (siteId: string, name: string): string => `${siteId}.${name}`;
 
+async function jpegOfPhone(app: App, bytes: Uint8Array): Promise<Buffer | undefined> {
+  const folder = await mkdtemp(join(tmpdir(), 'zovira-photo-'));
+  const path = join(folder, 'photo.heic');
+  try {
+    await writeFile(path, bytes);
+    return await jpegOf(app, path);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
 /** Gives the reference by which the site's pages name the photo; a sentence when it can't be taken. */
-export async function keepPhoto(
-  { store }: App,
-  siteId: string,
-  dataB64: string,
-  mime: string,
-): Promise<{ src: string } | { error: string }> {
+export async function keepPhoto(app: App, siteId: string, dataB64: string, mime: string): Promise<{ src: string } | { error: string }> {
+  if (isHeic('', mime)) {
+    const photo = await jpegOfPhone(app, Buffer.from(dataB64, 'base64'));
+    return photo
+      ? keepPhoto(app, siteId, photo.toString('base64'), 'image/jpeg')
+      : { error: 'Only a Mac can read this iPhone photo. Save it as a JPEG and add it again.' };
+  }
   const ending = endings[mime.toLowerCase()];
   if (!ending) return { error: 'Choose a JPEG, PNG, WebP or GIF picture.' };
   const bytes = Buffer.from(dataB64, 'base64');
   if (!bytes.length) return { error: 'This picture is empty.' };
   if (bytes.length > largest) return { error: 'This picture is larger than 8 MB. Choose a smaller one.' };
   const name = `${createHash('sha256').update(bytes).digest('hex').slice(0, 24)}.${ending}`;
-  await store.put('website_photo', { id: idOf(siteId, name), siteId, data: bytes.toString('base64') });
+  await app.store.put('website_photo', { id: idOf(siteId, name), siteId, data: bytes.toString('base64') });
   return { src: `img/${name}` };
 }
 
@@ -50,12 +65,14 @@ export async function dropPhotos({ store }: App, siteId: string): Promise<void> 
 const shownAsIs = /^image\/(?:jpe?g|png|webp|gif|avif)$/i;
 
 /** A document's picture, when it is one and not too large. What only some browsers show becomes a JPEG. */
-export async function readDoc({ store, use }: App, id: string): Promise<Uint8Array | undefined> {
+export async function readDoc(app: App, id: string): Promise<Uint8Array | undefined> {
+  const { store, use } = app;
   const type = store.get('document', id)?.mimeType ?? '';
   if (!/^image\//i.test(type)) return undefined;
   const path = await use(documentFiling).pathOf(id);
   if (!path || (await stat(path)).size > largest) return undefined;
   if (shownAsIs.test(type)) return readFile(path);
+  if (isHeic(path, type)) return jpegOf(app, path);
   const { default: sharp } = await import('sharp');
   const picture = sharp(path).rotate().resize(1800, 1800, { fit: 'inside', withoutEnlargement: true });
   return picture.flatten({ background: '#fff' }).jpeg({ quality: 84 }).timeout({ seconds: 25 }).toBuffer();

@@ -1,4 +1,7 @@
+import { writeFile } from 'node:fs/promises';
 import { expect, onTestFinished, test } from 'vitest';
+import { provide } from '#core/server/feature.ts';
+import { systemPrograms, systemProgramsOver, type Ran } from '#core/server/platform/system-programs.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
@@ -9,6 +12,7 @@ import { installPack, packList } from '#packs/registry/shared/pack.ts';
 import { startHosting, type Hosting } from '../../../../services/stand-ins/hosting.ts';
 import * as routes from '../shared/website-routes.ts';
 import type { Website } from '../shared/website.ts';
+import { readDoc } from './photos.ts';
 import { autoTick, buildSite, publish } from './site-work.ts';
 
 const name = 'hill-riders';
@@ -158,6 +162,26 @@ test('a photo that not every browser shows goes out as a JPEG, and one that canâ
   const built = await buildSite(app, { ...site, pages: [{ ...site.pages[0]!, blocks: [{ id: 'b-0001', kind: 'listings' }] }] });
   const [photo, ...more] = Object.entries(built.files).filter(([path]) => path.startsWith('/assets/img/'));
   expect([(photo![1].body as Buffer).subarray(0, 3).toString('hex'), more, built.missing]).toEqual(['ffd8ff', [], [`doc:${id}`]]);
+});
+
+test('an iPhoneâ€™s photos stand on a site as JPEGs, where the computer can make them', async () => {
+  const jpeg = Buffer.from('ffd8ffe0', 'hex');
+  const sips = async (_: string, args: readonly string[]): Promise<Ran> => {
+    await writeFile(args.at(-1)!, jpeg);
+    return { ok: true, stdout: '' };
+  };
+  for (const platform of ['darwin', 'win32']) {
+    const app = await startTestApp([...features, { services: [provide(systemPrograms, () => systemProgramsOver(sips, platform))] }]);
+    onTestFinished(() => app.close());
+    const { site } = await ask(app, routes.createWebsite, {});
+    const taken = await app.api(routes.websiteImage, { siteId: site.id, dataB64: 'AAAA', mime: 'image/heic' });
+    expect(taken).toMatchObject(
+      platform === 'darwin' ? { src: expect.stringMatching(/\.jpg$/) } : { error: expect.stringContaining('iPhone') },
+    );
+    const filed = { entityType: 'company', entityId: 'c', filename: 'b.heic', mimeType: 'image/heic' };
+    const { id } = await app.use(documentFiling).file(filed, Buffer.from('heic'));
+    expect(await readDoc(app, id)).toEqual(platform === 'darwin' ? jpeg : undefined);
+  }
 });
 
 test('the Website page is there for whoever has a site, until it is switched', async () => {

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { chooseFiles } from '#core/page/choose-files.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { isHeic } from '#book/documents/shared/file-kind.ts';
 import { websiteImage } from '../../shared/website-routes.ts';
 import { mostOf } from '../../shared/website.ts';
 import { drawLeft } from './draw.ts';
@@ -39,6 +40,8 @@ export async function shrink(file: File): Promise<Sent> {
     () => picture,
     () => ({ naturalWidth: 0, naturalHeight: 0 }),
   );
+  // An iPhone's photo, which no window can draw, is made a JPEG where it arrives.
+  if (!width && isHeic(file.name, file.type)) return sentOf(address, 'image/heic');
   if (!width) throw new Error('That file is not a photo');
   const scale = Math.min(1, longest / Math.max(width, height));
   const canvas = Object.assign(document.createElement('canvas'), {
