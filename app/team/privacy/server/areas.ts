@@ -1,5 +1,6 @@
+import type { AuditChange } from '#core/shared/audit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { localDayOf } from '#book/records/shared/calendar-day.ts';
+import { localDay, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Area, HeldRow, Sample, Verdict } from '../shared/privacy.ts';
@@ -52,12 +53,22 @@ export function makeAreas<Row>(most: number): Areas<Row> {
   };
 }
 
+/** What the journal and the history of changes tell of a record that has no name of its own, such as a note. */
+function toldBy({ payload, entityRef, changes }: AnyRecord): string {
+  const fields = ['subject', 'title', 'name', 'text', 'body', 'company'];
+  const changed = Array.isArray(changes) ? (changes as AuditChange[]).filter(({ k }) => fields.includes(k)) : [];
+  const written = Object.fromEntries(changed.map(({ k, from, to }) => [k, to || from]));
+  return [payload, entityRef, written].map((told) => firstText(Object(told), ...fields)).find(Boolean) ?? '';
+}
+
 export function sampleOf(table: string, row: AnyRecord): Sample {
-  const when = localDayOf(firstText(row, 'date', 'sentAt', 't', 'createdAt'));
+  const time = firstText(row, 'date', 'sentAt', 't', 'createdAt');
+  const when = /^\d{12,}$/.test(time) ? localDay(new Date(Number(time))) : localDayOf(time);
   const words =
     firstText(row, 'subject', 'title', 'entityName', 'subjectOverride', 'sequenceName', 'followupName') ||
     displayName(table, row) ||
-    firstText(row, 'text', 'body', 'filename');
+    firstText(row, 'text', 'body', 'filename') ||
+    toldBy(row);
   return { ...(when && { when }), text: words.replace(/\s+/g, ' ').slice(0, 140) || 'Without a title' };
 }
 

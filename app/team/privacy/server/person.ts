@@ -9,7 +9,9 @@ import type { Incoming, Write } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
 import { type AnyRecord, newId, tableName } from '#core/shared/records.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { findable, searched } from '#core/shared/searched.ts';
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { AddedAgain, Asked, Erased, FullReport, ListedRequest, PersonHit, Receipt, Report, Verdict } from '../shared/privacy.ts';
@@ -26,6 +28,15 @@ const mostSamples = 4;
 const mostRows = 5000;
 const listedRequests = 12;
 const wholeAddress = /^[^\s@]+@[^\s@]+\.[a-z]{2,}$/;
+/** Who is looked for: typed, or copied from a letter ("Frau Anna Berg") or from a mail ("Berg, Anna <anna@…>"). */
+function lookedFor(query: string): { email: string; wanted: string[][] } {
+  const [{ email, name } = { email: query.trim().toLowerCase(), name: '' }] = query.includes('<') ? _emailHeaderAddrs(query) : [];
+  const wordsOf = (text: string): string[] =>
+    searched(withoutTitle(text.trim()))
+      .split(/[\s,;]+/)
+      .filter(Boolean);
+  return { email, wanted: [wordsOf(email), wordsOf(name)].filter((words) => words.length > 0) };
+}
 const explained =
   'Everything this zovira install holds about one person. _what on a row says what an erase would do with it: delete, blank, scrub (the person is taken out, the row stays) or review (left as it is).';
 
@@ -193,14 +204,13 @@ export function _makePrivacy(app: App): Privacy {
     people,
     resolve,
     async find(query) {
-      const lower = query.trim().toLowerCase();
-      const words = searched(lower).split(/\s+/).filter(Boolean);
-      if (!words.length) return { ok: true, hits: [], more: 0 };
+      const { email: asked, wanted } = lookedFor(query);
+      if (!wanted.length) return { ok: true, hits: [], more: 0 };
       const found: Person[] = [];
       await eachInSteps(await people.all(), (person) => {
         // They may sign as Jurgen or Juergen who are on file as Jürgen.
         const haystack = findable(`${person.name} ${person.emails.join(' ')} ${person.company}`);
-        if (words.every((word) => haystack.includes(word))) found.push(person);
+        if (wanted.some((words) => words.every((word) => haystack.includes(word)))) found.push(person);
       });
       const order = new Intl.Collator();
       const sorted = await sortInSteps(found, (a, b) => order.compare(a.name, b.name));
@@ -208,9 +218,9 @@ export function _makePrivacy(app: App): Privacy {
         .slice(0, mostHits)
         .map(({ type, id, name, emails: [email = ''], company, title }) => ({ type, id, name, email, company, title }));
       let total = sorted.length;
-      if (wholeAddress.test(lower) && !sorted.some(({ emails: [email] }) => email === lower)) {
+      if (wholeAddress.test(asked) && !sorted.some(({ emails: [email] }) => email === asked)) {
         const note = 'No record with this address. Mail and mentions are still searched.';
-        hits.unshift({ type: 'address', id: '', name: '', email: lower, company: '', title: '', note });
+        hits.unshift({ type: 'address', id: '', name: '', email: asked, company: '', title: '', note });
         total += 1;
       }
       return { ok: true, hits: hits.slice(0, mostHits), more: Math.max(0, total - mostHits) };

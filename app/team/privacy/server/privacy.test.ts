@@ -61,18 +61,30 @@ test('a mail of the evening is listed under the day that the user had', () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   const row = { id: 'm-1', date: '2026-05-05T01:30:00.000Z', subject: 'The roof' };
   expect(sampleOf('email', row)).toEqual({ when: '2026-05-04', text: 'The roof' });
+  const entry = { id: 'j-1', t: Date.parse(row.date), kind: 'note', entityRef: { company: 'Harbor' }, payload: { body: 'Wants tiles' } };
+  expect(sampleOf('journal', entry)).toEqual({ when: '2026-05-04', text: 'Wants tiles' });
 });
 
 test('a person is taken out in each spelling of their name and number', async () => {
   const app = await book();
   const phones = { phone: '089/1234567', mobile: '+49 171/7654321' };
   await app.store.put('contact', { id: 'Cont-jm', name: 'Dr. Jürgen Müller', email: 'jm@bau.example', ...phones });
-  const texts = ['Jürgen Müller rief an', 'Juergen Mueller rief an', 'Jurgen Muller rief an', 'Jürgen Müller rief an'.normalize('NFD')];
+  const names = [
+    'Jürgen Müller',
+    'Juergen Mueller',
+    'Jurgen Muller',
+    'Jürgen Müller'.normalize('NFD'),
+    'Müller, Jürgen',
+    'Jürgen&nbsp;Müller',
+  ];
+  const texts = names.map((name) => `${name} rief an`);
   const numbers = ['089 1234567', '+49 89 1234567', '0891234567', '0171/7654321', '+491717654321'];
   for (const [at, text] of [...texts, ...numbers].entries()) await app.store.put('note', { id: `n-${at}`, companyId: 'Comp-1', text });
+  await app.store.put('opportunity', { id: 'deal', companyId: 'Comp-1', name: 'Küche Jürgen Müller' });
   await app.api(erasePerson, { id: 'Cont-jm', confirm: 'ERASE' });
   const left = [...texts, ...numbers].map((_, at) => app.store.get('note', `n-${at}`)?.text);
   expect(left).toEqual([...texts.map(() => '[removed] rief an'), ...numbers.map(() => '[removed]')]);
+  expect(app.store.get('opportunity', 'deal')?.name).toBe('Küche [removed]');
 });
 
 test('what was written of another customer of the same name stays', async () => {
@@ -287,7 +299,8 @@ test('who asks is found however they spell themselves, and their copy names nobo
   await store.put('prospect_room', { id: 'z', title: 'Cheese for all', content: { viewers } } as never);
   await store.patch('prospect_room', 'z', did as never);
   await store.put('email', { id: 'm', dir: 'in', from: 'aw@kaese.example', to: 'me@seller.com, jg@kaese.example', subject: 'To both' });
-  for (const q of ['Jurgen Grossmann', 'juergen', 'GROẞMANN JÜ'])
+  const pasted = ['Großmann, Jürgen', 'Herr Jürgen Großmann', '"Großmann, Jürgen" <jg@kaese.example>'];
+  for (const q of ['Jurgen Grossmann', 'juergen', 'GROẞMANN JÜ', ...pasted])
     expect(await app.api(findPerson, { q })).toMatchObject({ hits: [{ id: 'Cont-j' }], more: 0 });
   const copy = await app.api(exportPerson, { id: 'Cont-j' });
   const told = JSON.stringify(copy);

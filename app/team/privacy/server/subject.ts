@@ -1,4 +1,5 @@
 import { eachInSteps } from '#core/server/pause.ts';
+import { inOrder } from '#core/shared/header-addresses.ts';
 import { unaccented, writtenOut } from '#core/shared/searched.ts';
 import { beforeCredentials, withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import type { SubjectPerson } from '../shared/privacy.ts';
@@ -35,6 +36,13 @@ const literalName = (word: string): string =>
   literal(word.normalize())
     .replace(/(?!['’‘ʼ`])[^\0-\x7f]/gu, spellings)
     .replace(/['’‘ʼ`]/g, "['’‘ʼ`]");
+/** Anna van Berg is also "van Berg, Anna" and "Berg, Anna van": so address books write her, and the mail of whoever uses one. */
+function orders(name: string, blank: string): string[] {
+  const words = name.trim().split(/\s+/).map(literalName);
+  const joined = (some: readonly string[]): string => some.join(`(?:${blank})+`);
+  const turned = words.slice(1).map((_, at) => `${joined(words.slice(at + 1))},(?:${blank})*${joined(words.slice(0, at + 1))}`);
+  return [joined(words), ...turned];
+}
 const either = (patterns: Iterable<string>): string => [...patterns].join('|');
 /** Of `joann@acme.com` and `ann@acme.com.au`, no part is the address `ann@acme.com`. */
 const wholeAddress = (patterns: string): string =>
@@ -44,7 +52,7 @@ const wholeName = (patterns: string): string => String.raw`(?<![\p{L}\p{N}])(?:$
 /** By a shorter one, or a first name alone, texts may mean many. */
 const isLong = (name: string): boolean => name.length >= 5 && name.trim().includes(' ');
 /** Who is on file as "Dr. Anna Berg, MBA" is called Anna Berg. */
-const calledName = (name: string): string => beforeCredentials(withoutTitle(name.trim())).replace(/\s+/g, ' ');
+const calledName = (name: string): string => beforeCredentials(withoutTitle(inOrder(name.trim()))).replace(/\s+/g, ' ');
 
 /**
  * The records of others of the same name, or of a longer one such as Ann Lee Baker for Ann Lee. Their companies belong to them,
@@ -86,15 +94,16 @@ export function subjectOf(
   const long = new Set(people.map(({ name }) => name).filter(isLong));
   // A batch of people is never matched by name.
   const names = long.size > mostNames ? [] : [...new Set([...long, ...[...long].map(calledName).filter(isLong)])];
-  const spaced = (name: string, space: string): string => name.trim().split(/\s+/).map(literalName).join(space);
-  const nameRe = names.length ? new RegExp(wholeName(either(names.map((name) => spaced(name, String.raw`\s+`)))), 'iu') : undefined;
+  const nameRe = names.length
+    ? new RegExp(wholeName(either(names.flatMap((name) => orders(name, String.raw`\s|&nbsp;`)))), 'iu')
+    : undefined;
   const numbers = long.size > mostNames ? [] : lines.map(inDigits);
   const numberRe = numbers.length ? new RegExp(wholeNumber(either(numbers)), 'iu') : undefined;
   const addressed = wholeAddress(either([...emails].map(literalAddress)));
   const inJson = (text: string): string => JSON.stringify(text).slice(1, -1);
 
   const mayHold = tester(either([...people.map(({ id }) => id), ...emails].map((one) => literal(inJson(one)))), 'i');
-  const mayName = tester(either([...names.map((name) => spaced(inJson(name), String.raw`(?:\s|\\[nrtu]\w*)+`)), ...numbers]));
+  const mayName = tester(either([...names.flatMap((name) => orders(inJson(name), String.raw`\s|&nbsp;|\\[nrtu]\w*`)), ...numbers]));
   const mayHoldAddress = tester(either([...emails].map(literal)), 'i');
   const isAddressed = emails.size ? tester(addressed) : () => false;
   const all = [emails.size && addressed, nameRe?.source, numberRe?.source].filter(Boolean).join('|');

@@ -40,6 +40,7 @@ export const REVIEW: Readonly<Record<string, string>> = {
 export const NAME_TABLES: ReadonlySet<string> = new Set([
   'note',
   'activity',
+  'opportunity',
   'journal',
   'corp_journal',
   'transcript',
