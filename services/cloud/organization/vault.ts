@@ -10,8 +10,8 @@ import { hubOrAdministrator, membersOf, standingOf, type OrgRow } from './store.
 
 const path = cloudPaths.organizationUrl;
 const hourMs = 3_600_000;
-/** A computer that is off at night or over a day is not behind yet. */
-const graceMs = 24 * hourMs;
+/** A computer that is off over a long weekend is not behind yet. */
+const graceMs = 72 * hourMs;
 
 export const vaultTables = `
   CREATE TABLE IF NOT EXISTS organization_backups (

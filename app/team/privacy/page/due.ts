@@ -97,7 +97,7 @@ export function _zvPrivacyDueAsk(): void {
   drawInto(
     'zvPrivDueAsk',
     html`${note(html`This can’t be undone. Type ERASE to erase ${figure(count)} ${count === 1 ? 'person' : 'people'}.`)}
-      <div class="priv-form">
+      <div class="priv-form" data-enter>
         ${field({ label: 'Confirm', more: { id: 'zvPrivDueWord', placeholder: 'ERASE' } })}
         ${button({ label: 'Erase', kind: 'danger', press: call('_zvPrivacyEraseDue') })}
       </div>`,

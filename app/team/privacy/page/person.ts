@@ -88,7 +88,7 @@ export function _zvPrivacyAsk(): void {
   drawInto(
     'zvPrivAsk',
     html`${note('This can’t be undone. Type ERASE to confirm.')}
-      <div class="priv-form">
+      <div class="priv-form" data-enter>
         ${field({ label: 'Confirm', more: { id: 'zvPrivWord', placeholder: 'ERASE' } })}
         ${field({ label: 'Reference', more: { id: 'zvPrivRef', placeholder: 'Your note on the request', maxlength: 200 } })}
         ${button({ label: 'Erase', kind: 'danger', press: call('_zvPrivacyErase') })}

@@ -44,6 +44,7 @@ const served = serve({
   },
   '/api/privacy/erase': { ok: true, areas: [], elsewhere: [], receipt: { id: 'priv_1', deleted: 1, blanked: 2, scrubbed: 3, left: 4 } },
 });
+await import('#core/page/save-key.ts');
 const { openOutbound } = await import('./outbound.ts');
 const { on } = await import('#core/page/handlers.ts');
 
@@ -72,7 +73,8 @@ test('a request is answered from one card: found, reported, and erased only afte
   await on._zvPrivacyErase();
   expect(served.asked.some(({ path }) => path === '/api/privacy/erase')).toBe(false);
   word.value = 'ERASE';
-  await on._zvPrivacyErase();
+  word.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  await vi.waitFor(() => expect(toasts).toHaveLength(2));
   expect(shown('zvPrivRep')).toContain('1 deleted, 2 emptied, 3 edited, 4 left for you to decide. Receipt priv_1.');
   expect(forgotten).toEqual([
     ['contact', 'c2'],

@@ -52,7 +52,7 @@ function ownHtml({ lastAt, lastBytes, lastError, required, everyHours, localBloc
     ['Rule', rule],
     ...(localBlocked ? [['Own snapshots', 'Off: backups are kept in the organization’s storage only'] as [string, string]] : []),
   ])}
-    <p class="hint">Each backup holds all that zovira keeps on this computer, your own life too. Whoever has your organization’s recovery key can open it.</p>
+    <p class="hint">Each backup holds your records and your settings, your own life’s too. The files of your documents are not in it. Whoever has your organization’s recovery key can open it.</p>
     ${lastError && html`<p class="late">The last backup did not go through. ${lastError}</p>`}
     <div class="acts">${button({ label: 'Back up now', kind: 'line', press: call('_zvVaultRun', element) })}</div>`;
 }
@@ -64,7 +64,7 @@ function openingHtml({ hasKey, fingerprint }: VaultStatus): Html {
       <p>Only a computer with the organization’s recovery key can open one.</p>${check}
       ${field({ label: 'Recovery key', more: { id: 'zvVImport', 'data-enter': true, class: 'num', spellcheck: 'false', placeholder: 'ZVV1-…' }, end: button({ label: 'Use this key', small: true, press: call('_zvVaultImport', element) }) })}`;
   return html`<h3>Open a backup</h3>
-    <p>Download the file from the bucket first. What comes out is a snapshot. Restore it under “Export & backup” on the computer that is to carry on: it takes the place of what is there.</p>${check}
+    <p>Download the file from the bucket first. What comes out is a snapshot. Restore it under “Export & backup” on the computer that is to carry on: it takes the place of what is there. The last backup before an erase has the files of the documents too: copy its folder “files” into the Documents folder.</p>${check}
     ${field({ label: 'File', more: { id: 'zvVOpenPath', 'data-enter': true, spellcheck: 'false', placeholder: 'The whole path of the .zvvault file' }, end: button({ label: 'Open it', small: true, press: call('_zvVaultOpen', element) }) })}`;
 }
 

@@ -64,6 +64,11 @@ test('a member’s backup reaches the company’s bucket unreadable, and another
     ],
   });
 
+  // On a Monday morning nobody has fallen behind.
+  const friday = { at: Date.now() - 70 * 3_600_000, bytes: sealed.length, key, fp: begun.fingerprint };
+  expect(await world.ask(ben, 'orgVaultReport', friday)).toMatchObject({ ok: true });
+  expect(await ann.api(vault.vaultMembers, {})).toMatchObject({ members: [{}, { name: 'Ben', at: friday.at, current: true }] });
+
   const [file, out] = [join(folder, 'ben.ZVVAULT'), join(folder, 'ben-snapshot.zip')];
   writeFileSync(file, sealed);
   // As file managers copy a path.
