@@ -211,9 +211,17 @@ test('a text to each that did not reach everyone goes, pressed again, only to th
   const numbers: Record<string, string> = { ana: '(503) 555-0148', ben: '(503) 555-0199' };
   answers['/api/sms/group'] = { ok: true, canRead: true, group: null, rows: [] };
   answers['/api/sms/thread'] = {};
-  vi.spyOn(on, '_smsLoad').mockImplementation(async (id) => {
-    Object.assign(on._smsSt(id), { d: { ok: true, name: '', phones: [{ key: id, display: numbers[id] }], phone: null, rows: [] } });
+  let platform = 'win32';
+  const load = vi.spyOn(on, '_smsLoad').mockImplementation(async (id) => {
+    Object.assign(on._smsSt(id), {
+      d: { ok: true, platform, name: '', phones: [{ key: id, display: numbers[id] }], phone: null, rows: [] },
+    });
   });
+  // Without the Messages app there is nothing to send with.
+  on._zvsZoneTab('text');
+  await vi.waitFor(() => expect(load).toHaveBeenCalledTimes(2));
+  expect(document.querySelector('#ztAllBox')).toBeNull();
+  platform = 'darwin';
   answers['/api/sms/send'] = ({ contactId }: { contactId: string }) =>
     contactId === 'ben' ? { ok: false, error: 'Messages would not send it.' } : { ok: true, at: '' };
   on._zvsZoneTab('text');

@@ -27,7 +27,9 @@ function textingOf(zoneId: string): Texting {
   return texting;
 }
 
-const numberOf = ({ id }: Person): string => on._smsSt(id).d?.phones[0]?.display ?? '';
+/** Texts go through the Messages app; elsewhere each conversation says so. */
+const canText = ({ id }: Person): boolean => on._smsSt(id).d?.platform === 'darwin';
+const numberOf = (person: Person): string => (canText(person) && on._smsSt(person.id).d?.phones[0]?.display) || '';
 const reachable = ({ people }: StartZone): Person[] => people.filter(numberOf);
 
 export function textHtml({ people }: StartZone): Html {
@@ -52,7 +54,7 @@ async function readThread(id: string): Promise<void> {
 export async function textLoad(zone: StartZone): Promise<void> {
   await Promise.all(zone.people.map(({ id }) => readThread(id)));
   if (zoneInHand()?.id !== zone.id) return;
-  for (const one of zone.people) if (on._smsSt(one.id).d?.reason === 'no number') askForNumber(zone, one);
+  for (const one of zone.people) if (canText(one) && on._smsSt(one.id).d?.reason === 'no number') askForNumber(zone, one);
   paintAll(zone);
   await groupLoad(zone);
 }
