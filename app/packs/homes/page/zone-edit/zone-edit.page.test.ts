@@ -219,7 +219,8 @@ test('a text to each that did not reach everyone goes, pressed again, only to th
   });
   // Without the Messages app there is nothing to send with.
   on._zvsZoneTab('text');
-  await vi.waitFor(() => expect(load).toHaveBeenCalledTimes(2));
+  await vi.waitFor(() => expect(load.mock.settledResults).toMatchObject([{ type: 'fulfilled' }, { type: 'fulfilled' }]));
+  await new Promise((drawn) => setTimeout(drawn));
   expect(document.querySelector('#ztAllBox')).toBeNull();
   platform = 'darwin';
   answers['/api/sms/send'] = ({ contactId }: { contactId: string }) =>
