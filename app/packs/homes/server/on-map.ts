@@ -3,10 +3,11 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import type { MapHome } from '#insight/maps/shared/territory.ts';
+import { unitHeads } from '../shared/address-key.ts';
 import { homeLabel, isOnMarket, propertyIdOf } from '../shared/listing.ts';
 import { listings } from './door.ts';
 
-const propertyFields = ['name', 'address', 'city', 'state', 'zip', 'status', 'lat', 'latitude', 'lon', 'lng', 'longitude'];
+const propertyFields = ['name', 'address', 'city', 'state', 'zip', 'status', 'lat', 'latitude', 'lon', 'lng', 'longitude', ...unitHeads];
 const listingFields = ['name', 'property', 'propertyRef', 'city', 'state', 'listPrice', 'price', 'listingStatus', 'status'];
 
 /** Each home once: by the listing under which it is offered, else by itself. */

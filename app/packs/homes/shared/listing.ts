@@ -1,6 +1,7 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { lineOf } from './address-key.ts';
 import type { PooledFeedback } from './home-records.ts';
 
 /** The most options that one question has. */
@@ -29,7 +30,11 @@ export function _siteLive(status: unknown): boolean {
 
 /** The address where a listing's home is on file, else what the listing itself says. */
 export function homeLabel(listing: object, property: object | null = null): string {
-  return firstText(property ?? {}, 'address') || firstText(listing, 'property') || firstText(listing, 'name').replace(/ — Listing$/, '');
+  return (
+    lineOf(firstText(property ?? {}, 'address'), property ?? {}) ||
+    firstText(listing, 'property') ||
+    firstText(listing, 'name').replace(/ — Listing$/, '')
+  );
 }
 /** The id of a listing's home. */
 export const propertyIdOf = (listing: object): string => firstText(listing, 'propertyRef').replace(/^property:/, '');

@@ -3,6 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
+import { unitHeads } from '../../shared/address-key.ts';
 import { areaCloseness } from '../../shared/area-pick.ts';
 import { BN_NUM } from '../../shared/criteria.ts';
 import { homeLabel, isOnMarket, propertyIdOf } from '../../shared/listing.ts';
@@ -28,6 +29,7 @@ const listingFields = [
   'address',
 ] as const;
 const propertyFields = [
+  ...unitHeads,
   'name',
   'address',
   'city',

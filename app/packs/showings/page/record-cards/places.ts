@@ -11,6 +11,7 @@ import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { lineOf } from '#packs/homes/shared/address-key.ts';
 import { contactIdOf } from '#packs/homes/shared/listing.ts';
 import { dayPlace, pickPlaces, type PlaceRow } from '#packs/homes/shared/places.ts';
 import type { Stop } from '../../shared/showing-day.ts';
@@ -35,6 +36,9 @@ export function _sdReadField(record: object | null | undefined, want: string): s
   return '';
 }
 
+/** An address with the number of its flat, which lists have in a column of its own. */
+const addressIn = (record: object | undefined): string => lineOf(_sdReadField(record, 'address'), record ?? {});
+
 const fromLinks = ['address', 'town', 'beds', 'baths'] as const;
 type Hop = Record<'address' | 'town' | 'beds' | 'baths' | 'agentContactId' | 'agentName', string>;
 
@@ -48,6 +52,7 @@ export async function _sdResolveFromLinks(id: string, record: object = {}): Prom
   if (!answer.ok) return found;
   const sellers = new Set(sellersOf(record));
   for (const link of answer.links.filter(({ entityType }) => entityType !== 'contact')) {
+    found.address ||= addressIn(link.record ?? link);
     for (const want of fromLinks) found[want] ||= _sdReadField(link.record ?? link, want);
     for (const seller of sellersOf(link.record ?? {})) sellers.add(seller);
   }
@@ -79,7 +84,7 @@ export async function _sdStopFromRecord(
   if (stop.listingId && stop.listingId !== id) leaveHome(stop);
   Object.assign(stop, { listingId: id, listingType: type });
   const read = (want: string): string => _sdReadField(record, want);
-  const found = { address: read('address'), town: read('town'), price: read('price'), beds: read('beds'), baths: read('baths') };
+  const found = { address: addressIn(record), town: read('town'), price: read('price'), beds: read('beds'), baths: read('baths') };
   const named = firstText(record ?? {}, 'listingAgentRef', 'agentRef', 'buyerAgentRef');
   if (named.startsWith('contact:')) stop.agentContactId = named.slice('contact:'.length);
   if (!stop.agentContactId || fromLinks.some((want) => !found[want])) {

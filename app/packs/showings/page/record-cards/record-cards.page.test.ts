@@ -34,7 +34,7 @@ test('a stop that moves to another home takes nothing along, and no seller hears
     entityType: 'property',
     id: 'P',
     name: 'P',
-    record: { City: 'Cedar Bend', Street_Address: '1 Elm', Bedrooms: '3', ownerRef: 'contact:owner' },
+    record: { City: 'Cedar Bend', Street_Address: '1 Elm', 'Unit #': '2B', Bedrooms: '3', ownerRef: 'contact:owner' },
   };
   const moved = (links: object[], record: object = {}): Promise<Stop> => {
     answers['/api/entity/on_market/L'] = { ok: true, record: { id: 'L', listPrice: '300000', ...record } };
@@ -55,7 +55,7 @@ test('a stop that moves to another home takes nothing along, and no seller hears
     id: 's',
     at: '10:00',
     blurb: 'Typed',
-    address: '1 Elm',
+    address: '1 Elm 2B',
     town: 'Cedar Bend',
     price: '300000',
     photo: '',

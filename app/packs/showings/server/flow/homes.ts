@@ -4,6 +4,7 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
 import { buyers, forDays, listings } from '#packs/homes/server/door.ts';
+import { lineOf } from '#packs/homes/shared/address-key.ts';
 import { isFinished } from '#packs/homes/shared/buyer-zone.ts';
 import type { BuyerNeed, BuyerZone } from '#packs/homes/shared/home-records.ts';
 import { contactIdOf, homeLabel, isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
@@ -48,7 +49,7 @@ export function homeOf({ store, use }: App, id: string, me = ''): DayHome | unde
   return {
     id,
     type,
-    addr: firstText(home, 'address') || firstText(listing, 'address') || homeLabel(listing) || 'A home',
+    addr: lineOf(firstText(home, 'address'), home) || firstText(listing, 'address') || homeLabel(listing) || 'A home',
     town: firstText(home, 'city'),
     zip: firstText(home, 'zip'),
     price: amount ? fullMoney(amount) : priceRaw,

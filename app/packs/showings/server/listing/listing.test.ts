@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { listings } from '#packs/homes/server/door.ts';
 import { _siteAddrKey } from '#packs/homes/shared/address-key.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
 import { dayPlace, pickPlaces } from '#packs/homes/shared/places.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { dayHomes } from '../../shared/day-flow.ts';
 import { listingShowings } from '../../shared/listing-showings.ts';
 import { _sdReadFieldSrv } from '../flow/homes.ts';
 import { _lsHostAgentCard, _lsWhen } from './days.ts';
@@ -62,6 +64,9 @@ test('a home is found by what is typed of its address, and made once where none 
     matches: [{ label: '40 Bay Street 2A' }, { label: '40 Bay Street 2B' }],
   });
   expect(await app.api(dayPlace, { address: '40 Bay St Apt 2B', create: true })).toMatchObject({ created: false, place: { id: 'b' } });
+  await app.store.put('on_market', { id: 'flat', name: '40 Bay Street', propertyRef: 'property:b' });
+  expect(await app.api(dayHomes, { q: '40 bay' })).toMatchObject({ homes: [{ addr: '40 Bay Street 2B' }] });
+  expect(app.use(listings)._bzAboutInfo('listing:flat')).toMatchObject({ label: '40 Bay Street 2B' });
   await app.close();
 });
 
