@@ -8,6 +8,7 @@ import { replaceFile } from '#core/server/files.ts';
 import { insideFolder } from '#core/server/inside-folder.ts';
 import { Refusal, refuse } from '#core/server/reply.ts';
 import { messageFiles } from '#mail/mailbox/server/door.ts';
+import type { OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
 import { newTemplate, readTemplate, type TemplateFile, templateFiles, type TemplateText, writeTemplate } from '../shared/routes.ts';
 import { parseTitle, titleToStep } from '../shared/titles.ts';
 
@@ -42,13 +43,19 @@ async function fileText(app: App, { subject, htmlBody, plainBody }: TemplateText
   ).toString();
 }
 
+/** A template with all that goes out with it: what is attached to its file, and the pictures in its text. */
+export async function templateMessage(app: App, rel: string): Promise<TemplateText & { files: OutgoingFile[] }> {
+  const { headers, html, text: plainBody, files } = app.use(messageFiles).read(await readFile(await messageFileIn(folderOf(app), rel)));
+  return { subject: headers.get('subject') ?? '', htmlBody: html, plainBody, files };
+}
+
 const text = z.string().default('');
 
 export const answerTemplates: Answered[] = [
   answer(templateFiles, {}, async (_, app) => ({ ok: true, templates: await walk(folderOf(app), '') })),
   answer(readTemplate, { rel: z.string() }, async ({ rel }, app) => {
-    const { headers, html, text: plainBody } = app.use(messageFiles).read(await readFile(await messageFileIn(folderOf(app), rel)));
-    return { ok: true, subject: headers.get('subject') ?? '', htmlBody: html, plainBody };
+    const { files: _, ...template } = await templateMessage(app, rel);
+    return { ok: true, ...template };
   }),
   answer(writeTemplate, { rel: z.string(), subject: text, htmlBody: text, plainBody: text }, async ({ rel, ...typed }, app) => {
     const path = await messageFileIn(folderOf(app), rel);

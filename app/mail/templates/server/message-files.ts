@@ -14,11 +14,10 @@ import type { Refused } from '#core/shared/route.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { saveEml } from '#book/record-page/shared/report-routes.ts';
 import { nameIndex } from '#book/search/server/door.ts';
-import type { MailAttachment } from '#mail/composer/shared/compose.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
-import type { MailToWrite } from '#mail/mailbox/shared/outgoing.ts';
-import { readTemplate } from '#mail/message-files/shared/routes.ts';
+import type { MailToWrite, OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
+import { templateMessage } from '#mail/message-files/server/door.ts';
 import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { _applyEmailVarMap } from '../shared/merge-variables.ts';
 import { checkContacts, generateEmls, generateOneoff } from '../shared/message-files.ts';
@@ -81,7 +80,7 @@ async function writeFile(app: App, stem: string, message: MailToWrite): Promise<
 interface Letter extends Source {
   subject: string;
   html: string;
-  attachments?: MailAttachment[] | undefined;
+  attachments?: OutgoingFile[] | undefined;
 }
 
 async function generate(app: App, recipients: readonly Recipient[], letter: Letter): Promise<Generated | Reply> {
@@ -154,10 +153,9 @@ export const messageFileRoutes: Answered[] = [
     generateEmls,
     { contacts, templateRel: z.string(), subject: text },
     async ({ contacts: recipients, templateRel, subject }, app) => {
-      const template = await app.api(readTemplate, { rel: templateRel });
-      if ('error' in template) return refuse(404, template.error);
+      const template = await templateMessage(app, templateRel);
       const html = template.htmlBody || _inboxTextToHtml(template.plainBody);
-      return generate(app, recipients, { subject: subject?.trim() || template.subject, html, templateRel });
+      return generate(app, recipients, { subject: subject?.trim() || template.subject, html, templateRel, attachments: template.files });
     },
   ),
 ];

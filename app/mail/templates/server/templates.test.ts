@@ -1,12 +1,13 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { companyList } from '#book/companies/shared/company-list.ts';
 import { features } from '#features.server.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
+import { messageFiles } from '#mail/mailbox/server/door.ts';
 import { imitatePrograms, type ProgramsStandIn } from '../../../../services/stand-ins/system-programs.ts';
-import { checkContacts, generateOneoff, openInOutlook, searchOutlook } from '../shared/message-files.ts';
+import { checkContacts, generateEmls, generateOneoff, openInOutlook, searchOutlook } from '../shared/message-files.ts';
 import { followupTemplates, renderPreview, saveFollowup, sendStats } from '../shared/template.ts';
 
 let app: TestApp;
@@ -100,6 +101,25 @@ test('message files are written for everybody or for nobody', async () => {
   expect(file).not.toMatch(/steal|\{\{/);
   expect(await app.api(checkContacts, ann)).toMatchObject({ blocked: [], warnings: [{ email: 'ann@harlow.example' }] });
   expect(await app.api(autoDrafts, {})).toMatchObject({ drafts: [] });
+});
+
+test('what is attached to a template file, and the logo in it, go to everybody', async () => {
+  const file = { name: 'Prices.pdf', mime: 'application/pdf', data: 'JVBERi0xLjQK' };
+  const logo = { name: 'logo.png', mime: 'image/png', data: 'iVBORw0KGgo=', cid: 'logo@quill', inline: true };
+  const html = '<p>Hello {{FirstName}}</p><img src="cid:logo@quill">';
+  const template = { from: '', to: [], subject: 'Prices', html, attachments: [file, logo] };
+  mkdirSync(join(app.dataDir, 'Emails'), { recursive: true });
+  writeFileSync(join(app.dataDir, 'Emails/prices.eml'), await app.use(messageFiles).write(template));
+  const answer = await app.api(generateEmls, { contacts: [{ id: 'p1' }], templateRel: 'prices.eml' });
+  const [written] = 'generated' in answer ? answer.generated : [];
+  const { files } = app.use(messageFiles).read(readFileSync(join(app.dataDir, 'out', written!.file)));
+  expect(files.map(({ name, data, cid }) => [name, data, cid])).toEqual(
+    expect.arrayContaining([
+      [file.name, file.data, undefined],
+      [logo.name, logo.data, logo.cid],
+    ]),
+  );
+  expect(await app.api(generateEmls, { contacts: [{ id: 'p1' }], templateRel: 'gone.eml' })).toMatchObject({ ok: false });
 });
 
 test('a template’s figures count what went out, what people opened and what they answered', async () => {
