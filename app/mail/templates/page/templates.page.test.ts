@@ -85,17 +85,19 @@ test('a built template opens as blocks in its folder; leaving them keeps the mai
   on._ebSet(1, 'color', 'red;background:url(x)');
   on._ebMove(1, -1);
   expect([on._eb.on, on._eb.blocks.map(({ t }) => t), get('fuEventFolder').value]).toEqual([true, ['button', 'text'], 'e1']);
-  on._ebToggle(false);
+  void on._ebToggle(false);
   expect(get('fuBody').value).toMatch(/#9333ea.*href="https:\/\/harlow\.example"/s);
   // It follows the blocks until somebody writes in it.
-  on._ebToggle(true);
+  void on._ebToggle(true);
   on._ebSet(0, 'text', 'Come along');
-  on._ebToggle(false);
+  void on._ebToggle(false);
   expect(get('fuBody').value).toContain('Come along');
   on._rteSetHtml('fuBodyRte', '<p>By hand</p>');
-  on._ebToggle(true);
-  on._ebToggle(false);
-  expect(get('fuBody').value).toBe('<p>By hand</p>');
+  const returning = on._ebToggle(true);
+  await vi.waitFor(() => expect(get('confirmTitle')?.textContent).toBe('Go back to the blocks?'));
+  get<HTMLDialogElement>('confirmModal').close();
+  await returning;
+  expect([on._eb.on, get('fuBody').value]).toEqual([false, '<p>By hand</p>']);
 
   served.answers['/api/followup-template'] = { ok: false, error: 'The disk is full.' };
   await on.saveFollowupTemplate();
@@ -106,7 +108,7 @@ test('an invitation that is built from an event’s page says what is on, when a
   const record = { name: 'Cold room supper', date: '2027-01-14', time: '6:30 PM CET', location: 'Our showroom', address: 'Quay 4' };
   vi.stubGlobal('_entityDetailState', { type: 'marketing_event', id: 'e1', record });
   await on._evEmailEdit('f1');
-  on._ebToggle(true);
+  void on._ebToggle(true);
   await on._ebStart('invite');
   const rows = [
     { l: 'When', v: 'Thursday, January 14, 2027 · 6:30 PM CET' },
@@ -313,7 +315,7 @@ test('message files are for the people of the open record, and never for those o
   };
   const link = (id: string, email?: string): object => ({ entityType: 'contact', entityId: id, record: { id, email } });
   served.answers['/api/entity-links/r1'] = { ok: true, links: [link('p1', 'cy@x.example'), link('p2')], dangling: 0 };
-  expect(await whom('contact', { firstName: 'Dr. Di' })).toBe('Nobody here has an email address.');
+  expect(await whom('contact', { firstName: 'Dr. Di', lastName: 'Lee' })).toBe('Nobody here has an email address.');
   // As the file will greet them.
   expect(on._oneoffPreviewSubst('{{FirstName}}')).toContain('>Di<');
   expect(await whom('opportunity', {})).toBe('For cy@x.example, to be sent from your mail program.');

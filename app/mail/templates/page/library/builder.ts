@@ -19,6 +19,8 @@ export const _eb: { on: boolean; blocks: Block[]; brand: Brand } = { on: false, 
 let opened: Block | undefined;
 /** What of the rich editor stands in the blocks too. While nobody writes in it, it follows them. */
 let built = '';
+/** What stood in the rich editor when the blocks were left for it. */
+let left = '';
 let context: ReturnType<typeof _ebContext> | undefined;
 
 export async function _ebContext(): Promise<{ ctx: Occasion; brand: Brand }> {
@@ -70,13 +72,20 @@ export function _ebLoad(template: Followup | null): void {
   _eb.blocks = Array.isArray(template?.blocks) ? structuredClone(template.blocks) : [];
   _eb.brand = noBrand;
   [opened, context] = [undefined, undefined];
-  built = _eb.blocks.length ? (byId('fuBodyRte')?.innerHTML ?? '') : '';
-  _ebToggle(_eb.blocks.length > 0);
+  left = byId('fuBodyRte')?.innerHTML ?? '';
+  built = _eb.blocks.length ? left : '';
+  void _ebToggle(_eb.blocks.length > 0);
 }
 
 const isBlank = (editor: HTMLElement | null): boolean => !editor?.textContent.trim() && !editor?.querySelector('img');
 
-export function _ebToggle(isOn: boolean): void {
+/** The blocks know nothing of what was written beside them, and a save takes one of the two. */
+const hasWrittenBeside = (): boolean => !_eb.on && _eb.blocks.length > 0 && byId('fuBodyRte')?.innerHTML !== left;
+const mayReturn = (): Promise<boolean> =>
+  showConfirm('Go back to the blocks?', ['They are without what you wrote here since.'], 'Back to the blocks');
+
+export async function _ebToggle(isOn: boolean): Promise<void> {
+  if (isOn && hasWrittenBeside() && !(await mayReturn())) return;
   _ebEnsureDom();
   _eb.on = isOn;
   show('fuBodyRteWrap', !isOn);
@@ -92,6 +101,7 @@ export function _ebToggle(isOn: boolean): void {
     on._rteSetHtml('fuBodyRte', _ebRender(_eb.blocks));
     built = editor?.innerHTML ?? '';
   }
+  left = editor?.innerHTML ?? '';
   on.refreshFollowupPreview();
 }
 
