@@ -21,7 +21,7 @@ import {
   readersOf,
   type ResolvedAccount,
 } from '../shared/rules.ts';
-import type { Candidate, MadePage, Published, ShownAccount, ZoneListRow } from '../shared/routes.ts';
+import type { Candidate, MadePage, Published, ShareRequest, ShownAccount, ZoneListRow } from '../shared/routes.ts';
 import { accountTeams, pipelineIds, refuseOwnLife } from './accounts.ts';
 import { makeCompose } from './compose/compose.ts';
 import { makeTeamBlocks } from './compose/sections.ts';
@@ -155,16 +155,7 @@ export function makeWorkZone(app: App): WorkZones {
 
     async share({ person, accountId, accountName, tell, forYou, by, lens, demo }) {
       const before = demo === 'sales' ? find(person.email) : await holderOf(person.email);
-      if (before && demo === 'sales' && before.demo !== 'sales')
-        throw new Refusal('That address already has a zone. Use a different address for the demonstration page.');
-      if (before?.demo === 'sales' && demo !== 'sales')
-        throw new Refusal('That address has the demonstration page. Unpublish it first, or use a different address.');
-      // It would show an outsider the whole pipeline.
-      if (lens === 'manager' && before && isForPartner(before))
-        throw new Refusal(`${before.name || before.email} has a partner’s page: one address has one page.`);
-      // Where one account is shared with several at once, a partner may be among them.
-      if (lens === 'manager' && accountId && lensFromRole(person.role, person.outside) === 'partner')
-        throw new Refusal('A manager’s page shows your whole open pipeline, which is not for partners.');
+      refusePage({ person, accountId, lens, demo }, before);
       // It would never show there.
       if (accountId) await refuseOwnLife(app, accountId);
       // An account that joins a page changes nothing of how the page is written, unless a manager's page is asked for.
@@ -198,6 +189,23 @@ export function makeWorkZone(app: App): WorkZones {
       return answerOf(get(zone.id) ?? zone, published);
     },
   };
+}
+
+/** One address has one page: this one would take the place of another, or show somebody what isn't theirs. */
+function refusePage(
+  { person, accountId, lens, demo }: Pick<ShareRequest, 'person' | 'accountId' | 'lens' | 'demo'>,
+  before: WorkZone | undefined,
+): void {
+  if (before && demo === 'sales' && before.demo !== 'sales')
+    throw new Refusal('That address already has a zone. Use a different address for the demonstration page.');
+  if (before?.demo === 'sales' && demo !== 'sales')
+    throw new Refusal('That address has the demonstration page. Unpublish it first, or use a different address.');
+  if (lens !== 'manager') return;
+  // It would show an outsider the whole pipeline.
+  if (before && isForPartner(before)) throw new Refusal(`${before.name || before.email} has a partner’s page: one address has one page.`);
+  // Where one account is shared with several at once, a partner may be among them.
+  if (accountId && lensFromRole(person.role, person.outside) === 'partner')
+    throw new Refusal('A manager’s page shows your whole open pipeline, which is not for partners.');
 }
 
 /** Everybody on an account team or in the organization, and who has a page already. */

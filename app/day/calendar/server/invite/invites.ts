@@ -60,34 +60,15 @@ export async function organizerOf(app: App): Promise<Pick<MeetingText, 'organize
   return { organizerName: ownName(config) || organizerEmail, organizerEmail };
 }
 
-async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok: false; error: string }> {
-  const { subject, start, end, allDay, description = '', location = '', video, meet, activityId = '' } = asked;
-  const guests = await guestsOf(app, asked);
-  const wrong = guests.find(({ email }) => !isFullAddress(email));
-  if (wrong) return { ok: false, error: `“${wrong.email}” is not an email address.` };
-  if (!(Date.parse(end) > Date.parse(start))) return { ok: false, error: 'The meeting needs a start and a later end.' };
-
-  const google = app.use(googleCal);
-  const earlier = app.store.get('activity', activityId);
-  // A second press, after an answer that was lost, sends no second invitation.
-  if (earlier?.gcalEventId && !earlier.gcalCancelledAt) return { ok: true, gcal: true, meetUrl: earlier.meetingUrl ?? '' };
-  // Prep, the meeting log and the thank-you ask the meeting who is there.
-  const attendees = guests.map(({ email, name = '' }) => ({ email, name }));
-  const invitation = { ...earlier?.invitation, description, location };
-  if (earlier && guests.length) await app.store.patch('activity', activityId, { attendees, invitation });
-  // Whoever has the meeting from the app's own invitation gets the next one so too: one from Google would stand beside it.
-  const isAgain = earlier && !earlier.gcalEventId && (earlier.inviteSequence !== undefined || earlier.source === 'booking');
-  // Where an Outlook is connected, Google takes none; without one it gives a meeting by video its link.
-  if (!isAgain && google.takesInvite(undefined, guests.length)) {
-    const sent = await google.invite({ subject, start, end, description, location, attendees, meet, activityId });
-    return sent.ok ? { ok: true, gcal: true, meetUrl: sent.meetUrl } : sent;
-  }
-
-  const inviteSequence = isAgain ? (earlier.inviteSequence ?? 0) + 1 : 0;
+/** The app's own invitation: a file that the mail carries. It takes the place of the last one. */
+async function inviteByFile(app: App, asked: InviteRequest, guests: Person[], earlier: Activity | null): Promise<InviteMade> {
+  const { subject, start, end, allDay, description = '', location = '', video, activityId = '' } = asked;
+  const isAgain = wasInvitedByFile(earlier);
+  const inviteSequence = isAgain ? (earlier?.inviteSequence ?? 0) + 1 : 0;
   if (earlier && guests.length) await app.store.patch('activity', activityId, { inviteSequence });
   const teams = video ? await app.use(sending)._graphTeamsMeeting({ subject, start, end }) : undefined;
   // The next invitation takes the place of the last one whole: without its link nobody could join.
-  const joinUrl = teams?.ok ? teams.joinUrl : (isAgain && earlier.joinUrl) || '';
+  const joinUrl = teams?.ok ? teams.joinUrl : (isAgain && earlier?.joinUrl) || '';
   if (teams?.ok && earlier) await app.store.patch('activity', activityId, { meetingUrl: joinUrl, joinUrl });
   const text = _bookingIcs(
     {
@@ -107,6 +88,31 @@ async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok
     app.now(),
   );
   return { ok: true, url: keepFile(app, text), ...(teams && !teams.ok && { teamsError: teams.error }) };
+}
+
+/** Whoever has the meeting from the app's own invitation gets the next one so too: one from Google would stand beside it. */
+const wasInvitedByFile = (earlier: Activity | null): boolean =>
+  earlier !== null && !earlier.gcalEventId && (earlier.inviteSequence !== undefined || earlier.source === 'booking');
+
+async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok: false; error: string }> {
+  const { subject, start, end, description = '', location = '', meet, activityId = '' } = asked;
+  const guests = await guestsOf(app, asked);
+  const wrong = guests.find(({ email }) => !isFullAddress(email));
+  if (wrong) return { ok: false, error: `“${wrong.email}” is not an email address.` };
+  if (!(Date.parse(end) > Date.parse(start))) return { ok: false, error: 'The meeting needs a start and a later end.' };
+
+  const earlier = app.store.get('activity', activityId);
+  // A second press, after an answer that was lost, sends no second invitation.
+  if (earlier?.gcalEventId && !earlier.gcalCancelledAt) return { ok: true, gcal: true, meetUrl: earlier.meetingUrl ?? '' };
+  // Prep, the meeting log and the thank-you ask the meeting who is there.
+  const attendees = guests.map(({ email, name = '' }) => ({ email, name }));
+  const invitation = { ...earlier?.invitation, description, location };
+  if (earlier && guests.length) await app.store.patch('activity', activityId, { attendees, invitation });
+  // Where an Outlook is connected, Google takes none; without one it gives a meeting by video its link.
+  const google = app.use(googleCal);
+  if (wasInvitedByFile(earlier) || !google.takesInvite(undefined, guests.length)) return inviteByFile(app, asked, guests, earlier);
+  const sent = await google.invite({ subject, start, end, description, location, attendees, meet, activityId });
+  return sent.ok ? { ok: true, gcal: true, meetUrl: sent.meetUrl } : sent;
 }
 
 /** Whom the end of a meeting concerns: nobody once it is over. */

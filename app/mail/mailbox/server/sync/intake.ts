@@ -144,42 +144,49 @@ export function makeIntake(app: App, config: Config): Intake {
   };
 }
 
-/** A message that is stored already gets the text it lacks, and where its mailbox keeps it now. */
-async function refresh(
-  { store, loadConfig }: App,
-  stored: Email,
-  mail: Email,
-  { message, handle }: Arrival,
-  folder: string = '',
-): Promise<Taken> {
-  if (stored.erased) return 'skipped';
-  const isFilled = !stored.body && !stored.html && Boolean(mail.body || mail.html);
-  const isOwn = !stored.accountEmail || (stored.accountEmail === mail.accountEmail && (stored.dir ?? 'in') === mail.dir);
+/** Which of the places of one message its record follows. */
+interface Moved {
+  isMoved: boolean;
+  /** The copy of the other direction tells more. */
+  isTurned: boolean;
+  isSentToo: boolean;
+}
+
+function movedTo({ loadConfig }: App, stored: Email, mail: Email, handle: Arrival['handle'], folder: string): Moved {
+  const isSameAccount = stored.accountEmail === mail.accountEmail;
   const [sideNow, sideThere] = [stored.accountEmail, mail.accountEmail].map((one) => _modeTagOf(one ?? '', loadConfig().modeAccounts));
   // What came to a private mailbox and to one for work is listed at work.
   const isWorkToo = stored.dir === 'in' && mail.dir === 'in' && sideNow === 'life' && sideThere === 'work';
   // Who writes to themselves finds the mail in the inbox, whichever of its two copies was read first.
-  const isReceivedToo =
-    stored.dir === 'out' && mail.dir === 'in' && [stored.addr, stored.accountEmail].every((own) => own === mail.accountEmail);
+  const isReceivedToo = stored.dir === 'out' && mail.dir === 'in' && isSameAccount && stored.addr === mail.accountEmail;
   // The copy in the inbox doesn't name who else got it unseen.
-  const isSentToo = stored.dir === 'in' && mail.dir === 'out' && Boolean(mail.bcc) && stored.accountEmail === mail.accountEmail;
+  const isSentToo = stored.dir === 'in' && mail.dir === 'out' && Boolean(mail.bcc) && isSameAccount;
   // On Gmail a mail with a label lies in the inbox and in the label's folder. What is done to it in the inbox counts.
   const isLabelled = folder !== '' && stored.imapMailbox === 'INBOX' && !stored.inboxArchived;
-  const isMoved =
-    isReceivedToo ||
-    isSentToo ||
-    isWorkToo ||
-    (isOwn && !isLabelled && Object.entries(handle).some(([key, value]) => stored[key as keyof Email] !== value));
+  const isElsewhere = Object.entries(handle).some(([key, value]) => stored[key as keyof Email] !== value);
+  const isMoved = isReceivedToo || isSentToo || isWorkToo || (isOwnCopy(stored, mail) && !isLabelled && isElsewhere);
+  return { isMoved, isTurned: isReceivedToo || isSentToo, isSentToo };
+}
+
+const isOwnCopy = (stored: Email, mail: Email): boolean =>
+  !stored.accountEmail || (stored.accountEmail === mail.accountEmail && (stored.dir ?? 'in') === mail.dir);
+
+/** A message that is stored already gets the text it lacks, and where its mailbox keeps it now. */
+async function refresh(app: App, stored: Email, mail: Email, { message, handle }: Arrival, folder: string = ''): Promise<Taken> {
+  if (stored.erased) return 'skipped';
+  const isFilled = !stored.body && !stored.html && Boolean(mail.body || mail.html);
+  const { isMoved, isTurned, isSentToo } = movedTo(app, stored, mail, handle, folder);
   // Another mail program put it back, or into another folder. Where the mailbox numbered its messages anew, nothing was moved.
-  const isPutHere = isOwn && isMoved && (stored.imapMailbox !== handle.imapMailbox || stored.imapValidity === handle.imapValidity);
+  const isOther = stored.imapMailbox !== handle.imapMailbox || stored.imapValidity === handle.imapValidity;
+  const isPutHere = isOwnCopy(stored, mail) && isMoved && isOther;
   const change = {
     ...(isFilled && contentOf(message)),
     ...(isMoved && { ...handle, accountEmail: mail.accountEmail }),
     ...(isPutHere && stored.inboxArchived && { inboxArchived: false, inboxFolder: stored.inboxFolder || folder }),
-    ...((isReceivedToo || isSentToo) && { dir: mail.dir, inboxUnread: mail.inboxUnread }),
+    ...(isTurned && { dir: mail.dir, inboxUnread: mail.inboxUnread }),
     ...(isSentToo && { addr: mail.addr, bcc: mail.bcc }),
   };
-  if (isFilled || isMoved) await store.patch('email', stored.id, change as Partial<Email>, asSync);
+  if (isFilled || isMoved) await app.store.patch('email', stored.id, change as Partial<Email>, asSync);
   return isFilled ? 'filled' : 'known';
 }
 

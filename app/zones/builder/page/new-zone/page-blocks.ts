@@ -260,53 +260,63 @@ function pastSteps({ id = '', autoOff = [] }: Block, steps: Prefill['autoSteps']
   return all.length > 0 && html`<p class="hint">Their page also shows what has happened:</p>${ticks(id, 'autoOff', all, on, '')}`;
 }
 
-function ownEditor(block: Block, { pf }: ZnView): Html {
+const fieldOf = (block: Block, key: string, label: string): Html =>
+  field({ label, value: String(block[key] ?? ''), input: call('_zvsZnB', block.id ?? '', key, value) });
+
+const callsIn = (pf: Prefill | null | undefined): { id: string; label: string }[] =>
+  (pf?.calls ?? []).map((one) => ({ id: one.id, label: [one.subject || 'Call', _cfDayOf(one.at)].join(' · ') }));
+
+function rowsEditor(block: Block, pf: ZnView['pf']): Html {
   const { id = '', kind } = block;
-  const line = (key: string, label: string): Html =>
-    field({ label, value: String(block[key] ?? ''), input: call('_zvsZnB', id, key, value) });
-  if (hasRows(kind)) {
-    const lines = textArea({
-      label: 'Rows',
-      bare: true,
-      rows: 5,
-      value: znRowsText(kind, block.rows),
-      hint: hints[kind],
-      input: call('_zvsZnB', id, 'lines', value),
-    });
-    return html`${kind === 'qa' && html`<div id="zvsZnQaN_${id}">${qaNote(block)}</div>`}${lines}${kind === 'tasks' && pastSteps(block, pf?.autoSteps)}`;
-  }
-  if (kind === 'emails') {
+  const lines = textArea({
+    label: 'Rows',
+    bare: true,
+    rows: 5,
+    value: znRowsText(kind, block.rows),
+    hint: hints[kind],
+    input: call('_zvsZnB', id, 'lines', value),
+  });
+  return html`${kind === 'qa' && html`<div id="zvsZnQaN_${id}">${qaNote(block)}</div>`}${lines}${kind === 'tasks' && pastSteps(block, pf?.autoSteps)}`;
+}
+
+function textEditor(block: Block, pf: ZnView['pf']): Html {
+  const { id = '', kind } = block;
+  if (kind === 'form') _rbFormLines(block);
+  const calls = kind === 'notes' ? callsIn(pf) : [];
+  const choices = [{ value: '', label: 'Pick a call' }, ...calls.map((one) => ({ value: one.id, label: one.label }))];
+  return html`${calls.length > 0 && select({ label: 'Fill from', value: block.callIds?.[0], choices, change: call('_zvsZnNotes', id, value) })}
+    ${textArea({ label: 'Text', bare: true, rows: 5, value: block.body, input: call('_zvsZnB', id, 'body', value), hint: kind === 'form' ? 'One question a line; “## ” begins a heading' : undefined })}`;
+}
+
+/** Of the kinds that consist of more than rows or a text. */
+const editors: { readonly [kind: string]: (block: Block, pf: ZnView['pf']) => Html } = {
+  emails({ id = '', threadKeys = [] }, pf) {
     const threads = (pf?.threads ?? []).map((thread) => ({ id: thread.key, label: threadLabel(thread) }));
-    return ticks(id, 'threadKeys', threads, block.threadKeys ?? [], 'There is no mail with them yet.');
-  }
-  if (kind === 'component') {
+    return ticks(id, 'threadKeys', threads, threadKeys, 'There is no mail with them yet.');
+  },
+  component({ id = '', componentIds = [] }, pf) {
     const data = (pf?.components ?? []).map((one) => ({ id: String(one.id), label: one.title }));
-    return ticks(id, 'componentIds', data, block.componentIds ?? [], 'This account holds no such data yet.');
-  }
-  const calls = (pf?.calls ?? []).map((one) => ({ id: one.id, label: [one.subject || 'Call', _cfDayOf(one.at)].join(' · ') }));
-  if (kind === 'calllog')
-    return ticks(
-      id,
-      'calls',
-      calls,
-      (block.calls ?? []).map((one) => one.id ?? ''),
-      'There were no calls yet.',
-    );
-  if (kind === 'about') {
+    return ticks(id, 'componentIds', data, componentIds, 'This account holds no such data yet.');
+  },
+  calllog({ id = '', calls = [] }, pf) {
+    const on = calls.map((one) => one.id ?? '');
+    return ticks(id, 'calls', callsIn(pf), on, 'There were no calls yet.');
+  },
+  about(block, pf) {
+    const { id = '', blurb } = block;
     const partners = new Map((pf?.partnerRoster ?? []).map(({ orgId, org }) => [orgId, org]));
     const choices = [[ownSide, 'Us'], [theirs, 'Them'], ...partners].map(([party = '', label = '']) => ({ value: party, label }));
     return html`${select({ label: 'Who', value: String(block['party'] ?? ownSide), choices, change: call('_zvsZnAbout', id, value) })}
-      ${line('name', 'Name')}${line('tagline', 'In a line')}
-      ${textArea({ label: 'What they do', rows: 3, value: block.blurb, input: call('_zvsZnB', id, 'blurb', value) })}${line('site', 'Website')}${line('location', 'Where')}`;
-  }
-  if (kind === 'video' || kind === 'embed') return line('url', 'Address');
-  if (kind === 'contacts') return html`<p class="hint">It shows the people of this zone.</p>`;
-  if (kind === 'form') _rbFormLines(block);
-  const from = kind === 'notes' && calls.length > 0;
-  const choices = [{ value: '', label: 'Pick a call' }, ...calls.map((one) => ({ value: one.id, label: one.label }))];
-  return html`${from && select({ label: 'Fill from', value: block.callIds?.[0], choices, change: call('_zvsZnNotes', id, value) })}
-    ${textArea({ label: 'Text', bare: true, rows: 5, value: block.body, input: call('_zvsZnB', id, 'body', value), hint: kind === 'form' ? 'One question a line; “## ” begins a heading' : undefined })}`;
-}
+      ${fieldOf(block, 'name', 'Name')}${fieldOf(block, 'tagline', 'In a line')}
+      ${textArea({ label: 'What they do', rows: 3, value: blurb, input: call('_zvsZnB', id, 'blurb', value) })}${fieldOf(block, 'site', 'Website')}${fieldOf(block, 'location', 'Where')}`;
+  },
+  video: (block) => fieldOf(block, 'url', 'Address'),
+  embed: (block) => fieldOf(block, 'url', 'Address'),
+  contacts: () => html`<p class="hint">It shows the people of this zone.</p>`,
+};
+
+const ownEditor = (block: Block, { pf }: ZnView): Html =>
+  (hasRows(block.kind) ? rowsEditor : (editors[block.kind] ?? textEditor))(block, pf);
 
 function editor(block: Block, view: ZnView): Html {
   const { id = '', title, tab, col, showFrom, showUntil, audIds = [] } = block;
