@@ -81,6 +81,7 @@ test.each([
     'From: Castell, Dana <d@x.example>\nTo: de Vries, Piet; Lee, Ann\nCc: Bo Kim, Ida Roth\nTo: Harlow Foods\nDear Ann',
     'From: [PERSON_1] <[EMAIL_1]>\nTo: [PERSON_2]; [PERSON_3]\nCc: [PERSON_4], [PERSON_5]\nTo: Harlow Foods\nDear [PERSON_6]',
   ],
+  ['"Stone, Sharon (External)" <s@x.example>', '"[PERSON_1] (External)" <[EMAIL_1]>'],
   ['Attendees: Ann Lee, Bo Kim. Team: Nora Moreau', 'Attendees: [PERSON_1], [PERSON_2]. Team: [PERSON_3]'],
 ])('of “%s” a vendor reads no person, unless the user switched that off', async (prompt, masked) => {
   await use('anthropic', { localOrgRoster: [{ key: 'nora', name: 'Nora Moreau' }] } as Config);

@@ -29,7 +29,8 @@ const familyFirst = rawLines`
   (?! ${capitalized})
 `;
 const header = '(?:From|To|Cc|CC|Von|An|De|À): ';
-const beforeAddress = String.raw`(?="? ?<[^\s<>@]{1,64}@)`;
+/** Large firms write "Stone, Sharon (External)" there. */
+const beforeAddress = String.raw`(?=(?: [([][^()[\]<>@]{1,40}[)\]])?"? ?<[^\s<>@]{1,64}@)`;
 /** Strangers are not in the book: they are known by where they stand, before an address or in the list after a label. */
 const placedName = new RegExp(
   [

@@ -12,6 +12,7 @@ test('companies and people are found by whole words, addresses and numbers, and 
   await store.put('company', { id: 'volga', companyName: 'Волга' });
   await store.put('contact', { id: 'ann', name: 'Ann O’Neil', email: 'Ann@harlow.example', mobile: '+1 (503) 555-0148' });
   await store.put('contact', { id: 'juergen', firstName: 'Dr. Jürgen', lastName: 'Krüger' });
+  await store.put('contact', { id: 'karen', name: 'Karen Hill, MBA' });
   await store.put('lead', { id: 'lead', firstName: 'Jo', lastName: 'Art', email: 'ann@harlow.example' });
   const named = async (text: string): Promise<string[]> =>
     (await app.use(nameIndex)()).mentionedIn(text).map((one) => `${one.text}: ${one.records.map(({ id }) => id).join()}`);
@@ -23,6 +24,7 @@ test('companies and people are found by whole words, addresses and numbers, and 
     'ВОЛГА: volga',
   ]);
   expect(await named('Ann ONeil, Juergen Krueger')).toEqual(['Ann ONeil: ann', 'Juergen Krueger: juergen']);
+  expect(await named('Karen Hill called; Karen Hill, MBA')).toEqual(['Karen Hill: karen', 'Karen Hill, MBA: karen']);
   const names = await app.use(nameIndex)();
   const found = [names.withAddress(' ANN@harlow.example'), names.withAddress('joann@harlow.example'), names.withPhone('5035550148')];
   expect(found.map((people) => people.map(({ id }) => id))).toEqual([['ann', 'lead'], [], ['ann']]);

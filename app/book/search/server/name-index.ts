@@ -6,6 +6,7 @@ import type { Lite, Store, Write } from '#core/server/store.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { addressFields, otherAddresses } from '#book/contacts/shared/other-addresses.ts';
 import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
+import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _digits, eachNumber } from '#book/records/shared/phone-number.ts';
 import type { Addresses, Known, Mention, Names } from './door.ts';
@@ -50,9 +51,10 @@ const named: Keys = {
       return new Set([...keys, ...keys.map(firstWordKey), ...numbers]);
     }
     const written = firstText(row, 'name') || held('firstName', 'lastName').join(' ');
-    // Some write Jose OBrien, and Juergen for Jürgen, who is on file as "Dr. Jürgen".
+    // Some write Jose OBrien, and Juergen for Jürgen, who is on file as "Dr. Jürgen", or as "Jürgen Krüger, MBA".
     const untitled = withoutTitle(written);
-    const [name = '', ...others] = [untitled, written, ...spelledOut(untitled).split('\n')].map(nameKey);
+    const called = _personNameStrip(untitled);
+    const [name = '', ...others] = [untitled, written, called, ...spelledOut(called).split('\n')].map(nameKey);
     return new Set([
       ...[name, ...others].filter((one) => one.includes(' ')),
       ...(name && type === 'contact' ? [firstWordKey(name)] : []),

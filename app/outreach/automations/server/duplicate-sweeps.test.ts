@@ -50,7 +50,9 @@ test('without asking, only hard evidence merges; a trial changes nothing', async
   expect([app.store.count('company'), app.store.count('automation_pending')]).toEqual([4, 0]);
   await app.store.patch('company', 'c0', { space: 'life' });
   expect(await app.api(testRule, { op: 'test', id: 'r' })).toMatchObject({ wouldMerge: [], wouldAsk: [{}, {}] });
-  await app.store.patch('company', 'c0', { space: '' });
+  await app.store.patch('company', 'c0', { space: '', companyName: 'Birch Farms' });
+  expect(await app.api(testRule, { op: 'test', id: 'r' })).toMatchObject({ wouldMerge: [], wouldAsk: [{ reason: 'url' }, {}] });
+  await app.store.patch('company', 'c0', { companyName: 'Birch' });
   await sweepTick(app);
   expect([app.store.count('company'), mergeNotes()]).toEqual([3, [expect.stringContaining('(ran automatically)')]]);
   await app.store.remove('company', 'c3');

@@ -7,6 +7,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Approval } from '#ai/agents/shared/proposal.ts';
+import { otherSpelling } from '#book/companies/shared/company-name.ts';
 import { dupes, dupesMerge, type DuplicateGroup } from '#book/records/shared/duplicates.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { identityOf, isHardEvidence, mergeOf, type PendingMerge } from '../shared/pending-stale.ts';
@@ -42,13 +43,20 @@ function mergeFor(type: string, { key, reason, suggestId, records }: DuplicateGr
   return { type, keepId: suggestId, mergeIds, names: keeperFirst.map(({ name }) => name), reason, key: `${type}:${key}` };
 }
 
+/** "Harlow" may be "Harlow Foods"; two offices of a chain, "Harlow North" and "Harlow South", mostly share a website. */
+function mayBeOneFirm(names: readonly string[]): boolean {
+  const [shortest, ...others] = names.map((name) => new Set(otherSpelling(name).split(' '))).sort((a, b) => a.size - b.size);
+  return others.every((words) => shortest!.isSubsetOf(words));
+}
+
 /**
  * A group may also hold a record that only shares its name with the others: all must share the evidence. Nor does a rule
  * decide that somebody of the user's own life is the customer of that name.
  */
 function isCertain(type: string, { reason, records }: DuplicateGroup, isErrand: (record: { id: string }) => boolean): boolean {
   const told = new Set(records.map((record) => `${isErrand({ id: record.id })} ${identityOf(type, record)}`));
-  return isHardEvidence(type, reason) && told.size === 1;
+  const namesAgree = type !== 'company' || mayBeOneFirm(records.map(({ name }) => name));
+  return isHardEvidence(type, reason) && told.size === 1 && namesAgree;
 }
 
 interface Outcome extends Swept {
