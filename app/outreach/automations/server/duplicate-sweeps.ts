@@ -45,8 +45,8 @@ function mergeFor(type: string, { key, reason, suggestId, records }: DuplicateGr
 
 /** "Harlow" may be "Harlow Foods"; two offices of a chain, "Harlow North" and "Harlow South", mostly share a website. */
 function mayBeOneFirm(names: readonly string[]): boolean {
-  const [shortest, ...others] = names.map((name) => new Set(otherSpelling(name).split(' '))).sort((a, b) => a.size - b.size);
-  return others.every((words) => shortest!.isSubsetOf(words));
+  const [shortest = [], ...others] = names.map((name) => otherSpelling(name).split(' ')).sort((a, b) => a.length - b.length);
+  return others.every((words) => shortest.every((word) => words.includes(word)));
 }
 
 /**

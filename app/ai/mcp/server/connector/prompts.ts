@@ -93,7 +93,7 @@ For each, read get_record_context and write a report in markdown with level-two 
       optional('days', 'How many days back (default 3)'),
       optional('account', 'Only the mail of one account (default any account)'),
     ],
-    template: `Find the mail that people wrote in the last {{days}} days, for {{account}}, with query_records on email; leave out newsletters and automatic mail.
+    template: `Find the mail that people wrote in the last {{days}} days, for {{account}}, with query_records on email (days_back, dir in, return_fields from, subject, mailClass and body); leave out newsletters and automatic mail.
 For each, write one to three sentences on what it says and asks, and save them with save_ai_work, kind email_summary, with the mail's id. End with those that wait for an answer.`,
   },
   {

@@ -101,7 +101,7 @@ function mailCounts(type: 'company' | 'contact'): Derivation {
   };
 }
 
-/** Tasks, meetings and notes know by ids alone whom they are for. */
+/** Tasks, meetings, notes and mails know by ids alone whom they are for. */
 const whoFor: Derivation = {
   gives: ['company', 'contact'],
   reads: ['companyId', 'partnerId', 'contactId', 'entityType', 'entityId'],
@@ -132,7 +132,7 @@ export function derivationsOf(type: string, fields?: readonly string[]): Derivat
         ? [mailCounts(type)]
         : type === 'opportunity'
           ? [standing]
-          : type === 'activity' || type === 'note'
+          : ['activity', 'note', 'email'].includes(type)
             ? [whoFor]
             : [];
   return all.filter(({ gives }) => !fields || gives.some((given) => fields.includes(given)));

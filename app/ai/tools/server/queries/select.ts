@@ -18,6 +18,7 @@ import { inOneWord, saidField } from '../tools/field-rules.ts';
 import { derivationsOf } from './derived.ts';
 import { sortRecs } from './shape.ts';
 import { eachFilter, kinds, type Test, testFor, windowTest } from './filters.ts';
+import { mailFields, mailOfWork } from './mail.ts';
 
 /** The arguments by which a tool chooses records and orders them. */
 export const choosing: { readonly [argument: string]: object } = {
@@ -115,7 +116,8 @@ export async function select(
   beside: readonly string[] = [],
 ): Promise<Selected> {
   const derived = derivationsOf(type).flatMap(({ gives }) => gives);
-  const known = [...app.use(columns).getEntityAvailableFields(type), ...derived];
+  const own = type === 'email' ? mailFields : app.use(columns).getEntityAvailableFields(type);
+  const known = [...own, ...derived];
   const fieldOf = fieldFinder(known, type);
   const single = firstText(input, 'filter_field', 'filter_value')
     ? [{ field: firstText(input, 'filter_field') || 'name', value: input['filter_value'] }]
@@ -124,7 +126,8 @@ export async function select(
   const filters = await Promise.all(given.map((one) => testFor(app, type, one, fieldOf)));
   const window = windowTest(app, input, fieldOf);
   const kind = filters.some(({ field }) => field === 'activityType') ? undefined : kinds.find(([word]) => word.test(typeIn(input)));
-  const tests = [...filters, ...(window ? [window] : []), ...(kind ? [kind[1]] : [])];
+  const ofWork = type === 'email' ? await mailOfWork(app) : undefined;
+  const tests = [...filters, ...[window, kind?.[1], ofWork].filter((test) => test !== undefined)];
   const sortBy = fieldOf(firstText(input, 'sort_by'));
 
   const testedBy = tests.flatMap(({ field, reads = [] }) => [field, ...reads]);

@@ -148,7 +148,7 @@ function shortened(value: unknown): unknown {
 export async function shapeList(records: readonly AnyRecord[], type: string, read: ValueReader, listing: Listing = {}): Promise<Shaped> {
   const { fields = [], isPrivate, dateNote, query, complete } = listing;
   const page = pageOf(records, listing, LIST_DEFAULT, fields.length ? LIST_MAX_FIELDS : LIST_MAX_FULL);
-  const rows: SearchResults['records'] = (complete && !fields.length ? await complete(page.rows) : page.rows).map((record) => {
+  const rows: SearchResults['records'] = (complete ? await complete(page.rows) : page.rows).map((record) => {
     const values = fields.length
       ? fields.map((field) => [field, read(record, field)] as const)
       : Object.entries(record).map(([key, value]) => [key, isPrivate?.(key) ? '' : shortened(value)] as const);

@@ -295,6 +295,23 @@ test('what belongs to the user’s own life is no company of theirs, and their p
   await app.store.remove('document', 'scan');
 });
 
+test('the mail of some days is listed with its account, without what is private or was deleted', async () => {
+  await app.saveConfig({ gmailEmail: 'me@quill.test', extraInboxes: [{ email: 'me@gmail.com' }] });
+  const today = new Date().toISOString();
+  const arrive = (id: string, more = {}): Promise<unknown> =>
+    app.store.put('email', { id, from: 'Dana <dana@marsvik.test>', dir: 'in', date: today, accountEmail: 'me@quill.test', ...more });
+  await arrive('new', { subject: 'Sensors', snippet: 'Two trucks', body: 'Two trucks, please.', companyId: 'sea' });
+  await arrive('old', { date: '2020-01-02T10:00:00Z' });
+  await arrive('gone', { deletedAt: today });
+  await arrive('home', { accountEmail: 'me@gmail.com' });
+  const read = async (more = {}): Promise<unknown> =>
+    JSON.parse((await app.read('query_records', { entity_type: 'emails', days_back: 2, ...more })).split('\n(')[0]!);
+  expect(await read()).toMatchObject([{ id: 'new', company: 'Marsvik Seafood', subject: 'Sensors', snippet: 'Two trucks' }]);
+  expect(await read({ return_fields: ['body'] })).toEqual([{ id: 'new', _type: 'email', body: 'Two trucks, please.' }]);
+  for (const id of ['new', 'old', 'gone', 'home']) await app.store.remove('email', id);
+  await app.saveConfig({ gmailEmail: '', extraInboxes: [] });
+});
+
 test('a report is filed under Reports, with its values as text and its addresses as links', async () => {
   const report = (): Promise<unknown> =>
     app.call('custom_report', { entity_type: 'company', title: '../Accounts', fields: ['name', 'website'], group_by: 'accountType' });

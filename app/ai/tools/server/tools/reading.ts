@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { memorySearch } from '#book/memory/shared/memory.ts';
 import { isFromOutside } from '#ai/mcp/server/door.ts';
 import { recordContext } from '#ai/models/server/door.ts';
@@ -22,6 +22,7 @@ import { _lveVal } from '../../shared/query.ts';
 import { aFlag, aNumber, aText, inputOf, someTexts } from '../../shared/tool.ts';
 import { recordQueries, ToolRefusal, type AiTool } from '../door.ts';
 import { derivationsOf, onEveryCompany, onEveryRecord } from '../queries/derived.ts';
+import { isMailWord, mailAsked, mailFields } from '../queries/mail.ts';
 import { choosing, select } from '../queries/select.ts';
 import { shapeGroups, shapeList, shapeUnique } from '../queries/shape.ts';
 import { aRecord, bookTypes, recordIn, textsOf, typeIn, typeNamed } from './arguments.ts';
@@ -145,7 +146,7 @@ async function complete(app: App, type: TableName, page: readonly AnyRecord[]): 
 
 const queryRecords: AiTool = {
   name: 'query_records',
-  description: `Filters, counts, groups, lists and sorts all records of one type, exactly. Use it for every "how many", "which" and "per" question. Take numbers from the answer and its GROUPS_JSON block, never from counting rows; page with offset until no next page is named. Companies also have ${onEveryCompany.join(', ')} (accountType is customer or prospect; the two flags are yes or no), and deals a status: open, closed won or closed lost. The type task is the activities without the meetings, the type meeting those alone, and the owner me is the user.`,
+  description: `Filters, counts, groups, lists and sorts all records of one type, exactly. Use it for every "how many", "which" and "per" question. Take numbers from the answer and its GROUPS_JSON block, never from counting rows; page with offset until no next page is named. Companies also have ${onEveryCompany.join(', ')} (accountType is customer or prospect; the two flags are yes or no), and deals a status: open, closed won or closed lost. The type task is the activities without the meetings, the type meeting those alone, and the owner me is the user. The type email is the mail from the user's mailboxes: dir is in or out, mailClass names newsletters and automatic mail, and return_fields body gives its text.`,
   input_schema: inputOf(
     {
       entity_type: aRecord['entity_type'],
@@ -159,10 +160,11 @@ const queryRecords: AiTool = {
     },
     'entity_type',
   ),
-  async run(input, { app, actions }) {
-    const type = typeNamed(app, typeIn(input));
+  async run(given, { app, actions }) {
+    const isMail = isMailWord(typeIn(given));
+    const [type, input] = isMail ? ([tableName('email'), { ...mailAsked, ...given }] as const) : [typeNamed(app, typeIn(given)), given];
     const [groupBy, unique, fields] = [firstText(input, 'group_by'), firstText(input, 'unique_field'), textsOf(input['return_fields'])];
-    const { records, fieldOf, query, dateNote, unknown } = await select(app, type, input, [groupBy, unique], fields);
+    const { records, fieldOf, query, dateNote, unknown } = await select(app, type, input, [groupBy, unique], isMail ? [] : fields);
     const stored = new Map([groupBy, unique, ...fields].map((name) => [name, fieldOf(name)]));
     const read = (record: object, name: string): unknown => _lveVal(record, stored.get(name) ?? name);
     if (groupBy) return (await shapeGroups(records, groupBy, type, read, input)).result;
@@ -179,9 +181,10 @@ const queryRecords: AiTool = {
       isPrivate,
       dateNote: [dateNote, unknown].filter(Boolean).join('; '),
       query,
-      complete: (page) => complete(app, type, page),
+      ...((isMail || !fields.length) && { complete: (page) => complete(app, type, page) }),
     });
-    actions.push(...shaped.actions);
+    // A mail has no page that a result could open.
+    if (!isMail) actions.push(...shaped.actions);
     return shaped.result;
   },
 };
@@ -199,6 +202,8 @@ const listEntityTypes: AiTool = {
       );
       return [`${lines.length} record types:`, ...lines].join('\n');
     }
+    if (isMailWord(typeIn(input)))
+      return `The fields of email, to be read and not set: ${[...mailFields, 'company', 'contact'].join(', ')}.`;
     const type = typeNamed(app, typeIn(input));
     const found = new Map((await app.use(recordQueries)._queryDiscoverFields(type)).map(({ key, dataType }) => [key, dataType]));
     const worked = derivationsOf(type).flatMap(({ gives }) => gives);
