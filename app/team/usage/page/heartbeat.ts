@@ -1,3 +1,4 @@
+import { fetchLate } from '#core/page/ask.ts';
 import { _zvBootErrors } from '#core/page/boot-step.ts';
 import { usageHeartbeat } from '../shared/heartbeat.ts';
 
@@ -9,7 +10,7 @@ async function beat(): Promise<void> {
   try {
     const { method, path } = usageHeartbeat;
     const body = JSON.stringify({ bootErrors: _zvBootErrors.slice(0, mostErrors) });
-    const response = await fetch(path, { method, body, headers: { 'content-type': 'application/json' } });
+    const response = await fetchLate(path, { method, body, headers: { 'content-type': 'application/json' } });
     const answer = (await response.json().catch(() => undefined)) as { ok?: boolean; partial?: boolean; error?: string } | undefined;
     if (answer?.partial) console.warn(`[usage] heartbeat sent a PARTIAL report — ${answer.error || 'usage could not be computed'}`);
     else if (answer?.ok !== true) console.warn('[usage] heartbeat did not complete');

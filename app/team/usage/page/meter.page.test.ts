@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { _bootStep, _zvBootErrors } from '#core/page/boot-step.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { lateHeader } from '#core/shared/late.ts';
 import { renderApiUsage } from './api-usage.ts';
 import { _usageHeartbeatStart } from './heartbeat.ts';
 import { _statFlush, _statHaversineMiles, _statTrackInit, _statTravelToggle } from './meter.ts';
@@ -89,6 +90,20 @@ test('a step of the start that throws is reported by name, and the next one runs
     {},
     {},
   ]);
+});
+
+test('while the cloud is slow, a heartbeat holds no connection, and its answer is read once it is there', async () => {
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const asked: string[] = [];
+  vi.spyOn(window, 'fetch').mockImplementation(async (path, init) => {
+    asked.push(String(path));
+    if (asked.length > 1) return Response.json({ ok: true, partial: true, error: 'no table' });
+    const isPatient = new Headers(init?.headers).has(lateHeader);
+    return isPatient ? Response.json({}, { status: 202, headers: { [lateHeader]: 't1' } }) : new Promise(() => {});
+  });
+  _usageHeartbeatStart();
+  await expect.poll(() => warned.mock.calls).toEqual([['[usage] heartbeat sent a PARTIAL report — no table']]);
+  expect(asked).toEqual(['/api/usage/heartbeat', '/api/late/t1']);
 });
 
 test('the summary names every field that is sent, and escapes what it does not know', () => {

@@ -1,4 +1,4 @@
-import { ask, noServer } from '#core/page/ask.ts';
+import { ask, fetchLate, noServer } from '#core/page/ask.ts';
 import { request, type Refused, type Route } from '#core/shared/route.ts';
 import { keepOwnerSecret } from '../../shared/owner-routes.ts';
 
@@ -29,7 +29,7 @@ export async function ownerAsk<Sent, Answer>(
   const { path, body } = request(route, sent);
   const headers = { ...(secret && { 'x-owner-secret': secret }), ...(body !== undefined && { 'content-type': 'application/json' }) };
   try {
-    const response = await fetch(path, { method: route.method, headers, ...(body !== undefined && { body }) });
+    const response = await fetchLate(path, { method: route.method, headers, ...(body !== undefined && { body }) });
     const answer = (await response.json()) as Answer | Refused;
     return 'error' in Object(answer) && !(answer as { ok?: boolean }).ok
       ? { ...(answer as Refused), status: response.status }
