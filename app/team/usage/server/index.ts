@@ -22,7 +22,7 @@ export const usage: ServerFeature = {
   ],
   routes: [...apiUsageRoutes, ...heartbeatRoutes],
   tables: {
-    unaudited: ['usage_report', 'usage_history'],
+    unaudited: ['usage_report', 'usage_history', 'settled_signup'],
     indexed: { usage_report: ['installId'], usage_history: ['installId'] },
   },
   config: {

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { tokenHash } from '#core/server/http/secret.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
@@ -27,9 +28,14 @@ function notesOf({ verifiedAt, installId }: Signup): string {
   return `Signed up for zovira and verified their email${on}${installId ? ` (install ${installId})` : ''}.`;
 }
 
-/** Makes a lead of everybody who verified an address and is in no list yet. One run waits for the last. */
+/** Under which a sign-up is known whatever becomes of its lead. Somebody who was erased leaves no address behind. */
+const markOf = ({ email }: Signup): string => tokenHash(plainAddress(email));
+
+/** Makes a lead of everybody who verified an address and is in no list yet, once. One run waits for the last. */
 export function makeSignupLeads(app: App): (config: Config, ownerSecret: string, onlyReads?: boolean) => Promise<SignupLeads> {
+  const { store } = app;
   let last: Promise<unknown> = Promise.resolve();
+  const settle = (signup: Signup): Promise<unknown> => store.put('settled_signup', { id: markOf(signup) });
 
   async function sync(config: Config, ownerSecret: string, onlyReads: boolean): Promise<SignupLeads> {
     const none = { ok: false, created: 0, signups: [] };
@@ -42,12 +48,18 @@ export function makeSignupLeads(app: App): (config: Config, ownerSecret: string,
       return { ...none, error: reasonOf(error) };
     }
     if (onlyReads) return { ok: true, created: 0, signups };
-    const known = await onFile(app, new Set(signups.map(({ email }) => plainAddress(email))));
+    const settled = new Set(store.findLeanIds('settled_signup', signups.map(markOf)).map(({ id }) => id));
+    const open = signups.filter((signup) => !settled.has(markOf(signup)));
+    const known = await onFile(app, new Set(open.map(({ email }) => plainAddress(email))));
     known.add(plainAddress(config.userEmail));
     let created = 0;
-    for (const signup of signups) {
+    for (const signup of open) {
       const email = plainAddress(signup.email);
-      if (email.indexOf('@') < 1 || known.has(email)) continue;
+      if (email.indexOf('@') < 1) continue;
+      if (known.has(email)) {
+        await settle(signup);
+        continue;
+      }
       const now = new Date(app.now()).toISOString();
       const lead = {
         id: newId('lead_', 5),
@@ -63,7 +75,8 @@ export function makeSignupLeads(app: App): (config: Config, ownerSecret: string,
         updatedAt: now,
       };
       try {
-        await app.store.put('lead', lead, { actor: 'system' });
+        await store.put('lead', lead, { actor: 'system' });
+        await settle(signup);
         known.add(email);
         created += 1;
         app.log(`[signup-lead] created lead for ${email}`);

@@ -82,6 +82,10 @@ test('installs report to the owner’s, which tells who uses the app from who on
   await owner.store.put('contact', { id: 'C1', email: 'ben@home.example', altEmail: 'Ben@Quill.example' });
   expect(await Promise.all([leads('open sesame'), leads('open sesame')])).toMatchObject([{ ok: true, created: 1 }, { created: 0 }]);
   expect(await owner.store.find('lead')).toMatchObject([{ name: 'Ann', email: annAt, source: 'zovira signup', status: 'New' }]);
+  // Whom the owner deletes stays deleted.
+  for (const { id } of await owner.store.find('lead')) await owner.store.remove('lead', id);
+  await owner.store.remove('contact', 'C1');
+  expect(await leads('open sesame')).toMatchObject({ ok: true, created: 0 });
 });
 
 test('nothing about use leaves a computer whose user switched that off', async () => {

@@ -1,4 +1,5 @@
 import type { Config } from '#core/shared/config.ts';
+import type { BaseRecord } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 
 export interface SignupProfile {
@@ -19,4 +20,10 @@ export interface Signup extends Partial<SignupProfile> {
   verifiedAt?: string;
   installIds?: string[];
   installSeen?: { [installId: string]: string };
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    /** A sign-up that had its lead, or was on file: a lead that the owner deletes does not come back. */
+    settled_signup: BaseRecord;
+  }
 }
