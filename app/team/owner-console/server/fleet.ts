@@ -42,11 +42,12 @@ function pullOf(last: LastPull | undefined): LastPull | undefined {
 async function usageOf(app: App, ownerSecret: string): Promise<OwnerUsage> {
   const { store } = app;
   const owner = app.use(ownerReports);
+  // The card of the sign-ups makes the leads, and tells how many.
+  const listed = app.use(syncSignupLeads)(app.loadConfig(), ownerSecret, true);
   await owner.collect();
   await owner._backfillLastUsed();
   await owner._upsertCustomers();
-  // The card of the sign-ups makes the leads, and tells how many.
-  const { ok, signups, error = '' } = await app.use(syncSignupLeads)(app.loadConfig(), ownerSecret, true);
+  const { ok, signups, error = '' } = await listed;
 
   const reports = (await store.find('usage_report')).filter((report) => report.installId);
   const removed = await store.find('removed_install');

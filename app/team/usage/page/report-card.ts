@@ -44,7 +44,9 @@ async function showReport(): Promise<void> {
 
 export function _zvUsagePushRender(last: PushOutcome | undefined): void {
   const at = last && new Date(last.at).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' });
-  const words = last?.ok ? `Last sent ${at}.` : last && `Not sent ${at}: ${last.skipped || last.error}.`;
+  const words = last?.ok
+    ? `Last sent ${at}.`
+    : last && `Not sent ${at}: ${(last.skipped || last.error || 'no reason was reported').replace(/\.$/, '')}.`;
   drawInto('usagePush', html`${words || 'Not sent since zovira was started.'}`);
 }
 

@@ -1,5 +1,4 @@
 import type { Config } from '#core/shared/config.ts';
-import type { BaseRecord } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 
 export interface SignupProfile {

@@ -191,7 +191,7 @@ export async function _custSend(): Promise<void> {
   if (!answer.ok) return say('custSendMsg', answer.error || 'Failed.', 'late');
   const { sent, failed = [], skipped = [] } = answer;
   const why = [...failed, ...skipped].map((one) => `${one.email}: ${one.why}`).slice(0, 5);
-  say('custSendMsg', [`Sent ${sent}, failed ${failed.length}, skipped ${skipped.length}.`, ...why].join(' '), 'ok');
+  say('custSendMsg', [`Sent ${sent}, failed ${failed.length}, skipped ${skipped.length}.`, why.join('; ')].join(' ').trim(), 'ok');
   // Where somebody got none, the words stay for them.
   if (!why.length) for (const id of ['custSubj', 'custBody']) setValue(id, '');
   // With other words it would be another mail, and go to those who have this one.

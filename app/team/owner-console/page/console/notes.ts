@@ -8,6 +8,8 @@ import type { OwnerUsage } from '../../shared/owner-routes.ts';
 import { _ownerShort } from './figures.ts';
 
 const note = (tone: 'amber' | 'red' | 'plain', content: Html): Html => html`<div class="own-note ${tone}">${content}</div>`;
+/** What went wrong, within a sentence of ours. */
+const within = (error: string): string => error.replace(/\.$/, '');
 const named = ({ installId, email }: Pick<StoredReport, 'installId' | 'email'>, why: string): Html =>
   html`<div><span class="num">${_ownerShort(installId, 16)}</span> ${email}<span class="muted"> — ${why}</span></div>`;
 
@@ -27,7 +29,7 @@ export function _ownerPullNote({ usagePull }: Pick<OwnerUsage, 'usagePull'>): Ht
   const time = at && ` (${new Date(at).toLocaleString([], { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' })})`;
   return note(
     'red',
-    html`<b>These numbers are not current.</b> The last attempt to collect usage failed${time} — <span class="num">${error || 'no reason recorded'}</span>.
+    html`<b>These numbers are not current.</b> The last attempt to collect usage failed${time} — <span class="num">${within(error || 'no reason recorded')}</span>.
       <div>Every row below is whatever was last successfully collected, which may be old, and an install that started reporting since then cannot appear at all.</div>
       ${hint && html`<div class="muted">${hint}</div>`}`,
   );
@@ -45,7 +47,7 @@ export function _ownerRosterNote({
     const { reason, error } = signupRoster;
     return note(
       'amber',
-      html`<b>The signup roster could not be read</b> — ${reason || 'reason not reported'}${error && ` (${error})`}.
+      html`<b>The signup roster could not be read</b> — ${reason || 'reason not reported'}${error && ` (${within(error)})`}.
         <div>Any install that verified but has not sent a usage heartbeat yet is MISSING from this table. It has not necessarily gone away — this list simply could not ask.</div>`,
     );
   }
