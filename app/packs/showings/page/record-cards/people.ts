@@ -7,12 +7,15 @@ import { button, empty, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { linkRecords } from '#book/records/shared/record-routes.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
+import { isCalledOff } from '#packs/events/shared/event.ts';
 import { eventAttendees, type TeamPerson } from '#packs/events/shared/routes.ts';
 import { zoneForDay, type DayZone, type ZoneOfDay } from '#packs/homes/shared/buyer-zone.ts';
 import { _roomPreviewUrl } from '#zones/hub/shared/addresses.ts';
+import type { ShowingDay } from '../../shared/showing-day.ts';
 import { _sdPeopleHtml, _sdPublishHtml } from './draw.ts';
-import { _sdRec, holdPeople } from './hand.ts';
+import { _sdPeopleList, _sdRec, holdPeople } from './hand.ts';
 
 const type = 'showing_day';
 const mostHits = 6;
@@ -59,7 +62,7 @@ export async function _sdPersonLink(dayId: string, contactId: string): Promise<v
   if (box) box.value = '';
   _sdPersonFind();
   await _sdPeopleRefresh(dayId);
-  await _sdZoneLine(dayId);
+  await _sdZoneLine(dayId, true);
 }
 
 /** The Rudi Zadu that each of these contacts joined because they were put on a day here. */
@@ -83,10 +86,15 @@ export async function _sdPersonUnlink(dayId: string, contactId: string): Promise
   await _sdZoneLine(dayId);
 }
 
-/** Says on which Rudi Zadu the day's people are, and what comes next for it. */
-export async function _sdZoneLine(dayId: string): Promise<void> {
+const isAhead = (day: ShowingDay | null): boolean => !isCalledOff(day ?? {}) && (day?.date || '9999') >= localDay(new Date());
+
+/**
+ * Says on which Rudi Zadu the day's people are, and what comes next for it. Who has none gets one, but not by a look at a day
+ * that is behind them: they may have bought since.
+ */
+export async function _sdZoneLine(dayId: string, ensure: boolean = isAhead(_sdRec)): Promise<void> {
   if (!document.getElementById('sdZoneLine')) return;
-  const answer = await ask(zoneForDay, { id: dayId, ensure: '1' });
+  const answer = await ask(zoneForDay, { id: dayId, ...(ensure && { ensure: '1' }) });
   if (answer.ok && answer.zone) for (const { id } of answer.joined) joinedHere.set(id, answer.zone);
   if (_sdRec?.id === dayId) drawInto('sdZoneLine', answer.ok ? zoneLine(answer) : html``);
 }
@@ -97,6 +105,7 @@ export async function _bzFullBuilder(zoneId: string): Promise<void> {
 }
 
 function zoneLine({ zone, created, joined }: ZoneOfDay): Html {
+  if (!zone && _sdPeopleList.length) return html``;
   if (!zone) return html`<span class="muted">⌂ Their Rudi Zadu is made the moment someone is added above.</span>`;
   const { id, name, live, url, pk } = zone;
   const news = created ? ' — made for them just now' : joined.length ? ` — ${joined.length} added to it` : '';

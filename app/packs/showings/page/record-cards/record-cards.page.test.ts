@@ -6,7 +6,7 @@ import type { Question, ShowingDay, Stop } from '../../shared/showing-day.ts';
 const { answers, asked } = serve({});
 const failed = vi.fn();
 expose({ _bzFail: failed, _phCoverDataUrl: () => Promise.resolve('') });
-const { _sdStopFromRecord } = await import('./index.ts');
+const { _sdStopFromRecord, _sdZoneLine } = await import('./index.ts');
 const { holdDay, mergeStops } = await import('./hand.ts');
 const { holdBank } = await import('./questions.ts');
 
@@ -132,4 +132,18 @@ test('whoever was put on a day by mistake leaves the page that they joined with 
   for (const id of ['ana', 'wrong']) await on._sdPersonUnlink('day', id);
   const left = asked.filter(({ path }) => path.endsWith('/buyer_zone')).map(({ body }) => body);
   expect(left).toEqual([{ action: 'unlink', fromId: 'zone', toId: 'wrong' }]);
+
+  // A look at an old day makes no page for people who have bought since; putting somebody on it does.
+  const ensured = async (more: object): Promise<unknown[]> => {
+    holdDay({ id: 'day', ...more });
+    asked.length = 0;
+    await _sdZoneLine('day');
+    await on._sdPersonLink('day', 'ana');
+    return asked.flatMap(({ path, query }) => (path.endsWith('/for-day') ? query.has('ensure') : []));
+  };
+  expect([await ensured({ date: '2020-01-02' }), await ensured({ date: '2999-01-02' }), await ensured({ status: 'Cancelled' })]).toEqual([
+    [false, true],
+    [true, true],
+    [false, true],
+  ]);
 });
