@@ -43,6 +43,8 @@ test('stops come back by their time under ids that stay, and people go by the na
   const couple = { name: 'Marcus & Ana Whitfield', zoneName: 'Whitfield Rudi Zadu' };
   const called = ['Ana and Marcus', 'Mr. and Mrs. Whitfield', 'the Whitfield family', 'Ana Lee', 'Andy'];
   expect(called.map((words) => goesBy(couple, words.replace('the ', '')))).toEqual([true, true, true, false, false]);
+  const zoe = { name: 'Zoë O’Neill-Müller', zoneName: '' };
+  expect(['zoe oneill', "o'neill", 'Mueller', 'O’Neil Mills'].map((words) => goesBy(zoe, words))).toEqual([true, true, true, false]);
   const person = (name: string) => ({ name, lastName: name.split(' ').at(-1)! });
   expect(namesTogether([person('A Lee'), person('b lee')])).toBe('A & b Lee');
   expect(namesTogether([person('A Lee'), person('B Lee'), person('C Lee')])).toBe('A, B & C Lee');

@@ -1,5 +1,6 @@
 /** The way from "who" to a day that stands, and that day at a glance. */
 import { route, type Route } from '#core/shared/route.ts';
+import { findable } from '#core/shared/searched.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import type { Break, ConfirmState } from './showing-day.ts';
 import type { BreakRow, PlannedStop, StopRow } from './plan.ts';
@@ -126,7 +127,7 @@ const aroundNames = /(?<=\S )(?:and|&) (?=\S)|\b(?:mr|mrs|ms|dr)\.? (?=\S)|(?<=\
 
 /** "Ana Whitfield" is one of "Ana & Marcus Whitfield". */
 export function goesBy({ name, zoneName }: Pick<DayBuyer, 'name' | 'zoneName'>, typed: string): boolean {
-  const names = comparableName(`${name} ${zoneName}`);
+  const names = findable(`${name} ${zoneName}`);
   return comparableName(typed)
     .replace(aroundNames, '')
     .split(/[ ,]+/)
