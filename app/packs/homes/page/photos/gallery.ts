@@ -160,27 +160,36 @@ export async function _phCopyFrom(fromType: string, fromId: string, toType: stri
   await _phRefresh();
 }
 
-/** Cameras write pictures that no window and no buyer's page can show. */
-async function canShow(picture: File): Promise<boolean> {
-  if (picture.type === 'image/svg+xml') return true;
-  return createImageBitmap(picture).then(
-    (bitmap) => (bitmap.close(), true),
-    () => false,
+/** Not every system knows the kind that iPhones write. */
+const isPicture = ({ type, name }: File): boolean => type.startsWith('image/') || /\.hei[cf]$/i.test(name);
+
+/** Why a file can't be one of the photos: cameras write pictures that no window and no buyer's page can show. */
+async function whyNoPhoto(file: File): Promise<string> {
+  if (!isPicture(file)) return 'it is no picture.';
+  if (file.type === 'image/svg+xml') return '';
+  return createImageBitmap(file).then(
+    (bitmap) => (bitmap.close(), ''),
+    () => 'it can’t be shown here. Save it as a JPEG, then add that.',
   );
+}
+
+/** The newest would come first of what has no place, and take the cover's. */
+async function placeLast(type: string, id: string, added: readonly string[]): Promise<void> {
+  const all = (await _phDocs(type, id)).map((photo) => photo.id);
+  await _phSaveOrder(type, id, [...all.filter((one) => !added.includes(one)), ...added]);
 }
 
 /** Files pictures on a record, after those that it has. */
 export async function addPhotos(type: string, id: string, files: readonly File[]): Promise<void> {
-  const pictures = files.filter((file) => file.type.startsWith('image/'));
-  if (!pictures.length) return void (files.length && _phToast('warning', 'These are no pictures'));
-  const before = await _phDocs(type, id).catch(() => undefined);
+  if (!files.some(isPicture)) return void (files.length && _phToast('warning', 'These are no pictures'));
   const added: string[] = [];
   const failures: string[] = [];
   const status = on._procStatus();
-  for (const [at, file] of pictures.entries()) {
-    status.step(`Adding photo ${at + 1} of ${pictures.length}…`);
-    if (!(await canShow(file))) {
-      failures.push(`${file.name}: it can’t be shown here. Save it as a JPEG, then add that.`);
+  for (const [at, file] of files.entries()) {
+    status.step(`Adding photo ${at + 1} of ${files.length}…`);
+    const why = await whyNoPhoto(file);
+    if (why) {
+      failures.push(`${file.name}: ${why}`);
       continue;
     }
     const answer = await askWith(fileDocument, { entityType: type, entityId: id, filename: file.name, mimeType: file.type }, file);
@@ -188,11 +197,8 @@ export async function addPhotos(type: string, id: string, files: readonly File[]
     else failures.push(`${file.name}: ${answer.error}`);
   }
   status.done();
-  // The newest would come first of what has no place, and take the cover's.
-  if (added.length && before)
-    await _phSaveOrder(type, id, [...before.map((photo) => photo.id), ...added]).catch((error: unknown) =>
-      on._bzFail('The photos are here, but not in their order', error),
-    );
+  if (added.length)
+    await placeLast(type, id, added).catch((error: unknown) => on._bzFail('The photos are here, but not in their order', error));
   if (failures.length) on._bzFail(`${counted(failures.length, 'photo')} not added`, failures.join('\n'));
   await _phRefresh();
 }

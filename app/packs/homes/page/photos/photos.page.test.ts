@@ -57,3 +57,20 @@ test('a photo that could not be deleted is still there, and no order is written 
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }));
   expect(document.querySelector('#phViewer[open]')).toBeNull();
 });
+
+test('of the files that are dropped the pictures come last, and what is left out is named', async () => {
+  const canvas = new OffscreenCanvas(4, 4);
+  canvas.getContext('2d')!.fillRect(0, 0, 4, 4);
+  const kitchen = new File([await canvas.convertToBlob({ type: 'image/jpeg' })], 'kitchen.jpg', { type: 'image/jpeg' });
+  // Few systems know the kind of an iPhone's photos.
+  const files = [new File(['x'], 'IMG_1.HEIC'), new File(['x'], 'plan.pdf', { type: 'application/pdf' }), kitchen];
+  served.answers['/api/documents/stream'] = { ok: true, document: { id: 'k' } };
+  // Another cover was chosen while they were on their way.
+  served.answers['/api/home/photos'] = { ok: true, own: ['b', 'k', 'a'].map(photo), borrowed: [], source: null };
+  await gallery.addPhotos('on_market', 'L', files);
+  expect(orders().at(-1)).toEqual(['b', 'a', 'k']);
+  expect(toasts.at(-1)).toEqual({
+    title: '2 photos not added',
+    msg: 'IMG_1.HEIC: it can’t be shown here. Save it as a JPEG, then add that.\nplan.pdf: it is no picture.',
+  });
+});
