@@ -87,6 +87,19 @@ test('a showing day gets the home whose buyers the card shows, also after a look
   expect(onDay).toEqual([['on_market', ['picked'], ['ann']]]);
 });
 
+test('of the reports to several buyers one mail is open, and where the others are is said', async () => {
+  const written: unknown[] = [];
+  expose({ _lrBuild: async (...given: unknown[]) => written.push(given[4]) > 0 });
+  people._lbHome('on_market', 'L');
+  const rows = ['ann', 'bo', 'cy'].map((id) => buyer(id, 'high'));
+  const counts = { high: 3, mid: 0, low: 0 };
+  const answer = { ok: true as const, listingId: 'R', type: 'on_market', address: '1 Elm', price: '$1', searches: 3, counts, rows };
+  place('lbWrap', _lbHtml(answer)).querySelector<HTMLInputElement>('#lbAlllbWrap')!.click();
+  await people._lbAct('report');
+  expect(written).toMatchObject([{ email: 'ann@x.example', name: 'ann' }, { name: 'bo' }, { name: 'cy' }]);
+  expect(toasts.at(-1)).toMatchObject({ msg: expect.stringMatching(/^Those to ann and bo are under Drafts/) });
+});
+
 test('homes of two kinds go on no day together, and a search of nobody mails nobody', async () => {
   const row = { score: 80, why: [], town: '', price: 1, beds: '', baths: '', sqft: 0, propertyType: '', status: '', mine: false, mls: '' };
   const rows = [

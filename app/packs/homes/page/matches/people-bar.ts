@@ -90,8 +90,19 @@ async function aboutHome(kind: 'day' | 'report', people: readonly PickedBuyer[],
       [home.id],
       people.flatMap(({ id }) => id || []),
     );
-  // Each gets a mail of their own; one that is still open is kept as a draft when the next begins.
-  for (const { email } of people) if (email) await on._lrBuild(home.type, home.id, 'email', pressed, email);
+  const written: string[] = [];
+  for (const buyer of people.filter(({ email }) => email)) {
+    if (!(await on._lrBuild(home.type, home.id, 'email', pressed, buyer))) break;
+    written.push(buyer.name || buyer.email);
+  }
+  tellOfDrafts(written.slice(0, -1));
+}
+
+/** Each buyer gets a mail of their own, and only the last one's stays open. */
+function tellOfDrafts(names: readonly string[]): void {
+  if (!names.length) return;
+  const msg = `Those to ${new Intl.ListFormat('en-GB').format(names)} are under Drafts in the Inbox, ready to send.`;
+  on.showToast({ kind: 'info', title: `${counted(names.length + 1, 'email')} written, none sent yet`, msg, duration: 15_000 });
 }
 
 interface LinkTarget {
