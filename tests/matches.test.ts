@@ -38,7 +38,7 @@ test('homes ticked on Matches are one held mail for a buyer, who is left off the
   await tick();
   await page.getByRole('button', { name: 'Queue for review' }).click();
   await result.getByText('Nothing new to send.').waitFor();
-  await result.getByText('1 buyer already had these homes').waitFor();
+  await result.getByText('1 buyer has these homes in an email that still waits for your review.').waitFor();
   expect(await mails()).toHaveLength(1);
   await result.getByRole('button', { name: 'Close' }).click();
 

@@ -89,8 +89,8 @@ export interface QueueMatches {
 }
 export interface QueuedMatches {
   queued: { name: string; email: string; listings: number; zone: boolean }[];
-  /** Who had every home already. */
-  already: { name: string; email: string }[];
+  /** Who had every home already; `held` where that mail still waits for the user's review. */
+  already: { name: string; email: string; held?: true }[];
   skipped: { name: string; why: string }[];
   /** The template holds no place for the homes, so the usual mail was written. */
   note?: string;

@@ -18,7 +18,7 @@ import {
 } from '../../shared/matches-routes.ts';
 import { _lbWhyMiss } from '../../shared/score.ts';
 import { type BuyerMatches, buyerMatches } from '../../shared/start-routes.ts';
-import { queuedHtml, queuedTitle } from '../matches/result.ts';
+import { hasMailToReview, queuedHtml, queuedTitle } from '../matches/result.ts';
 import { drawn, stage, waiting } from './pieces.ts';
 
 type Answer<Of extends { answer?: unknown }> = NonNullable<Of['answer']>;
@@ -334,9 +334,8 @@ on._zvsView<BoardView>('mboard', {
 
 on._zvsView<QueuedView>('queued', {
   draw({ Q }) {
-    const { length } = Q.queued;
     const body = html`<div class="zvm-queued">${queuedHtml(Q)}</div>`;
-    const review = length > 0 && button({ label: 'Review and send', kind: 'primary', press: call('_schedHeld') });
+    const review = hasMailToReview(Q) && button({ label: 'Review and send', kind: 'primary', press: call('_schedHeld') });
     return html`${card({ title: queuedTitle(Q), body })}${stage().go(html`${review}${button({ label: 'Back to the matches', press: call('_zvsMBack') })}`)}`;
   },
 });

@@ -114,6 +114,8 @@ test('a mail that waits loses the home that was sold, and tells the new price of
   const again = { property: alder.property, propertyRef: alder.propertyRef, listingStatus: 'Active', listPrice: 399_000 };
   await app.store.put('on_market', { id: 'twin', name: 'Alder, by the MLS', ...again });
   expect(await queue(['twin'], 'Ana')).toMatchObject({ queued: [], already: [{ name: 'Ana Whitfield' }] });
+  // Nobody has had what still waits to be read by the agent.
+  expect(await queue([alder.id], 'Ana')).toMatchObject({ queued: [], already: [{ held: true }] });
 
   // Nor does a search that rests bring anybody a mail.
   const [need] = await app.store.find('buyer_need', { name: 'Ana Whitfield — search' });

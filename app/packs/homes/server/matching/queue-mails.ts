@@ -118,7 +118,8 @@ export async function queueHomesMails(app: App, asked: QueueMatches): Promise<Qu
     const fresh = all.filter((home) => !had.includes(home.id) && !hadHomes.some((one) => isSameHome(one, home)));
     const [name, email] = [displayName('contact', contact), text(contact.email)];
     if (!fresh.length) {
-      answer.already.push({ name, email });
+      const isHeld = all.some(({ id }) => sent?.get(contactId)?.get(id)?.status === 'paused');
+      answer.already.push({ name, email, ...(isHeld && { held: true }) });
       continue;
     }
     const barred = await whyNoMail(app, plainAddress(email));
