@@ -142,6 +142,8 @@ export interface Block {
   fields?: (string | { label?: string })[];
   groups?: QuoteGroup[];
   submitLabel?: string;
+  /** It is answered in sentences, not in a word or two. */
+  prose?: boolean;
   once?: boolean;
   ref?: string;
   /** Of `schedule`. */

@@ -7,7 +7,7 @@ import { busy, formOf, submitOf } from '../base/controls.ts';
 import { monthAndDay, nowText } from '../base/dates.ts';
 import { agrees, askFor, tell, tellsPreview } from '../base/dialogs.ts';
 import { sendAct } from '../base/live.ts';
-import { _linkify, button, form, inRow, input, noteLine, submit, type Markup } from '../base/markup.ts';
+import { _linkify, button, form, inRow, input, noteLine, submit, textBox, type Markup } from '../base/markup.ts';
 import { inBrowser, redraw, whoAmI, zone } from '../base/state.ts';
 import { noteSent } from '../base/typed.ts';
 
@@ -44,15 +44,22 @@ function answerNames({ qf, grp }: FieldList): string[] {
   return [...names];
 }
 
-function boxes(list: FieldList, values: Record<string, string> = {}, placeholder?: string): Html {
+const [longestAnswer, longestProse] = [500, 4000];
+
+interface BoxLook {
+  values?: Record<string, string>;
+  placeholder?: string;
+  prose?: boolean | undefined;
+}
+function boxes(list: FieldList, { values = {}, placeholder, prose }: BoxLook = {}): Html {
   const names = answerNames(list);
   return html`<div class="zp-fields">${list.qf.map((label, at) => {
     const [heading, name = label] = [list.grp[at], names[at]];
     const value = Object.hasOwn(values, name) && values[name];
-    return [
-      heading?.map((words) => html`<h4 class="zp-label">${words}</h4>`),
-      html`<label data-key="${name}">${label}${input('value', label, { maxlength: 500, placeholder, value })}</label>`,
-    ];
+    const box = prose
+      ? textBox('value', label, { maxlength: longestProse, rows: 4 })
+      : input('value', label, { maxlength: longestAnswer, placeholder, value });
+    return [heading?.map((words) => html`<h4 class="zp-label">${words}</h4>`), html`<label data-key="${name}">${label}${box}</label>`];
   })}</div>`;
 }
 
@@ -71,16 +78,16 @@ const sentMarker = (title: string): string => `zvform_${zone.TOKEN}_${title}`;
 /** The titles of the forms that were sent from this page. */
 const sentHere = new Set<string>();
 
-export function formPanelHtml({ fields, groups, body = '', title: given, once, ref, note, submitLabel }: Block): Markup {
+export function formPanelHtml({ fields, groups, body = '', title: given, once, ref, note, submitLabel, prose }: Block): Markup {
   const list = qfParse(fields?.map((field) => (typeof field === 'string' ? field : field?.label)) ?? body.split('\n'), groups);
   if (!list.qf.length) return '';
   const title = given || 'Form';
-  const index = zone.drawn.forms.push({ fields: answerNames(list), title, once, ref }) - 1;
+  const index = zone.drawn.forms.push({ fields: answerNames(list), title, once, ref, prose }) - 1;
   if (once && inBrowser.get(sentMarker(title))) return html`<p class="zp-panel" role="status">Thanks — your answers were sent.</p>`;
   const status = html`<span class="zp-note" role="status">${sentHere.has(title) && 'Sent · thank you'}</span>`;
   return form(act('formSend', index, element), [
     noteLine(note && _linkify(note)),
-    boxes(list),
+    boxes(list, { prose }),
     inRow(submit(submitLabel || 'Send'), status),
   ]);
 }
@@ -98,7 +105,9 @@ export async function formSend(index: number, control: HTMLElement): Promise<voi
   inBrowser.set('zv_room_name', name);
   inBrowser.set(sentMarker(spec.title), '1');
   sentHere.add(spec.title);
-  noteSent(formOf(control));
+  // Another note begins anew; answers stay to be looked at.
+  if (spec.prose) formOf(control).reset();
+  else noteSent(formOf(control));
   redraw();
 }
 
@@ -124,7 +133,7 @@ export function quotePanelHtml({ quoteFields, quoteGroups, quoteLocked }: Block)
     noteLine(
       'Fill in what you can — a number, a range, or a few words is fine. Save keeps them on this page for your whole team; Request a quote sends them to ours.',
     ),
-    boxes(list, zone.QSTATE?.fields, 'number, range, or a few words'),
+    boxes(list, { values: zone.QSTATE?.fields ?? {}, placeholder: 'number, range, or a few words' }),
     inRow(
       submit('Save values', { class: 'zp-button' }),
       button('Request a quote', act('quoteSave', index, true, element), { class: 'zp-button zp-main' }),

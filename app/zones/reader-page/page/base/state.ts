@@ -41,6 +41,7 @@ export interface FormSpec {
   title: string;
   once?: boolean;
   ref?: string;
+  prose?: boolean;
 }
 /** What the last drawing put on the page; a control names its entry by position. */
 export interface Drawn {
