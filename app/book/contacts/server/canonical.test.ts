@@ -82,6 +82,13 @@ test.each([
   ['https://win.example', ''],
   ['-', ''],
   ['Tom & Sarah Miller', 'Tom & Sarah'],
+  // Who sells a home may be a trust or a company.
+  ['The Odell Family Trust dated 5/3/2010', ''],
+  ['Odell Living Trust', ''],
+  ['Estate of Mary Jones', ''],
+  ['HARBOR HOLDINGS LLC', ''],
+  ['The Smiths', ''],
+  ['The Anh Nguyen', 'The'],
 ])('a mail greets %o as %o', (name, greeted) => expect(firstNameOf(name)).toBe(greeted));
 
 test('whose surname alone is known keeps the title, on file as in a greeting', () => {

@@ -1,5 +1,6 @@
 /** What somebody is called in a letter. */
 import { capital } from '#core/shared/capital.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { beforeCredentials, inBrackets, inQuotes, isTitledFamily, particle, title, unadorned, withoutTitle } from './name-marks.ts';
@@ -61,8 +62,18 @@ export function namesInLetter(person: object): PersonParts {
   return { first: greetedAs(person), last: familyName(last, first) };
 }
 
+/** Homes belong to trusts, estates and holdings, too, and nobody greets one by its first word. */
+const noPerson = new RegExp(
+  rawLines`
+    ^(?:estate of|eheleute|erbengemeinschaft)\s|^the\s.*(?:family|s)$|
+    \b(?:(?:family|living|revocable|irrevocable|land) trust\b|(?:trust|family|holdings|properties|llc)$)
+  `,
+  'iu',
+);
+
 function givenName(written: string): string {
   const plain = unadorned(written);
+  if (noPerson.test(plain)) return '';
   if (!/^(?!.*(?:[@<>]|:\/\/)).*\p{L}/su.test(plain)) return '';
   const name = plain.replace(inQuotes, '$2').replace(titledFamily, '');
   const capitals = fromCapitals(name);
