@@ -80,7 +80,9 @@ export type InvitationSent =
   | { ok: false; error: string };
 
 /** What came of telling Google of a change made here. */
-export type GoogleStep = { ok: true; skipped: string } | { ok: boolean; did?: 'cancel' | 'change'; changed?: string[]; error?: string };
+export type GoogleStep =
+  | { ok: true; skipped: string }
+  | { ok: boolean; did?: 'cancel' | 'change'; changed?: string[]; status?: number; error?: string };
 
 /** The user's Google calendar. No call fails: what goes wrong is a sentence in its answer. */
 export interface GoogleCal {
@@ -98,5 +100,7 @@ export interface GoogleCal {
   /** Tell Google of a meeting that was changed or deleted here, after it was. */
   activityChanged(before: Activity, after: Activity): Promise<GoogleStep>;
   activityRemoved(meeting: Activity): Promise<GoogleStep>;
+  /** Tells Google how a meeting stands now, or that it is gone; throws while Google can't be asked. */
+  catchUp(meeting: Activity): Promise<void>;
 }
 export const googleCal: Service<GoogleCal> = service('meetings on Google');

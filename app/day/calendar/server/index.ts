@@ -14,6 +14,7 @@ import { eventRoutes } from './events/routes.ts';
 import { feedRoutes } from './feeds/routes.ts';
 import { makeGoogleCal } from './google/connector.ts';
 import { googleRoutes } from './google/guests.ts';
+import { untold } from './google/write-events.ts';
 import { inviteRoutes } from './invite/invites.ts';
 import { rsvpRoutes } from './invite/rsvp.ts';
 import { dayEntries } from './on-day.ts';
@@ -37,6 +38,7 @@ export const calendar: ServerFeature = {
   config: { secrets: ['calendarFeeds[].url', 'calIcsGoogle', 'calIcsOutlook'] },
   cardContracts: { activities: activitiesCard },
   handOver: [hoursHandOver],
+  retried: [untold],
   dayEntries,
   onTypeRemoved: leaveType,
   beforeWrite({ table, record, previous, actor }) {

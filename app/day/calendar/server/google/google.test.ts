@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { retries } from '#core/server/retries.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -122,6 +123,25 @@ test('a meeting that is cancelled or deleted here is cancelled in Google while i
   await vi.waitFor(() => expect(events.map(({ status }) => status)).toEqual(['cancelled', 'cancelled', 'confirmed']));
   later(600);
   expect(await app.use(googleCal).activityRemoved(app.store.get('activity', over)!)).toEqual({ ok: true, skipped: 'already over' });
+});
+
+test('what changed while Google could not be asked stays here, and its guests hear of it later', async () => {
+  const [moved, deleted] = [await invited(), await invited({ subject: 'Two' })];
+  const [movedEvent, deletedEvent] = [moved, deleted].map(eventOf);
+  google.refusal = 'temporarily_unavailable';
+  await app.saveConfig(({ googleOAuth }) => ({ googleOAuth: { ...googleOAuth, accessToken: '' } }));
+  const [start, end] = [at(300), at(345)];
+  await app.api(updateActivity, { action: 'update', activityId: moved, updates: { meetingStart: start, meetingEnd: end } });
+  await app.api(settleActivity, { action: 'delete', activityId: deleted });
+  await vi.waitFor(() => expect(app.store.getAll('retry')).toMatchObject([{ attempts: 1 }, { attempts: 1 }]));
+  google.refusal = '';
+  later(5);
+  await app.use(googleCal).readRows();
+  expect(app.store.get('activity', moved)).toMatchObject({ meetingStart: start, meetingEnd: end });
+  await app.use(retries).tryDue();
+  expect(movedEvent).toMatchObject({ start: { dateTime: start }, end: { dateTime: end } });
+  expect(deletedEvent).toMatchObject({ status: 'cancelled' });
+  expect([app.store.count('retry'), app.store.get('activity', moved)?.gcalError]).toEqual([0, '']);
 });
 
 test('an invitation is tied to the meeting that was just stored, not to an older one', async () => {

@@ -1,10 +1,11 @@
 import type { App } from '#core/server/app.ts';
+import { retries, type Retried } from '#core/server/retries.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { EventToAdd } from '../../shared/google.ts';
 import { _tzNormalize } from '../../shared/time-zones.ts';
 import { endAfter, momentOf, readWhen, zoneIn } from '../../shared/written-time.ts';
-import type { GoogleCal, GoogleStep, Invitation, InvitationSent } from '../door.ts';
+import { googleCal, type GoogleCal, type GoogleStep, type Invitation, type InvitationSent } from '../door.ts';
 import { call, type Called, googleAccount, tokenOf } from './api.ts';
 import { type GoogleEvent, linkOf } from './events.ts';
 import type { Fold } from './fold-back.ts';
@@ -74,7 +75,17 @@ function changesFor(before: Activity, after: Activity): Changes {
 const justMade = 10 * 60_000;
 const notConnected = { ok: false, notConnected: true, error: 'Google Calendar is not connected' } as const;
 
-type Written = Pick<GoogleCal, 'takesInvite' | 'invite' | 'addEvent' | 'activityChanged' | 'activityRemoved'>;
+type Written = Pick<GoogleCal, 'takesInvite' | 'invite' | 'addEvent' | 'activityChanged' | 'activityRemoved' | 'catchUp'>;
+
+/** A meeting that was changed, called off or deleted while Google could not be asked: its guests hear of it once it can be. */
+export const untold: Retried<{ meeting: Activity }> = {
+  kind: 'meetings that Google has to hear of',
+  attempt: ({ meeting }, app) => app.use(googleCal).catchUp(meeting),
+};
+/** With these Google has judged the change, and would say the same the next time. */
+const judged = new Set([400, 403, 404, 409, 410, 412]);
+const isUnheard = (step: GoogleStep): step is Extract<GoogleStep, { error?: string }> =>
+  !step.ok && !('status' in step && judged.has(step.status ?? 0));
 
 /** What this app writes to the user's Google calendar. */
 export function makeEvents(app: App, account: GoogleCal['account'], { note }: Fold): Written {
@@ -149,7 +160,11 @@ export function makeEvents(app: App, account: GoogleCal['account'], { note }: Fo
 
   async function activityChanged(before: Activity, after: Activity): Promise<GoogleStep> {
     const way = await reach(after);
-    if (!('token' in way)) return way;
+    if (!('token' in way)) {
+      // What Google still shows must not take its place.
+      if (!way.ok) await note(after.id, { gcalError: way.error ?? '' });
+      return way;
+    }
     const { token, eventId } = way;
     if (after.status === 'cancelled' && before.status !== 'cancelled') {
       if (!ahead(after, now())) return { ok: true, skipped: 'already over' };
@@ -181,14 +196,29 @@ export function makeEvents(app: App, account: GoogleCal['account'], { note }: Fo
       return { ok: false, error: reasonOf(error) };
     });
 
+  async function orLater(meeting: Activity, telling: Promise<GoogleStep>): Promise<GoogleStep> {
+    const step = await safely(telling);
+    if (isUnheard(step)) await app.use(retries).ensure(untold, meeting.gcalEventId ?? '', { meeting });
+    return step;
+  }
+
   return {
     takesInvite(config = app.loadConfig(), guests) {
       const { on, invites } = googleAccount(config);
       return on && invites && guests > 0 && !config.outlookOAuth?.refreshToken;
     },
     invite,
-    activityChanged: (before, after) => safely(activityChanged(before, after)),
-    activityRemoved: (meeting) => safely(activityRemoved(meeting)),
+    activityChanged: (before, after) => orLater(after, activityChanged(before, after)),
+    activityRemoved: (meeting) => orLater(meeting, activityRemoved(meeting)),
+    async catchUp(meeting) {
+      // It may have gone into another row, which has its event now.
+      const kept = store.get('activity', meeting.id) ?? (await store.find('activity', { gcalEventId: meeting.gcalEventId ?? '' }))[0];
+      if (!ahead(kept ?? meeting, now())) return;
+      // Google is given the whole of it anew, whatever it was told before.
+      const before = { subject: '', meetingStart: '', meetingEnd: '', status: '' };
+      const step = await (kept ? activityChanged({ ...kept, ...before } as Activity, kept) : activityRemoved(meeting));
+      if (isUnheard(step)) throw new Error(step.error);
+    },
 
     async addEvent(given) {
       if (!account().on) return notConnected;

@@ -190,9 +190,10 @@ test('a connection that Google has ended is left alone until the next sign-in', 
   google.refusal = 'User-rate limit exceeded (403)';
   expect(await app.api(syncRoute, {})).toMatchObject({ ok: false });
   google.refusal = 'invalid_grant';
-  expect(await app.api(syncRoute, {})).toMatchObject({ ok: false, error: 'Token refresh: Bad Request (invalid_grant)' });
+  const told = { ok: false, error: 'Google no longer lets the app read this mailbox. Connect it again in the settings.' };
+  expect(await app.api(syncRoute, {})).toMatchObject(told);
   google.received.length = 0;
-  expect(await app.api(syncRoute, {})).toMatchObject({ ok: false, error: expect.stringMatching(/Connect it again/) });
+  expect(await app.api(syncRoute, {})).toMatchObject(told);
   expect(google.received).toHaveLength(0);
   expect(app.lines).toContain('[gmail] auth error — stopping poller. Disconnect and reconnect in Settings.');
 });

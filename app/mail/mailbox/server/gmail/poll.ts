@@ -11,13 +11,15 @@ import { gmailToken } from './sign-in.ts';
 /** Asking again can't help: Google has ended the connection. */
 const ended = /\((?:401|403)\)|insufficient authentication|invalid authentication credentials|invalid_grant/i;
 
+const endedSentence = 'Google no longer lets the app read this mailbox. Connect it again in the settings.';
+
 /** The Gmail mailboxes that are connected by a sign-in: the user's own client, and the company's. */
 export function makeGmailRails(app: App, places: Places): (config: Config) => Rail[] {
   /** A mailbox is left alone until the user signs in anew. */
   const refused = new Set<string>();
 
   async function _runPoll(token: () => Promise<string>, signIn: string, config: Config, intake: Intake): Promise<void> {
-    if (refused.has(signIn)) throw new Error('Google no longer lets the app read this mailbox. Connect it again in the settings.');
+    if (refused.has(signIn)) throw new Error(endedSentence);
     const before = { ...intake.counts };
     try {
       await syncMailbox(app, places, await token(), intake, depthOf(config));
@@ -25,6 +27,7 @@ export function makeGmailRails(app: App, places: Places): (config: Config) => Ra
       if (ended.test(String(error)) && !throttled.test(String(error)) && !String(error).includes(apiOffSentence)) {
         refused.add(signIn);
         app.log('[gmail] auth error — stopping poller. Disconnect and reconnect in Settings.');
+        throw new Error(endedSentence, { cause: error });
       }
       throw error;
     }
