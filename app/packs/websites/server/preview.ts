@@ -8,7 +8,7 @@ import { photoFrom } from './photos.ts';
 import { formTarget } from './site-forms.ts';
 import { TABLE } from './site-model.ts';
 import { typeOf, type Built, type SiteFile } from './site-render.ts';
-import { buildSite } from './site-work.ts';
+import { buildSite, isAsRead, noting, type Versions } from './site-work.ts';
 
 const root = '/api/website/preview/';
 const freshMs = 15_000;
@@ -18,21 +18,23 @@ interface Preview {
   /** The site as it was edited last, and whether its forms were on. */
   of: string;
   builtAt: number;
+  versions: Versions;
 }
 const previews = new WeakMap<App, Map<string, Preview>>();
 
 /**
- * The site's pages as the builder shows them. The many requests of one look at a page cost one build, and each edit makes a
- * new one, so it reads no photo.
+ * The site's pages as the builder shows them. The many requests of one look at a page cost one build, and each edit of the
+ * site or of the records that it shows makes a new one, so it reads no photo.
  */
 function builtFor(app: App, site: Website): Promise<Built> {
   const kept = previews.get(app) ?? new Map<string, Preview>();
   previews.set(app, kept);
   const known = kept.get(site.id);
   const of = `${site.editedAt} ${formTarget(app.loadConfig()).key}`;
-  if (known?.of === of && app.now() - known.builtAt < freshMs) return known.built;
-  const built = buildSite(app, site, { preview: true, base: root + site.id, lite: true });
-  const made = { built, of, builtAt: app.now() };
+  if (known?.of === of && app.now() - known.builtAt < freshMs && isAsRead(app.store, known.versions)) return known.built;
+  const versions: Versions = new Map();
+  const built = buildSite(app, site, { preview: true, base: root + site.id, lite: true, store: noting(app.store, versions) });
+  const made = { built, of, builtAt: app.now(), versions };
   kept.set(site.id, made);
   built.catch(() => kept.get(site.id) === made && kept.delete(site.id));
   return built;

@@ -140,6 +140,11 @@ test('the preview shows the site as it stands, its photos too, and runs no scrip
   expect(await contact()).toContain('once forms are turned on');
   await app.saveConfig({ leadFormKey: `lf_${'0a'.repeat(12)}`, leadsPullUrl: 'https://leads.example' });
   expect(await contact()).not.toContain('once forms are turned on');
+  // So does what was changed in the records a moment ago.
+  const schedule = async (): Promise<string> => (await app.request(`${root}/schedule/`)).text();
+  expect(await schedule()).not.toContain('Cancelled');
+  await app.store.patch('practice', 'p1', { status: 'Cancelled' });
+  expect(await schedule()).toContain('Cancelled');
   expect((await app.request('/api/website/preview/site-0000/')).status).toBe(404);
 
   const zip = await app.request(`/api/website/export?id=${site.id}`);

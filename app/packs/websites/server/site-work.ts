@@ -184,12 +184,16 @@ interface Seen {
   lastHash: string | undefined;
   /** Where the forms sent, and with which key. */
   forms: string;
-  versions: Map<Table, number>;
+  versions: Versions;
 }
+/** The versions of the tables that a build has read. */
+export type Versions = Map<Table, number>;
+export const isAsRead = (store: Store, versions: Versions): boolean =>
+  [...versions].every(([table, version]) => store.tableVersion(table) === version);
 const current = new WeakMap<App, Map<string, Seen>>();
 
 /** The store, noting the tables that are read through it with their versions. */
-function noting(store: Store, versions: Seen['versions']): Store {
+export function noting(store: Store, versions: Versions): Store {
   return new Proxy(store, {
     get(target, name) {
       const member = Reflect.get(target, name) as unknown;
@@ -245,10 +249,10 @@ async function keepCurrent(app: App, site: Website): Promise<Kept> {
   const before = seen.get(id);
   const forms = Object.values(formTarget(app.loadConfig())).join(' ');
   const stands = before?.day === day && before.lastHash === lastHash && before.forms === forms;
-  if (stands && [...before.versions].every(([table, version]) => store.tableVersion(table) === version)) return { id, changed: false };
+  if (stands && isAsRead(store, before.versions)) return { id, changed: false };
 
   const latest = byHand.get(id);
-  const versions: Seen['versions'] = new Map([['document', store.tableVersion('document')]]);
+  const versions: Versions = new Map([['document', store.tableVersion('document')]]);
   const source = placedAt({ ...(copy ?? site), id }, site.publish.firebaseSite);
   const { files } = await buildSite(app, source, { store: noting(store, versions) });
   if (siteHash(await fingerprints(files)) === lastHash) {
