@@ -197,6 +197,20 @@ test('practices to come follow their series to another hour, but for one that ha
   await expect.poll(read).toEqual(['10:00 AM Larch Hill', '5:30 PM Mill Pond', '6:00 PM Larch Hill']);
 });
 
+test('a practice for all calls everybody’s name, one of two groups both', async () => {
+  const app = await start();
+  for (const group of ['Devo', 'Masters', 'Girls and boys']) await member(app, group, { group });
+  const rows: [string, string[]][] = [
+    ['All', ['Devo', 'Girls and boys', 'Masters']],
+    ['Devo & masters', ['Devo', 'Masters']],
+    ['Girls and boys', ['Girls and boys']],
+  ];
+  for (const [group, called] of rows) {
+    await app.store.put('practice', { id: 'p', practiceDate: '2026-03-03', group });
+    expect((await ask(app, club.rollCall, { id: 'p' })).riders.map(({ id }) => id)).toEqual(called);
+  }
+});
+
 test('days are read as people write them, and a long season is finished by pressing again', async () => {
   const rows: [string, number[]][] = [
     ['Tue, Thu', [2, 4]],
@@ -237,6 +251,7 @@ test('roll call counts riders alone, two racers of one name are entered once eac
   await app.store.put('practice', { id: 'p', practiceDate: '2026-03-03' });
   await member(app, 'snow', { role: 'Snowboarder' });
   await member(app, 'gone', { status: 'Quit in May' });
+  await member(app, 'next', { status: 'Waitlist' });
   const roll = await ask(app, club.saveRollCall, { id: 'p', attended: ['a', 'coach'], status: 'canceled' });
   expect(roll.riders.map(({ id }) => id).toSorted()).toEqual(['a', 'b', 'snow']);
   expect([roll.here, roll.practice.status, app.store.get('practice', 'p')?.attendanceCount]).toEqual([1, 'Scheduled', 1]);

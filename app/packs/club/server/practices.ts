@@ -6,6 +6,7 @@ import { newId, type RecordOf } from '#core/shared/records.ts';
 import { dayKey, dayLabel, normal } from '#packs/registry/shared/fields.ts';
 import { daysOf, practiceDates } from '../shared/practice-days.ts';
 import {
+  groupOf,
   type ClubMember,
   type Practice,
   type PracticeSeries,
@@ -133,13 +134,13 @@ export async function seriesGenerate(app: App, id: string): Promise<{ ok: true; 
 
 /** A practice without a group is everybody's, and a member without one comes to all. */
 const groupFits = (member: ClubMember, group: string): boolean =>
-  !group || !str(member.group) || group.split(/[,;/]/).some((one) => normal(one) === normal(member.group));
+  !group || !str(member.group) || [group, ...group.split(/[,;/&+]|\sand\s/)].some((one) => normal(one) === normal(member.group));
 
 export function readRollCall(app: App, id: string): RollCall | Reply {
   const practice = app.store.get('practice', id);
   if (!practice) return refuse(200, 'no such practice');
   const present = new Set(practice.attendedIds?.map(String));
-  const group = str(practice.group);
+  const group = groupOf(practice);
   const members = app.store.getAll('club_member').filter((member) => isActive(member) && groupFits(member, group));
   const list = (wanted: (member: ClubMember) => boolean): RollMember[] =>
     members

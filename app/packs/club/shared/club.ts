@@ -1,4 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { str } from '#packs/registry/shared/fields.ts';
 
@@ -113,9 +114,20 @@ declare module '#core/shared/records.ts' {
   }
 }
 
-/** Who asked to join is no member yet, and owes nothing. */
-export const isActive = ({ status }: ClubMember): boolean =>
-  !/^(?:interested|inactive|not active|left|former|quit|resign|withdr|cancel|dropped|paused|archived|alumn)/i.test(str(status));
+/** Who asked to join or waits for a place is no member yet, and owes nothing. */
+const wantsIn = /^(?:interested|wait|appli|prospect|pending)/i;
+const isGone = new RegExp(
+  rawLines`
+    ^(?:inactive|not active|left|former|quit|resign|withdr|cancel|dropped|paused|suspended|on hold|lapsed|expired|moved|deceased|archived|
+    alumn)
+  `,
+  'i',
+);
+export const hasLeft = ({ status }: ClubMember): boolean => isGone.test(str(status));
+export const isActive = (member: ClubMember): boolean => !hasLeft(member) && !wantsIn.test(str(member.status));
+
+/** A practice for all names no group. */
+export const groupOf = ({ group }: { group?: string }): string => (/^(?:everyone|all)$/i.test(str(group)) ? '' : str(group));
 
 export const methods = ['venmo', 'cash', 'check', 'zelle', 'card', 'other'] as const;
 

@@ -6,7 +6,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { addressIndex } from '#book/search/server/door.ts';
-import { isActive, type ClubMember } from '#packs/club/shared/club.ts';
+import { hasLeft, isActive, type ClubMember } from '#packs/club/shared/club.ts';
 import { normal, pointsAt, str } from '#packs/registry/shared/fields.ts';
 import type { FormKind } from '../shared/website.ts';
 import type { FormTarget, SiteForm, WebLead } from './door.ts';
@@ -103,7 +103,7 @@ async function joinClub(app: App, lead: Lead, form: SiteForm): Promise<void> {
     await store.link(id, lead.id);
   } else if (!isActive(known)) {
     // A family that comes back is to be seen among the new ones.
-    await store.patch('club_member', known.id, { status: 'Interested' }, { actor: 'system', onlyChanges: true });
+    if (hasLeft(known)) await store.patch('club_member', known.id, { status: 'Interested' }, { actor: 'system' });
     await store.link(known.id, lead.id);
   }
   await store.link(lead.id, contact.id);

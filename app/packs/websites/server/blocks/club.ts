@@ -1,4 +1,4 @@
-import { seasonFor } from '#packs/club/shared/club.ts';
+import { groupOf, seasonFor } from '#packs/club/shared/club.ts';
 import { _evTimeParse } from '#day/calendar/shared/event-time.ts';
 import { dayKey, num, str } from '#packs/registry/shared/fields.ts';
 import { hoursText, html } from '../text.ts';
@@ -20,8 +20,6 @@ import {
 
 const weekMs = 7 * 86_400_000;
 const clock = ({ startTime }: { startTime?: string }): string => _evTimeParse(str(startTime)).t;
-/** A practice for all names no group. */
-const groupOf = ({ group }: { group?: string }): string => (/^(?:everyone|all)$/i.test(str(group)) ? '' : str(group));
 
 interface Schedule {
   practices: { date: string; time: string; location: string; group: string; isCancelled: boolean }[];
