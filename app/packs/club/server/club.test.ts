@@ -252,6 +252,7 @@ test('roll call counts riders alone, two racers of one name are entered once eac
   await member(app, 'snow', { role: 'Snowboarder' });
   await member(app, 'gone', { status: 'Quit in May' });
   await member(app, 'next', { status: 'Waitlist' });
+  await member(app, 'money', { role: 'Treasurer' });
   const roll = await ask(app, club.saveRollCall, { id: 'p', attended: ['a', 'coach'], status: 'canceled' });
   expect(roll.riders.map(({ id }) => id).toSorted()).toEqual(['a', 'b', 'snow']);
   expect([roll.here, roll.practice.status, app.store.get('practice', 'p')?.attendanceCount]).toEqual([1, 'Scheduled', 1]);

@@ -15,8 +15,8 @@ export const money = (amount: number): string => amount.toLocaleString('en-US', 
 export type Role = 'youth' | 'adult' | 'coach' | 'volunteer';
 export function roleOf({ role }: ClubMember): Role {
   const text = str(role);
-  if (/coach|trainer|captain/i.test(text)) return 'coach';
-  if (/volunteer|parent|helper|\bboard\b/i.test(text)) return 'volunteer';
+  if (/coach|trainer|instructor|captain|\bleader/i.test(text)) return 'coach';
+  if (/volunteer|parent|helper|\bboard\b|president|chair|treasurer|secretary|manager|director|mechanic/i.test(text)) return 'volunteer';
   return /adult|master|senior/i.test(text) ? 'adult' : 'youth';
 }
 export const isRider = (member: ClubMember): boolean => ['youth', 'adult'].includes(roleOf(member));
