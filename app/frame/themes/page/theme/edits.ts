@@ -149,8 +149,10 @@ export async function deleteThemeTemplate(): Promise<void> {
   await loadThemeTemplates();
 }
 
-/** Back to the core theme under the edits, on the page alone. */
+/** Back to the core theme under the edits, on the page alone: Light where the page is light, else Dark. */
 export function resetThemeToDefault(): void {
+  const { dataset } = document.documentElement;
+  if (dataset['light']) dataset['theme'] = 'light';
   takeOff();
   surfaceChanged();
   initThemeEditor();

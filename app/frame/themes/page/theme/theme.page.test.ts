@@ -59,6 +59,14 @@ test('edits of a core theme or a preset become a theme of the user’s own, and 
   expect(document.getElementById('themeSaveStatus')?.textContent).toBe('✓ Applied & saved');
 });
 
+test('edits of Light, once reset, leave Light and not Dark', async () => {
+  await expect.poll(() => field('--bg').value).toBe('#ffffff');
+  field('--accent').value = '#b00020';
+  await on.applyThemeEdits();
+  on.resetThemeToDefault();
+  expect([ownStyle(), root.dataset['theme'], field('--bg').value]).toEqual([[], 'light', '#ffffff']);
+});
+
 test('a theme is saved under a name of the user’s, worn, and deleted; Light and Dark can’t be', async () => {
   const answer = (typed: string): void => {
     (document.querySelector('dialog input') as HTMLInputElement).value = typed;
