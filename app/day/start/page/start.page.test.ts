@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
 import { html } from '#core/page/html.ts';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
@@ -39,6 +40,15 @@ test('the chat box and the conversation that the stage borrows are the same elem
   on._zvsStartOff();
   expect(places()).toEqual(before);
   expect([...document.querySelectorAll<HTMLElement>('#dashCenter > *')].map(({ style }) => style.cssText)).toEqual(shown);
+});
+
+test('a notice that stays leaves the buttons of the chat box free', async () => {
+  await page.viewport(1440, 900);
+  on.showToast({ id: 'stays', kind: 'info', title: '12 closed accounts are active again', msg: 'Their deals are closed.', persistent: true });
+  const sendButton = find('#dashInputBox [aria-label=Send]') as HTMLElement;
+  const { x, y, width, height } = sendButton.getBoundingClientRect();
+  expect(sendButton.contains(document.elementFromPoint(x + width / 2, y + height / 2))).toBe(true);
+  on.dismissToast('stays');
 });
 
 test('a box that the dock carried while the page was taken down returns to the dashboard', async () => {
