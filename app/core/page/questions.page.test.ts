@@ -103,3 +103,16 @@ test('Escape asks before it throws a typed line away, and only then', async () =
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => typed.isConnected).toBe(false);
 });
+
+test('a question with several lines asks before Escape throws them away, and goes on with them', async () => {
+  const form = on._zvAskFormP('New product', [
+    { key: 'name', label: 'Name' },
+    { key: 'price', label: 'Price' },
+  ]);
+  await userEvent.keyboard('Probe{Tab}1.234,50{Escape}');
+  expect(document.querySelector('#confirmTitle')?.textContent).toBe('Discard what you typed?');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(() => document.querySelectorAll('dialog').length).toBe(1);
+  await userEvent.keyboard('{Enter}');
+  expect(await form).toEqual({ name: 'Probe', price: '1.234,50' });
+});

@@ -1,4 +1,4 @@
-import { isTypedIn } from './changed-fields.ts';
+import { changedFields, isTypedIn } from './changed-fields.ts';
 import { call, element } from './handlers.ts';
 import { type Call, html, type Html } from './html.ts';
 import { button } from './kit/button.ts';
@@ -115,6 +115,12 @@ function fieldOf(question: Question, title: string): Html {
   return html`${field({ ...shared, type: password ? 'password' : inputType || 'text' })}${suggest && html`<datalist id="${suggest.list}"></datalist>`}`;
 }
 
+/** One line is soon typed again: only several, or a longer text, are asked about before they are thrown away. */
+function isMuchTyped(dialog: HTMLDialogElement): boolean {
+  const changed = changedFields(dialog);
+  return changed.size > 1 || [...dialog.querySelectorAll('textarea')].some(({ name }) => changed.has(name));
+}
+
 /** Asks for one or more texts; null when the user cancels. */
 export function _zvAskModal(
   title: string,
@@ -134,7 +140,7 @@ export function _zvAskModal(
         answer(how === 'ok' ? Object.fromEntries(typed) : null);
       },
     });
-    keepsTyped(dialog, () => [...dialog.querySelectorAll('textarea')].some((text) => text.value !== text.defaultValue));
+    keepsTyped(dialog, () => isMuchTyped(dialog));
     dialog.querySelector<HTMLInputElement>('input, textarea')?.select();
   });
 }
