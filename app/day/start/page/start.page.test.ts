@@ -44,7 +44,13 @@ test('the chat box and the conversation that the stage borrows are the same elem
 
 test('a notice that stays leaves the buttons of the chat box free', async () => {
   await page.viewport(1440, 900);
-  on.showToast({ id: 'stays', kind: 'info', title: '12 closed accounts are active again', msg: 'Their deals are closed.', persistent: true });
+  on.showToast({
+    id: 'stays',
+    kind: 'info',
+    title: '12 closed accounts are active again',
+    msg: 'Their deals are closed.',
+    persistent: true,
+  });
   const sendButton = find('#dashInputBox [aria-label=Send]') as HTMLElement;
   const { x, y, width, height } = sendButton.getBoundingClientRect();
   expect(sendButton.contains(document.elementFromPoint(x + width / 2, y + height / 2))).toBe(true);
