@@ -13,7 +13,6 @@ import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { saveEml } from '#book/record-page/shared/report-routes.ts';
-import { nameIndex } from '#book/search/server/door.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import type { MailToWrite, OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
@@ -22,7 +21,7 @@ import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { _applyEmailVarMap } from '../shared/merge-variables.ts';
 import { checkContacts, generateEmls, generateOneoff } from '../shared/message-files.ts';
 import type { Generated, Objection, Recipient } from '../shared/message-files.ts';
-import { contactsWith, valuesFor } from './merge.ts';
+import { personAt, valuesFor } from './merge.ts';
 
 declare module '#mail/mailbox/shared/message.ts' {
   interface EmailSend {
@@ -41,13 +40,11 @@ interface Person {
 
 /** The people as they are on file now, each address once. */
 async function peopleOf(app: App, recipients: readonly Recipient[]): Promise<Person[]> {
-  const names = await app.use(nameIndex)();
   const people = new Map<unknown, Person>();
   for (const { id = '', contactId = id, ...given } of recipients) {
     await pause();
-    const stored = app.store.get('contact', contactId);
-    const email = (given.email || stored?.email || '').trim().toLowerCase();
-    const contact = { ...(stored ?? contactsWith(app, names, email)[0] ?? (given as Partial<Contact>)), email };
+    const email = (given.email || app.store.get('contact', contactId)?.email || '').trim().toLowerCase();
+    const contact = { ...((await personAt(app, contactId, email)) ?? (given as Partial<Contact>)), email };
     const name = contact.name || [contact.firstName, contact.lastName].filter(Boolean).join(' ');
     const objection = isFullAddress(email) ? await whyNoMail(app, email) : 'has no email address';
     const person = { contact, name, email, objection };

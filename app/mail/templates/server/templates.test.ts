@@ -7,6 +7,7 @@ import { features } from '#features.server.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { messageFiles } from '#mail/mailbox/server/door.ts';
 import { imitatePrograms, type ProgramsStandIn } from '../../../../services/stand-ins/system-programs.ts';
+import { scheduleEmail } from '#outreach/sequences/shared/enrolment.ts';
 import { checkContacts, generateEmls, generateOneoff, openInOutlook, searchOutlook } from '../shared/message-files.ts';
 import { followupTemplates, renderPreview, saveFollowup, sendStats } from '../shared/template.ts';
 
@@ -101,6 +102,13 @@ test('message files are written for everybody or for nobody', async () => {
   expect(file).not.toMatch(/steal|\{\{/);
   expect(await app.api(checkContacts, ann)).toMatchObject({ blocked: [], warnings: [{ email: 'ann@harlow.example' }] });
   expect(await app.api(autoDrafts, {})).toMatchObject({ drafts: [] });
+});
+
+test('a lead’s message file is filled from their record, and a follow-up can be planned', async () => {
+  await app.store.put('lead', { id: 'l1', firstName: 'Kai', jobTitle: 'Buyer', email: 'kai@vesper.example' });
+  const mail = { contacts: [{ id: 'l1', email: 'kai@vesper.example' }], subject: 'For {{FirstName}}, {{JobTitle}}', htmlBody: '<p>Hi</p>' };
+  expect(await app.api(generateOneoff, mail)).toMatchObject({ generated: [{ file: 'Kai - For Kai, Buyer.eml', contactId: 'l1' }] });
+  expect(await app.api(scheduleEmail, { contactId: 'l1', dueAt: '2999-01-01T00:00:00Z', inlineBody: 'Hello' })).toEqual({ ok: true });
 });
 
 test('what is attached to a template file, and the logo in it, go to everybody', async () => {

@@ -215,7 +215,7 @@ export const queueRoutes: Answered[] = [
     { contactId: id, dueAt, followupId: text, inlineSubject: text, inlineBody: text, followupName: text },
     async (sent, app) => {
       const { store, use } = app;
-      const [template, contact] = [store.get('followup', sent.followupId ?? ''), store.get('contact', sent.contactId)];
+      const [template, contact] = [store.get('followup', sent.followupId ?? ''), personOf(store, sent.contactId)];
       if (!contact) return refuse(404, 'That contact is not on file any more.');
       if (await isBarred(app, contact)) return refuse(409, `${displayName('contact', contact)} must not be written to.`);
       const noMail = await whyNoMail(app, contact.email ?? '');
