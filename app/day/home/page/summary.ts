@@ -104,7 +104,7 @@ export async function generateFromSummary(): Promise<void> {
   const pressed = document.querySelector<HTMLButtonElement>('#summaryGenBtn');
   if (pressed) pressed.disabled = true;
   drawInto('summaryGenStatus', html`Generating ${contacts.length} emails...`);
-  const made = await ask(generateEmls, { contacts, templateRel });
+  const made = await ask(generateEmls, { contacts, templateRel, openFolder: true });
   drawInto('summaryGenStatus', made.ok ? html`✓ Generated ${made.generated.length} .eml files in out/` : html`${made.error || 'Error'}`);
   if (pressed) pressed.disabled = false;
   if (made.ok) setTimeout(on.loadSummary, 1500);

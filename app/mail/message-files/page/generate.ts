@@ -83,7 +83,7 @@ async function generate(batch: Batch, subject: string): Promise<string> {
   if (block) return `✗ ${batch.contacts.length > 1 && block.name ? `${block.name} — ` : ''}${block.reason}`;
   say(status, warning ? `⚠ ${warning.reason}\nGenerating anyway...` : 'Generating...', 'soon');
   if (warning) await new Promise((read) => setTimeout(read, 1500));
-  const answer = await ask(generateEmls, { ...batch, subject });
+  const answer = await ask(generateEmls, { ...batch, subject, openFolder: true });
   if (!answer.ok) return answer.error || 'Error';
   say(status, `✓ ${answer.generated.length} .eml files saved to out/`, 'ok');
   return '';

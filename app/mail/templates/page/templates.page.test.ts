@@ -291,7 +291,9 @@ test('message files wait for a check that passed', async () => {
     await on.runBulkEmail();
     expect(get('bulkEmailStatus').textContent).toMatch(said);
   }
-  expect(sent('/api/generate-oneoff')).toEqual([{ contacts: [{ id: 'p1', email: 'ann@x.example' }], followupId: 'f1', subject: '' }]);
+  expect(sent('/api/generate-oneoff')).toEqual([
+    { contacts: [{ id: 'p1', email: 'ann@x.example' }], followupId: 'f1', subject: '', openFolder: true },
+  ]);
 });
 
 test('a one-off’s views agree, and its preview marks the tokens in its words alone', async () => {

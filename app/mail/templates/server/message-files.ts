@@ -68,9 +68,9 @@ async function warningsFor({ store }: App, people: readonly Person[], { followup
   return people.flatMap(({ name, email }) => (had.has(email) ? [{ name, email, reason: 'was written to with this template before' }] : []));
 }
 
-async function writeFile(app: App, stem: string, message: MailToWrite): Promise<{ ok: true; file: string } | Refused> {
+async function writeFile(app: App, stem: string, message: MailToWrite, openFolder: boolean): Promise<{ ok: true; file: string } | Refused> {
   const eml = await app.use(sending).asFile(app.loadConfig(), message);
-  const saved = await app.api(saveEml, { filename: `${safeFileName(stem, 100) || 'email'}.eml`, eml });
+  const saved = await app.api(saveEml, { filename: `${safeFileName(stem, 100) || 'email'}.eml`, eml, openFolder });
   return saved.ok ? { ok: true, file: basename(saved.path) } : saved;
 }
 
@@ -78,10 +78,11 @@ interface Letter extends Source {
   subject: string;
   html: string;
   attachments?: OutgoingFile[] | undefined;
+  openFolder?: boolean | undefined;
 }
 
 async function generate(app: App, recipients: readonly Recipient[], letter: Letter): Promise<Generated | Reply> {
-  const { followupId, templateRel, attachments = [] } = letter;
+  const { followupId, templateRel, attachments = [], openFolder = false } = letter;
   const people = await peopleOf(app, recipients);
   const [blocked] = blockedOf(people);
   if (!people.length) return refuse(400, 'There is nobody to write to.');
@@ -97,7 +98,9 @@ async function generate(app: App, recipients: readonly Recipient[], letter: Lett
     const filled = _applyEmailVarMap(letter.html, vars, table, { into: 'html', markup });
     // A template file is the user's own and keeps its style sheet; the library holds colleagues' templates too.
     const html = templateRel ? filled : _sanitizeHtmlAllow(filled);
-    const written = await writeFile(app, `${name || email} - ${subject}`, { to: [email], subject, html, attachments });
+    const isLast = generated.length === people.length - 1;
+    const message = { to: [email], subject, html, attachments };
+    const written = await writeFile(app, `${name || email} - ${subject}`, message, openFolder && isLast);
     if (!written.ok) return refuse(500, `${written.error} ${counted(generated.length, 'file')} had been written before that.`);
     const made = { ...(followupId && { followupId }), ...(templateRel && { templateRel }), emlPath: `out/${written.file}` };
     const whose = { to: email, contactEmail: email, contactName: name, contactId, companyId };
@@ -126,6 +129,7 @@ const contacts = z.array(
     jobTitle: cell,
   }),
 );
+const openFolder = z.boolean().optional();
 const attachments = z.array(z.object({ name: z.string(), mime: z.string(), size: z.number(), data: z.string() })).optional();
 
 export const messageFileRoutes: Answered[] = [
@@ -136,23 +140,23 @@ export const messageFileRoutes: Answered[] = [
 
   answer(
     generateOneoff,
-    { contacts, subject: text, followupId: text, htmlBody: text, attachments },
-    ({ contacts: recipients, subject, followupId, htmlBody, attachments: files }, app) => {
-      const template = followupId ? app.store.get('followup', followupId) : { subject: '', body: htmlBody, htmlBody };
+    { contacts, subject: text, followupId: text, htmlBody: text, attachments, openFolder },
+    ({ contacts: recipients, subject, htmlBody, ...more }, app) => {
+      const template = more.followupId ? app.store.get('followup', more.followupId) : { subject: '', body: htmlBody, htmlBody };
       if (!template) return refuse(404, 'That template was deleted meanwhile.');
       const html = template.htmlBody || template.body || '';
-      return generate(app, recipients, { subject: subject?.trim() || template.subject || '', html, followupId, attachments: files });
+      return generate(app, recipients, { ...more, subject: subject?.trim() || template.subject || '', html });
     },
     { maxBytes: 40 * 1024 * 1024 },
   ),
 
   answer(
     generateEmls,
-    { contacts, templateRel: z.string(), subject: text },
-    async ({ contacts: recipients, templateRel, subject }, app) => {
-      const template = await templateMessage(app, templateRel);
+    { contacts, templateRel: z.string(), subject: text, openFolder },
+    async ({ contacts: recipients, subject, ...more }, app) => {
+      const template = await templateMessage(app, more.templateRel);
       const html = template.htmlBody || _inboxTextToHtml(template.plainBody);
-      return generate(app, recipients, { subject: subject?.trim() || template.subject, html, templateRel, attachments: template.files });
+      return generate(app, recipients, { ...more, subject: subject?.trim() || template.subject, html, attachments: template.files });
     },
   ),
 ];

@@ -40,8 +40,12 @@ export interface Generated {
   ok: true;
   generated: { file: string; email: string; contactId: string }[];
 }
-export interface OneoffRequest {
+interface Wanted {
   contacts: Recipient[];
+  /** Shows the folder once the files are there: nobody would find it by its name. */
+  openFolder?: boolean | undefined;
+}
+export interface OneoffRequest extends Wanted {
   /** In place of the template's own, when it is not empty. */
   subject?: Maybe;
   /** A template of the library, or else a body of its own. */
@@ -51,10 +55,7 @@ export interface OneoffRequest {
 }
 /** Each writes one file a person into the data folder's `out`, and none while anybody is blocked. */
 export const generateOneoff: Route<OneoffRequest, Generated> = route('POST', '/api/generate-oneoff');
-export const generateEmls: Route<{ contacts: Recipient[]; templateRel: string; subject?: Maybe }, Generated> = route(
-  'POST',
-  '/api/generate-emls',
-);
+export const generateEmls: Route<Wanted & { templateRel: string; subject?: Maybe }, Generated> = route('POST', '/api/generate-emls');
 
 /** The latest mails with one address, or with a whole domain. */
 export const searchOutlook: Route<{ address?: Maybe; domain?: Maybe }, { ok: true; emails: OutlookMail[] }> = route(

@@ -151,6 +151,17 @@ test('follow-ups open on the overdue, and Run waits for a tick', async () => {
   document.querySelector('dialog')?.close();
 });
 
+test('the test mail opens in the mail program from where its file is named', async () => {
+  served.answers['/api/company-list'] = { companies: [] };
+  served.answers['/api/test-followup'] = { ok: true, file: 'Hi Test.eml' };
+  Object.assign(window, { _zvModeQ: () => '', openEmlInMail: vi.fn() });
+  await showPanel('test');
+  control('testTemplate').value = 'a';
+  await on.runTest();
+  [...document.querySelectorAll<HTMLElement>('#panel-test button')].find(({ textContent }) => textContent === 'out/Hi Test.eml')?.click();
+  expect(on.openEmlInMail).toHaveBeenCalledWith('out/Hi Test.eml');
+});
+
 test('with nobody selected no dialog opens, and the page says why', async () => {
   Object.assign(window, { _getSelectionForType: () => ({ ids: [], items: [] }) });
   await on.openBulkEnrollModal();

@@ -3,7 +3,7 @@ import { companyList, type CompanyRow } from '#book/companies/shared/company-lis
 import { ask } from '#core/page/ask.ts';
 import { rewriteInto, show, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { button, field, pageHead, select } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
@@ -100,13 +100,17 @@ export function updateTest(): void {
   previewing.search(template.body ?? '');
 }
 
+/** Opens the file in the user's mail program: its folder is not one that they would find. */
+const fileLink = (path: string): Html =>
+  html`<button type="button" class="link num" onclick="${call('openEmlInMail', path)}">${path}</button>`;
+
 export async function runTest(): Promise<void> {
   const template = chosen();
   if (!template) return;
   enable('testRunBtn', false);
   sayRun('test', 'running', 'Generating...');
   const answer = await ask(testFollowUp, { followupId: template.id, vars: testValues() });
-  if (answer.ok) sayRun('test', 'done', html`✓ Wrote <span class="num">out/${answer.file}</span>`);
+  if (answer.ok) sayRun('test', 'done', html`✓ Wrote ${fileLink(`out/${answer.file}`)}`);
   else sayRun('test', 'error', answer.error);
   enable('testRunBtn', true);
 }

@@ -120,7 +120,7 @@ export async function generateAllEmails(): Promise<void> {
     statusId: 'allEmailStatus',
     checking: 'Checking...',
     source: { templateRel },
-    generate: (contacts) => ask(generateEmls, { contacts, templateRel, subject: typed('allEmailSubject') }),
+    generate: (contacts) => ask(generateEmls, { contacts, templateRel, subject: typed('allEmailSubject'), openFolder: true }),
   });
 }
 
@@ -140,7 +140,7 @@ export async function runBulkEmail(): Promise<void> {
     statusId: 'bulkEmailStatus',
     checking: 'Checking contacts...',
     source: { followupId },
-    generate: (contacts) => ask(generateOneoff, { contacts, followupId, subject: typed('bulkEmailSubject') }),
+    generate: (contacts) => ask(generateOneoff, { contacts, followupId, subject: typed('bulkEmailSubject'), openFolder: true }),
   });
 }
 

@@ -228,7 +228,7 @@ export async function generateOneoffEmails(prefix: string): Promise<void> {
       });
       const attachments = await Promise.all(picked.map(read)).catch(() => undefined);
       return attachments
-        ? ask(generateOneoff, { contacts, ...mail, attachments })
+        ? ask(generateOneoff, { contacts, ...mail, attachments, openFolder: true })
         : { ok: false, error: 'One of the files could not be read.' };
     },
   });
