@@ -1,4 +1,5 @@
 /** The stops of the showing day on screen as they are typed. What is not saved yet outlives a redraw and a look elsewhere. */
+import { asksBeforeLeaving } from '#core/page/leaving.ts';
 import { newId } from '#core/shared/records.ts';
 import type { TeamPerson } from '#packs/events/shared/routes.ts';
 import { mostStops } from '../../shared/plan.ts';
@@ -70,6 +71,20 @@ export function mergeStops(base: readonly Stop[], mine: readonly Stop[], stored:
     !stored.some(({ id }) => id === stop.id) && (!before.has(stop.id) || Object.keys(changesOf(stop, before.get(stop.id))).length > 0);
   return [...kept, ...mine.filter(isOnlyHere)];
 }
+
+/** A row that was only opened is no loss. */
+const isLoss = ({ base, stops }: { base: Stop[]; stops: Stop[] }): boolean => {
+  const filled = stops.filter(({ address, headline, blurb, listingId }) => address || headline || blurb || listingId);
+  const isOther = (stop: Stop): boolean =>
+    Object.keys(
+      changesOf(
+        stop,
+        base.find(({ id }) => id === stop.id),
+      ),
+    ).length > 0;
+  return filled.length !== base.length || filled.some(isOther);
+};
+asksBeforeLeaving(() => [...unsaved.values()].some(isLoss));
 
 export const isUnsaved = (dayId: string): boolean => unsaved.has(dayId);
 

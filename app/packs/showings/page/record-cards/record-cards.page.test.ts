@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
+import { holdsTyped } from '#core/page/leaving.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { Question, ShowingDay, Stop } from '../../shared/showing-day.ts';
 
@@ -7,7 +8,7 @@ const { answers, asked } = serve({});
 const failed = vi.fn();
 expose({ _bzFail: failed, _phCoverDataUrl: () => Promise.resolve('') });
 const { _sdStopFromRecord, _sdZoneLine } = await import('./index.ts');
-const { holdDay, mergeStops } = await import('./hand.ts');
+const { holdDay, holdStops, mergeStops } = await import('./hand.ts');
 const { holdBank } = await import('./questions.ts');
 
 test('what is typed here and what another window stored both stay', () => {
@@ -22,6 +23,18 @@ test('what is typed here and what another window stored both stay', () => {
     stop('c', 'C'),
     stop('new', '5 Ne'),
   ]);
+  // A window that closes asks first where a home would be lost, and not for an empty row.
+  const asksWith = (...stops: Stop[]): boolean => {
+    holdStops(stops);
+    return holdsTyped();
+  };
+  holdDay({ id: 'day', stops: [stop('a', 'A')] });
+  expect([asksWith(stop('a', 'A'), stop('n', '')), asksWith(stop('a', 'A'), stop('n', '5 New St')), asksWith()]).toEqual([
+    false,
+    true,
+    true,
+  ]);
+  asksWith(stop('a', 'A'));
   expect([on._sdSpan([stop('a', 'A', { at: '23:45' }), stop('b', 'B', { at: '09:00', mins: 0 })]), on._sdSpan([stop('a', 'A')])]).toEqual([
     '9:00 AM – 12:15 AM',
     '',
