@@ -4,6 +4,7 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, pill, sectionHead, textArea, toggle } from '#core/page/kit.ts';
+import { asksBeforeLeaving } from '#core/page/leaving.ts';
 import { tableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -23,6 +24,7 @@ const [table, room] = [tableName('buyer_zone'), tableName('prospect_room')];
 export let _bzActivity: Act[] = [];
 /** What is typed under each question, until it is sent. */
 export const typedAnswers: Map<string, string> = new Map<string, string>();
+asksBeforeLeaving(() => [...typedAnswers.values()].some((answer) => answer.trim() !== ''));
 
 const done = (title: string, msg?: string): void => void on.showToast({ kind: 'success', title, msg });
 

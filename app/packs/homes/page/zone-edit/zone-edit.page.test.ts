@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { holdsTyped } from '#core/page/leaving.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { Snapshot } from '#zones/builder/shared/routes.ts';
 
@@ -164,6 +165,7 @@ test('a page that was just published can be asked on its record’s card, and an
   type(box(), 'Yes, at the');
   await on._bzPull('Z');
   expect([document.activeElement, box().value]).toEqual([box(), 'Yes, at the']);
+  type(box(), '');
   place.remove();
 });
 
@@ -175,7 +177,10 @@ test('each reader is mailed their own link, and a mail to several holds the link
   type(document.querySelector<HTMLTextAreaElement>('#ztBody')!, 'Look:');
   document.querySelector<HTMLTextAreaElement>('#ztBody')!.setSelectionRange(5, 5);
   on._ztLink('Z');
+  // A window that closes asks first, until somebody else keeps the words.
+  expect(holdsTyped()).toBe(true);
   await on._ztFull('Z');
+  expect(holdsTyped()).toBe(false);
   expect(compose.mock.lastCall?.[0]).toMatchObject({
     to: 'ana@w.example, ben@w.example',
     bodyHtml: `Look: <a href="${zone.url}">${zone.url}</a> `,

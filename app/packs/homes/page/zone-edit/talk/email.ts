@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, chip, empty, field, figure, row, textArea, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { asksBeforeLeaving } from '#core/page/leaving.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { answeringSubject } from '#mail/inbox/shared/turns/threads.ts';
@@ -41,8 +42,11 @@ interface Writing {
   unread?: string | undefined;
   open: Set<string>;
   isSending: boolean;
+  /** What the full composer took over, which keeps it by itself. */
+  handedOn?: string;
 }
 const writings = new Map<string, Writing>();
+asksBeforeLeaving(() => [...writings.values()].some(({ body, handedOn }) => body.trim() !== '' && body !== handedOn));
 
 function writingOf({ id, people }: StartZone): Writing {
   const writing = writings.get(id) ?? { subject: '', body: '', to: new Map(), open: new Set(), isSending: false };
@@ -301,6 +305,7 @@ export async function _ztFull(zoneId: string): Promise<void> {
     kind: 'oneoff',
     source: 'zone',
   });
+  writing.handedOn = body;
 }
 
 export function _ztReply(zoneId: string, index: number): void {

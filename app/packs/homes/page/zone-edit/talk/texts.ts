@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on, value, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, figure, tabs, textArea } from '#core/page/kit.ts';
+import { asksBeforeLeaving } from '#core/page/leaving.ts';
 import { type Group, groupThread, sendText, sendToGroup } from '#outreach/texts/shared/routes.ts';
 import type { StartZone } from '../../../shared/start-routes.ts';
 import { byId } from '../find.ts';
@@ -21,6 +22,7 @@ interface Texting {
   sent: { text: string; numbers: Set<string> };
 }
 const textings = new Map<string, Texting>();
+asksBeforeLeaving(() => [...textings.values()].some(({ typed }) => typed.trim() !== ''));
 function textingOf(zoneId: string): Texting {
   const texting = textings.get(zoneId) ?? { way: 'group', typed: '', isSending: false, sent: { text: '', numbers: new Set() } };
   textings.set(zoneId, texting);
