@@ -20,8 +20,11 @@ async function start(): Promise<World<typeof people>> {
   const owner = world.installs[2];
   await owner.use(transport).takeIn({ fresh: true });
   await owner.saveConfig({ ownerCapable: true });
-  await owner.api(routes.setUpOwner, { newSecret: secret });
+  // A secret that the cloud doesn't know would open an empty console for good.
+  expect(await owner.api(routes.setUpOwner, { newSecret: 'open sesam' })).toMatchObject({ ok: false });
+  expect(await owner.api(routes.setUpOwner, { newSecret: secret })).toEqual({ ok: true });
   await owner.api(routes.keepOwnerSecret, { secret });
+  expect(await owner.api(routes.ownerUsage, {})).toMatchObject({ usagePull: { hint: expect.stringContaining('My Info') } });
   const unchanged = { aiProxyUrl: '', systemEmailUrl: '', transportProxyUrl: '', transportProxyUrlAlt: '' };
   expect(await owner.api(routes.savePlatformConfig, { ...unchanged, ownerReportId: idOf(owner) })).toEqual({ ok: true });
   return world;

@@ -6,6 +6,8 @@ import { answer, type Answered, type Shape } from '#core/server/feature.ts';
 import { sameSecret, tokenHash } from '#core/server/http/secret.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
+import { managedAi } from '#ai/models/server/door.ts';
+import { _transportProxyUrl } from '#team/sharing/shared/transport-settings.ts';
 import { _ownerCapable } from '../shared/owner-capable.ts';
 import { keepOwnerSecret, ownerStatus, setUpOwner } from '../shared/owner-routes.ts';
 
@@ -27,6 +29,15 @@ async function isRight(app: App, secret: string): Promise<boolean> {
   if (!sameSecret(await hashed(secret, stored.split(':')[0]), stored)) return false;
   known.set(app, pair);
   return true;
+}
+
+/** Whether the cloud knows the owner by another secret; one that can't be asked refuses nothing. */
+async function isRefusedByCloud(app: App, secret: string): Promise<boolean> {
+  const url = _transportProxyUrl(app.loadConfig());
+  if (!url) return false;
+  // Changes nothing, and is taken from the owner alone.
+  const asked = await app.use(managedAi)._ownerSetViaProxy(url, { headers: { [headerName]: secret } }, {}, 'config', {}, true);
+  return !asked.ok && asked.status === 403;
 }
 
 /** A route of the owner's. It works only on the owner's install, and only with the secret: the window's, or the one kept here. */
@@ -59,6 +70,8 @@ export const secretRoutes: Answered[] = [
     if (!_ownerCapable(config)) return refuse(403, 'forbidden');
     if (config.ownerSecretHash && !(await isRight(app, String(req.headers[headerName] ?? ''))))
       return refuse(403, 'A secret was chosen already. Type that one to change it.');
+    // With another one nothing that the console shows could be read, and there would be no way back to this question.
+    if (await isRefusedByCloud(app, newSecret)) return refuse(403, 'The cloud has another owner secret. Enter that one.');
     await app.saveConfig({ ownerSecretHash: await hashed(newSecret) });
     return { ok: true };
   }),
