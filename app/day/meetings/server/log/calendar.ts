@@ -39,6 +39,62 @@ async function loggedByHand(app: App, { companyId, contactId }: Partial<Activity
   return theirs.filter(ownOnes(app)).find((one) => isWithoutHour(one) && one.status === 'done' && dayOfMeeting(one) === day);
 }
 
+const stamps = { actor: 'system', reason: 'from the calendar' };
+
+type Place = ReturnType<typeof placeOn>;
+
+/** The activity as which a meeting on the calendar stands on the books already. */
+async function onBooks(
+  { store }: App,
+  { rec, startsAt = '', uid = '', gcalId = '' }: Meeting,
+  place: Place,
+): Promise<Activity | undefined> {
+  const start = Date.parse(startsAt);
+  const isSame = (one: Activity): boolean =>
+    (gcalId !== '' && one.gcalEventId === gcalId) ||
+    (uid !== '' && calendarUid(one) === uid) ||
+    (place.companyId ? one.companyId === place.companyId || one.entityId === place.companyId : one.contactId === rec?.id);
+  return (await meetingsBetween(store, start - closeTo, start + closeTo)).find(isSame);
+}
+
+/** Where on the calendar a meeting stands, as its activity says it. */
+const timesOf = ({ startsAt = '', endsAt = '', uid = '' }: Meeting): Partial<Activity> => ({
+  meetingStart: startsAt,
+  ...(endsAt && { meetingEnd: endsAt }),
+  ...(uid && { icsUid: uid }),
+});
+
+function activityOf(app: App, meeting: Meeting, place: Place): Activity {
+  const { subject = 'Meeting', startsAt = '', uid = '', gcalId = '' } = meeting;
+  const identity = _ownMailIdentity(app.loadConfig());
+  const people = everyoneAt(meeting);
+  // Colleagues who talk about a customer have not met them.
+  const isAmongUs = people.length > 1 && people.every(({ email }) => isOfOwnFirm(identity, email));
+  const id = `Act-${shortId(`${uid || gcalId || meeting.id} ${startsAt}`)}`;
+  return {
+    id,
+    cardId: `Card-${id}`,
+    ...place,
+    activityType: isAmongUs ? 'internal_meeting' : 'meeting',
+    subject,
+    status: 'open',
+    source: 'calendar',
+    date: startsAt,
+    ...timesOf(meeting),
+    attendees: people.map(({ name, email, response }) => ({ name, email, ...(response && { response }) })),
+  };
+}
+
+/** Where a meeting on the user's own calendar belongs on the books; nowhere for one that is no customer's, or that they declined. */
+function placeOf(app: App, { rec, source, isPrivate, loggedAs, attendees = [] }: Meeting): Place | undefined {
+  const record =
+    rec && (rec.type === 'company' || rec.type === 'partner' || rec.type === 'contact') ? app.store.get(rec.type, rec.id) : null;
+  const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
+  const hasDeclined = attendees.some(({ email, response }) => response === 'declined' && own.has(email.toLowerCase()));
+  if (source !== 'outlook' || !rec || !record || loggedAs || isPrivate || hasDeclined) return undefined;
+  return placeOn(rec.type ?? '', { id: rec.id, companyId: Reflect.get(record, 'companyId') });
+}
+
 /** Logs the customer meetings that ended on the user's calendar and that nobody put on the books; gives their number. */
 export async function sweepCalendar(
   app: App,
@@ -47,56 +103,26 @@ export async function sweepCalendar(
   markHeld: MeetingLog['markHeld'],
 ): Promise<number> {
   const { store } = app;
-  const identity = _ownMailIdentity(app.loadConfig());
-  const own = new Set(identity.emails);
-  const hasDeclined = ({ attendees = [] }: Meeting): boolean =>
-    attendees.some(({ email, response }) => response === 'declined' && own.has(email.toLowerCase()));
+  /** It stays the same meeting when its row gets another day or account. */
+  const noteLogged = ({ id }: Meeting, loggedAs: string): Promise<unknown> => store.patch('meeting', id, { loggedAs }, { actor: 'system' });
   let logged = 0;
   for (const meeting of await ended(app, span)) {
-    const { rec, source, subject = 'Meeting', startsAt = '', endsAt = '', uid = '', gcalId = '', isPrivate } = meeting;
-    const record = rec && (rec.type === 'company' || rec.type === 'partner' || rec.type === 'contact') ? store.get(rec.type, rec.id) : null;
-    if (source !== 'outlook' || !rec || !record || meeting.loggedAs || isPrivate || hasDeclined(meeting)) continue;
-    const place = placeOn(rec.type ?? '', { id: rec.id, companyId: Reflect.get(record, 'companyId') });
-    const start = Date.parse(startsAt);
-    const isSame = (one: Activity): boolean =>
-      (gcalId !== '' && one.gcalEventId === gcalId) ||
-      (uid !== '' && calendarUid(one) === uid) ||
-      (place.companyId ? one.companyId === place.companyId || one.entityId === place.companyId : one.contactId === rec.id);
-    const onBooks = (await meetingsBetween(store, start - closeTo, start + closeTo)).find(isSame);
-    if (onBooks) {
-      // It stays the same meeting when its row gets another day or account.
-      await store.patch('meeting', meeting.id, { loggedAs: onBooks.id }, { actor: 'system' });
+    const place = placeOf(app, meeting);
+    if (!place) continue;
+    const there = await onBooks(app, meeting, place);
+    const byHand = there ? undefined : await loggedByHand(app, place, localDay(new Date(Date.parse(meeting.startsAt ?? ''))));
+    if (byHand) await store.patch('activity', byHand.id, timesOf(meeting), stamps);
+    const known = there ?? byHand;
+    if (known) {
+      await noteLogged(meeting, known.id);
       continue;
     }
-    const stamps = { actor: 'system', reason: 'from the calendar' };
-    const times = { meetingStart: startsAt, ...(endsAt && { meetingEnd: endsAt }), ...(uid && { icsUid: uid }) };
-    const byHand = await loggedByHand(app, place, localDay(new Date(start)));
-    if (byHand) {
-      await store.patch('activity', byHand.id, times, stamps);
-      await store.patch('meeting', meeting.id, { loggedAs: byHand.id }, { actor: 'system' });
-      continue;
-    }
-    const people = everyoneAt(meeting);
-    // Colleagues who talk about a customer have not met them.
-    const isAmongUs = people.length > 1 && people.every(({ email }) => isOfOwnFirm(identity, email));
-    const id = `Act-${shortId(`${uid || gcalId || meeting.id} ${startsAt}`)}`;
-    const activity: Activity = {
-      id,
-      cardId: `Card-${id}`,
-      ...place,
-      activityType: isAmongUs ? 'internal_meeting' : 'meeting',
-      subject,
-      status: 'open',
-      source: 'calendar',
-      date: startsAt,
-      ...times,
-      attendees: people.map(({ name, email, response }) => ({ name, email, ...(response && { response }) })),
-    };
+    const activity = activityOf(app, meeting, place);
     // One that is moved on the calendar gets another row there.
     const mail = await askedToMove(place.companyId ?? '', activity, meeting.createdAt);
-    if (store.get('activity', id) || !windowOf(activity)) continue;
+    if (store.get('activity', activity.id) || !windowOf(activity)) continue;
     const stored = await store.put('activity', { ...activity, ...(mail && { rescheduleMail: mail }) }, stamps);
-    await store.patch('meeting', meeting.id, { loggedAs: id }, { actor: 'system' });
+    await noteLogged(meeting, activity.id);
     if (!mail) await markHeld(stored, { via: 'auto' });
     logged += 1;
   }

@@ -51,54 +51,55 @@ export function meetingForm(): Html {
 /** Under which ids a capture's meeting and note are stored: what is tried again after a failure makes no second one. */
 const idsOf = new WeakMap<PendingCapture, { meeting: string; note: string }>();
 
+function refused(kind: 'warning' | 'error', title: string, msg: string | undefined): false {
+  showToast({ kind, title, msg });
+  return false;
+}
+
+/** What the form says of a meeting that the calendar doesn't know. */
+function typedMeeting(account: typeof _zvSelCapAcct | undefined, day: string, text: string): object {
+  return {
+    activityType: valueOf('zvMeetType'),
+    subject: valueOf('zvMeetSubj').trim() || 'Meeting',
+    dueDate: day,
+    date: day,
+    meetingDurationMin: Number(valueOf('zvMeetDur')) || 30,
+    source: 'capture',
+    ...(account ? { companyId: account.id, entityType: 'company', entityId: account.id } : { notes: text }),
+  };
+}
+
 /** Logs the meeting, with the text as its note; true once both are stored. */
 export async function fileMeeting(): Promise<boolean> {
   const isInternal = document.querySelector<HTMLInputElement>('input[name="zvMeetKind"]:checked')?.value === 'internal';
   const account = isInternal ? undefined : _zvSelCapAcct;
-  if (!isInternal && !account) {
-    showToast({ kind: 'warning', title: 'Which account is this for?', msg: 'Pick an account first, or choose Internal Meeting.' });
-    return false;
-  }
+  if (!isInternal && !account)
+    return refused('warning', 'Which account is this for?', 'Pick an account first, or choose Internal Meeting.');
   const day = valueOf('zvMeetDate') || _zvTodayLocal();
   const isOver = day <= _zvTodayLocal();
   const [capture, text] = [shown, textOf()];
   const ids = (capture && idsOf.get(capture)) ?? { meeting: newId('Act-'), note: newId('note-') };
   if (capture) idsOf.set(capture, ids);
   const isTranscript = _notesLooksLikeTranscript(text);
-  const now = new Date().toISOString();
   const found = account && isOver ? await ask(meetingOnDay, { companyId: account.id, day }) : undefined;
   // What the calendar says of a meeting holds: only the text comes to it.
   const known = found?.ok ? found.meeting : undefined;
-  const meetingId = known?.id ?? ids.meeting;
+  const transcript = { transcriptId: ids.note, transcriptLinkedAt: new Date().toISOString() };
   const record = {
-    id: meetingId,
-    ...(!known && {
-      activityType: valueOf('zvMeetType'),
-      subject: valueOf('zvMeetSubj').trim() || 'Meeting',
-      dueDate: day,
-      date: day,
-      meetingDurationMin: Number(valueOf('zvMeetDur')) || 30,
-      source: 'capture',
-      ...(account ? { companyId: account.id, entityType: 'company', entityId: account.id } : { notes: text }),
-    }),
+    id: known?.id ?? ids.meeting,
+    ...(!known && typedMeeting(account, day, text)),
     status: isOver ? 'done' : 'open',
     ...(isOver && { outcome: 'held', heldVia: 'user' }),
-    ...(account && isTranscript && !known?.transcriptId && { transcriptId: ids.note, transcriptLinkedAt: now }),
+    ...(account && isTranscript && !known?.transcriptId && transcript),
   };
   const saved = await ask(saveRecord, { type: 'activity', record: record as AnyRecord });
-  if (!saved.ok) {
-    showToast({ kind: 'error', title: 'The meeting was not logged', msg: saved.error });
-    return false;
-  }
+  if (!saved.ok) return refused('error', 'The meeting was not logged', saved.error);
   if (account) {
-    const onMeeting = { id: ids.note, activityId: meetingId, ...(isTranscript && { isTranscript }) };
+    const onMeeting = { id: ids.note, activityId: record.id, ...(isTranscript && { isTranscript }) };
     if (!(await on._selCtxNoteDo(account, 'meeting', text, onMeeting))) return false;
     void on._zvCapAfterMeeting(account.id, account.name);
   }
-  showToast({
-    kind: 'success',
-    title: 'Meeting logged',
-    msg: known ? `On “${known.subject || 'the meeting'}” of that day` : (account?.name ?? 'Internal'),
-  });
+  const place = known ? `On “${known.subject || 'the meeting'}” of that day` : (account?.name ?? 'Internal');
+  showToast({ kind: 'success', title: 'Meeting logged', msg: place });
   return true;
 }
