@@ -275,7 +275,10 @@ test('message files wait for a check that passed', async () => {
     { id: 'p1', email: 'ann@x.example', phone: '5' },
     { id: 'p2', name: 'No address' },
   ];
-  vi.spyOn(on, '_getSelectionForType').mockReturnValue({ ids: ['p1', 'p2'], items });
+  const selection = vi.spyOn(on, '_getSelectionForType').mockReturnValue({ ids: [], items: [] });
+  await on.openBulkEmailModal();
+  expect([get('bulkEmailModal'), get('toasts').textContent]).toEqual([null, expect.stringContaining('No contact is selected')]);
+  selection.mockReturnValue({ ids: ['p1', 'p2'], items });
   served.answers['/api/generate-oneoff'] = { ok: true, generated: [{}] };
   await on.openBulkEmailModal();
   get('bulkEmailTemplate').value = 'f1';

@@ -4,6 +4,7 @@ import { say, show, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, field, select } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -165,7 +166,8 @@ export function switchEmailTab(given: string, tab: string): void {
 /** For the contacts that are ticked in the grid. */
 export async function openBulkEmailModal(): Promise<void> {
   const { ids, items } = on._getSelectionForType('contact');
-  if (!ids.length) return;
+  if (!ids.length)
+    return void showToast({ kind: 'info', title: 'No contact is selected', msg: 'Tick people in the list of contacts first.' });
   // The server reads the rest of each from the book. A row that the grid doesn't hold is known by its id alone.
   const reachable = items.filter((row) => firstText(row, 'email') || Object.keys(row).length === 1);
   audience.people = reachable.map((row) => ({ id: firstText(row, 'contactId', 'id'), email: firstText(row, 'email') }));
