@@ -338,5 +338,12 @@ test('files that are generated again bring no second follow-up', async () => {
   get('detailOneoffGenBtn').disabled = false;
   await on.generateOneoffEmails('detail');
   expect([sent('/api/generate-oneoff').length, sent('/api/scheduled-emails').length]).toEqual([2, 1]);
+
+  // One that is typed after that is not planned yet, and closing would lose it.
+  on._oneoffAddFollowup('detail');
+  document.querySelector<HTMLTextAreaElement>('.fu-body-input')!.value = 'And now?';
+  void on._oneoffClose('detail');
+  await vi.waitFor(() => expect(get('confirmTitle')?.textContent).toMatch(/^Discard/));
+  get<HTMLDialogElement>('confirmModal').close();
   on._entityDetailState = null;
 });

@@ -42,6 +42,8 @@ const dialogId = 'oneoffModal';
 let written = '';
 
 const contentOf = (prefix: string): string => typed(`${prefix}OneoffSubject`) + on._zvHtmlToPlain(valueOf(`${prefix}OneoffHtml`));
+/** Whether something stands here that went into no file yet, or a follow-up that is not planned. */
+const holdsWork = (prefix: string): boolean => contentOf(prefix) !== written || plannedRows(prefix).length > 0;
 
 function oneoffPane(prefix: string, close: Html): Html {
   const id = (part: string): string => `${prefix}Oneoff${part}`;
@@ -104,7 +106,7 @@ export async function _oneoffOpen(): Promise<void> {
   const whom = people.length > 1 ? `One file each for ${counted(people.length, 'contact')}` : `For ${only?.email}`;
   const close = button({ label: 'Close', press: call('_oneoffClose', prefix) });
   const body = html`<p class="muted">${only ? `${whom}, to be sent from your mail program.` : 'Nobody here has an email address.'}</p>${emailTabs(prefix, 'One-off', oneoffPane(prefix, close), close)}`;
-  const dialog = openForm({ id: dialogId, title: 'Message files', width: 720, body }, () => contentOf(prefix) !== written);
+  const dialog = openForm({ id: dialogId, title: 'Message files', width: 720, body }, () => holdsWork(prefix));
   dialog.addEventListener('rte-change', () => setValue(`${prefix}OneoffText`, plainText(valueOf(`${prefix}OneoffHtml`))));
   on._rteSetAttachments(`${prefix}OneoffHtml`, []);
   switchEmailTab(prefix, 'oneoff');
@@ -114,7 +116,7 @@ export async function _oneoffOpen(): Promise<void> {
 
 export async function _oneoffClose(prefix: string): Promise<void> {
   const dialog = byId<HTMLDialogElement>(dialogId);
-  if (dialog) await closeOrAsk(dialog, contentOf(prefix) !== written);
+  if (dialog) await closeOrAsk(dialog, holdsWork(prefix));
 }
 
 const views = { visual: ['Visual', 'RteWrap'], html: ['Html', 'Html'], text: ['Text', 'Text'], preview: ['Preview', 'Preview'] };
