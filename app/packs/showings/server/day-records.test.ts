@@ -64,8 +64,13 @@ test('the agent that a home is given later hears of the day that held it, in pla
     await Promise.all([own, typed].map((stop) => app.store.patch('on_market', stop!.listingId!, { listingAgentRef: `contact:${agent}` })));
     return app.store.get('showing_day', day.id)!.stops!.map(({ agentContactId }) => agentContactId);
   };
+  // The home was confirmed by phone, before anybody was on file.
+  await app.store.patch('showing_day', day.id, { confirm: { [typed!.id]: { status: 'confirmed', at: '1' } } });
+  const state = (): unknown => app.store.get('showing_day', day.id)!.confirm?.[typed!.id]?.status;
   await expect.poll(() => agentsAfter('vi')).toEqual(['dana', 'vi']);
+  expect(state()).toBe('confirmed');
   await expect.poll(() => agentsAfter('bo')).toEqual(['dana', 'bo']);
+  expect(state()).toBe('to-ask');
   await app.close();
 });
 

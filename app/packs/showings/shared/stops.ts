@@ -40,7 +40,9 @@ function followMoves(day: ShowingDay, before: ShowingDay): void {
     [date, stop?.at, stop?.listingId, stop?.agentContactId].join('|');
   for (const stop of day.stops ?? []) {
     const [old, answer] = [before.stops?.find(({ id }) => id === stop.id), day.confirm?.[stop.id]];
-    if (!old || !answer || answer.at !== before.confirm?.[stop.id]?.at || agreed(day, stop) === agreed(before, old)) continue;
+    // Who is named now may be the one who agreed while nobody was.
+    const now = old?.agentContactId ? stop : { ...stop, agentContactId: '' };
+    if (!old || !answer || answer.at !== before.confirm?.[stop.id]?.at || agreed(day, now) === agreed(before, old)) continue;
     day.confirm = { ...day.confirm, [stop.id]: { ...answer, status: 'to-ask' } };
   }
   const [at, { hosted }] = [day.stops?.[0]?.at ?? '', day];
