@@ -20,7 +20,7 @@ import {
   unitHeads,
   wordsOf,
 } from '../shared/address-key.ts';
-import { _siteLive, homeLabel, propertyIdOf } from '../shared/listing.ts';
+import { _siteLive, homeLabel, isOnMarket, propertyIdOf } from '../shared/listing.ts';
 import type { PlaceRow } from '../shared/places.ts';
 import { _sdMoney } from '../shared/zone-content.ts';
 import { listings, type Places } from './door.ts';
@@ -38,7 +38,7 @@ interface Place extends PlaceRow {
   norm: string;
   /** The same as `sameWords` gives it. */
   short: string;
-  /** A property that can be bought stands in lists as its listing, which knows its agent and hears what is said of it. */
+  /** A property on the market stands in lists as its listing, which knows its agent and hears what is said of it. */
   isListed?: true;
 }
 const byName = new Intl.Collator(undefined, { numeric: true });
@@ -117,7 +117,7 @@ function readPlaces(app: App): () => Promise<readonly Place[]> {
     for (const { type } of types())
       await eachInSteps(await store.findLiteSoon(type, listingFields), (listing) => {
         add({ ...listing, _type: type }, homes.get(propertyIdOf(listing)) ?? null);
-        if (found.at(-1)?.live) listed.add(propertyIdOf(listing));
+        if (isOnMarket(listing)) listed.add(propertyIdOf(listing));
       });
     for (const place of found) if (place.kind === 'property' && listed.has(place.id)) place.isListed = true;
     return found;

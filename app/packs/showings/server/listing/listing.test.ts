@@ -27,6 +27,9 @@ test('a home is found by what is typed of its address, and made once where none 
     { kind: 'listing', label: '18 Juniper Lane', live: true, sub: expect.stringContaining('Cedar Bend, OR · $438,000') },
   ]);
   expect(await app.api(dayPlace, { q: '77 alder' })).toMatchObject({ matches: [{ kind: 'property', label: '77 Alder Street' }] });
+  expect(await app.api(dayPlace, { q: '88 orchard' })).toMatchObject({
+    matches: [{ kind: 'listing', sub: expect.stringContaining('Pending') }],
+  });
   const pasted = '18 Juniper Lane, Cedar Bend, OR 97103';
   expect(await app.api(dayPlace, { q: pasted })).toEqual(found);
   for (const q of ['18 Juniper Ln Cedar Bend', '18 juniper lane cedar bend or 97103'])
