@@ -44,7 +44,7 @@ export function backupsOf({ db }: Cloud, id: string): Map<string, Reported> {
   return new Map(rows.map(({ installId, at, bytes, key }) => [installId, { at, bytes, key }]));
 }
 export const isCurrent = ({ now }: Cloud, { policy }: OrgRow, backup: Reported | undefined): boolean =>
-  Boolean(backup && policy.vault && now() - backup.at < Math.max(1, policy.vault.everyHours) * hourMs + graceMs);
+  Boolean(backup && policy.vault && Math.abs(now() - backup.at) < Math.max(1, policy.vault.everyHours) * hourMs + graceMs);
 
 type Report = Reported & { orgId: string; fp: string };
 function report({ orgId: id, ...sent }: Report, cloud: Cloud, caller: Caller): object {

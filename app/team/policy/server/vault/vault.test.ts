@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, openAsBlob, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, openAsBlob, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -82,6 +82,10 @@ test('a member’s backup reaches the company’s bucket unreadable, and another
   expect(existsSync(out)).toBe(false);
   writeFileSync(file, sealed);
   expect(await opens()).toMatchObject({ ok: true, out, meta: { name: 'Ben', email: 'ben@quill.example' } });
+  mkdirSync(join(ben.dataDir, 'home'), { recursive: true });
+  writeFileSync(join(ben.dataDir, 'home', 'ben.zvvault'), sealed);
+  expect(await ben.api(vault.vaultOpenBackup, { path: '~/ben.zvvault' })).toMatchObject({ ok: true });
+  expect(await ben.api(vault.vaultOpenBackup, { path: '~/anna.zvvault' })).toMatchObject({ error: 'There is no file at that path.' });
 
   // What another administrator changed since outlives a change of the other rules.
   const { fingerprint: _, ...before } = ann.loadConfig().orgVault!;
@@ -113,5 +117,5 @@ test('a key of another length counts as no policy, and a backup is due once its 
   const orgVault = normPolicy({ publicKey, everyHours: 2 })!;
   const vaultLast = { at: '2026-01-01T10:00:00.000Z', error: '' };
   const dueAt = (time: string): boolean => standing({ orgVault, vaultLast }, Date.parse(`2026-01-01T${time}Z`)).due;
-  expect([dueAt('11:59:59'), dueAt('12:00:00')]).toEqual([false, true]);
+  expect([dueAt('11:59:59'), dueAt('12:00:00'), dueAt('07:00:00')]).toEqual([false, true, true]);
 });

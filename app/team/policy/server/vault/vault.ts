@@ -1,9 +1,11 @@
 // The backups of the members' computers in a bucket that their company owns. Each is sealed here, to a key of which the cloud
 // knows the public half alone, so neither the bucket nor the maker of the app can read one.
+import { existsSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import type { App } from '#core/server/app.ts';
+import { fromHome } from '#core/server/home-folder.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { appVersion } from '#core/server/version.ts';
 import type { Config } from '#core/shared/config.ts';
@@ -72,7 +74,8 @@ export function standing({ orgVault, vaultLast, vaultKey }: Config, now: number)
     lastAt: last,
     lastBytes: vaultLast?.bytes ?? 0,
     lastError: (vaultLast?.error ?? '').slice(0, 300),
-    due: Boolean(policy) && (!last || now - Date.parse(last) >= (policy?.everyHours ?? 0) * hourMs),
+    // A backup of a day to come was made while the clock was wrong.
+    due: Boolean(policy) && (!last || Math.abs(now - Date.parse(last)) >= (policy?.everyHours ?? 0) * hourMs),
     hasKey: Boolean(policy && vaultKey) && publicOfQuietly(vaultKey) === policy?.publicKey,
   };
 }
@@ -319,8 +322,9 @@ export function makeVault(app: App, tmpDir: string = tmpdir()): Vault {
       const { vaultKey } = app.loadConfig();
       if (!vaultKey) return no('This computer does not hold the organization’s backup key. Enter the recovery key first.');
       // A path that was copied from the file manager stands in quotes.
-      const path = cut(given, 1000).replace(/^(["'])(.*)\1$/, '$2');
+      const path = fromHome(app, cut(given, 1000).replace(/^(["'])(.*)\1$/, '$2'));
       if (!/\.zvvault$/i.test(path)) return no('Choose a .zvvault file.');
+      if (!isAbsolute(path) || !existsSync(path)) return no('There is no file at that path.');
       return or(async () => {
         await readHeader(path);
         const out = path.replace(/\.zvvault$/i, '-snapshot.zip');
