@@ -7,12 +7,12 @@ import type { FindRow } from '../../shared/find/find.ts';
 
 export const sendLabel = 'Build & send their Rudi Zadu';
 
-export function buyerRow({ id, name, contactId, matches, at, sentAt, count, words }: FindRow): Html {
+export function buyerRow({ id, name, contactId, matches, at, sentAt, count, words, hasAgent }: FindRow): Html {
   const day = new Date(at).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
   const facts = [matches ? `${counted(matches, 'home')} fit` : 'No fits yet', day, words && `“${words}”`].filter(Boolean).join(' · ');
   const send = button({ label: sendLabel, small: true, kind: 'primary', press: call('_findSend', id, element) });
   return row({
-    title: html`<span class="cut">${name}</span> ${count > 1 && pill('Wrote again', 'amber')}`,
+    title: html`<span class="cut">${name}</span> ${hasAgent && pill('Has an agent', 'red')}${count > 1 && pill('Wrote again', 'amber')}`,
     detail: facts,
     press: call('_openEntityPage', 'contact', contactId),
     actions: sentAt ? pill('Sent', 'green') : send,

@@ -64,12 +64,14 @@ test('who writes by the agent’s link becomes a contact with a search and a pag
   await ida.store.patch('find_inbox', first!.id, { matches: 99 });
   const sent = await ida.api(sendFind, { id: first!.id });
   expect(sent).toMatchObject({ ok: true, note: 'emailed to Dana@Mail.example' });
-  expect(String(world.smtp.deliveries.at(-1)?.source)).not.toContain('99 homes');
+  const letter = String(world.smtp.deliveries.at(-1)?.source);
+  expect(letter).not.toContain('99 homes');
+  expect(letter).toMatch(/right there\.\s+Ida\s/);
   expect(await ida.api(sendFind, { id: first!.id })).toMatchObject({ ok: true, note: 'it had been sent already' });
   const rows = await link.rows(0);
-  expect(rows.map(({ name, sentAt, count }) => [name, sentAt !== '', count])).toEqual([
-    ['Dana', true, 2],
-    ['Tom Reyes', false, 1],
+  expect(rows.map(({ name, sentAt, count, hasAgent }) => [name, sentAt !== '', count, hasAgent])).toEqual([
+    ['Dana', true, 2, true],
+    ['Tom Reyes', false, 1, false],
   ]);
 
   // Whom the agent has put on their partner's page gets that one, though their own was made before.

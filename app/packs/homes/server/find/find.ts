@@ -8,7 +8,8 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { address, noAddress } from '#core/shared/addresses.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
-import { greetedAs } from '#book/contacts/shared/called-name.ts';
+import { ownName } from '#core/shared/self.ts';
+import { firstNameOf, greetedAs } from '#book/contacts/shared/called-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { text } from '#book/records/shared/first-text.ts';
@@ -241,6 +242,7 @@ export function makeFindHome(app: App): FindHome {
           id,
           contactId,
           name,
+          hasAgent: /^yes$/i.test(text(contact.hasAgent)),
           needId,
           zoneId,
           matches,
@@ -307,7 +309,8 @@ async function send(app: App, id: string): Promise<Sent> {
   const { high = 0, mid = 0 } = need ? (await app.use(searches)._bnMatches(need)).counts : {};
   const fitting = high + mid;
   const found = fitting ? ` It begins with ${counted(fitting, 'home')} that ${fitting === 1 ? 'fits' : 'fit'} what you told me.` : '';
-  const body = `Hi ${first},\n\nThank you for telling me what you are looking for. I made you a page of your own, and it follows the market by itself.${found}\n\n${url}\n\nStar what you like, and ask me anything right there.`;
+  const letter = `Hi ${first},\n\nThank you for telling me what you are looking for. I made you a page of your own, and it follows the market by itself.${found}\n\n${url}\n\nStar what you like, and ask me anything right there.`;
+  const body = [letter, firstNameOf(ownName(app.loadConfig()))].filter(Boolean).join('\n\n');
   const mail = { id: draftId, to: contact.email, contactEmail: contact.email, contactId: contact.id, subject: 'Your home search', body };
   await store.put('email_send', { ...mail, kind: 'qvl', source: SOURCE, status: 'generated' }, { actor: 'system' });
   await store.patch('find_inbox', id, { draftId }, { actor: 'system' });

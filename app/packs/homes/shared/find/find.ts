@@ -105,6 +105,8 @@ export interface FindRow extends Pick<
 > {
   name: string;
   sentAt: string;
+  /** They said that they work with another agent. */
+  hasAgent: boolean;
 }
 export const findLink: Route<object, { link?: FindLink; agent: FindAgent; month?: number }> = route('GET', '/api/find/link');
 export const publishFind: Route<{ paused?: boolean }, Done<{ link: FindLink }>> = route('POST', '/api/find/publish');
