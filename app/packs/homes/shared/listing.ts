@@ -13,7 +13,8 @@ export const listingStatus = (listing: object): string => firstText(listing, 'li
 export const BP_ACTIVE_RE: RegExp = new RegExp(
   rawLines`
     sold|expired|withdrawn|cancel|closed|leased|terminated|off[ -]?(?:the )?market|\bhold\b|\bdeleted?\b|
-    ^\W*(?:rented|sld|cls|exp|wdn|wth|can|tom|rnt)\W*$
+    inactive|archived|delisted|
+    ^\W*(?:rented|sld|clsd?|exp|wdn|wth|can|tom|rnt)\W*$
   `,
   'i',
 );
@@ -25,7 +26,7 @@ export const spokenFor: RegExp = /pending|under (?:contract|agreement)|in escrow
 
 /** Whether a status means that the home can be bought now. One without a status can. */
 export function _siteLive(status: unknown): boolean {
-  return ![BP_ACTIVE_RE, spokenFor, /coming soon|draft|inactive|archiv/i].some((words) => words.test(text(status)));
+  return ![BP_ACTIVE_RE, spokenFor, /coming soon|draft/i].some((words) => words.test(text(status)));
 }
 
 /** The address where a listing's home is on file, else what the listing itself says. */

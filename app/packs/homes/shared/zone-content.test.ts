@@ -45,7 +45,7 @@ test('feedback is shown by the words of its options and without names; one witho
   expect(['Active', '', 'Pending', 'Off Market', 'Closed'].map(_siteLive)).toEqual([true, true, false, false, false]);
   expect(['Under Agreement', 'CTG', 'SLD', 'Back on Market', 'Price Change'].map(_siteLive)).toEqual([false, false, false, true, true]);
   // As an MLS says that nobody may be shown it for now.
-  expect(['Pending', 'Hold', 'Off-market'].map((status) => isOnMarket({ status }))).toEqual([true, false, false]);
+  expect(['Pending', 'Hold', 'Off-market', 'Inactive', 'CLSD'].filter((status) => isOnMarket({ status }))).toEqual(['Pending']);
 });
 
 test('a sale’s milestones tell what is due, what is late and what was waived', () => {

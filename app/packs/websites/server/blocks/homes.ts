@@ -49,7 +49,7 @@ export interface Home {
 }
 
 const isSold = (status: string): boolean => /\b(?:sold|closed)|^\W*(?:sld|cls)\W*$/i.test(status);
-const isOffMarket = (status: string): boolean => BP_ACTIVE_RE.test(status) || /\b(?:rented|draft|inactive|archived)/i.test(status);
+const isOffMarket = (status: string): boolean => BP_ACTIVE_RE.test(status) || /\b(?:rented|draft)/i.test(status);
 const titleOf = ({ name, address }: Home): string => address || name;
 const bySize = new Intl.Collator('en', { numeric: true });
 
