@@ -116,11 +116,13 @@ export async function _szEmail(key: string): Promise<void> {
   const record = on._entityDetailState?.record ?? {};
   const home = firstText(record, 'property').replace(/ — Listing$/, '') || 'your home';
   const first = firstNameOf(firstText(record, 'seller'));
-  const url = _szState[key]?.room?.url ?? '';
+  const { room, settings } = _szState[key] ?? {};
+  const url = room?.url ?? '';
   const paragraphs = [
     `Hi${first ? ` ${escaped(first)}` : ''},`,
     `Here is your page for ${escaped(home)}: the showings, what buyers said, what’s sold and what’s asking nearby, and where the price sits. It keeps itself up to date, so bookmark it.`,
     html`<a href="${url}">${url}</a>`.text,
+    ...(settings?.password ? [`The access code is ${escaped(settings.password)}.`] : []),
     'Anything on your mind, there’s a note box at the bottom that comes straight to me.',
   ];
   try {

@@ -105,3 +105,12 @@ test.each([
   expect(mails.at(-1)?.bodyHtml).toContain('<a href="https://z.example/r/1?a=1&amp;b=2">');
   expect(mails.at(-1)?.bodyHtml).not.toContain('<Elm>');
 });
+
+test('whoever is mailed a page that asks for a code is told the code', async () => {
+  const card = _szState['L']!;
+  await on._szEmail('L');
+  expect(mails.at(-1)?.bodyHtml).not.toContain('access code');
+  _szState['L'] = { ...card, settings: { ...card.settings, password: 'Elm<4' } };
+  await on._szEmail('L');
+  expect(mails.at(-1)?.bodyHtml).toContain('<p>The access code is Elm&lt;4.</p>');
+});
