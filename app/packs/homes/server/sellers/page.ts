@@ -26,7 +26,8 @@ function table(id: string, title: string, columns: string[], rows: string[][], m
   return [{ id, kind: 'component', items: [item], ...more }];
 }
 
-const day = (date: string): string => (date ? shortDay(date) : '');
+/** As a narrow column holds it: on one line. */
+const day = (date: string): string => (date ? shortDay(date).replace(' ', '\u00a0') : '');
 
 /** What is agreed of a sale that runs, in one line. */
 function dealLine({ salePrice, closingDate, closesIn }: NonNullable<SellerContent['deal']>): string {
