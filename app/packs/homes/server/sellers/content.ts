@@ -3,6 +3,7 @@ import type { Config } from '#core/shared/config.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { townKey } from '../../shared/address-key.ts';
+import { BN_NUM } from '../../shared/criteria.ts';
 import { _bzFeedbackPublic, homeLabel, propertyIdOf } from '../../shared/listing.ts';
 import type { HomeQuestion } from '../../shared/home-records.ts';
 import type { NearbyHome, SellerContent } from '../../shared/seller-content.ts';
@@ -15,7 +16,7 @@ import { _szDocsPayload } from './documents.ts';
 import { openHousesAt } from './open-houses.ts';
 import { _szTimelineFor, saleSteps } from './sale.ts';
 import { _szThreadOf } from './thread.ts';
-import { market } from '../door.ts';
+import { market, type Home } from '../door.ts';
 
 const mostHomes = 8;
 const mostShowings = 60;
@@ -39,17 +40,22 @@ async function showingsOf(app: App, listingId: string): Promise<NonNullable<Sell
     .slice(0, mostShowings);
 }
 
-async function asking(app: App, listingId: string, town: string): Promise<NearbyHome[]> {
+/** What a buyer of this home would look at, too: of a large town the homes that ask about as much. */
+async function asking(app: App, listing: FoundListing, town: string): Promise<NearbyHome[]> {
   const { homes } = await app.use(market)();
+  const own = BN_NUM(firstText(listing, 'listPrice', 'price'));
+  const propertyId = propertyIdOf(listing);
+  // A listing service may have the seller's own home as well.
+  const isOwn = (home: Home): boolean => home.id === listing.id || (propertyId !== '' && propertyIdOf(home.listing) === propertyId);
+  const isInTown = ({ property, listing: home }: Home): boolean =>
+    townKey(firstText(property ?? {}, 'city') || firstText(home, 'city')) === townKey(town);
   return homes
-    .filter(
-      ({ id, property, listing }) =>
-        id !== listingId && townKey(firstText(property ?? {}, 'city') || firstText(listing, 'city')) === townKey(town),
-    )
-    .toSorted((a, b) => a.price - b.price)
+    .filter((home) => !isOwn(home) && isInTown(home))
+    .toSorted((a, b) => Math.abs(a.price - own) - Math.abs(b.price - own))
     .slice(0, mostHomes)
-    .map(({ address, price, listing, property }) => {
-      const beds = firstText(property ?? {}, 'beds') || firstText(listing, 'beds');
+    .toSorted((a, b) => a.price - b.price)
+    .map(({ address, price, listing: home, property }) => {
+      const beds = firstText(property ?? {}, 'beds') || firstText(home, 'beds');
       return { address, price: _sdMoney(price), sub: beds && `${beds} bd` };
     });
 }
@@ -103,7 +109,7 @@ export async function _szPayload(app: App, config: Config, listing: FoundListing
       questions: questions.map((one) => ({ key: one.key ?? '', q: one.q ?? '', a: answerFor(one), at: one.at ?? '' })),
       canAnswer: listing.sellerCanAnswer === true,
     }),
-    ...(shows('nearby') && town && { nearby: await asking(app, listing.id, town) }),
+    ...(shows('nearby') && town && { nearby: await asking(app, listing, town) }),
     ...(shows('sold') && { sold: sold.slice(0, mostHomes).map(({ address, price, sub }) => ({ address, price, sub })) }),
     ...(shows('docs') && { docs: await _szDocsPayload(app, listing, afresh) }),
     ...(shows('thread') && { thread: _szThreadOf(listing) }),

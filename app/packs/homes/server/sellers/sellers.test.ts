@@ -10,6 +10,7 @@ import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { publishing, rooms, zoneActivity } from '#zones/hub/server/door.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
+import type { Listing } from '../../shared/home-records.ts';
 import type { SellerContent } from '../../shared/seller-content.ts';
 import {
   noteToSeller,
@@ -25,7 +26,9 @@ import {
 import { propertyIdOf } from '../../shared/listing.ts';
 import type { Milestone } from '../../shared/transaction.ts';
 import { _bzFaqUpsert } from '../zones/questions.ts';
+import { listings } from '../door.ts';
 import { around } from './around.ts';
+import { _szPayload } from './content.ts';
 import { _szRoomFor, followSellers, makeFollower } from './publish.ts';
 import { saleSteps } from './sale.ts';
 import { _szTakeDownSweep, _szUnpublishCore } from './take-down.ts';
@@ -208,6 +211,21 @@ test('of what sold nearby a seller reads what has a price or a day', async () =>
   for (const [id, sale] of Object.entries({ bare: {}, priced: { soldPrice: 499_000 }, dated: { closeDate: '2026-03-02' } }))
     await app.store.put('on_market', { id, property: id, listingStatus: 'Sold', ...sale });
   expect((await app.use(around).sold()).map(({ id }) => id)).toEqual(['dated', 'priced']);
+  await app.close();
+});
+
+test('a seller reads what homes like theirs ask, in a town with many', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate', sample: false });
+  await app.store.put('property', { id: 'own', address: '4 Elm St', city: 'Cedar Bend' });
+  const put = (id: string, listPrice: number, more = {}) =>
+    app.store.put('on_market', { id, property: id, city: 'Cedar Bend', listingStatus: 'Active', listPrice, ...more } as Listing);
+  for (let at = 1; at <= 12; at += 1) await put(`flat ${at}`, 100_000 + at);
+  for (const [id, price] of Object.entries({ villa: 1_300_000, manor: 1_100_000 })) await put(id, price);
+  await put('own', 1_200_000, { propertyRef: 'property:own' });
+  await put('own by the service', 1_200_000, { propertyRef: 'property:own' });
+  const { nearby = [] } = await _szPayload(app, app.loadConfig(), app.use(listings)._bzFindListing('own')!);
+  expect([nearby.length, nearby.slice(-2).map(({ address }) => address)]).toEqual([8, ['manor', 'villa']]);
   await app.close();
 });
 
