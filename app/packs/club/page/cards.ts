@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { asksBeforeLeaving } from '#core/page/leaving.ts';
 import { button, empty, field, figure, pill, row, select, tryAgain } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { dayLabel } from '#packs/registry/shared/fields.ts';
@@ -144,17 +145,25 @@ export function drawSeries({ series, upcoming, counts, toMake }: SeriesPlan): Ht
   </div>`;
 }
 
-export function drawRoll({ practice, riders, coaches, here }: RollCall): Html {
+/** Who is ticked in a roll call that is not saved yet, by practice: a coach who looks up a rider finds the ticks on coming back. */
+export const ticks: Map<string, ReadonlySet<string>> = new Map();
+asksBeforeLeaving(() => ticks.size > 0);
+
+export function drawRoll({ practice, riders, coaches }: RollCall): Html {
   const { id, label, startTime, status, capacity, group } = practice;
-  const box = ({ id: memberId, name, group: own, role, here: isHere }: RollMember): Html =>
-    html`<label class="tick"><input type="checkbox" class="chk" data-clubrc="${memberId}" ${isHere && 'checked'} onchange="${call('_clubRollTick', id)}" />${name}<small>${own || role}</small></label>`;
+  const unsaved = ticks.get(id);
+  const isHere = (member: RollMember): boolean => unsaved?.has(member.id) ?? member.here;
+  const here = riders.filter(isHere).length;
+  const box = (member: RollMember): Html =>
+    html`<label class="tick"><input type="checkbox" class="chk" data-clubrc="${member.id}" ${isHere(member) && 'checked'} onchange="${call('_clubRollTick', id)}" />${member.name}<small>${member.group || member.role}</small></label>`;
   const isFull = capacity > 0 && here > capacity;
   const set = (words: string, to: string, kind?: 'danger'): Html =>
     button({ label: words, small: true, kind, press: call('_clubRollStatus', id, to) });
-  return html`<div data-clubroll="${id}">
+  return html`<div data-clubroll="${id}"${unsaved && html` class="editing" data-dirty="1"`}>
     <p><b class="${isFull ? 'late' : ''}"><span data-clubhere>${here}</span>${capacity > 0 && ` of ${capacity}`} riders here</b> · ${label}${startTime && ` · ${clockText(startTime)}`} ${pill(status, status === 'Cancelled' ? 'red' : status === 'Done' ? 'green' : 'text')}</p>
     <div class="club-roll">${riders.length ? riders.map(box) : html`<p>No active riders in ${group || 'the club'} yet.</p>`}</div>
     ${coaches.length > 0 && html`<h3>Coaches and volunteers</h3><div class="club-roll">${coaches.map(box)}</div>`}
+    ${unsaved && html`<p class="hint">These ticks are not saved yet.</p>`}
     <div class="acts">${button({ label: 'Save roll call', small: true, kind: 'primary', press: call('_clubRollSave', id) })}
       ${status === 'Cancelled' ? set('Back on', 'Scheduled') : html`${set('Mark done', 'Done')}${set('Cancel practice', 'Cancelled', 'danger')}`}</div>
   </div>`;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { openFrame, serve } from '#core/page/testing.ts';
-import type { DuesBoard } from '../shared/club.ts';
+import type { DuesBoard, RollCall } from '../shared/club.ts';
 
 const member = { id: 'm1', name: 'Mara Okafor', role: 'Youth rider', group: '', venmoName: '', contact: '', hasContact: false };
 const board: DuesBoard = {
@@ -19,7 +19,7 @@ const served = serve({
   '/api/club/dues': board,
 });
 await import('./second-half.ts');
-const { drawBoard } = await import('./cards.ts');
+const { drawBoard, drawRoll } = await import('./cards.ts');
 
 test('a payment is recorded from the board of dues, beginning with what is owed', async () => {
   openFrame();
@@ -58,4 +58,22 @@ test('riders who are picked for a payment stay picked while another one is assig
   document.querySelector<HTMLButtonElement>('[data-clubpick=n1] button')!.click();
   await expect.poll(() => document.querySelector('[data-clubpick=n1]')).toBeNull();
   expect(options('n2').map(({ selected }) => selected)).toEqual([true, true]);
+});
+
+test('riders who were ticked are ticked when the coach comes back, until the roll call is saved', async () => {
+  const practice = { id: 'p1', name: '', date: '', label: '', startTime: '', location: '', status: 'Scheduled', capacity: 0, group: '' };
+  const rider = { id: 'm1', name: 'Mara', group: '', role: 'Youth rider', here: false };
+  const roll: RollCall = { ok: true, practice, riders: [rider], coaches: [], here: 0 };
+  served.answers['/api/club/roll-call'] = { ...roll, riders: [{ ...rider, here: true }] };
+  const open = (): HTMLInputElement => {
+    openFrame();
+    document.body.insertAdjacentHTML('beforeend', drawRoll(roll).text);
+    return document.querySelector<HTMLInputElement>('[data-clubrc=m1]')!;
+  };
+  open().click();
+  expect([open().checked, document.querySelector('[data-clubhere]')?.textContent]).toEqual([true, '1']);
+  [...document.querySelectorAll('button')].find((one) => one.innerText === 'Save roll call')!.click();
+  await expect.poll(() => document.querySelector('[data-clubroll] .hint')).toBeNull();
+  expect(served.asked.at(-1)?.body).toMatchObject({ attended: ['m1'] });
+  expect(open().checked).toBe(false);
 });

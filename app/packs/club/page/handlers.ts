@@ -18,7 +18,7 @@ import {
   venmoScan,
   type RollCall,
 } from '../shared/club.ts';
-import { _boardMembers, drawBoard, drawGroups, drawMember, drawRacers, drawRoll, drawSeries, money, payForm } from './cards.ts';
+import { _boardMembers, drawBoard, drawGroups, drawMember, drawRacers, drawRoll, drawSeries, money, payForm, ticks } from './cards.ts';
 
 const trouble = (title: string, { error }: Refused): void => void showToast({ kind: 'error', title, msg: error });
 const place = (marker: string, id: string): HTMLElement | null => document.querySelector(`[data-${marker}="${CSS.escape(id)}"]`);
@@ -165,6 +165,7 @@ export function _clubRollTick(practiceId: string): void {
   const card = place('clubroll', practiceId);
   if (!card) return;
   card.dataset['dirty'] = '1';
+  ticks.set(practiceId, new Set(ticked(practiceId)));
   // What changes meanwhile waits, or leaves this card as it is, until the ticks are saved.
   card.classList.add('editing');
   const count = card.querySelector('[data-clubhere]');
@@ -172,6 +173,7 @@ export function _clubRollTick(practiceId: string): void {
 }
 
 function showRoll(practiceId: string, answer: RollCall | Refused): answer is RollCall {
+  if (answer.ok) ticks.delete(practiceId);
   if (answer.ok) redraw('clubroll', practiceId, drawRoll(answer));
   else trouble('Practice', answer);
   return answer.ok;
