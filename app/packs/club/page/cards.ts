@@ -47,11 +47,20 @@ const failed = (said: string): Html => empty({ text: said, alert: true, action: 
 /** The rows of each board that was drawn: a pay form starts at the member's balance. */
 export const _boardMembers: { [seasonId: string]: BoardRow[] } = {};
 
-export function payForm(memberId: string, balance: number, back: string): Html {
-  return html`<form class="club-pay editing" data-clubpay="${memberId}" onsubmit="${call('_clubPaySubmit', memberId, back, event)}">
-    ${field({ label: 'Amount', value: balance ? String(balance) : '', name: 'amount' })}
-    ${select({ label: 'Paid by', value: 'cash', choices: methods.map((value) => ({ value, label: capital(value) })), more: { name: 'method' } })}
-    ${field({ label: 'Date', type: 'date', name: 'date' })} ${field({ label: 'Note', name: 'note' })}
+interface Payment {
+  [field: string]: string;
+}
+/** The payments that are being typed, by member: one who looks up the transfer finds the form on coming back. */
+export const payments: Map<string, Payment> = new Map();
+asksBeforeLeaving(() => payments.size > 0);
+
+export function payForm(memberId: string, back: string, typed: Payment | undefined = payments.get(memberId)): Html | undefined {
+  if (!typed) return undefined;
+  const { amount, method = 'cash', date, note } = typed;
+  return html`<form class="club-pay editing" data-clubpay="${memberId}" oninput="${call('_clubPayTyped', memberId, element)}" onsubmit="${call('_clubPaySubmit', memberId, back, event)}">
+    ${field({ label: 'Amount', value: amount, name: 'amount' })}
+    ${select({ label: 'Paid by', value: method, choices: methods.map((value) => ({ value, label: capital(value) })), more: { name: 'method' } })}
+    ${field({ label: 'Date', type: 'date', value: date, name: 'date' })} ${field({ label: 'Note', value: note, name: 'note' })}
     <div class="acts">${button({ label: 'Save', kind: 'primary', small: true, more: { type: 'submit' } })}</div>
   </form>`;
 }
@@ -80,15 +89,16 @@ export function drawBoard(board: DuesBoard): Html {
     ${needs.length > 0 && html`<h3>Whose payment is it?</h3><p class="hint">Hold Ctrl or ⌘ to pick several riders; it is split by what each owes.</p>${unmatched}`}
     ${
       members.length
-        ? members.map((member) =>
-            row({
-              title: member.name,
-              detail: [member.role, member.group, member.contact || 'no contact'].filter(Boolean).join(' · '),
-              figure: figure(member.balance ? `${money(member.balance)} open` : money(member.paid)),
-              actions: html`${pill(member.status, tones[member.status])}
+        ? members.map(
+            (member) =>
+              html`${row({
+                title: member.name,
+                detail: [member.role, member.group, member.contact || 'no contact'].filter(Boolean).join(' · '),
+                figure: figure(member.balance ? `${money(member.balance)} open` : money(member.paid)),
+                actions: html`${pill(member.status, tones[member.status])}
               ${button({ label: 'Pay', small: true, press: call('_clubPaidFromBoard', season.id, member.id, element) })}`,
-              more: { 'data-clubrow': member.id },
-            }),
+                more: { 'data-clubrow': member.id },
+              })}${payForm(member.id, season.id)}`,
           )
         : empty({ text: 'No active members in this season yet. Tick them under Members, and Edit field gives all of them their season.' })
     }
@@ -101,7 +111,7 @@ export function drawMember({ member, season, dues, people: known }: MemberDues):
       title: html`${pill(dues.status, tones[dues.status])} ${money(dues.paid)} of ${money(dues.owed)}`,
       detail: season ? season.name : 'No season',
       actions: button({ label: 'Record a payment', small: true, press: call('_clubMemberPay', member.id, element) }),
-    })}
+    })}${payForm(member.id, '')}
     ${dues.payments.map(({ payer, amount, paidDate, method, note }) =>
       row({
         title: payer,

@@ -31,7 +31,9 @@ test('a payment is recorded from the board of dues, beginning with what is owed'
   amount.value = '50';
   // Another member's payment is typed beside it.
   [...document.querySelectorAll('button')].findLast((one) => one.innerText === 'Pay')!.click();
-  document.querySelector<HTMLInputElement>('[data-clubpay=m2] input[name=note]')!.value = 'by cheque';
+  const note = document.querySelector<HTMLInputElement>('[data-clubpay=m2] input[name=note]')!;
+  note.value = 'by cheque';
+  note.dispatchEvent(new InputEvent('input', { bubbles: true }));
   press('Save');
   await expect.poll(() => document.querySelector('[data-clubpay=m1]')).toBeNull();
   expect(document.querySelector<HTMLInputElement>('[data-clubrow=m2] + [data-clubpay=m2] input[name=note]')?.value).toBe('by cheque');

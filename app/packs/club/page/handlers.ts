@@ -18,7 +18,19 @@ import {
   venmoScan,
   type RollCall,
 } from '../shared/club.ts';
-import { _boardMembers, drawBoard, drawGroups, drawMember, drawRacers, drawRoll, drawSeries, money, payForm, ticks } from './cards.ts';
+import {
+  _boardMembers,
+  drawBoard,
+  drawGroups,
+  drawMember,
+  drawRacers,
+  drawRoll,
+  drawSeries,
+  money,
+  payForm,
+  payments,
+  ticks,
+} from './cards.ts';
 
 const trouble = (title: string, { error }: Refused): void => void showToast({ kind: 'error', title, msg: error });
 const place = (marker: string, id: string): HTMLElement | null => document.querySelector(`[data-${marker}="${CSS.escape(id)}"]`);
@@ -54,20 +66,15 @@ export function _clubPick(paymentId: string): void {
   place('clubpick', paymentId)?.classList.toggle('editing', pickedFor(paymentId).length > 0);
 }
 
-/** Draws the board as it is now. The pay forms of other members stay open, with what was typed, and so does what is picked for other payments. */
-async function redrawBoard(seasonId: string, savedFor = ''): Promise<void> {
+/** Draws the board as it is now. What is picked for other payments stays. */
+async function redrawBoard(seasonId: string): Promise<void> {
   const answer = await ask(duesBoard, { id: seasonId });
   if (!answer.ok) return;
-  const open = [...(place('clubdues', seasonId)?.querySelectorAll<HTMLElement>('[data-clubpay]') ?? [])];
   const picked = answer.needs.map(({ id }) => ({ id, riders: pickedFor(id) }));
   redraw('clubdues', seasonId, drawBoard(answer));
   for (const { id, riders } of picked) {
     for (const option of place('clubpick', id)?.querySelectorAll('option') ?? []) option.selected = riders.includes(option.value);
     _clubPick(id);
-  }
-  for (const form of open) {
-    const memberId = form.dataset['clubpay'] ?? '';
-    if (memberId !== savedFor) place('clubrow', memberId)?.after(form);
   }
 }
 
@@ -100,12 +107,13 @@ export async function _clubNotDues(seasonId: string, paymentId: string): Promise
 function toggleForm(memberId: string, balance: number, back: string, pressed: HTMLElement): void {
   const open = place('clubpay', memberId);
   if (open) {
+    payments.delete(memberId);
     open.remove();
     // What came in while the form was open shows now.
     return _clubRedraw(pressed);
   }
   const line = pressed.closest('.li') ?? pressed;
-  line.insertAdjacentHTML('afterend', payForm(memberId, balance, back).text);
+  line.insertAdjacentHTML('afterend', payForm(memberId, back, { amount: balance ? String(balance) : '' })!.text);
   place('clubpay', memberId)?.querySelector('input')?.focus();
 }
 
@@ -117,18 +125,26 @@ export function _clubMemberPay(memberId: string, pressed: HTMLElement): void {
   toggleForm(memberId, Number(place('clubmember', memberId)?.dataset['clubbal']) || 0, '', pressed);
 }
 
+const typedIn = (form: HTMLFormElement): { [field: string]: string } =>
+  Object.fromEntries([...new FormData(form)].map(([key, value]) => [key, String(value)]));
+
+export function _clubPayTyped(memberId: string, form: HTMLFormElement): void {
+  payments.set(memberId, typedIn(form));
+}
+
 export function _clubPaySubmit(memberId: string, seasonId: string, submit: SubmitEvent): Promise<void> {
   submit.preventDefault();
   return _clubPaySave(memberId, seasonId, submit.submitter as HTMLButtonElement);
 }
 
 export async function _clubPaySave(memberId: string, seasonId: string, pressed: HTMLButtonElement): Promise<void> {
-  const typed = Object.fromEntries([...new FormData(pressed.closest('form')!)].map(([key, value]) => [key, String(value)]));
+  const typed = typedIn(pressed.closest('form')!);
   const answer = await busy(pressed, 'Saving…', () => ask(markPaid, { memberId, ...typed }));
   if (!answer.ok) return trouble('Mark paid', answer);
+  payments.delete(memberId);
   const { payment, dues } = answer;
   showToast({ kind: 'success', title: 'Payment recorded', msg: `${money(payment.amount)} · ${payment.method} · ${dues.status}` });
-  if (seasonId) return redrawBoard(seasonId, memberId);
+  if (seasonId) return redrawBoard(seasonId);
   const member = await ask(memberDues, { id: memberId });
   if (member.ok) redraw('clubmember', memberId, drawMember(member));
 }
