@@ -152,9 +152,7 @@ export const answerWritingJobs: Answered[] = [
     if (name === undefined) return refuse(404, `no record with id ${id} that takes a ${kind}. Find it with search_records.`);
     for (const job of jobsFor(app, kind, id).filter(isPending))
       await app.store.patch('claude_job', job.id, { status: 'done', doneAt: timeNow(app) }, system);
-    app
-      .use(aiAudit)
-      .logAiAction({ chatType: outsideMark, userQuery: 'save_ai_work', actionType: kind, entityType, entityId: id, entityLabel: name });
+    app.use(aiAudit).logAiAction({ chatType: outsideMark, actionType: kind, entityType, entityId: id, entityLabel: name });
     return { ok: true, name };
   }),
 ];

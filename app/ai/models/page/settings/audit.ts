@@ -1,4 +1,5 @@
 import { wordsOfKey } from '#ai/agents/shared/field-words.ts';
+import { outsideMark } from '#ai/mcp/shared/allow.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { ask } from '#core/page/ask.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
@@ -48,7 +49,7 @@ export function renderAiAudit(): void {
       line.actionType === 'model_call'
         ? [line.entityLabel, spaced(line.userQuery)]
         : [spaced(line.actionType), line.entityLabel, line.userQuery, Array.isArray(changes) && changes.map(inWords).join('; ')];
-    const what = said.filter(Boolean).join(' · ');
+    const what = [...said, line.chatType === outsideMark && 'by Claude Desktop'].filter(Boolean).join(' · ');
     return html`<div class="ai-audit-line">${figure(`${nearDay(line.timestamp)} ${_privClock(line.timestamp)}`, 'muted')} ${what}${_aiAuditEgress(line)}</div>`;
   };
   const isCut = _aiAuditData.length >= mostLines && html`<p class="hint">The latest ${mostLines} entries.</p>`;
