@@ -5,6 +5,7 @@ import type { Config } from '#core/shared/config.ts';
 import { outboundLog } from '#core/shared/outbound.ts';
 import { features } from '#features.server.ts';
 import { fails, scriptAi, type AiSetup, type AiStandIn, type Scripted } from '../../../../services/stand-ins/ai.ts';
+import { startStandIn } from '../../../../services/stand-ins/stand-in.ts';
 import { aiAuditLog, type AiAuditLine } from '../shared/audit-log.ts';
 import type { AiCall } from '../shared/call.ts';
 import { ai, aiAudit, providers } from './door.ts';
@@ -238,6 +239,15 @@ test('a silent provider, a missing Ollama and a missing key each have their sent
   const error = 'This install is not verified.';
   model.say({ fail: { status: 401, json: { error } } });
   expect(await generate()).toMatchObject({ error: expect.stringContaining(error), shutOut: true });
+});
+
+test('the product’s own service is asked again while it restarts', async () => {
+  let requests = 0;
+  const data = { choices: [{ message: { content: 'Hello.' } }] };
+  const service = await startStandIn([[/^/, () => ((requests += 1) === 1 ? { status: 503 } : { json: { data } })]]);
+  await use('managed', { aiProxyUrl: service.url });
+  expect(await generate()).toMatchObject({ ok: true, text: 'Hello.' });
+  await service.close();
 });
 
 test('in the hybrid mode without any cloud provider, all runs here', async () => {

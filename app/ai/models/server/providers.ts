@@ -36,8 +36,11 @@ function objection(config: Config, { provider, apiKey, managed }: Destination): 
 /** The managed service wraps the provider's answer in one of its own; its own refusal is thrown. */
 function unwrapped({ status, headers, text }: Answered): Answered {
   const wrapped = jsonIn<{ status?: number; data?: object; error?: string }>(text);
-  if (status >= 300 || wrapped?.error) throw new ProxyRefusal(status >= 300 ? status : 502, wrapped?.error || `proxy ${status}`);
-  return wrapped ? { status: wrapped.status ?? 200, headers, text: JSON.stringify(wrapped.data ?? {}) } : { status, headers, text };
+  if (wrapped?.error) throw new ProxyRefusal(status >= 300 ? status : 502, wrapped.error);
+  // What stands before a service that is down speaks for itself, and may be asked again.
+  return wrapped && status < 300
+    ? { status: wrapped.status ?? 200, headers, text: JSON.stringify(wrapped.data ?? {}) }
+    : { status, headers, text };
 }
 class ProxyRefusal extends Error {
   readonly status: number;

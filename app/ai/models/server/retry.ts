@@ -1,3 +1,5 @@
+import { phrase } from '#core/shared/phrase.ts';
+
 /** One answer of a provider, read whole. */
 export interface Answered {
   status: number;
@@ -96,7 +98,7 @@ export function _aiRetryErr(label: string, { status, text, waited, tooLarge, out
     return `${label}: your account has no credit left (429 insufficient_quota). Waiting will not help — add credit on the ${label} billing page, or switch provider under Settings → AI Provider.`;
   const body = sentenceIn(text).slice(0, 300);
   const account = `${label.replace(/^Your /, '')} account`;
-  if (status !== 429) return `${label} API ${status}${waited ? ` after ${attempts} tries` : ''}: ${body}`;
+  if (status !== 429) return `${label} API ${status}${waited ? ` after ${attempts} tries` : ''}${phrase(': ', body)}`;
   return `${label} rate limit (429) — retried ${attempts} times over ${Math.round(waited / 1000)}s and the limit was still hit. This is a ceiling on your ${account}, not a zovira error. ${body}`;
 }
 
