@@ -63,5 +63,5 @@ test('a batch loses the changes that no longer apply', async () => {
   const changes = ['c0', 'c1', 'gone'].map((id) => ({ et: 'company', id, name: id, field: 'companyCity', from: '', to: 'Astoria' }));
   await app.store.put('automation_pending', { id: 'p', kind: 'field_sweep', status: 'pending', changes });
   await app.store.patch('company', 'c1', { companyCity: 'Salem' });
-  expect(await waitingApprovals(app)).toMatchObject([{ count: 1, view: { why: '1 × companyCity — e.g. c0: (empty) → Astoria' } }]);
+  expect(await waitingApprovals(app)).toMatchObject([{ count: 1, view: { why: '1 × City — e.g. c0: (empty) → Astoria' } }]);
 });

@@ -56,7 +56,7 @@ test.each([
 
 test('a batch is told by its fields and its first changes', () => {
   expect(_fieldSweepWords([{ et: 'contact', id: '1', field: 'jobTitle', to: 'CEO', name: 'Pat' }])).toBe(
-    '1 × jobTitle — e.g. Pat: (empty) → CEO',
+    '1 × Job title — e.g. Pat: (empty) → CEO',
   );
   expect(_fieldSweepWords([])).toBe('');
 });

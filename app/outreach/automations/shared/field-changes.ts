@@ -1,4 +1,5 @@
 import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 import { displayText } from './conditions.ts';
@@ -87,7 +88,7 @@ export function transformed({ field = '', transform, value = '', from, to = '' }
 }
 
 export function _fieldSweepWords(changes: readonly Change[]): string {
-  const counts = [...Map.groupBy(changes, ({ field }) => field)].map(([field, all]) => `${all.length} × ${field}`);
+  const counts = [...Map.groupBy(changes, ({ field }) => field)].map(([field, all]) => `${all.length} × ${labelOf(field)}`);
   const examples = changes.slice(0, 3).map(({ name, from, to }) => `${name}: ${displayText(from) || '(empty)'} → ${displayText(to)}`);
   return changes.length ? `${counts.join(', ')} — e.g. ${examples.join('; ')}` : '';
 }
