@@ -184,11 +184,13 @@ export async function _connAdd(): Promise<void> {
     const { name = '', command = '', args = '', env = '' } = typed ?? {};
     if (!typed || !name.trim() || !command.trim()) return;
     const variables = [...env.matchAll(/^[ \t]*([A-Za-z_]\w*)[ \t]*=[ \t]*(.*)$/gm)].map(([, key, value]) => [key, value]);
+    // Many paste the whole line, "npx -y notes", as its maker gives it. Only a path may hold a blank.
+    const [, program = command.trim(), more = ''] = /^([\w.-]+)\s+(.+)$/.exec(command.trim()) ?? [];
     const server = {
       name: name.trim(),
-      command: command.trim(),
+      command: program,
       // A folder's name may hold a blank: such an argument stands in quotes.
-      args: [...args.matchAll(/"([^"]*)"|\S+/g)].map(([written, quoted]) => quoted ?? written),
+      args: [...`${more} ${args}`.matchAll(/"([^"]*)"|\S+/g)].map(([written, quoted]) => quoted ?? written),
       env: Object.fromEntries(variables),
     };
     const answer = await ask(saveServer, { op: 'save', server });

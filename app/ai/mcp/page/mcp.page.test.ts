@@ -47,13 +47,13 @@ test('a test names six tools, and a server that is typed in is offered again whe
   served.answers['POST /api/mcp/servers'] = { ok: false, error: 'The disk is full.' };
   const adding = on._connAdd();
   const first = find('dialog[open]');
-  const typed = { name: 'Wiki', command: '/bin/npx', args: ' -y  wiki "/Users/me/My notes"', env: 'KEY = a=b\n9=no\n_B=' };
+  const typed = { name: 'Wiki', command: 'npx -y', args: ' wiki "/Users/me/My notes"', env: 'KEY = a=b\n9=no\n_B=' };
   for (const [name, value] of Object.entries(typed)) find<HTMLInputElement>(`dialog [name=${name}]`).value = value;
   find('dialog [value=ok]').click();
   await vi.waitFor(() => expect([first.isConnected, find<HTMLInputElement>('dialog[open] [name=env]').value]).toEqual([false, typed.env]));
   expect(posted().at(-1)).toEqual({
     op: 'save',
-    server: { name: 'Wiki', command: '/bin/npx', args: ['-y', 'wiki', '/Users/me/My notes'], env: { KEY: 'a=b', _B: '' } },
+    server: { name: 'Wiki', command: 'npx', args: ['-y', 'wiki', '/Users/me/My notes'], env: { KEY: 'a=b', _B: '' } },
   });
   find<HTMLDialogElement>('dialog[open]').close();
   await adding;
