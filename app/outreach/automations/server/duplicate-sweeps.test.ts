@@ -59,6 +59,19 @@ test('without asking, only hard evidence merges; a trial changes nothing', async
   expect(await waitingApprovals(app)).toEqual([]);
 });
 
+test('who was renamed to tell them apart is no duplicate any more, and only who was still there is counted', async () => {
+  await app.store.put('automation', rule);
+  await app.store.put('company', { id: 'c4', companyName: 'Birch', companyUrl: 'birch.example' });
+  await sweepTick(app);
+  await app.store.patch('company', 'c3', { companyName: 'Oak Furniture' });
+  await app.store.remove('company', 'c4');
+  // The counts elsewhere go by the stored rows, and follow by themselves.
+  const pending = () => app.store.find('automation_pending', { status: 'pending' });
+  await expect.poll(pending, { timeout: 10_000 }).toHaveLength(1);
+  const [birch] = await pending();
+  expect(await app.api(settleApproval, { op: 'pending', id: birch!.id })).toMatchObject({ merged: { count: 1 } });
+});
+
 test('a batch loses the changes that no longer apply', async () => {
   const changes = ['c0', 'c1', 'gone'].map((id) => ({ et: 'company', id, name: id, field: 'companyCity', from: '', to: 'Astoria' }));
   await app.store.put('automation_pending', { id: 'p', kind: 'field_sweep', status: 'pending', changes });

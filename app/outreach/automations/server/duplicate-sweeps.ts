@@ -31,10 +31,10 @@ const rejectionId = (key: string): string => createHash('sha256').update(key).di
 type Merged = NonNullable<Settled['merged']> & { keepId: string };
 
 async function mergeGroup(app: App, { type, keepId, mergeIds, names, reason }: PendingMerge, via: string): Promise<Merged> {
-  const { errors } = await askSelf(app, dupesMerge, { type: tableName(type), keepId, mergeIds, via, reason });
+  const { errors, merged } = await askSelf(app, dupesMerge, { type: tableName(type), keepId, mergeIds, via, reason });
   // The duplicates stay on file then, and a later merge finishes this one.
   if (errors.length) throw new Error(errors[0]);
-  return { type, keepId, keptName: names[0] || keepId, mergedNames: names.slice(1), count: mergeIds.length };
+  return { type, keepId, keptName: names[0] || keepId, mergedNames: names.slice(1), count: merged };
 }
 
 function mergeFor(type: string, { key, reason, suggestId, records }: DuplicateGroup): PendingMerge {

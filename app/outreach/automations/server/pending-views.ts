@@ -13,7 +13,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { displayText } from '../shared/conditions.ts';
 import { _fieldSweepWords } from '../shared/field-changes.ts';
-import { mergeView, refsOf, tellOf } from '../shared/pending-stale.ts';
+import { mergeOf, mergeView, refsOf, tellOf } from '../shared/pending-stale.ts';
 import { actionsOf, describe, type Action, type Rule } from '../shared/rule.ts';
 import { bySystem, filled, nowOf, orLog, ruleById } from './rule-book.ts';
 import { stillSo, type StillSo } from './still-so.ts';
@@ -36,6 +36,12 @@ function deedOf(app: App, action: Action, rule: Rule, person: string): string {
   );
 }
 
+/** Records that shared a name alone, and were told apart by it since. The next sweep asks about those that still share one. */
+function areRenamed(row: Approval, records: readonly (AnyRecord | null)[]): boolean {
+  const { type, names, reason } = mergeOf(row);
+  return reason === 'name' && records.some((record, at) => record && names[at] && displayName(type, record) !== names[at]);
+}
+
 /** The row with its view; null when nothing is left of what it was about. */
 function viewed(app: App, row: Approval): Approval | null {
   const read = (type: string, id: string): AnyRecord | null => (isTableName(type) ? app.store.get(type, id) : null);
@@ -43,7 +49,9 @@ function viewed(app: App, row: Approval): Approval | null {
   if (!refs) return row;
   if (refs.kind === 'merge') {
     const [keeper, folded] = [read(refs.type, refs.keep), refs.merge.map((id) => read(refs.type, id))];
-    return keeper && folded.some(Boolean) ? { ...row, view: mergeView(row, keeper, folded, app.now()) } : null;
+    return keeper && folded.some(Boolean) && !areRenamed(row, [keeper, ...folded])
+      ? { ...row, view: mergeView(row, keeper, folded, app.now()) }
+      : null;
   }
   if (refs.kind === 'sweep') {
     // A later change of one field builds on the earlier, so the first tells whether they still apply.
@@ -89,6 +97,12 @@ export async function waitingApprovals(app: App): Promise<Approval[]> {
 /** What the agents ask is looked after by them. */
 const agents = 'qvl';
 
+function idsAsked(row: Approval): string[] {
+  const refs = row.ruleId === agents ? undefined : refsOf(row);
+  if (refs?.kind === 'merge') return [refs.keep, ...refs.merge];
+  return refs?.kind === 'sweep' ? refs.changes.map(({ id }) => id) : refs ? [refs.id] : [];
+}
+
 /** The ids of the records that rules have asked about. */
 export const askedAbout: Service<Pick<Set<string>, 'add' | 'has'>> = service('the records that rules ask about');
 
@@ -97,8 +111,7 @@ export function makeAskedAbout(app: App): Pick<Set<string>, 'add' | 'has'> {
   let isRead = false;
   // In steps, for the first write of the day waits for this: the table also keeps what agents ever proposed.
   void orLog(app, 'what rules ask about could not be read', async () => {
-    for (const { entityId = '', ruleId } of await app.store.find('automation_pending', { status: 'pending' }))
-      if (ruleId !== agents) ids.add(entityId);
+    for (const row of await app.store.find('automation_pending', { status: 'pending' })) for (const id of idsAsked(row)) ids.add(id);
     isRead = true;
   });
   // Until then it may be any record.
@@ -113,7 +126,7 @@ const due = new WeakSet<App>();
 export function followWaiting({ table, record }: Write, app: App): void {
   const asked = app.use(askedAbout);
   if (table === 'automation_pending') {
-    if (record['status'] === 'pending' && record['ruleId'] !== agents) asked.add(firstText(record, 'entityId'));
+    for (const id of idsAsked(record)) asked.add(id);
     return;
   }
   const about = [record.id, ...['contactId', 'companyId', 'entityId'].map((field) => firstText(record, field))];
