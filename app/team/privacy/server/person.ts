@@ -12,6 +12,7 @@ import { counted } from '#core/shared/counted.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { findable, searched } from '#core/shared/searched.ts';
 import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
+import { areOthers } from '#book/contacts/shared/same-person.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { AddedAgain, Asked, Erased, FullReport, ListedRequest, PersonHit, Receipt, Report, Verdict } from '../shared/privacy.ts';
@@ -80,7 +81,7 @@ const hashOf = (address: string): string => createHash('sha256').update(`zovira 
 const colleagues =
   'Records that colleagues share go from their computers too. What they keep themselves, such as their own mail and history, each erases there.';
 
-function elsewhere({ orgSyncOrgId }: Config, { live, recordings, changed, totals, former }: Pass<unknown>): string[] {
+function elsewhere({ orgSyncOrgId }: Config, { shared }: Subject, { live, recordings, changed, totals, former }: Pass<unknown>): string[] {
   const pages = [...new Set(live)].map(
     (title) => `The published page “${title}” showed this person. Publish it again to take them out there.`,
   );
@@ -88,6 +89,7 @@ function elsewhere({ orgSyncOrgId }: Config, { live, recordings, changed, totals
   if (!isHeld) return pages;
   return [
     ...pages,
+    ...Array.from(shared, ([address, name]) => `${address} is also the address of ${name}. What names nobody but that address stays.`),
     ...former.map((address) => `They were on file with ${address} before. Look for that address too: mail may name it alone.`),
     ...recordings.map((title) => `The recording of “${title}” still has what was said. Delete the call if it must go.`),
     ...(orgSyncOrgId ? [colleagues] : []),
@@ -120,20 +122,33 @@ export function _makePrivacy(app: App): Privacy {
     doNotContact: true,
     erasedBefore: record['erasedBefore'] || erasedAt().get(hashOf(address)),
   });
-  const isOwn = ({ emails }: Subject): boolean => _ownMailIdentity(app.loadConfig()).emails.some((address) => emails.has(address));
+  const isOwn = ({ emails, shared }: Subject): boolean =>
+    _ownMailIdentity(app.loadConfig()).emails.some((address) => emails.has(address) || shared.has(address));
 
   async function resolve({ id, ids = [], email = '' }: Key): Promise<Subject | null> {
     const all = await people.all();
     const wantedIds = new Set([id, ...ids].filter(Boolean));
-    const wanted = new Set([email.trim().toLowerCase()].filter(Boolean));
+    const asked = email.trim().toLowerCase();
+    const meant: Person[] = [];
     await eachInSteps(all, (person) => {
-      if (wantedIds.has(person.id)) for (const address of person.emails) wanted.add(address);
+      if (wantedIds.has(person.id)) meant.push(person);
     });
+    const wanted = new Set([asked, ...meant.flatMap(({ emails }) => emails)].filter(Boolean));
+    const isSomebodyElse = ({ row }: Person, shared: readonly string[]): boolean => {
+      const bearers = meant.filter(({ emails }) => emails.some((address) => shared.includes(address)));
+      return bearers.length > 0 && !shared.includes(asked) && bearers.every((one) => areOthers(one.row, row));
+    };
     const found: Person[] = [];
+    /** Whose an address is as well: a couple or a whole office may have one. */
+    const others = new Map<string, string>();
     await eachInSteps(all, (person) => {
-      if (wantedIds.has(person.id) || person.emails.some((address) => wanted.has(address))) found.push(person);
+      const shared = person.emails.filter((address) => wanted.has(address));
+      if (wantedIds.has(person.id) || (shared.length && !isSomebodyElse(person, shared))) found.push(person);
+      else for (const address of shared) others.set(address, person.name);
     });
-    return subjectOf(found, wanted, await ownLines(app, found, all), await namesakesOf(found, all));
+    const own = found.map((person) => ({ ...person, emails: person.emails.filter((address) => !others.has(address)) }));
+    const addresses = [...wanted].filter((address) => !others.has(address));
+    return subjectOf(own, addresses, await ownLines(app, found, all), await namesakesOf(found, all), others);
   }
 
   async function look<Row>(key: Key, most: number, keep: (table: string, row: AnyRecord, verdict: Verdict, subject: Subject) => Row) {
@@ -146,7 +161,7 @@ export function _makePrivacy(app: App): Privacy {
       people: subject.people,
       addresses: [...subject.emails],
       areas: pass.areas,
-      elsewhere: elsewhere(app.loadConfig(), pass),
+      elsewhere: elsewhere(app.loadConfig(), subject, pass),
       own: isOwn(subject),
       errors: pass.errors,
     };
@@ -263,7 +278,7 @@ export function _makePrivacy(app: App): Privacy {
         errors: pass.errors + unmarked + uncleared,
       });
       app.log(`[privacy] erased ${counted(subject.people.length, 'person', 'people')}: ${counted(pass.changed.length, 'row')} changed`);
-      return { ok: true, receipt, areas: pass.areas, elsewhere: elsewhere(app.loadConfig(), pass) };
+      return { ok: true, receipt, areas: pass.areas, elsewhere: elsewhere(app.loadConfig(), subject, pass) };
     },
     markAgain(incoming) {
       const [address] = incoming.actor === 'sync' ? [] : erasedOn(incoming);

@@ -111,6 +111,25 @@ test('what was written of another customer of the same name stays', async () => 
   expect(history.some(({ data }) => data.includes('[removed]'))).toBe(false);
 });
 
+test('whoever shares an address with an erased person stays, with that address and its mail', async () => {
+  const app = await book();
+  const { store } = app;
+  const office = 'info@hof.example';
+  await store.put('contact', { id: 'anna', firstName: 'Anna', lastName: 'Berg', email: office, altEmail: 'anna@hof.example' });
+  await store.put('lead', { id: 'anna-too', name: 'Anna Berg', email: office });
+  const bea = await store.put('contact', { id: 'bea', firstName: 'Bea', lastName: 'Ott', email: office });
+  const mail = { dir: 'in' as const, to: 'me@seller.com', subject: 'Tiles' };
+  const ofOffice = await store.put('email', { id: 'm-office', ...mail, addr: office, from: office });
+  await store.put('email', { id: 'm-anna', ...mail, addr: 'anna@hof.example', from: 'anna@hof.example' });
+  const elsewhere = expect.arrayContaining([expect.stringContaining('info@hof.example is also the address of Bea Ott.')]);
+  expect(await app.api(reportPerson, { id: 'anna' })).toMatchObject({ addresses: ['anna@hof.example'], elsewhere });
+  expect(await app.api(erasePerson, { id: 'anna', confirm: 'ERASE' })).toMatchObject({ ok: true, receipt: { people: 2 }, elsewhere });
+  expect([store.get('contact', 'anna'), store.get('lead', 'anna-too')]).toEqual([null, null]);
+  expect([store.get('contact', 'bea'), store.get('email', 'm-office')]).toEqual([bea, ofOffice]);
+  expect(store.get('email', 'm-anna')).toMatchObject({ erased: true });
+  expect(await app.api(privacyStatus, {})).toMatchObject({ readded: [] });
+});
+
 test('an erased person leaves no byte in the database, and a colleague with a longer address stays whole', async () => {
   const app = await book();
   const { store } = app;

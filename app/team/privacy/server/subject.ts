@@ -14,6 +14,8 @@ export interface Subject extends ErasedPerson {
   people: SubjectPerson[];
   /** The records, and the companies, of others who bear the same name: what is written there calls them by it. */
   ofNamesakes: Set<string>;
+  /** Addresses of theirs that are not theirs alone, each with somebody else who has it; nothing is judged by these. */
+  shared: ReadonlyMap<string, string>;
   /** Whether a stored text may mention the subject: a quick look before it is parsed. */
   mayMention(text: string, byName: boolean): boolean;
   hasAddress(text: string): boolean;
@@ -85,6 +87,7 @@ export function subjectOf(
   asked: Iterable<string> = [],
   lines: readonly string[] = [],
   ofNamesakes: Set<string> = new Set(),
+  shared: ReadonlyMap<string, string> = new Map(),
 ): Subject | null {
   const ids = new Set(people.flatMap(({ type, id }) => [id, `${type}:${id}`]));
   const emails = new Set(people.flatMap((person) => person.emails));
@@ -115,6 +118,7 @@ export function subjectOf(
     names,
     people: people.map(({ type, id, name, emails: [email = ''], company }) => ({ type, id, name, email, company })),
     ofNamesakes,
+    shared,
     mayMention: (text, byName) => mayHold(text) || (byName && mayName(text)),
     hasAddress: (text) => mayHoldAddress(text) && isAddressed(text),
     hasName: (text) => nameRe?.test(text) === true || numberRe?.test(text) === true,
