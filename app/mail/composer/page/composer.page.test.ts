@@ -609,3 +609,11 @@ test('a web address that was typed into a mail can be followed, and a picture in
   );
   expect(html).toMatch(/<img [^>]*max-width: 100%/);
 });
+
+test('a list of people without a web address has nothing to copy', async () => {
+  const people = { id: 'l1', name: 'Collectors', description: '', insertCount: 0, items: [{ name: 'Ann', url: '', domain: '', note: '' }] };
+  served.answers['/api/lists'] = { ok: true, lists: [people], views: [] };
+  await on._listsFetch(true);
+  await on._listsPanelCopy('l1');
+  expect(toasts()).toContain('Nothing to copy');
+});

@@ -83,6 +83,7 @@ export async function _listsPanelDelete(id: string): Promise<void> {
 export async function _listsPanelCopy(id: string, pressed?: HTMLButtonElement): Promise<void> {
   const addresses = _listCache[id]?.items.flatMap(({ url }) => url || []);
   if (!addresses) return;
+  if (!addresses.length) return void showToast({ kind: 'warning', title: 'Nothing to copy', msg: 'This list holds no web address.' });
   if (await copyText(addresses.join('\n'))) setTimeout(atWork(pressed, 'Copied'), 1200);
   else showToast({ kind: 'error', title: 'Copy failed' });
 }
