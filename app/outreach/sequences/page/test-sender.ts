@@ -102,7 +102,7 @@ export function updateTest(): void {
 
 /** Opens the file in the user's mail program: its folder is not one that they would find. */
 const fileLink = (path: string): Html =>
-  html`<button type="button" class="link num" onclick="${call('openEmlInMail', path)}">${path}</button>`;
+  html`<button type="button" class="link num" title="Open it in your mail program" onclick="${call('openEmlInMail', path)}">${path}</button>`;
 
 export async function runTest(): Promise<void> {
   const template = chosen();

@@ -56,7 +56,8 @@ async function importRaw(app: App, raw: Buffer): Promise<EmlImported | Reply> {
     await store.patch('email', id, { inboxArchived: false });
     app.use(writeBack).queue(mail, 'unarchive');
   }
-  const account = store.get('company', mail?.companyId ?? '') ?? store.get(tableName('partner'), mail?.companyId ?? '');
+  const { companyId = '' } = mail ?? store.get('email_send', id) ?? {};
+  const account = store.get('company', companyId) ?? store.get(tableName('partner'), companyId);
   const repeated = duplicate && { dupId: id, dupVia: duplicate, unarchived };
   return {
     ok: true,

@@ -53,21 +53,26 @@ async function findDuplicate({ store }: App, mail: Email): Promise<{ id: string;
 /** Other programs tell when a mail arrived, or leave the seconds out. */
 const underwayMs = 2 * 60_000;
 
-/** Finds the copy of a message that the mailbox has brought already, where another program gives no Message-ID by which it would be known. */
+/** Finds the copy of a message that is here already, sent by the app or brought by the mailbox, where another program gives no Message-ID by which it would be known. */
 export async function makeFetched({
   store,
 }: App): Promise<(mail: { dir: 'in' | 'out'; addr: string; subject: string; sentAt: string }) => string | undefined> {
   const keyOf = (dir: unknown, addr: unknown, subject: unknown): string =>
     JSON.stringify([dir, String(addr ?? '').toLowerCase(), comparable(subject)]);
   const copies = new Map<string, { id: string; time: number }[]>();
-  const fields = ['dir', 'addr', 'subject', 'date', 'messageId', 'inboxHidden', 'deletedAt'] as const;
-  await eachInSteps(await store.findLiteSoon('email', fields), ({ id, dir, addr, subject, date, messageId, inboxHidden, deletedAt }) => {
-    if (!messageId || inboxHidden || deletedAt) return;
-    const key = keyOf(dir, addr, subject);
-    const copy = { id, time: Date.parse(String(date)) };
-    const known = copies.get(key);
-    if (known) known.push(copy);
-    else copies.set(key, [copy]);
+  function note(key: string, id: string, date: unknown): void {
+    const known = copies.get(key) ?? [];
+    known.push({ id, time: Date.parse(String(date)) });
+    copies.set(key, known);
+  }
+  const synced = ['dir', 'addr', 'subject', 'date', 'messageId', 'inboxHidden', 'deletedAt'] as const;
+  await eachInSteps(await store.findLiteSoon('email', synced), ({ id, dir, addr, subject, date, messageId, inboxHidden, deletedAt }) => {
+    if (messageId && !inboxHidden && !deletedAt) note(keyOf(dir, addr, subject), id, date);
+  });
+  const own = ['status', 'to', 'subject', 'sentAt', 'inboxHidden', 'deletedAt'] as const;
+  await eachInSteps(await store.findLiteSoon('email_send', own), ({ id, status, to, subject, sentAt, inboxHidden, deletedAt }) => {
+    if (status !== 'sent' || inboxHidden || deletedAt) return;
+    for (const { email } of _emailHeaderAddrs(to)) note(keyOf('out', email, subject), id, sentAt);
   });
   return ({ dir, addr, subject, sentAt }) =>
     copies.get(keyOf(dir, addr, subject))?.find(({ time }) => Math.abs(time - Date.parse(sentAt)) <= underwayMs)?.id;

@@ -68,6 +68,11 @@ test('of the messages found in Outlook, the contacts’ own come in once', async
   const again = [found('ann@harlow.example', 'four')] as { address: string }[];
   expect(await app.api(outlookImportRoute, { emails: again })).toMatchObject({ created: 0, skipped: 1 });
   await app.store.remove('email', 'em_4');
+  // What the app sent lies in Outlook's sent mail, too.
+  const sent = { to: 'Ann <ann@harlow.example>', subject: 'Five', sentAt: '2026-01-05T09:30:20Z', messageId: '<5@quill.example>' };
+  await app.store.put('email_send', { id: 'snd_5', status: 'sent', ...sent });
+  const own = [found('ann@harlow.example', 'Five', 'sent')] as { address: string }[];
+  expect(await app.api(outlookImportRoute, { emails: own })).toMatchObject({ created: 0, skipped: 1 });
   expect(await app.api(outlookImportRoute, { emails: emails as { address: string }[] })).toEqual({
     ok: true,
     created: 2,
