@@ -23,14 +23,16 @@ function signedAs(buyers: readonly unknown[]): string[] {
   return [...new Set(names)].filter((name) => name.length > 1);
 }
 
-/** Others read what a buyer wrote, so it has neither the names that they set below it, their own or both, nor where to reach them. */
+/** Others read what a buyer wrote, so it has neither their name nor that of whom they came with, nor where to reach them. */
 function unsigned(note: string, names: readonly string[]): string {
   const plain = note.replace(everyAddress, '…').replace(telephone, '…');
   if (!names.length) return plain.trim();
   const known = `(?:${names.map((name) => RegExp.escape(name)).join('|')})`;
-  const signature = new RegExp(String.raw`(?:^|[\s,–—-]+)${known}(?:\s*(?:[&+,]|\band\b)\s*${known})*[\s.!]*$`, 'iu');
+  const people = String.raw`${known}(?:\s*(?:[&+,]|\band\b)\s*${known})*`;
+  const signature = new RegExp(String.raw`(?:^|[\s,–—-]+)${people}[\s.!]*$`, 'iu');
   // Within a sentence, "will" and "may" are words.
-  return plain.replace(signature, (end) => (/^ +\p{Ll}/u.test(end) ? end : '')).trim();
+  const text = plain.replace(signature, (end) => (/^ +\p{Ll}/u.test(end) ? end : ''));
+  return text.replaceAll(new RegExp(String.raw`(?<!\p{L})${people}(?!\p{L})`, 'gu'), '…').trim();
 }
 
 /** The value under which an answer is counted: an option's own, also where its words were stored. */

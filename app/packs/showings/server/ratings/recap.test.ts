@@ -89,7 +89,7 @@ test('answers stay counted when the choices of their question were changed betwe
   expect(rows[0]?.questions?.[0]?.options).toHaveLength(2);
 });
 
-test('what others read of a buyer’s words has neither their name below it nor their number and address', () => {
+test('what others read of a buyer’s words has neither their name nor their number and address', () => {
   const notes = [
     'Loved the light. Call 415-555-0134, Tom',
     'At 1250000 too dear!\n\n— Tom & Sarah',
@@ -101,7 +101,7 @@ test('what others read of a buyer’s words has neither their name below it nor 
     'Loved the light. Call …',
     'At 1250000 too dear!',
     '…',
-    'Tom’s room is dark',
+    '…’s room is dark',
   ]);
   const will = ['It never sold, and never will.', 'Thanks Will'].map((feedback) => ({ feedback, buyer: 'Will Fir' })) as RatedShowing[];
   expect(pooled(will).narrative?.map(({ text }) => text)).toEqual(['It never sold, and never will.', 'Thanks']);
@@ -111,4 +111,10 @@ test('what others read of a buyer’s words has neither their name below it nor 
     buyer: at ? 'Marcus Fir' : 'Ana Fir',
   })) as RatedShowing[];
   expect(pooled(both).narrative?.map(({ text }) => text)).toEqual(['Too dark.', 'Bright']);
+  // Nor is either named by the other within what they say.
+  const of = ['Marcus loved the deck, Ana Fir didn’t. Marcus', 'Ana and Marcus would take it'].map((feedback, at) => ({
+    ...both[at]!,
+    feedback,
+  }));
+  expect(pooled(of).narrative?.map(({ text }) => text)).toEqual(['… loved the deck, … didn’t.', '… would take it']);
 });
