@@ -35,6 +35,14 @@ test('a mail to sign-ups that is being written waits while another is saved', as
   subject().value = 'Half a word';
   await _renderOwnerOnboard('');
   await vi.waitFor(() => expect(subject().value).toBe('Half a word'));
+
+  // So does an address, whatever is new above it.
+  const notice = (): HTMLInputElement => document.getElementById('obNotifyEmail') as HTMLInputElement;
+  notice().value = 'desk@har';
+  served.answers['/api/owner/onboard'] = { ...(served.answers['/api/owner/onboard'] as object), leadsCreated: 2 };
+  await _renderOwnerOnboard('');
+  expect(document.getElementById('obHead')?.textContent).toContain('2 new leads');
+  expect(notice().value).toBe('desk@har');
 });
 
 test('what one install asks for is settled at once, so it stands in one row', async () => {

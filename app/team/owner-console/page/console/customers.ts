@@ -42,6 +42,7 @@ export async function _renderCustomers(secret: string): Promise<void> {
   // What stands there may be half written.
   if (!answer.ok && document.getElementById('custTable')) return say('custSendMsg', failure, 'late');
   if (!answer.ok) return drawInto(mount, html`<p class="late">${failure}</p>`);
+  if (document.getElementById('custSendMsg')?.textContent === failure) say('custSendMsg', '');
   _custData = answer.customers ?? [];
   const channel = answer.channel ?? { connected: false, address: '', fromName: 'zovira' };
   // Each part by itself: a mail that is being written stays while the others are read anew.

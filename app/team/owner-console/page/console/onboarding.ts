@@ -42,6 +42,8 @@ export async function _renderOwnerOnboard(secret: string): Promise<void> {
   if (answer.ok) {
     keepDraft();
     _obState.data = answer;
+    // It may tell of an attempt that failed.
+    say('obNotifyMsg', '');
     return _obPaint();
   }
   const error = answer.error || 'Failed to load onboarding data.';
@@ -56,17 +58,24 @@ export function _obPaint(): void {
   const { leadsCreated, signupSyncError, notifyEmail, signups } = data;
   const news = leadsCreated > 0 && html` — <b class="ok">${counted(leadsCreated, 'new lead')}</b> just created`;
   const tabs = [['signups', `Signups (${signups.length})`] as const, ...mailKeys.map((key) => [key, _OB_LABELS[key]] as const)];
-  if (!document.getElementById('obBody')) drawInto(mount, html`<div id="obHead"></div><div id="obBody"></div>`);
+  // Each by itself: an address that is being typed stays when the news above it changes.
+  if (!document.getElementById('obBody'))
+    drawInto(mount, html`<div id="obHead"></div><div id="obNotice"></div><div id="obTabs"></div><div id="obBody"></div>`);
   rewriteInto(
     'obHead',
     html`<p>Every verified signup gets the welcome email immediately, then two follow-ups on their own schedule — sent from the cloud, whether or not this app is running. Each signup also lands as a <b>Lead</b> in your CRM (source: zovira signup)${news}.</p>
-      ${signupSyncError && html`<p class="soon">Signup pull: ${signupSyncError}</p>`}
-      <div class="row own-acts">
-        ${field({ label: 'Signup notices go to', type: 'email', value: notifyEmail, more: { id: 'obNotifyEmail' } })}${button({ label: 'Save', small: true, press: call('_obSaveNotify') })}
-        <span id="obNotifyMsg" class="says" role="status"></span>
-      </div>
-      <div class="row own-acts">${tabs.map(([key, label]) => chip({ label, on: key === tab, press: call('_obTab', key) }))}</div>
-`,
+      ${signupSyncError && html`<p class="soon">Signup pull: ${signupSyncError}</p>`}`,
+  );
+  rewriteInto(
+    'obNotice',
+    html`<div class="row own-acts">
+      ${field({ label: 'Signup notices go to', type: 'email', value: notifyEmail, more: { id: 'obNotifyEmail' } })}${button({ label: 'Save', small: true, press: call('_obSaveNotify') })}
+      <span id="obNotifyMsg" class="says" role="status"></span>
+    </div>`,
+  );
+  rewriteInto(
+    'obTabs',
+    html`<div class="row own-acts">${tabs.map(([key, label]) => chip({ label, on: key === tab, press: call('_obTab', key) }))}</div>`,
   );
   rewriteInto('obBody', tab === 'signups' ? _obPaintSignups(signups) : _obPaintEditor(tab, drafts.get(tab) ?? data.emails[tab]));
   if (tab !== 'signups') void _obPreview(tab);
