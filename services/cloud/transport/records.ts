@@ -5,7 +5,7 @@ import { _e2eEmailKey } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint, type Readdressed } from '../cloud.ts';
-import { isOwnerSecret, ownerReportId } from './settings.ts';
+import { isOwnerSecret, ownerReportId, ownersOnly } from './settings.ts';
 
 const path = cloudPaths.transportProxyUrl;
 /** A computer that has asked for nothing for so long keeps no record waiting. */
@@ -93,8 +93,9 @@ function push({ record }: { record: Addressed }, cloud: Cloud, caller: Caller): 
 function pull({ address: given, ownerSecret, except = [] }: Pull, cloud: Cloud, caller: Caller, asked: Asked): object {
   const { db } = cloud;
   const address = plainAddress(given) || caller.email;
-  const isOwner = address === plainAddress(ownerReportId(cloud)) && isOwnerSecret(ownerSecret, cloud, asked);
-  if (address !== caller.email && !isOwner) throw new Refusal(403, 'These records are not addressed to you.');
+  const isOwner = address === plainAddress(ownerReportId(cloud));
+  if (isOwner) ownersOnly(ownerSecret, cloud, asked);
+  else if (address !== caller.email) throw new Refusal(403, 'These records are not addressed to you.');
   const waiting = db
     .prepare<[string, string, string, number], { n: number; record: string }>(
       `SELECT n, record FROM transport_records WHERE toEmail = ? AND n NOT IN (SELECT value FROM json_each(?))

@@ -40,7 +40,7 @@ export function isOwnerSecret(ownerSecret: string | undefined, cloud: Cloud, { r
   return isRight;
 }
 
-function ownersOnly(ownerSecret: string, cloud: Cloud, asked: Asked): void {
+export function ownersOnly(ownerSecret: string | undefined, cloud: Cloud, asked: Asked): void {
   if (!cloud.setting('OWNER_SECRET')) throw new Refusal(503, 'This cloud was started without an owner secret.');
   if (!isOwnerSecret(ownerSecret, cloud, asked)) throw new Refusal(403, 'That is not the owner secret.');
 }

@@ -1,6 +1,7 @@
 // What the controls of the open console call by name.
 export * from './console/customers.ts';
 export {
+  _ownerChangeSecret,
   _ownerRenderDashboard,
   _ownerRenderSecretEntry,
   _ownerRenderSetup,

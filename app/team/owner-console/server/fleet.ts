@@ -32,7 +32,7 @@ function daysBack({ now }: App, days: number): string {
 
 const hints: readonly [RegExp, string][] = [
   [/others report to/, 'Enter the ID of this install under System, as the install that reports go to. It stands in Settings → My Info.'],
-  [/secret/i, 'The secret that you typed here must be the one that the cloud was started with.'],
+  [/secret/i, 'The secret that you typed here must be the one that the cloud was started with. Change it under System.'],
   [/did not answer|can’t be read/i, 'Check the internet connection, and the address of the transport function under System.'],
 ];
 function pullOf(last: LastPull | undefined): LastPull | undefined {

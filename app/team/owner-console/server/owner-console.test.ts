@@ -60,6 +60,27 @@ test('the console shows every install that reports, and only the owner’s may o
   expect(await owner.api(routes.ownerUsage, {})).toMatchObject({ ok: false, error: 'forbidden' });
 });
 
+test('a cloud that was started with another secret is read again once the owner changes it here', async () => {
+  await using world = await start();
+  const owner = world.installs[2];
+  const { setting } = world.cloud;
+  world.cloud.setting = (name) => (name === 'OWNER_SECRET' ? 'open barley' : setting(name));
+  expect(await owner.api(routes.ownerUsage, {})).toMatchObject({
+    usagePull: { ok: false, hint: expect.stringContaining('Change it under System') },
+    signupRoster: { ok: false, error: 'That is not the owner secret.' },
+  });
+  const change = async (before: string, newSecret: string): Promise<unknown> => {
+    const { method, path } = routes.setUpOwner;
+    const headers = { 'x-owner-secret': before, 'content-type': 'application/json' };
+    return (await owner.request(path, { method, headers, body: JSON.stringify({ newSecret }) })).json();
+  };
+  expect(await change('a guess', 'open barley')).toMatchObject({ ok: false });
+  expect(await change(secret, 'open barely')).toMatchObject({ ok: false });
+  expect(await change(secret, 'open barley')).toEqual({ ok: true });
+  await owner.api(routes.keepOwnerSecret, { secret: 'open barley' });
+  expect(await owner.api(routes.ownerUsage, {})).toMatchObject({ signupRoster: { ok: true } });
+});
+
 test('a removed install stays away after its next heartbeat, until it is restored', async () => {
   await using world = await start();
   const [ann, , owner] = world.installs;

@@ -3,6 +3,7 @@ import { call, element, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, pageHead } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
+import { _zvAskModal } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
@@ -73,6 +74,21 @@ export async function _ownerSetup(sent: Event): Promise<void> {
   if (!newSecret) return say('ownerSetupMsg', 'Enter a secret.', 'late');
   const answer = await ownerAsk(setUpOwner, { newSecret });
   if (!answer.ok) return say('ownerSetupMsg', answer.error || 'Setup failed.', 'late');
+  await _ownerSetSecret(newSecret);
+  await loadOwnerDashboard();
+}
+
+/** The cloud may have another secret since. Without it, the console reads nothing from there. */
+export async function _ownerChangeSecret(): Promise<void> {
+  const fields = [
+    { key: 'before', label: 'Until now', password: true, required: true },
+    { key: 'now', label: 'From now on', password: true, required: true },
+  ];
+  const given = await _zvAskModal('Change the owner secret', fields, { ok: 'Change' });
+  if (!given) return;
+  const [before = '', newSecret = ''] = [given['before']?.trim(), given['now']?.trim()];
+  const answer = await ownerAsk(setUpOwner, { newSecret }, before);
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'The secret was not changed', msg: answer.error });
   await _ownerSetSecret(newSecret);
   await loadOwnerDashboard();
 }
