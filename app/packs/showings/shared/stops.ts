@@ -1,4 +1,5 @@
 import { newId, type AnyRecord } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { homeKey } from '#packs/homes/shared/address-key.ts';
 import { _lsAt, minutesOf, timeOf } from './clock.ts';
@@ -10,6 +11,13 @@ export const usualMins = 30;
 /** When the last home has been seen; NaN where a stop has no time. */
 export const endOfDay = ({ date, time = '', stops = [] }: ShowingDay): number =>
   Math.max(...stops.map(({ at, mins = usualMins }) => Date.parse(`${date}T${at || time}`) + mins * 60_000));
+
+/** Whether a home has been shown by now; without an hour it is once the day has passed. */
+export function wasShown(date: string, time: unknown, now: Date): boolean {
+  const [today, start] = [localDay(now), minutesOf(_lsAt(time))];
+  if (date !== today || start === undefined) return date < today;
+  return start + usualMins <= now.getHours() * 60 + now.getMinutes();
+}
 
 const isBlank = (stop: AnyRecord): boolean => !['address', 'headline', 'blurb', 'listingId'].some((field) => firstText(stop, field));
 

@@ -8,11 +8,11 @@ import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
-import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
 import { manageAgent, type OwnListing } from '#packs/homes/shared/listing-agents.ts';
 import { bookShowing, changeShowing, type DayRow } from '../../shared/listing-showings.ts';
+import { wasShown } from '../../shared/stops.ts';
 import './listing.css';
 
 /** By listing, its agent as the card shows them. */
@@ -197,7 +197,9 @@ export interface Showings {
   own?: OwnListing | undefined;
 }
 export function _lsCardHtml(type: string, id: string, record: object, scope: Scope, { showings, own }: Showings): Html {
-  const today = _zvTodayLocal();
+  const now = new Date();
+  const isOver = ({ date, time }: DayRow): boolean => wasShown(date, time, now);
+  const standing = showings.filter(({ off }) => !off);
   const band = (label: string, rows: readonly DayRow[], note = ''): Html =>
     html`${rows.length > 0 && html`${sectionHead({ title: label, count: rows.length, actions: html`<span class="muted">${note}</span>` })}${rows.map((day) => showingRow(day, scope, type, id))}`}`;
   const buyers = showings.reduce((sum, day) => sum + day.buyers, 0);
@@ -206,12 +208,8 @@ export function _lsCardHtml(type: string, id: string, record: object, scope: Sco
   return html`${own && agentHtml(type, id, own)}
     ${isBookable && (openForms.has(id) ? bookingHtml(type, id) : html`<div class="card-foot">${book}</div>`)}
     ${!showings.length && empty({ text: scope === 'listing' ? 'No agent has booked a showing yet.' : 'No showing yet.' })}
-    ${band('Coming up', showings.filter(({ date, off }) => date >= today && !off).toReversed())}
-    ${band(
-      'Shown',
-      showings.filter(({ date, off }) => date < today && !off),
-      buyers ? `${counted(buyers, 'buyer answer')}` : '',
-    )}
+    ${band('Coming up', standing.filter((day) => !isOver(day)).toReversed())}
+    ${band('Shown', standing.filter(isOver), buyers ? `${counted(buyers, 'buyer answer')}` : '')}
     ${band(
       'Called off',
       showings.filter(({ off }) => off),

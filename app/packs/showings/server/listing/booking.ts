@@ -7,7 +7,6 @@ import { newId } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import { firstNameOf } from '#book/contacts/shared/called-name.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { isCalledOff } from '#packs/events/shared/event.ts';
@@ -17,7 +16,7 @@ import { _lsAt } from '../../shared/clock.ts';
 import { dayLabel, hm } from '../../shared/day-mails.ts';
 import { bookShowing, type Booking } from '../../shared/listing-showings.ts';
 import { publishDay, type Hosted, type ShowingDay } from '../../shared/showing-day.ts';
-import { toldOnPage, usualMins } from '../../shared/stops.ts';
+import { toldOnPage, usualMins, wasShown } from '../../shared/stops.ts';
 import { homeOf } from '../flow/homes.ts';
 import { pullAnswers } from '../ratings/answers.ts';
 import { askService } from '../ratings/publish.ts';
@@ -37,7 +36,7 @@ async function mailHost(app: App, dayId: string): Promise<Booked['mail']> {
   const where = [stop?.address, stop?.town].filter(Boolean).join(', ');
   const when = `${dayLabel(text(day.date))}${phrase(' at ', text(day.hosted?.time) || hm(day.time))}`;
   const link = text(day.zevirAgentUrl);
-  const isOver = text(day.date) < localDay(new Date(app.now()));
+  const isOver = wasShown(text(day.date), stop?.at || day.hosted?.time, new Date(app.now()));
   const access = isOver
     ? []
     : [

@@ -9,6 +9,7 @@ import { dayPlace, pickPlaces } from '#packs/homes/shared/places.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { dayHomes } from '../../shared/day-flow.ts';
 import { listingShowings } from '../../shared/listing-showings.ts';
+import { wasShown } from '../../shared/stops.ts';
 import { _sdReadFieldSrv } from '../flow/homes.ts';
 import { _lsHostAgentCard, _lsWhen } from './days.ts';
 
@@ -112,6 +113,18 @@ test('the showings of a home, an agent and an agency come with what was said', a
   expect(brought.ok && brought.showings.map(({ id }) => id)).toEqual(['new', 'theirs', 'by-name']);
   expect(await of({})).toEqual([]);
   await app.close();
+});
+
+test('a home was shown half an hour after its time, and without one once the day is over', () => {
+  const noon = new Date('2030-01-05T12:00');
+  const days: [date: string, time: string][] = [
+    ['2030-01-04', ''],
+    ['2030-01-05', '11:30 AM'],
+    ['2030-01-05', '11:45 AM'],
+    ['2030-01-05', 'noon'],
+    ['2030-01-06', '9:00'],
+  ];
+  expect(days.map(([date, time]) => wasShown(date, time, noon))).toEqual([true, true, false, false, false]);
 });
 
 test('a booking names the agent whom its buyers see, and a home’s facts are found under the names that records give them', () => {
