@@ -7,6 +7,7 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unreadFor } from '#core/page/unread-card.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { namesakes } from '#book/records/shared/namesakes.ts';
 import { listingBuyers, type MatchedBuyer, offMarket } from '../../shared/matches-routes.ts';
 import { packCards } from '../../shared/pack-cards.ts';
 import { _reIsCarried, _rePackOn } from '../gates.ts';
@@ -28,7 +29,7 @@ function marksOf({ starred, requestedAt, sent }: MatchedBuyer): Html {
   return html`${starred && pill('Starred it', 'amber')}${requestedAt && pill('Asked to see it', 'amber')}${had}`;
 }
 
-export function _lbRow(buyer: MatchedBuyer, scope: string, ticked?: ReadonlySet<string>): Html {
+export function _lbRow(buyer: MatchedBuyer, scope: string, ticked?: ReadonlySet<string>, hasNamesake = false): Html {
   const { contactId, name, email, why } = buyer;
   const box = {
     type: 'checkbox',
@@ -42,7 +43,7 @@ export function _lbRow(buyer: MatchedBuyer, scope: string, ticked?: ReadonlySet<
   };
   return row({
     mark: html`<input${attributes(box)} />`,
-    title: html`<span class="cut">${name}</span>${marksOf(buyer)}`,
+    title: html`<span class="cut">${name}${hasNamesake && html` <span class="muted">${email}</span>`}</span>${marksOf(buyer)}`,
     detail: html`${_lbWhyChips(why)}`,
     ...(contactId && { press: call('_entityOpenLinked', 'contact', contactId) }),
   });
@@ -66,9 +67,13 @@ export function _lbHtml(answer: MatchedBuyers | Refused | null | undefined, scop
     answer.listingId,
     rows.map(({ contactId }) => contactId),
   );
+  const sameName = namesakes(rows, ({ name }) => name);
   const groups = bands.map((band) => {
     const ofBand = rows.filter(({ fit }) => fit === band);
-    return ofBand.length > 0 && html`${bandHead(band, ofBand.length)}${lateRows(ofBand, (buyer) => _lbRow(buyer, scope, ticked))}`;
+    return (
+      ofBand.length > 0 &&
+      html`${bandHead(band, ofBand.length)}${lateRows(ofBand, (buyer) => _lbRow(buyer, scope, ticked, sameName.has(buyer)))}`
+    );
   });
   return html`${_lbBarHtml(scope)}${_lbFitBar(counts, searches)}${groups}`;
 }

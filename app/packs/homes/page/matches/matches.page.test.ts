@@ -55,6 +55,8 @@ test('two cards with buyers on one page keep their ticks apart', () => {
   const counts = { high: 1, mid: 1, low: 0 };
   const answer = { ok: true as const, listingId: 'L', type: 'on_market', address: '1 Elm', price: '$1', searches: 7, counts, rows: [] };
   expect(place('lbWrap', _lbHtml(answer)).textContent).toContain('None of your 7 saved searches fits this home.');
+  const twins = ['a', 'b'].map((id) => ({ ...buyer(id, 'high'), name: 'Ann Lee' }));
+  expect(place('lbWrap', _lbHtml({ ...answer, rows: twins })).textContent).toMatch(/Ann Lee\s+a@x.example[^]*Ann Lee\s+b@x.example/);
   const rows = [buyer('ann', 'mid'), buyer('bo', 'high')];
   const first = place('lbWrap', _lbHtml({ ...answer, rows }));
   const second = place('favWrap', _lbHtml({ ...answer, rows }, '#favWrap'));

@@ -3,6 +3,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog, row } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { namesakes } from '#book/records/shared/namesakes.ts';
 import type { QueuedMatches } from '../../shared/matches-routes.ts';
 
 export const queuedTitle = ({ queued: { length } }: QueuedMatches): string =>
@@ -13,12 +14,16 @@ export const hasMailToReview = ({ queued, already }: QueuedMatches): boolean => 
 
 export function queuedHtml({ queued, already, skipped, note }: QueuedMatches): Html {
   const hasZone = queued.some(({ zone }) => zone);
-  const mail = ({ name, email, listings, zone }: QueuedMatches['queued'][number]): Html =>
-    row({
+  const sameName = namesakes(queued, ({ name }) => name);
+  const mail = (one: QueuedMatches['queued'][number]): Html => {
+    const { name, email, listings, zone } = one;
+    const link = zone ? 'Linked to their Rudi Zadu' : 'No Rudi Zadu link';
+    return row({
       title: name || email || 'A buyer',
-      detail: zone ? 'Linked to their Rudi Zadu' : 'No Rudi Zadu link',
+      detail: sameName.has(one) ? `${email} · ${link}` : link,
       figure: counted(listings, 'home'),
     });
+  };
   const [waiting, had] = [already.filter(({ held }) => held), already.filter(({ held }) => !held)];
   return html`<p>Nothing has been sent.${queued.length > 0 && ` Each buyer gets one email with all their homes${hasZone ? ', linked to their Rudi Zadu' : ''}.`}</p>
     ${note && html`<p class="soon">${note}</p>`}${queued.map(mail)}
