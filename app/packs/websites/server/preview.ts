@@ -26,12 +26,14 @@ const previews = new WeakMap<App, Map<string, Preview>>();
  * The site's pages as the builder shows them. The many requests of one look at a page cost one build, and each edit of the
  * site or of the records that it shows makes a new one, so it reads no photo.
  */
-function builtFor(app: App, site: Website): Promise<Built> {
+function builtFor(app: App, site: Website, path: string): Promise<Built> {
   const kept = previews.get(app) ?? new Map<string, Preview>();
   previews.set(app, kept);
   const known = kept.get(site.id);
   const of = `${site.editedAt} ${formTarget(app.loadConfig()).key}`;
-  if (known?.of === of && app.now() - known.builtAt < freshMs && isAsRead(app.store, known.versions)) return known.built;
+  // What a page brings along belongs to the page as it was built, also while a feed goes on writing.
+  const isCurrent = (made: Preview): boolean => path.startsWith('/assets/') || isAsRead(app.store, made.versions);
+  if (known?.of === of && app.now() - known.builtAt < freshMs && isCurrent(known)) return known.built;
   const versions: Versions = new Map();
   const built = buildSite(app, site, { preview: true, base: root + site.id, lite: true, store: noting(app.store, versions) });
   const made = { built, of, builtAt: app.now(), versions };
@@ -42,7 +44,7 @@ function builtFor(app: App, site: Website): Promise<Built> {
 
 /** A file of the preview; a photo is read when it is looked at. */
 async function previewFile(app: App, site: Website, path: string): Promise<SiteFile | undefined> {
-  const { files, photos } = await builtFor(app, site);
+  const { files, photos } = await builtFor(app, site, path);
   const source = photos.get(path);
   const body = source && (await photoFrom(app, site.id, source).catch(() => undefined));
   return body ? { body, type: typeOf(path) } : files[path];
