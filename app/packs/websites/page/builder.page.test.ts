@@ -103,11 +103,35 @@ test('an address that leads nowhere is told, for no save keeps it', () => {
   expect(told.toSorted()).toEqual(['@hill', 'Hill Riders']);
 });
 
+test('a site that is named anew has that name where one chooses between sites', async () => {
+  answers['/api/website/save'] = { ok: true, site };
+  S.sites = [{ ...site, id: 'site-0000' }, { ...site }];
+  _wsTab('look');
+  _wsSet('site|name', 'Hill Riders of Tamar');
+  await saveNow();
+  const names = (): unknown[] => [...document.querySelectorAll('#wsMount .head option')].map(({ textContent }) => textContent);
+  expect(names()).toEqual(['Hill Riders', 'Hill Riders of Tamar']);
+  _wsTab('pages');
+  expect(names()).toEqual(['Hill Riders', 'Hill Riders of Tamar']);
+});
+
 test('whoever began another site can go back to the one that stood open', async () => {
   S.sites = [{ ...site, id: 'site-0000' }, site];
   await _wsAnother();
   const [back] = [...document.querySelectorAll('#wsMount button')].filter(({ textContent }) => textContent?.trim() === 'Cancel');
   expect(back?.getAttribute('onclick')).toBe('_wsSite("site-0001")');
+});
+
+test('a link that led the preview to another site keeps no edit from being saved and shown', async () => {
+  const frame = byId<HTMLIFrameElement>('wsFrame')!;
+  await new Promise((resolve) => {
+    frame.addEventListener('load', () => frame.src.startsWith('data:') && resolve(0));
+    frame.src = 'data:text/html,Another site';
+  });
+  answers['/api/website/save'] = { ok: true, site };
+  _wsSet('site|tagline', 'We ride');
+  await saveNow();
+  expect(new URL(frame.src).pathname).toBe('/api/website/preview/site-0001/');
 });
 
 test('an edit that could not be saved stays, also when the page is opened again', async () => {

@@ -6,7 +6,7 @@ import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Block, Page, Post } from '../../shared/website.ts';
 import { fonts, networks } from '../../shared/website.ts';
 import { addressField, blockFields, longField, photoField, textField } from './fields.ts';
-import { previewAddress, sizeFrame } from './frame.ts';
+import { leadElsewhere, previewAddress, sizeFrame } from './frame.ts';
 import { publishTab } from './publish-tab.ts';
 import { byId, kindOf, mount, pageNow, S, type Tab } from './state.ts';
 
@@ -36,6 +36,11 @@ export function drawNames(): void {
     const name = names.get(place.dataset['names'] ?? '');
     if (name && place.textContent !== name) place.textContent = name;
   }
+  const { id, name } = S.site ?? { id: '', name: '' };
+  const listed = S.sites.find((site) => site.id === id);
+  const choice = mount()?.querySelector(`.head option[value="${CSS.escape(id)}"]`);
+  if (listed) listed.name = name;
+  if (choice) choice.textContent = name || 'Untitled';
 }
 
 /** The choice of a new site, while there is none. */
@@ -235,7 +240,8 @@ export function render(): void {
   for (const [id, mark] of marks) byId(id)?.insertAdjacentHTML('beforeend', mark);
   drawLeft();
   focusAgain(place);
-  const box = byId('wsFrameBox');
+  const [box, frame] = [byId('wsFrameBox'), byId<HTMLIFrameElement>('wsFrame')];
   if (box) sized.observe(box);
+  frame?.addEventListener('load', () => leadElsewhere(frame));
   sizeFrame();
 }

@@ -25,13 +25,28 @@ export function sizeFrame(): void {
   });
 }
 
+/** Where the preview stands; nothing once something led it to another site, of which no window may know more. */
+function placeIn({ contentWindow }: HTMLIFrameElement): { pathname: string; scrollY: number } | undefined {
+  try {
+    return contentWindow ? { pathname: contentWindow.location.pathname, scrollY: contentWindow.scrollY } : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
 /** Shows what was saved, at the place that the preview was scrolled to. */
 export function reloadFrame(): void {
   const frame = byId<HTMLIFrameElement>('wsFrame');
-  const inside = frame?.contentWindow;
-  if (!frame || !inside) return;
-  const [scrolled, address] = [inside.scrollY, previewAddress()];
-  frame.addEventListener('load', () => frame.contentWindow?.scrollTo({ top: scrolled, behavior: 'instant' }), { once: true });
-  if (inside.location.pathname === address) inside.location.reload();
+  if (!frame) return;
+  const [place, address] = [placeIn(frame), previewAddress()];
+  frame.addEventListener('load', () => frame.contentWindow?.scrollTo({ top: place?.scrollY ?? 0, behavior: 'instant' }), { once: true });
+  if (place?.pathname === address) frame.contentWindow?.location.reload();
   else frame.src = address;
+}
+
+/** Links of the site that lead elsewhere open beside the app: few sites let themselves be shown in a frame. */
+export function leadElsewhere(frame: HTMLIFrameElement): void {
+  if (!placeIn(frame)) return;
+  for (const link of frame.contentDocument?.links ?? [])
+    if (/^https?:$/.test(link.protocol) && link.host !== location.host) Object.assign(link, { target: '_blank', rel: 'noopener' });
 }
