@@ -196,6 +196,9 @@ export function _bnScore(criteria: Criteria, listing: object, property: object |
   const outright = [price, beds].find((one) => one?.cap === hidden);
   if (outright) return { fit: 'out', score: 0, why: [outright.reason] };
   const about = homeText(listing, property);
+  // Nobody can say of a bare address that it fits.
+  const isKnown = listPrice > 0 || ['beds', 'baths', 'sqft'].some(fact) || /[\p{L}\d]/u.test(about.hay);
+  if (!isKnown) return { fit: 'out', score: 0, why: ['not seen: anything but its address'] };
   const type = firstText(property ?? {}, 'propertyType') || firstText(listing, 'propertyType');
   const isMet = (breaker: string): boolean => Boolean(_bnPhraseHit(breaker, about.has, true)) || isRuledOutKind(breaker, type);
   const found = [
@@ -215,9 +218,7 @@ export function _bnScore(criteria: Criteria, listing: object, property: object |
 
   const weight = found.reduce((sum, one) => sum + one.weight, 0);
   const met = found.reduce((sum, one) => sum + one.weight * one.met, 0);
-  // Of a home that has nothing but an address, nobody can say that it fits.
-  const isKnown = listPrice > 0 || ['beds', 'baths', 'sqft'].some(fact) || /[\p{L}\d]/u.test(about.hay);
-  const cap = Math.min(isKnown ? 100 : belowMid, ...found.map((one) => one.cap ?? 100));
+  const cap = Math.min(100, ...found.map((one) => one.cap ?? 100));
   const score = Math.min(cap, Math.round((met / weight) * 100));
   const order = ({ met: part, reason }: Found): number => (part === 1 ? 0 : reason.startsWith('not seen') ? 1 : 2);
   return { fit: _bzBandFor(score), score, why: found.toSorted((a, b) => order(a) - order(b)).map(({ reason }) => reason) };

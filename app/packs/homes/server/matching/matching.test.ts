@@ -62,7 +62,7 @@ test('a home is judged by what was asked for, and says why', () => {
   // A home that was only typed into a showing day is no find for everybody who looks in that town.
   const typed = { address: '77 Main St', city: 'Cedar Bend' };
   const inTown = (property: object): string => _bnScore(_bnCriteria({ budget: '500k', areas: 'Cedar Bend' }), {}, property).fit;
-  expect([inTown(typed), inTown({ ...typed, beds: 3 })]).toEqual(['low', 'mid']);
+  expect([inTown(typed), inTown({ ...typed, beds: 3 })]).toEqual(['out', 'mid']);
 });
 
 test('wishes are read as people write them', () => {
