@@ -68,7 +68,7 @@ test('a mail of the evening is listed under the day that the user had', () => {
 test('a person is taken out in each spelling of their name and number', async () => {
   const app = await book();
   const phones = { phone: '089/1234567', mobile: '+49 171/7654321' };
-  await app.store.put('contact', { id: 'Cont-jm', name: 'Dr. Jürgen Müller', email: 'jm@bau.example', ...phones });
+  await app.store.put('contact', { id: 'Cont-jm', name: 'Dr. Jürgen K. Müller (Bau AG)', email: 'jm@bau.example', ...phones });
   const names = [
     'Jürgen Müller',
     'Juergen Mueller',

@@ -1,7 +1,8 @@
 import { eachInSteps } from '#core/server/pause.ts';
-import { inOrder } from '#core/shared/header-addresses.ts';
 import { unaccented, writtenOut } from '#core/shared/searched.ts';
-import { beforeCredentials, withoutTitle } from '#book/contacts/shared/name-marks.ts';
+import { withoutInitials } from '#book/contacts/shared/called-name.ts';
+import { beforeCredentials, inBrackets, withoutTitle } from '#book/contacts/shared/name-marks.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { SubjectPerson } from '../shared/privacy.ts';
 import type { ErasedPerson } from './door.ts';
 import type { Person } from './people.ts';
@@ -42,7 +43,8 @@ const literalName = (word: string): string =>
 function orders(name: string, blank: string): string[] {
   const words = name.trim().split(/\s+/).map(literalName);
   const joined = (some: readonly string[]): string => some.join(`(?:${blank})+`);
-  const turned = words.slice(1).map((_, at) => `${joined(words.slice(at + 1))},(?:${blank})*${joined(words.slice(0, at + 1))}`);
+  // What has more words, such as a line that was pasted for a name, stands nowhere the other way round.
+  const turned = words.slice(1, 6).map((_, at) => `${joined(words.slice(at + 1))},(?:${blank})*${joined(words.slice(0, at + 1))}`);
   return [joined(words), ...turned];
 }
 const either = (patterns: Iterable<string>): string => [...patterns].join('|');
@@ -53,8 +55,13 @@ const wholeName = (patterns: string): string => String.raw`(?<![\p{L}\p{N}])(?:$
 
 /** By a shorter one, or a first name alone, texts may mean many. */
 const isLong = (name: string): boolean => name.length >= 5 && name.trim().includes(' ');
-/** Who is on file as "Dr. Anna Berg, MBA" is called Anna Berg. */
-const calledName = (name: string): string => beforeCredentials(withoutTitle(inOrder(name.trim()))).replace(/\s+/g, ' ');
+/** Who is on file as "Dr. Anna M. Berg, MBA" or as "Anna Berg | Hof AG" is called Anna Berg. */
+function calledName(name: string): string {
+  const { first, last } = splitName(name);
+  const family = beforeCredentials(last).replace(/^(?:\p{Lu}\.? )+/u, '');
+  const called = `${withoutInitials(withoutTitle(first))} ${family}`;
+  return called.replace(inBrackets, '').replace(/\s+/g, ' ').trim();
+}
 
 /**
  * The records of others of the same name, or of a longer one such as Ann Lee Baker for Ann Lee. Their companies belong to them,
