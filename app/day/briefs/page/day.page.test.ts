@@ -181,6 +181,21 @@ test('a refused new day keeps the window of the task open', async () => {
   on._briefTaskClose();
 });
 
+test('guidance for new drafts that was typed and not saved is asked about, and only then', async () => {
+  Object.assign(server.answers, { 'GET /api/config': { followupGuidance: 'Short.' }, 'POST /api/config': { ok: true } });
+  const escape = (): boolean =>
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }));
+  await on._briefSettingsOpen();
+  const text = document.querySelector<HTMLTextAreaElement>('#briefGuidanceText')!;
+  expect([text.value, escape()]).toEqual(['Short.', true]);
+  text.value = 'Short. Offer a call on Thursdays.';
+  expect([escape(), document.querySelector('#confirmTitle')?.textContent]).toEqual([false, 'Discard what you typed?']);
+  document.querySelector<HTMLDialogElement>('#confirmModal')?.close();
+  await on._briefSaveGuidance();
+  expect(escape()).toBe(true);
+  text.closest('dialog')?.close();
+});
+
 test('a new day for a task that was done takes it up again', async () => {
   const done = { ...task, id: 't9', status: 'done' };
   Object.assign(server.answers, { '/api/entity/activity/t9': { ok: true, record: done }, 'POST /api/activities': { ok: true } });

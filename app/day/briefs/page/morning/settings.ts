@@ -3,14 +3,17 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, textArea, toggle } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 
 const input = <Kind extends Element = HTMLInputElement>(id: string): Kind | null => document.querySelector<Kind>(`#${id}`);
 
+const guidance = (): HTMLTextAreaElement | null => input<HTMLTextAreaElement>('briefGuidanceText');
+
 /** Opens at once; the values follow. */
 export async function _briefSettingsOpen(): Promise<void> {
-  openDialog({
+  const dialog = openDialog({
     id: 'briefSettings',
     title: 'Drafts overnight',
     width: 520,
@@ -23,9 +26,11 @@ export async function _briefSettingsOpen(): Promise<void> {
       button({ label: 'Save guidance', kind: 'primary', press: call('_briefSaveGuidance') }),
     ],
   });
+  // The switch and the time are saved as they are set.
+  keepsTyped(dialog, () => guidance()?.value !== guidance()?.defaultValue);
   const config = await ask(readConfig, {});
-  const [box, time, guidance] = [input('briefAutoDraftChk'), input('briefTimeInp'), input<HTMLTextAreaElement>('briefGuidanceText')];
-  if (!box || !time || !guidance) return;
+  const [box, time, text] = [input('briefAutoDraftChk'), input('briefTimeInp'), guidance()];
+  if (!box || !time || !text) return;
   if ('error' in config) {
     // What was not read would be saved as empty.
     box.closest('dialog')?.close();
@@ -33,7 +38,8 @@ export async function _briefSettingsOpen(): Promise<void> {
   }
   box.checked = config.briefAutoDraft !== false;
   time.value = config.briefTime ?? '';
-  guidance.value ||= config.followupGuidance ?? '';
+  // Shows unless somebody has begun to type.
+  text.defaultValue = config.followupGuidance ?? '';
   void on._cfgShown('briefSettings', overnight());
 }
 
@@ -51,7 +57,10 @@ export async function _briefSaveAutoDraft(): Promise<void> {
 }
 
 export async function _briefSaveGuidance(): Promise<void> {
-  const answer = await ask(writeConfig, { followupGuidance: input<HTMLTextAreaElement>('briefGuidanceText')?.value ?? '' });
-  if (answer.ok) showToast({ kind: 'success', title: 'Guidance saved', msg: 'New drafts will follow it.' });
-  else showToast({ kind: 'error', title: 'Could not save', msg: answer.error });
+  const followupGuidance = guidance()?.value ?? '';
+  const answer = await ask(writeConfig, { followupGuidance });
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not save', msg: answer.error });
+  const text = guidance();
+  if (text) text.defaultValue = followupGuidance;
+  showToast({ kind: 'success', title: 'Guidance saved', msg: 'New drafts will follow it.' });
 }
