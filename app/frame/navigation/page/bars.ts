@@ -2,6 +2,7 @@ import { place } from '#core/page/frame.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { _navGlyph } from '#core/page/icons/glyph.ts';
+import { _zvZfix } from '#core/page/page-zoom.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
 import { _navFixedTop, type Bar, barOf, isPinned, isShortcut, type Mode, type NavItem } from '../shared/nav-item.ts';
@@ -13,10 +14,13 @@ import { _zvUiMode, hasPage } from './mode.ts';
 import { itemLabel } from './names.ts';
 import { markPage } from './travel.ts';
 
-/** Windows too narrow for words beside the page. */
-const narrow: MediaQueryList = matchMedia('(max-width: 900px)');
-/** And those whose header has no room for its first words beside the find field. */
-const tight: MediaQueryList = matchMedia('(max-width: 1040px)');
+/** Up to this width there is no room for words beside the page. */
+const narrow = 900;
+/** And up to this one the header has none for its first words beside the find field. */
+const tight = 1040;
+
+/** A larger font size leaves the page less room in the same window. */
+const hasAtMost = (width: number): boolean => _zvZfix(innerWidth) <= width;
 
 /** Whether an item leads anywhere: a page that isn't there, or not yet, gets no button. */
 export function leads(item: NavItem): boolean {
@@ -77,8 +81,8 @@ function draw(into: HTMLElement, items: NavItem[], iconsOnly = false, size = 16)
 
 /** The menus of the four bars. The header names its own two pages before those that the user put there. */
 export function renderHomeNav(): void {
-  const iconsOnly = _navIconsOnly || narrow.matches;
-  draw(place('topNav'), [...fixedItems(), ...itemsOn('top')], tight.matches);
+  const iconsOnly = _navIconsOnly || hasAtMost(narrow);
+  draw(place('topNav'), [...fixedItems(), ...itemsOn('top')], hasAtMost(tight));
   draw(place('footerMenu'), itemsOn('footer'), _navIconsOnly, 14);
   refitBars();
   for (const side of ['left', 'right'] as const) {
@@ -100,4 +104,15 @@ export function applyNav(): void {
   _renderTopbarIcons();
 }
 
-for (const width of [narrow, tight]) width.addEventListener('change', () => on.applyNav());
+/** Draws the menus anew when the window or the font size gives them or takes the room for words. */
+export function watchRoom(): void {
+  const room = (): string => [narrow, tight].map(hasAtMost).join();
+  let drawnFor = room();
+  const follow = new ResizeObserver(() => {
+    if (room() === drawnFor) return;
+    drawnFor = room();
+    on.applyNav();
+  });
+  // What it draws doesn't change the size of the whole.
+  follow.observe(document.body);
+}

@@ -6,7 +6,7 @@ import { completePage } from '#core/page/whole-page.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
 import { watchBars } from './bar-overflow.ts';
-import { applyNav } from './bars.ts';
+import { applyNav, watchRoom } from './bars.ts';
 import * as handlers from './handlers.ts';
 import { drawHeader } from './header.ts';
 import { _navCur } from './history.ts';
@@ -57,6 +57,7 @@ async function start(): Promise<void> {
   _zvModePaint();
   applyNav();
   watchBars();
+  watchRoom();
   // Some pages come into view without a way through the menus.
   followPages(markPage);
   followPages(tellPage);

@@ -130,6 +130,16 @@ test('pages without room in the footer wait in a menu at its end', async () => {
   expect(document.querySelector('[data-nav-more]')).toBeNull();
 });
 
+test('where a large font size leaves little room, the menus beside the page are icons, as in a narrow window', async () => {
+  const { style } = document.documentElement;
+  const isIcons = (): boolean | undefined => document.getElementById('leftNav')?.classList.contains('icons');
+  expect(isIcons()).toBe(false);
+  style.setProperty('--app-font-scale', '1.5');
+  await expect.poll(isIcons).toBe(true);
+  style.removeProperty('--app-font-scale');
+  await expect.poll(isIcons).toBe(false);
+});
+
 test('a page whose name is cleared goes by its own', () => {
   const item = on._navItems.find(({ id }) => id === 'calendar')!;
   const shown = ['Diary', ''].map((name) => {
