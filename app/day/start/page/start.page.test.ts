@@ -42,7 +42,7 @@ test('the chat box and the conversation that the stage borrows are the same elem
   expect([...document.querySelectorAll<HTMLElement>('#dashCenter > *')].map(({ style }) => style.cssText)).toEqual(shown);
 });
 
-test('a notice that stays leaves the buttons of the chat box free', async () => {
+test('a notice that stays and a running import leave the chat box free', async () => {
   await page.viewport(1440, 900);
   on.showToast({
     id: 'stays',
@@ -55,6 +55,15 @@ test('a notice that stays leaves the buttons of the chat box free', async () => 
   const { x, y, width, height } = sendButton.getBoundingClientRect();
   expect(sendButton.contains(document.elementFromPoint(x + width / 2, y + height / 2))).toBe(true);
   on.dismissToast('stays');
+  const imports = Promise.withResolvers<object>();
+  answers['POST /api/save-upload'] = () => imports.promise;
+  answers['/api/import/progress'] = { running: true, done: 2, total: 30 };
+  const saved = fetch('/api/save-upload', { method: 'POST' });
+  await expect.poll(() => find('#zvImpTxt')?.textContent).toBe('Importing 2 of 30 rows');
+  const [bar, input] = ['#zvImpBar', '#dashInputBox'].map((one) => (find(one) as HTMLElement).getBoundingClientRect());
+  expect(bar?.bottom).toBeLessThan(input?.top ?? 0);
+  imports.resolve({ ok: true });
+  await saved;
 });
 
 test('a box that the dock carried while the page was taken down returns to the dashboard', async () => {
