@@ -1,5 +1,5 @@
 import { expose, on, wrap } from '#core/page/handlers.ts';
-import { lineOfBox } from './box/hint.ts';
+import { awaitsName, lineOfBox } from './box/hint.ts';
 import { paintHello } from './box/signal.ts';
 import * as handlers from './handlers.ts';
 import { followHome } from './home/home.ts';
@@ -20,8 +20,9 @@ declare module '#core/page/handlers.ts' {
 expose(handlers);
 joinDashboard();
 
-/** Whether what is typed is a request to the start page, and not for a colleague or the help. */
+/** Whether what is typed is a request to the start page, and not for a colleague or the help. Its tiles stand on the classic dashboard, too. */
 function listens(): boolean {
+  if (awaitsName()) return true;
   const isOurs = document.querySelector('#zvsInHost #dashInput') !== null;
   return isOurs && isShown() && !on._zvChatThread && (on._ZV_DOCK.view ?? 'chat') === 'chat';
 }

@@ -245,6 +245,27 @@ test('a name that is sent goes on from "Update a record", and what else is sent 
   opened.mockRestore();
 });
 
+test.each(['the home page', 'the classic dashboard, where its tiles stand too'])(
+  '"Update a record" goes on with a press on Send, on %s',
+  async (where) => {
+    const anna = { id: 'p1', entityType: 'contact', entityLabel: 'Contact', name: 'Anna Berg', label: 'Anna Berg', sub: '' };
+    answers['/api/entity-search'] = { ok: true, results: [anna] };
+    answers['/api/start/fields'] = { ok: true, type: 'contact', id: 'p1', name: 'Anna Berg', label: 'Contact', fields: [], hints: {} };
+    answers['/api/start/ask'] = () => {
+      const isUpdate = asked.at(-1)?.query.get('q') === 'update Berg';
+      return { ok: true, view: 'search', term: 'Berg', ...(isUpdate && { update: {} }) };
+    };
+    if (where !== 'the home page') on._zvsStartOff();
+    on._zvsFocus('update ');
+    expect(box().placeholder).toContain('then pick it');
+    box().value = 'Berg';
+    const sendButton = find('#dashInputBox [aria-label=Send]') as HTMLElement;
+    box().dispatchEvent(new FocusEvent('focusout', { bubbles: true, relatedTarget: sendButton }));
+    sendButton.click();
+    await vi.waitFor(() => expect(find('#zvStartStage')?.textContent).toContain('Update contact'));
+  },
+);
+
 test('where nobody is called that, those who nearly are stand over the box; one of them opens with Enter', async () => {
   answers['/api/entity-search'] = { ok: true, results: [] };
   const near = { type: 'company', id: 'c1', name: 'Marsvik Seafood', sub: 'Company', score: 1 };

@@ -17,6 +17,8 @@ const chatBox = (): HTMLTextAreaElement | null => document.querySelector('#dashI
 
 /** Whether the next record that is picked is the one to update. */
 export const isUpdating = (): boolean => prefix === 'update ';
+/** Whether the box was readied for a name, and not left since. */
+export const awaitsName = (): boolean => prefix !== '';
 
 export function lineOfBox(): string {
   return hint || openWalkthrough()?.hint || usual;
@@ -59,6 +61,8 @@ export function focusBox(): void {
   if (box?.closest('#zvStartBar') && box.checkVisibility() && !isTyping) box.focus({ preventScroll: true });
 }
 
-addEventListener('focusout', ({ target }) => {
-  if (target === chatBox()) endHint();
+// A press on the box's own buttons, such as Send, doesn't leave it.
+addEventListener('focusout', ({ target, relatedTarget }) => {
+  const frame = document.getElementById('dashInputBox');
+  if (frame?.contains(target as Node) && !frame.contains(relatedTarget as Node | null)) endHint();
 });
