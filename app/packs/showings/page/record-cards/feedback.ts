@@ -111,8 +111,10 @@ async function sendOut(
     const { sent, failed = [], note = '' } = answer;
     const to = `Sent to ${counted(sent, one)}`;
     const msg = failed.length ? `${failed.length} could not be sent` : note || undefined;
-    showToast({ kind: sent ? 'success' : 'info', title: sent ? to : 'Nothing to send', msg });
-    tell(id, sent ? `${to}.` : failed[0] || note);
+    const [kind, none] = failed.length ? (['error', 'Not sent'] as const) : (['info', 'Nothing to send'] as const);
+    showToast({ kind: sent ? 'success' : kind, title: sent ? to : none, msg });
+    // Who was not reached, and why, is read when the toast has gone.
+    tell(id, [sent && `${to}.`, ...failed, note].filter(Boolean).join(' '));
   } finally {
     pressed.disabled = false;
   }

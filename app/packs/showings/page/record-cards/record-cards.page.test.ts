@@ -160,3 +160,25 @@ test('whoever was put on a day by mistake leaves the page that they joined with 
     [false, true],
   ]);
 });
+
+test('who did not get the summary of a day is named, with the reason', async () => {
+  openFrame();
+  document.body.insertAdjacentHTML('beforeend', '<p id="sdOutMsg"></p>');
+  const people = ['ana', 'ben'].map((name) => ({ name, email: `${name}@w.example`, fresh: true, zone: true }));
+  const failed = ['ben@w.example: The mailbox is full.'];
+  let sent = 1;
+  answers['POST /api/showing-day/summary-out'] = ({ preview }: { preview?: boolean }) =>
+    preview ? { ok: true, rated: true, people } : { ok: true, sent, failed };
+  const said = async (): Promise<unknown[]> => {
+    const sending = on._sdSummaryOut('day', document.createElement('button'));
+    await vi.waitFor(() => document.querySelector<HTMLElement>('dialog[open] #confirmOkBtn')!.click());
+    await sending;
+    return [
+      document.querySelector('#sdOutMsg')?.textContent,
+      [...document.querySelectorAll('.toast')].at(-1)?.textContent?.includes('Not sent'),
+    ];
+  };
+  expect(await said()).toEqual([`Sent to 1 buyer. ${failed[0]}`, false]);
+  sent = 0;
+  expect(await said()).toEqual([failed[0], true]);
+});
