@@ -19,8 +19,8 @@ export interface SoldHome extends NearbyHome {
 export interface Around {
   /** The latest sale first. */
   sold(): Promise<readonly SoldHome[]>;
-  /** The days on which each listing was shown or is to be. */
-  days(): Promise<ReadonlyMap<string, readonly { id: string; date: string }[]>>;
+  /** When each listing was shown or is to be; `at` is `HH:MM`, or empty. */
+  days(): Promise<ReadonlyMap<string, readonly { id: string; date: string; at: string }[]>>;
 }
 export const around: Service<Around> = service('what sellers read beside their home');
 
@@ -52,13 +52,16 @@ export function makeAround(app: App): Around {
       'the days on which homes were shown',
       () => store.tableVersion(days),
       async () => {
-        const shown = new Map<string, { id: string; date: string }[]>();
+        const shown = new Map<string, { id: string; date: string; at: string }[]>();
         await eachInSteps(await store.findLiteSoon(days, []), ({ id: dayId }) => {
           const day = store.get(days, dayId);
           if (!day || /cancel|declin/i.test(`${firstText(day, 'status')} ${firstText(day.hosted ?? {}, 'status')}`)) return;
-          const homes = new Set([day.hostedListingId, ...(day.stops ?? []).map(({ listingId }) => listingId)]);
+          const homes = new Map([
+            [day.hostedListingId, day.time],
+            ...(day.stops ?? []).map(({ listingId, at }) => [listingId, at] as const),
+          ]);
           const date = firstText(day, 'date').slice(0, 10);
-          for (const id of homes) if (id && date) shown.set(id, [...(shown.get(id) ?? []), { id: dayId, date }]);
+          for (const [id, at = ''] of homes) if (id && date) shown.set(id, [...(shown.get(id) ?? []), { id: dayId, date, at }]);
         });
         return shown;
       },

@@ -30,6 +30,9 @@ async function showingsOf(app: App, listingId: string): Promise<NonNullable<Sell
     const booked = firstText(said, 'showingStatus');
     if (/declin|cancel|request/i.test(booked)) continue;
     const date = _cfDayOf(firstText(said, 'showingDate', 'createdAt'));
+    // The booking service mails about a showing that is planned here as well.
+    const isPlanned = planned.some((one) => one.date === date && one.at !== '' && one.at === said.showingTime);
+    if (!said.showingDayId && isPlanned) continue;
     const day = shown.get(said.showingDayId || said.id) ?? { date, answers: 0 };
     if (said.role !== 'agent' && (!booked || said.answers || said.feedback)) day.answers += 1;
     shown.set(said.showingDayId || said.id, day);

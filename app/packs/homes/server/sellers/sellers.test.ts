@@ -192,6 +192,8 @@ test('the week’s mail says when it was quiet, and escapes what buyers wrote', 
   ];
   expect(sellerWeek({ ...quiet, openHouses }).text).toMatch(/Jan 5: 3 visitors signed in[^]+Jan 12, 1:00 PM – 4:00 PM/);
   const cell = { key: 'k', label: 'Do you like it?', kind: 'chips', options: ['Yes'], counts: { Yes: 2 }, avg: undefined, max: undefined };
+  const days = ['2030-01-09', '2030-01-08', '2030-01-08'].map((date) => ({ date, answers: 1 }));
+  expect(sellerWeek({ ...quiet, showings: days }).text).toContain('- 3 showings: Jan 9, Jan 8 (2)');
   const seen = { showings: [{ date: '2030-01-09', answers: 2 }], feedback: { n: 2, cells: [cell], notes: [] } };
   expect(sellerWeek({ ...quiet, ...seen }).text).toContain('- Do you like it? Yes (2)');
   const busy = sellerWeek({ ...quiet, questions, deal: { salePrice: 400_000, closingDate: '2030-02-01' } });
@@ -214,7 +216,7 @@ test('of what sold nearby a seller reads what has a price or a day', async () =>
   await app.close();
 });
 
-test('a seller reads what homes like theirs ask, in a town with many', async () => {
+test('a seller reads what homes like theirs ask, and each showing once', async () => {
   const app = await startTestApp(features);
   await app.api(installPack, { id: 'real_estate', sample: false });
   await app.store.put('property', { id: 'own', address: '4 Elm St', city: 'Cedar Bend' });
@@ -224,7 +226,15 @@ test('a seller reads what homes like theirs ask, in a town with many', async () 
   for (const [id, price] of Object.entries({ villa: 1_300_000, manor: 1_100_000 })) await put(id, price);
   await put('own', 1_200_000, { propertyRef: 'property:own' });
   await put('own by the service', 1_200_000, { propertyRef: 'property:own' });
-  const { nearby = [] } = await _szPayload(app, app.loadConfig(), app.use(listings)._bzFindListing('own')!);
+  // A showing that was booked here, of which the booking service mailed too, was one; that of another hour is another.
+  const stops = [{ id: 's', listingId: 'own', at: '11:00' }];
+  await app.store.put('showing_day', { id: 'day', date: '2020-01-04', hostedListingId: 'own', stops });
+  for (const showingTime of ['11:00', '15:00']) {
+    const noticed = { listingId: 'own', showingDate: '2020-01-04', showingStatus: 'Confirmed', noticeAt: '2020-01-02' };
+    await app.store.put('showing', { id: showingTime, showingTime, ...noticed });
+  }
+  const { nearby = [], showings } = await _szPayload(app, app.loadConfig(), app.use(listings)._bzFindListing('own')!);
+  expect(showings).toHaveLength(2);
   expect([nearby.length, nearby.slice(-2).map(({ address }) => address)]).toEqual([8, ['manor', 'villa']]);
   await app.close();
 });

@@ -19,6 +19,12 @@ interface Section {
   lines: string[];
 }
 
+/** Each day once, with how often the home was shown on it: a new home may be seen ten times on its first Saturday. */
+function daysOf(showings: readonly { date: string }[]): string {
+  const byDay = Map.groupBy(showings, ({ date }) => date);
+  return [...byDay].map(([date, all]) => `${shortDay(date)}${all.length > 1 ? ` (${all.length})` : ''}`).join(', ');
+}
+
 function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] } {
   const { at, showings = [], openHouses = [], feedback, questions = [], nearby = [], sold = [], steps, deal } = content;
   const since = new Date(Date.parse(at) - weekMs).toISOString();
@@ -51,10 +57,7 @@ function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] 
   return {
     news: [
       ...(hasMoved ? dealStands : []),
-      ...section(
-        'Showings this week',
-        seen.length ? [`${counted(seen.length, 'showing')}: ${seen.map(({ date }) => shortDay(date)).join(', ')}`] : [],
-      ),
+      ...section('Showings this week', seen.length ? [`${counted(seen.length, 'showing')}: ${daysOf(seen)}`] : []),
       ...section(
         'Open house',
         openHouses.flatMap(({ date, came }) =>

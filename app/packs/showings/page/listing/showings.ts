@@ -55,7 +55,7 @@ export async function _lsBookSave(listingType: string, id: string, pressed: HTML
   const first = duplicate
     ? 'That agent already has that slot.'
     : mail.ok
-      ? 'Her email is on its way, with her page link.'
+      ? `Her email is on its way${published ? ', with her page link' : ''}.`
       : agentEmail
         ? `Booked. The email did not go${mail.error ? `: ${mail.error}` : ''} — Send from the row.`
         : 'Booked. No email on file, so nothing was sent.';
