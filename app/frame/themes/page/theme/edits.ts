@@ -11,6 +11,7 @@ import {
   isCore,
   isKnown,
   isPreset,
+  labelOfTheme,
   otherThemes,
   readThemes,
   saveThemes,
@@ -73,7 +74,7 @@ export async function loadThemeTemplates(): Promise<void> {
   if (!list) return;
   const { presets, saved } = otherThemes();
   const core = html`<option value="_light">Light ☀️ (default)</option><option value="_dark">Dark 🌙</option>`;
-  rewrite(list, html`${core}${[...presets, ...saved].map((name) => html`<option value="${name}">${name}</option>`)}`);
+  rewrite(list, html`${core}${[...presets, ...saved].map((name) => html`<option value="${name}">${labelOfTheme(name)}</option>`)}`);
   list.value = _currentThemeName;
 }
 
@@ -138,7 +139,7 @@ export async function _themeSaveAndWear(): Promise<void> {
 export async function deleteThemeTemplate(): Promise<void> {
   const name = _currentThemeName;
   if (isCore(name)) return refuse('Cannot delete Light or Dark — these are the core themes.');
-  if (!(await on.showConfirm(`Delete theme "${name}"?`, [], 'Delete'))) return;
+  if (!(await on.showConfirm(`Delete theme "${labelOfTheme(name)}"?`, [], 'Delete'))) return;
   const deleted = await change(() => {
     const { [name]: _, ...themeTemplates } = _themeTemplates;
     const hiddenPresetThemes = isPreset(name) ? [...new Set([...hiddenPresets, name])] : hiddenPresets;

@@ -33,6 +33,11 @@ export function valuesOf(name: string): ThemeValues {
   return (isPreset(name) ? PRESET_THEMES[name] : _themeTemplates[name]) ?? {};
 }
 
+/** What a theme is called where people read it: edits of Light are stored as "_light-custom". */
+export function labelOfTheme(name: string): string {
+  return name.replace(/^_./, (start) => start.charAt(1).toUpperCase());
+}
+
 /** The names after Light and Dark, in the order of the lists. */
 export function otherThemes(): { presets: string[]; saved: string[] } {
   return {

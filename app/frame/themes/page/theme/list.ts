@@ -4,7 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { frameLabels } from '../frame/options.ts';
-import { otherThemes, themeInForce } from './known.ts';
+import { labelOfTheme, otherThemes, themeInForce } from './known.ts';
 
 /** Opens the theme editor in place of choosing. */
 export const editValue = 'edit:';
@@ -16,7 +16,7 @@ function option(value: string, label: string): Html {
 function themes(): Html {
   const { presets, saved } = otherThemes();
   return html`${option('_light', 'Light')}${option('_dark', 'Dark')}
-    ${presets.map((name) => option(name, name))}${saved.map((name) => option(name, `🎨 ${name}`))}${option(editValue, 'Make your own…')}`;
+    ${presets.map((name) => option(name, name))}${saved.map((name) => option(name, `🎨 ${labelOfTheme(name)}`))}${option(editValue, 'Make your own…')}`;
 }
 
 /** Writes the names of the themes anew. */

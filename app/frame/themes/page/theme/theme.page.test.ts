@@ -65,6 +65,8 @@ test('edits of Light, once reset, leave Light and not Dark', async () => {
   await on.applyThemeEdits();
   on.resetThemeToDefault();
   expect([ownStyle(), root.dataset['theme'], field('--bg').value]).toEqual([[], 'light', '#ffffff']);
+  // The name is the app's own, and no word of the user's.
+  expect([list, editorList].map(({ selectedOptions }) => selectedOptions[0]?.text)).toEqual(['🎨 Light-custom', 'Light-custom']);
 });
 
 test('a theme is saved under a name of the user’s, worn, and deleted; Light and Dark can’t be', async () => {
