@@ -1,6 +1,7 @@
 // What buyers said of a home, for the agent whose listing it is.
 import type { App } from '#core/server/app.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
@@ -49,7 +50,7 @@ export function _sdAgentFeedbackMail({ contactId, email, name, stops }: AgentGro
     const { structured, narrative = [] } = pooled(said);
     return { label, byField: structured?.byField ?? {}, notes: narrative.map((note) => text(note.text)).filter(Boolean) };
   });
-  const opening = `Thank you for letting us in on ${dayLabel(text(day.date).slice(0, 10))}. Here is what the buyers said.`;
+  const opening = `Thank you for letting us in${phrase(' on ', dayLabel(text(day.date).slice(0, 10)))}. Here is what the buyers said.`;
   const plain = homes.flatMap(({ label, byField, notes }) => [
     label,
     ...Object.values(byField).flatMap(({ label: question = '', options, counts = {} }) => {

@@ -93,6 +93,8 @@ test('the recap of a day keeps its paragraphs in the mail, and a note its lines'
   const { html } = _sdBuyerSummaryMail(app, day, { from: 'Ida', recap: 'You liked Elm.\n\nOak fell away.' });
   expect(html).toContain('<p>You liked Elm.</p><p>Oak fell away.</p>');
   expect(html).toContain('“Bright.<br>Too small?”');
+  const undated = _sdBuyerSummaryMail(app, { ...day, day: { id: 'day' } }, { from: 'Ida' });
+  expect([undated.subject, undated.text]).toEqual(['Your copy: the showing day', expect.stringContaining('the homes we saw.')]);
   await app.close();
 });
 

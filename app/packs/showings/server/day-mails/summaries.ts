@@ -169,8 +169,9 @@ export function _sdBuyerSummaryMail(app: App, { day, stops }: RatedDay, { from, 
   const isOwn = ({ buyerKey, buyerRef }: RatedShowing): boolean => buyerKey === key || buyerRef === `contact:${reader?.id}`;
   const shown = reader ? stops.map((one) => ({ ...one, said: one.said.filter(isOwn) })) : stops;
   const cards = shown.map((one) => card(one, !reader, extras?.get(one.stop.id)));
-  const when = dayLabel(text(day.date).slice(0, 10));
-  const opening = `Here are the homes we saw on ${when}.`;
+  // A day that was begun by hand may have no date.
+  const when = phrase(' on ', dayLabel(text(day.date).slice(0, 10)));
+  const opening = `Here are the homes we saw${when}.`;
   const hello = `Hi ${firstNameOf(reader?.name ?? '') || firstNameOf(from) || 'there'},`;
   const paragraphs = recap.split(/\n+/).flatMap((words) => (words ? `<p>${xmlText(words)}</p>` : []));
   const links = Object.entries(boxes).map(
@@ -182,7 +183,7 @@ export function _sdBuyerSummaryMail(app: App, { day, stops }: RatedDay, { from, 
     // A home that nobody rated may leave the day, as when it is sold: that is no reason to write again.
     stamp: _sdGroupStamp(shown.filter(({ said }) => said.length)),
     to: reader?.email ?? text(app.loadConfig().userEmail),
-    subject: reader ? `The homes we saw on ${when}` : `Your copy: ${text(day.name) || `the showing day of ${when}`}`,
+    subject: reader ? `The homes we saw${when}` : `Your copy: ${text(day.name) || `the showing day${when}`}`,
     text: [hello, opening, recap, ...cards.map((one) => one.text), reader?.zone && `Your page: ${reader.zone}`, from]
       .filter(Boolean)
       .join('\n\n'),
