@@ -72,6 +72,11 @@ test('a new start moves every home of a day, and another home in a stop’s plac
   expect(timesOf(changed({ time: '2:15 PM' }))).toEqual(['14:15', '14:15', '15:45']);
   expect(timesOf(changed({ time: '23:00' }))).toEqual(['10:00', '10:00', '11:30']);
 
+  // Begun by hand, it has its hour before its first home, as lists show and sort it.
+  const begun: ShowingDay = { id: 'begun', time: '10am' };
+  shapeDay(begun);
+  expect(begun.time).toBe('10:00');
+
   const [elm, oak] = before.stops!;
   const { stops, confirm, stopNotes, leftStops } = changed({ stops: [elm!, { ...oak!, address: '1 Fir Rd', listingId: 'fir' }] });
   const id = stops![1]!.id;

@@ -116,6 +116,8 @@ function keepLeft(day: ShowingDay, before: ShowingDay): void {
 /** Gives a day its shape, in place: what stands under a stop leaves with it. */
 export function shapeDay(day: ShowingDay, before?: ShowingDay): void {
   if (before) followStart(day, before);
+  const hour = _lsAt(day.time);
+  if (hour) day.time = hour;
   if (day.questions?.length) day.questions = _sdNormalizeQuestions(day.questions, SD_BANK_MAX);
   if (day.stops) {
     day.stops = _sdNormalizeStops(day.stops);
