@@ -231,6 +231,9 @@ test('days are read as people write them, and a long season is finished by press
     'Dec 20, 2026 – Jan 5, 2027',
     '2026-12-20 to 2027-01-05',
     '12/22/2026-1/5/2027',
+    '20.12. bis 5.1.',
+    '22. Dezember, 29.12., 5 janvier',
+    'Dec 22 (Christmas); 12/29; 01/05/27',
   ])
     expect([skipDates, practiceDates({ ...winter, skipDates }, '2026-01-01')]).toEqual([skipDates, ['2026-12-15', '2027-01-12']]);
   const endDate = new Date(Date.now() + 400 * 86_400_000).toISOString().slice(0, 10);

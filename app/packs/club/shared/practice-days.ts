@@ -1,4 +1,5 @@
 /** The days of a series of practices. */
+import { dayWithin, readDay } from '#book/records/shared/read-day.ts';
 import { dayKey } from '#packs/registry/shared/fields.ts';
 import type { PracticeSeries } from './club.ts';
 
@@ -31,8 +32,20 @@ const dayMs = 86_400_000;
 const usualDays = 56;
 
 /** From one day to another: "Dec 20 – Jan 3", "12/20-1/3", "2026-12-20 to 2027-01-03". */
-const until = /\s*[–—]\s*|\s+(?:-|to|until|through)\s+|(?<=[\s/]\d{1,4})-(?=\p{L}|\d\d?\/)/u;
+const until = /\s*[–—]\s*|\s+(?:-|to|until|through|bis|au)\s+|(?<=[\s/]\d{1,4})-(?=\p{L}|\d\d?\/)/u;
 const withinMonth = /(\p{L}{3,10}\.? )(\d\d?)\s*[-–]\s*(\d\d?)(?![\d/])( \d{4})?/gu;
+
+/** What lacks a year, such as "24.12.", "12/24" and "24 Dec", with that of a leap day. */
+function inLeapYear(text: string): string {
+  if (/\.\d\d?\.?$/.test(text)) return `${text.replace(/\.$/, '')}.2000`;
+  return `${text}${/\/\d\d?$/.test(text) ? '/' : ' '}2000`;
+}
+
+/** A day as people write it, `2026-12-24`, or `-12-24` where it has no year. */
+function dayNamed(written: string): string {
+  const text = written.trim();
+  return dayWithin(text) || (readDay(inLeapYear(text)) || dayKey(text)).slice(4);
+}
 
 /** Tells the days that a text names, one by one or as a break of several. What has no year is meant in every year. */
 function daysNamed(text: string): (day: string) => boolean {
@@ -41,10 +54,10 @@ function daysNamed(text: string): (day: string) => boolean {
     .replace(withinMonth, '$1$2$4 – $1$3$4')
     .split(/[\n,;]/);
   const breaks = pieces.flatMap((piece) => {
-    const ends = piece.split(until);
-    const [first = '', last = first] = ends.map(dayKey);
-    if (!first || !last) return [];
-    return ends.every((end) => /\d{4}/.test(end)) ? { first, last } : { first: first.slice(4), last: last.slice(4) };
+    const ends = piece.split(until).map(dayNamed);
+    const known = Math.min(...ends.map(({ length }) => length));
+    const [first = '', last = first] = ends.map((end) => end.slice(-known));
+    return known ? { first, last } : [];
   });
   return (day) =>
     breaks.some(({ first, last }) => {
