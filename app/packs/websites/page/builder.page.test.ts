@@ -134,6 +134,15 @@ test('a link that led the preview to another site keeps no edit from being saved
   expect(new URL(frame.src).pathname).toBe('/api/website/preview/site-0001/');
 });
 
+test('what leads away from the site opens beside the preview, a mail too', async () => {
+  const frame = byId<HTMLIFrameElement>('wsFrame')!;
+  await new Promise((resolve) => {
+    frame.addEventListener('load', () => frame.srcdoc && resolve(0));
+    frame.srcdoc = ['/join/', 'https://hill.example', 'mailto:a@hill.example'].map((address) => `<a href="${address}">`).join('');
+  });
+  expect([...frame.contentDocument!.links].map(({ target }) => target)).toEqual(['', '_blank', '_blank']);
+});
+
 test('an edit that could not be saved stays, also when the page is opened again', async () => {
   answers['/api/website/save'] = { ok: false, error: 'The disk is full.' };
   _wsSet('site|name', 'Hill Riders of Tamar');

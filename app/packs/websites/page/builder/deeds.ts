@@ -156,6 +156,7 @@ export function _wsDrop(path: string): void {
 export function _wsAdding(isOpen: boolean): void {
   S.adding = isOpen;
   drawLeft();
+  byId('wsLeft')?.querySelector('.ws-add')?.scrollIntoView({ block: 'nearest' });
 }
 
 export function _wsAdd(kind: string): void {

@@ -44,9 +44,9 @@ export function reloadFrame(): void {
   else frame.src = address;
 }
 
-/** Links of the site that lead elsewhere open beside the app: few sites let themselves be shown in a frame. */
+/** Links of the site that lead elsewhere, to a mail too, open beside the app: few of them can be shown in a frame. */
 export function leadElsewhere(frame: HTMLIFrameElement): void {
   if (!placeIn(frame)) return;
   for (const link of frame.contentDocument?.links ?? [])
-    if (/^https?:$/.test(link.protocol) && link.host !== location.host) Object.assign(link, { target: '_blank', rel: 'noopener' });
+    if (link.origin !== location.origin) Object.assign(link, { target: '_blank', rel: 'noopener' });
 }
