@@ -76,7 +76,8 @@ export async function runScheduled(app: App, rule: Rule, byClock: boolean = fals
 
 export function isDue({ trigger, enabled, lastRunAt = '' }: Rule, now: number): boolean {
   if (trigger?.type !== 'schedule' || trigger.every === 'once' || enabled === false) return false;
-  return now - (Date.parse(lastRunAt) || 0) >= gaps[periodOf(trigger.every)];
+  // A clock that was wrong for an hour may have left a day of next year.
+  return Math.abs(now - (Date.parse(lastRunAt) || 0)) >= gaps[periodOf(trigger.every)];
 }
 
 export async function _fieldSweepTick(app: App): Promise<void> {

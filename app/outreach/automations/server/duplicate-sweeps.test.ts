@@ -60,7 +60,7 @@ test('without asking, only hard evidence merges; a trial changes nothing', async
 });
 
 test('who was renamed to tell them apart is no duplicate any more, and only who was still there is counted', async () => {
-  await app.store.put('automation', rule);
+  await app.store.put('automation', { ...rule, lastRunAt: '2999-01-01T10:00:00Z' });
   await app.store.put('company', { id: 'c4', companyName: 'Birch', companyUrl: 'birch.example' });
   await sweepTick(app);
   await app.store.patch('company', 'c3', { companyName: 'Oak Furniture' });
