@@ -149,10 +149,10 @@ test('the chat’s outward calls wait, and an approved one that is refused has f
   const { hold } = app.use(chatGate);
   expect([await hold('search_records', {}, '', ''), await hold('share_record', { to: 'a' }, '', '')]).toEqual([null, null]);
   expect(await hold('log_email_send', { text: 'x'.repeat(300) }, 'contact', 'ann', { prompt: 'Log it' })).toMatch(/^NOT DONE YET/);
-  await hold('share_record', { confirm: true, entity_id: 'ann' }, 'contact', 'ann');
+  await hold('share_record', { confirm: true, entity_type: 'contact', entity_id: 'ann', to: 'bo@elsewhere.test' }, 'contact', 'ann');
   expect(await queue.collapse()).toBe(0);
   const [held, shared] = await queue.pending();
-  expect(shared?.why[0]).toMatch(/^it is about: \w/);
+  expect(shared?.why[0]).toBe('it shares the contact Ann Lee with bo@elsewhere.test');
   expect(held?.why).toEqual(['asked for in the chat: “Log it”', 'tool: log_email_send', expect.stringMatching(/^input: .{237}\.\.\.$/)]);
   expect(await queue.resolve(held!.id, 'approve')).toEqual({ ok: false, error: 'Not sent.' });
 });

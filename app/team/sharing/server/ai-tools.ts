@@ -16,6 +16,7 @@ import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { _resolveEntityType } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
 import { _roomOwnedByMe, hasDeclined, isStopped } from '../shared/room-rules.ts';
 import { createRoom, type SharedRoom } from '../shared/share-routes.ts';
 
@@ -97,20 +98,25 @@ async function resolveRecipient({ store }: App, to: string): Promise<Recipient> 
   return found[0];
 }
 
-async function shareRecord(input: ToolInput, call: ToolCall): Promise<string> {
-  const { app } = call;
-  const { type, id, name, room } = await subjectOf(app, input);
-  const [recipient, message] = [await resolveRecipient(app, firstText(input, 'to')), firstText(input, 'message')];
+/** What is to be shared with whom; `already` says that they have it. */
+async function shareMeant(app: App, input: ToolInput) {
+  const [subject, recipient] = [await subjectOf(app, input), await resolveRecipient(app, firstText(input, 'to'))];
+  const { name, room } = subject;
   const who = recipient.name || recipient.email;
   const isOnIt = room?.collaborators?.find(({ email }) => email?.trim().toLowerCase() === recipient.email);
   if (isOnIt && hasDeclined(isOnIt))
     throw new ToolRefusal(`${who} declined ${name}. Only they can take it up again, among the shares in their own zovira.`);
-  const already = `${name} is already shared with ${who}`;
+  return { ...subject, recipient, message: firstText(input, 'message'), already: isOnIt ? `${name} is already shared with ${who}` : '' };
+}
+
+async function shareRecord(input: ToolInput, call: ToolCall): Promise<string> {
+  const { app } = call;
+  const { type, id, name, room, recipient, message, already } = await shareMeant(app, input);
   const key = _key('share', type, id, recipient.email);
 
   if (input['confirm'] !== true) {
     remember(app, key);
-    if (isOnIt) return `${already} (room ${room?.id}, with ${_people(room)}). Nothing to send.`;
+    if (already) return `${already} (room ${room?.id}, with ${_people(room)}). Nothing to send.`;
     const how = room
       ? `by adding them to the existing shared account (already with ${_people(room) || 'nobody'})`
       : 'as a new shared account';
@@ -118,7 +124,7 @@ async function shareRecord(input: ToolInput, call: ToolCall): Promise<string> {
     return `PREVIEW — not sent. Share ${type} "${name}" with ${withAddress(recipient)} ${how}. ${invite}. They will see the record and its shared cards in their own zovira. Ask the user to confirm, then call share_record again with confirm:true.`;
   }
   return onceShown(call, key, async () => {
-    if (isOnIt) return `${already}.`;
+    if (already) return `${already}.`;
     const made = await askSelf(app, createRoom, {
       rootType: type,
       rootId: id,
@@ -154,7 +160,7 @@ async function noteText(
   return `Note from ${localDayOf(writtenAt(note))}:\n${textOf(note).trim()}`;
 }
 
-async function sendToShared(input: ToolInput, call: ToolCall): Promise<string> {
+async function messageMeant(input: ToolInput, call: ToolCall) {
   const subject = await subjectOf(call.app, input);
   const { name, room } = subject;
   if (!room)
@@ -164,7 +170,11 @@ async function sendToShared(input: ToolInput, call: ToolCall): Promise<string> {
   const isNote = Boolean(noteId) || input['latest_note'] === true;
   const text = isNote ? await noteText(call, subject, noteId) : firstText(input, 'text');
   if (!text) throw new ToolRefusal('What should it say? Give the text, or ask for the latest note.');
+  return { name, room, text, isNote };
+}
 
+async function sendToShared(input: ToolInput, call: ToolCall): Promise<string> {
+  const { name, room, text, isNote } = await messageMeant(input, call);
   const key = _key('send', room.id, text);
   if (input['confirm'] !== true) {
     remember(call.app, key);
@@ -198,6 +208,11 @@ export const SHARE_RECORD_TOOL: AiTool = {
     'to',
   ),
   needs: createRoom,
+  async foresee(input, { app }) {
+    const { type, name, recipient, message, already } = await shareMeant(app, input);
+    if (already) throw new ToolRefusal(`${already}.`);
+    return `shares the ${singularLabel(type).toLowerCase()} ${name} with ${withAddress(recipient)}${phrase(', who is told: “', message, '”')}`;
+  },
   run: shareRecord,
 };
 
@@ -216,5 +231,9 @@ export const SEND_TO_SHARED_TOOL: AiTool = {
     'entity_id',
   ),
   needs: sendToRoom,
+  async foresee(input, call) {
+    const { name, room, text } = await messageMeant(input, call);
+    return `sends to ${_people(room)}, with whom ${name} is shared: “${text}”`;
+  },
   run: sendToShared,
 };

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ToolInput } from '../../shared/tool.ts';
+import { aiTools } from '../door.ts';
 import { startToolApp, type ToolApp } from '../testing.ts';
 
 let app: ToolApp;
@@ -79,4 +80,14 @@ test('who declined a share is neither told of nor called a part of it', async ()
   await app.store.patch('shared_room', 'R', { collaborators });
   expect(await share('joann@x.test')).toMatch(/^joann@x.test declined Harlow/);
   expect(await app.read('send_to_shared', { ...harlow, text: 'Hello' })).toContain('nobody is on it yet');
+});
+
+test('who is asked to approve reads who gets what, and is not asked for what they have', async () => {
+  const foresee = async (name: string, input: ToolInput): Promise<string> =>
+    (await app.use(aiTools).foresee(name, { ...harlow, ...input, confirm: true })).result;
+  expect(await foresee('share_record', { to: 'ann lee', message: 'For Monday.' })).toBe(
+    'shares the company Harlow with Ann Lee <ann@x.test>, who is told: “For Monday.”',
+  );
+  expect(await foresee('share_record', { to: 'joann@x.test' })).toBe('Harlow is already shared with joann@x.test.');
+  expect(await foresee('send_to_shared', { text: 'Hello' })).toBe('sends to Joann <joann@x.test>, with whom Harlow is shared: “Hello”');
 });
