@@ -1,6 +1,5 @@
 /** Facts about an account, read from a conversation or a marked passage, reviewed by the user and then stored. */
 import { ask, noServer } from '#core/page/ask.ts';
-import { _zvCardRefresh } from '#core/page/card-refresh.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, openDialog, sectionHead } from '#core/page/kit.ts';
@@ -141,9 +140,7 @@ export async function _zvEnrichApplyGo(): Promise<boolean> {
   review?.close();
   on.showToast({ kind: 'success', title: 'Account enriched', msg: answer.applied.map((name) => name.replace(/^company/, '')).join(', ') });
   inbox._zvPeopleInfoAt = {};
-  const page = on._entityDetailState;
-  if (page?.id !== companyId) return true;
-  Object.assign(page.record, Object.fromEntries(Object.entries(fields).filter(([field]) => !field.includes(':'))));
-  await _zvCardRefresh(['company_details', 'life_details', ...(people.length ? ['contacts'] : [])]);
+  // The server stores "12,5 Mio. €" as a number: what was ticked is not what is on file now.
+  if (on._entityDetailState?.id === companyId) await on._entityReloadRecord();
   return true;
 }
