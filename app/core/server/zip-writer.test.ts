@@ -34,7 +34,9 @@ test('a zip has the fixed layout, opens in other programs and reads back', async
   const header = raw.subarray(directoryAt - key.length - 'secret.key'.length - 30);
   expect([header.readUInt16LE(8), header.readUInt32LE(18), header.readUInt32LE(22)]).toEqual([0, key.length, key.length]);
 
-  expect(Buffer.from(unzipSync(raw)['zovira.db']!).equals(big)).toBe(true);
+  const opened = unzipSync(raw);
+  expect(Object.keys(opened)).toEqual(entries.map(({ name }) => name));
+  expect(Buffer.from(opened['zovira.db']!).equals(big)).toBe(true);
   const zip = await openZip(at('one.zip'));
   expect(zip.entries.map((entry) => entry.name)).toEqual(['zovira.db', 'é.json', 'secret.key']);
   expect(await zip.extract(zip.entries[0]!, at('back.bin'))).toBe(true);

@@ -84,10 +84,14 @@ async function writeAt(out: FileHandle, bytes: Uint8Array, position: number): Pr
   }
 }
 
-/** The fields that both headers of an entry hold, from the version on; the flags, time and date stay zero. */
+/** Says that a name is UTF-8. Else other programs read "Müller" in a code page of old. */
+const namedInUtf8 = 0x800;
+
+/** The fields that both headers of an entry hold, from the version on; the time and date stay zero. */
 function commonFields(entry: ZipEntry): Buffer {
   const fields = Buffer.alloc(26);
   fields.writeUInt16LE(20, 0);
+  fields.writeUInt16LE(/^[\0-\x7f]*$/.test(entry.name) ? 0 : namedInUtf8, 2);
   fields.writeUInt16LE(entry.method, 4);
   fields.writeUInt32LE(entry.crc, 10);
   fields.writeUInt32LE(entry.compSize, 14);

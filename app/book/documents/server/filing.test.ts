@@ -115,6 +115,8 @@ test('files lie with their account after it was renamed or merged, and are found
   const path = home(placeOf(own));
   mkdirSync(join(dirname(path), 'Signed'));
   renameSync(path, join(dirname(path), 'Signed', 'Plan, signed.txt'));
+  // An old zip leaves folders with names that are no text, and can't be opened by them.
+  if (process.platform === 'linux') mkdirSync(Buffer.concat([Buffer.from(`${dirname(path)}/M`), Buffer.from([0xfc])]));
   expect([await bytesOf(own), placeOf(own)]).toEqual(['one', expect.stringMatching(/Signed.Plan, signed\.txt$/)]);
   expect(app.store.get('document', own)?.filename).toBe('Plan, signed.txt');
 });

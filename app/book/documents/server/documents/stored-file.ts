@@ -59,15 +59,23 @@ interface FileOnDisk {
 }
 export const filesOnDisk: Service<() => Promise<readonly FileOnDisk[]>> = service('the files in the Documents folder');
 
+/** A folder that can't be read, as many disks have one, hides no file but its own. */
+async function* filesBelow(folder: string): AsyncGenerator<string> {
+  for await (const entry of await opendir(folder).catch(() => [])) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) yield* filesBelow(path);
+    else if (entry.isFile()) yield path;
+  }
+}
+
 /** A look at the whole folder serves all who miss a file soon after. */
 export function makeFilesOnDisk(app: App): NonNullable<(typeof filesOnDisk)['type']> {
   let last: { until: number; files: Promise<readonly FileOnDisk[]> } | undefined;
   async function look(): Promise<readonly FileOnDisk[]> {
     const [began, files] = [performance.now(), [] as FileOnDisk[]];
-    for await (const entry of await opendir(_vaultRoot(app), { recursive: true }).catch(() => [])) {
-      const path = join(entry.parentPath, entry.name);
-      const file = entry.isFile() && (await stat(path).catch(() => undefined));
-      if (file) files.push({ path, name: entry.name.normalize(), size: file.size, mtimeMs: file.mtimeMs });
+    for await (const path of filesBelow(_vaultRoot(app))) {
+      const file = await stat(path).catch(() => undefined);
+      if (file) files.push({ path, name: basename(path).normalize(), size: file.size, mtimeMs: file.mtimeMs });
     }
     const now = performance.now();
     if (last) last.until = now + 1000 + 20 * (now - began);
