@@ -65,14 +65,14 @@ export async function _sdPersonLink(dayId: string, contactId: string): Promise<v
   await _sdZoneLine(dayId, true);
 }
 
-/** The Rudi Zadu that each of these contacts joined because they were put on a day here. */
+/** The Rudi Zadu that somebody joined because they were put on a day here, by the day and the contact. */
 const joinedHere = new Map<string, DayZone>();
 
 /** Whoever was put on the day by mistake must not keep the page of those who come. */
-async function leaveZone(contactId: string): Promise<void> {
-  const zone = joinedHere.get(contactId);
+async function leaveZone(dayId: string, contactId: string): Promise<void> {
+  const zone = joinedHere.get(`${dayId} ${contactId}`);
   if (!zone) return;
-  joinedHere.delete(contactId);
+  joinedHere.delete(`${dayId} ${contactId}`);
   const answer = await ask(linkRecords, { type: 'buyer_zone', action: 'unlink', fromId: zone.id, toId: contactId });
   const title = answer.ok ? `Off ${zone.name || 'their Rudi Zadu'} too` : `Still on ${zone.name || 'their Rudi Zadu'}`;
   showToast({ kind: answer.ok ? 'info' : 'error', title, msg: answer.ok ? 'They had joined it with this day.' : answer.error });
@@ -81,7 +81,7 @@ async function leaveZone(contactId: string): Promise<void> {
 export async function _sdPersonUnlink(dayId: string, contactId: string): Promise<void> {
   const answer = await ask(linkRecords, { type, action: 'unlink', fromId: dayId, toId: contactId });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not remove them', msg: answer.error });
-  await leaveZone(contactId);
+  await leaveZone(dayId, contactId);
   await _sdPeopleRefresh(dayId);
   await _sdZoneLine(dayId);
 }
@@ -95,7 +95,7 @@ const isAhead = (day: ShowingDay | null): boolean => !isCalledOff(day ?? {}) && 
 export async function _sdZoneLine(dayId: string, ensure: boolean = isAhead(_sdRec)): Promise<void> {
   if (!document.getElementById('sdZoneLine')) return;
   const answer = await ask(zoneForDay, { id: dayId, ...(ensure && { ensure: '1' }) });
-  if (answer.ok && answer.zone) for (const { id } of answer.joined) joinedHere.set(id, answer.zone);
+  if (answer.ok && answer.zone) for (const { id } of answer.joined) joinedHere.set(`${dayId} ${id}`, answer.zone);
   if (_sdRec?.id === dayId) drawInto('sdZoneLine', answer.ok ? zoneLine(answer) : html``);
 }
 

@@ -141,7 +141,8 @@ test('whoever was put on a day by mistake leaves the page that they joined with 
   for (const type of ['showing_day', 'buyer_zone']) answers[`POST /api/entity/${type}`] = { ok: true };
   await on._sdPersonLink('day', 'wrong');
   asked.length = 0;
-  // Who was on it before stays there.
+  // Who was on it before stays there, and who was put there with another day.
+  await on._sdPersonUnlink('other', 'wrong');
   for (const id of ['ana', 'wrong']) await on._sdPersonUnlink('day', id);
   const left = asked.filter(({ path }) => path.endsWith('/buyer_zone')).map(({ body }) => body);
   expect(left).toEqual([{ action: 'unlink', fromId: 'zone', toId: 'wrong' }]);
