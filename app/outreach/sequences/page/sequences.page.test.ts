@@ -117,6 +117,11 @@ test('bulk actions need pending rows, and a failed edit keeps what was typed', a
   control('scheduleStatusFilter').value = 'sent';
   await on.loadScheduledQueue();
   expect(control('schedCancelBtn').disabled).toBe(true);
+  // Twenty mails that were held for review go back in one press.
+  expect(control('schedResumeBtn').hidden).toBe(true);
+  control('scheduleStatusFilter').value = 'paused';
+  await on.loadScheduledQueue();
+  expect([control('schedResumeBtn').hidden, control('schedResumeBtn').disabled]).toEqual([false, false]);
 
   served.answers['/api/scheduled-emails/edit'] = { ok: false, error: 'It has gone.' };
   await on.openScheduleEditModal('r1');

@@ -22,10 +22,15 @@ async function report(title: string, answer: BulkResult): Promise<void> {
   await reload();
 }
 
-export async function bulkSchedAction(action: 'send-now' | 'cancel'): Promise<void> {
+const bulkWords = {
+  'send-now': ['Send now', 'Send now', 'Queued for send'],
+  cancel: ['Cancel', 'Cancel them', 'Cancelled'],
+  resume: ['Resume', 'Resume them', 'Back in the queue'],
+} as const;
+
+export async function bulkSchedAction(action: keyof typeof bulkWords): Promise<void> {
   const ids = selectedIds();
-  const [verb, okLabel, title] =
-    action === 'send-now' ? ['Send now', 'Send now', 'Queued for send'] : ['Cancel', 'Cancel them', 'Cancelled'];
+  const [verb, okLabel, title] = bulkWords[action];
   if (!ids.length || !(await showConfirm(`${verb} ${counted(ids.length, 'email')}?`, [], okLabel))) return;
   const answer = await ask(bulkScheduled, { ids, action });
   return answer.ok ? report(title, answer) : failed('Bulk action failed', answer.error);

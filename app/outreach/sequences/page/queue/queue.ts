@@ -30,8 +30,11 @@ export const clearSelection = (): void => table?.clearSelection();
 
 function showSelection(): void {
   const count = selectedIds().length;
-  const mayAct = count > 0 && ['', 'pending'].includes(typed('scheduleStatusFilter'));
+  const status = typed('scheduleStatusFilter');
+  const mayAct = count > 0 && ['', 'pending'].includes(status);
   for (const id of ['schedSendNowBtn', 'schedReschedBtn', 'schedCancelBtn']) enable(id, mayAct);
+  show('schedResumeBtn', status === 'paused');
+  enable('schedResumeBtn', count > 0);
   drawInto('schedSelected', count ? html`${count.toLocaleString('en-US')} selected` : '');
 }
 
@@ -54,6 +57,7 @@ function pageHtml(): Html {
       ${field({ label: 'Due on', bare: true, type: 'date', change, more: { id: 'schedDateFilter' } })}
       ${iconButton({ label: 'Every day', icon: 'close', small: true, press: call('_schedClearDay'), more: { id: 'schedClearDateBtn', hidden: true } })}
       <span class="grow"></span><span id="schedSelected" class="strong" role="status"></span>
+      ${button({ label: 'Resume', icon: 'play', press: call('bulkSchedAction', 'resume'), more: { id: 'schedResumeBtn', hidden: true } })}
       ${button({ label: 'Send now', icon: 'send', press: call('bulkSchedAction', 'send-now'), more: { id: 'schedSendNowBtn' } })}
       ${button({ label: 'Reschedule', icon: 'clock', press: call('bulkSchedReschedule'), more: { id: 'schedReschedBtn' } })}
       ${button({ label: 'Cancel', icon: 'ban', kind: 'danger', press: call('bulkSchedAction', 'cancel'), more: { id: 'schedCancelBtn' } })}
