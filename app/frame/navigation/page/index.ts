@@ -16,7 +16,8 @@ import { _zvModePaint, followOtherWindows } from './mode.ts';
 import { loadPalette } from './open-palette.ts';
 import { takeCount } from './recent.ts';
 import { watchSwipes } from './swipe.ts';
-import { goPanel, markPage, tellPage } from './travel.ts';
+import { tellPage } from './tell-page.ts';
+import { goPanel, markPage } from './travel.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {

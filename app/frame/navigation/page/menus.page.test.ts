@@ -32,9 +32,14 @@ test('each bar shows its pages that exist, with lines between groups alone', () 
   expect([labels('topIcons'), labels('footerMenu')]).toEqual([['Calendar'], ['Settings']]);
 });
 
-test('a screen reader hears which page has come into view', async () => {
+test('a screen reader hears which page has come into view, and the name of a record that took long to read', async () => {
+  const told = (): unknown => document.querySelector('[role=status]#pageShown')?.textContent;
   await on.goPanel('companies');
-  await expect.poll(() => document.querySelector('[role=status]#pageShown')?.textContent).toBe('Companies');
+  await expect.poll(told).toBe('Companies');
+  on._navTrack({ kind: 'entity', type: 'company', id: 'slow' });
+  on.trackRecentView({ type: 'company', id: 'slow', label: 'Marsvik Seafood' });
+  await expect.poll(told).toBe('Marsvik Seafood');
+  on._pruneRecentlyViewed('company', 'slow');
 });
 
 test('Back and Forward go over the pages as a browser does', async () => {

@@ -14,6 +14,7 @@ import { companyMark } from './company-mark.ts';
 import { _navItems } from './items.ts';
 import { _zvUiMode, hasPage } from './mode.ts';
 import { knownLabel } from './names.ts';
+import { tellPage } from './tell-page.ts';
 
 const listKey = 'zovira_recent';
 const countKey = 'zovira_recent_max';
@@ -64,6 +65,8 @@ addEventListener('storage', ({ key }) => {
 export function trackRecentView(entry: RecentEntry): void {
   const side = isWalled(entry.type) ? _zvUiMode() : undefined;
   keep(visited(_recentlyViewed, { ...entry, side }, Date.now()));
+  // Of a record that took long to read, the name is known only now.
+  tellPage();
 }
 
 export function _trackPanelView(id: string): void {

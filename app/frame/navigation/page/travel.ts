@@ -1,5 +1,4 @@
 import { on } from '#core/page/handlers.ts';
-import { isCovered } from '#core/page/kit/dialog.ts';
 import { panelOf, panels, showPanel, shownPanel } from '#core/page/panels.ts';
 import { _navIconKey } from '#core/page/icons/stored.ts';
 import { _navResolvePanelId, defaultItems } from '../shared/default-items.ts';
@@ -39,21 +38,6 @@ export function markPage(): void {
     button.classList.toggle('on', here);
     button.ariaCurrent = here ? 'page' : null;
   }
-}
-
-/** A record's name is known once its page has been read. */
-const nameWait = 400;
-let telling: ReturnType<typeof setTimeout> | undefined;
-
-/** Tells a screen reader, which hears nothing of a screen that changes, and the list of windows which page has come into view. */
-export function tellPage(): void {
-  clearTimeout(telling);
-  telling = setTimeout(() => {
-    if (isCovered()) return;
-    const [line, name] = [document.getElementById('pageShown'), on._navLocLabel(on._navCur)];
-    if (line && line.textContent !== name) line.textContent = name;
-    on._zvWinTitle?.(name);
-  }, nameWait);
 }
 
 export interface Target {
