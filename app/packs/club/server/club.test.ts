@@ -142,10 +142,11 @@ test('a parent who is written down after the child leads to it, by name or by ad
   await member(app, 'Mara', { contact: 'Dana Okafor' });
   await member(app, 'Theo', { contact: 'dana@okafor.example' });
   await member(app, 'Ines', { contact: 'Dana Halloran' });
+  await member(app, 'Lea', { contact: 'Okafor, Dana' });
   await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Okafor', email: 'dana@okafor.example' });
-  await expect.poll(() => app.store.getLinked('dana').toSorted()).toEqual(['Mara', 'Theo']);
+  await expect.poll(() => app.store.getLinked('dana').toSorted()).toEqual(['Lea', 'Mara', 'Theo']);
   await app.store.patch('club_member', 'Mara', { contact: 'Dana Halloran' });
-  await expect.poll(() => app.store.getLinked('dana')).toEqual(['Theo']);
+  await expect.poll(() => app.store.getLinked('dana').toSorted()).toEqual(['Lea', 'Theo']);
 });
 
 test('what is worked out of the payments is shown, and nobody is asked for it', async () => {

@@ -64,13 +64,11 @@ export async function contactIndex({ store }: App, members: readonly ClubMember[
 
 function namedContacts(member: { contact?: unknown; contactRef?: unknown }): string[] {
   const reference = readRef(member.contactRef)?.[1];
-  return [
-    ...(reference ? [reference] : []),
-    ...str(member.contact)
-      .split(/[,;\n]/)
-      .map(str)
-      .filter(Boolean),
-  ];
+  const lines = str(member.contact).split(/[;\n]/);
+  // Lists from elsewhere hold "Okafor, Dana".
+  const lastFirst = lines.flatMap((line) => (/^[^,]+,[^,]+$/.test(line) ? line.split(',').toReversed().map(str).join(' ') : []));
+  const names = [...lines.flatMap((line) => line.split(',')).map(str), ...lastFirst];
+  return [reference ?? '', ...names].filter(Boolean);
 }
 
 export function contactsOf(member: ClubMember, { byId, byName, byEmail }: ContactIndex): Contact[] {
