@@ -215,6 +215,19 @@ test('the menu manager begins with the mode that is on, and offers only the page
   place.remove();
 });
 
+test('a page that the menus of a mode leave out goes when that mode comes', async () => {
+  const item = on._navItems.find(({ id }) => id === 'activities')!;
+  await on.goPanel('activities');
+  on._zvModeToggle();
+  expect(on._activePanel).toBe('activities');
+  on._zvModeToggle();
+  item.hiddenLife = true;
+  on._zvModeToggle();
+  expect(on._activePanel).toBe('home');
+  on._zvModeToggle();
+  delete item.hiddenLife;
+});
+
 test('a mode keeps to its own pages, but a record page may be put into any', async () => {
   await on.goPanel('companies');
   on._zvModeToggle();

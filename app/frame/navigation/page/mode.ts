@@ -1,7 +1,8 @@
 import { on, wrap } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { panelOf, shownPanel } from '#core/page/panels.ts';
-import type { Mode } from '../shared/nav-item.ts';
+import { _navResolvePanelId } from '../shared/default-items.ts';
+import { hideFlag, type Mode } from '../shared/nav-item.ts';
 
 const storedUnder = 'zovira_mode';
 
@@ -97,8 +98,10 @@ export function _zvModeApply(next: Mode): void {
   if (shown === 'inbox') attempt(() => on.loadInboxPage());
   // A pane beside the page keeps its record.
   if (on._zvSplitFrame) return;
-  // A record belongs to the list of its kind.
-  const isOn = (pages: ReadonlySet<string>): boolean => pages.has(shown) || pages.has(panelOf(shown)?.within?.() ?? '');
+  // A record belongs to the list of its kind. What the menus of a mode leave out, such as the lists of a line of work, is no page of it.
+  const places = [shown, panelOf(shown)?.within?.() ?? ''];
+  const isLeftOut = on._navItems.some((item) => item[hideFlag(next)] && places.includes(_navResolvePanelId(item.id)));
+  const isOn = (pages: ReadonlySet<string>): boolean => isLeftOut || places.some((place) => pages.has(place));
   if (next === 'life' && shown !== 'home' && isOn(_ZV_LIFE_HIDE)) attempt(() => on.goPanel('home'));
   // A window beside the main one was opened for its page, and has no menu that leads back there.
   if (next === 'work' && isOn(_ZV_WORK_HIDE)) attempt(() => (on._zvWinFrame && on._navGoBack()) || on.goPanel('summary'));
