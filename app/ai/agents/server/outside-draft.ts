@@ -40,10 +40,13 @@ function unreachable(contacts: ReadonlyMap<string, Contact | null>): string {
   return silent.length ? `no email address is on file for ${silent.join(', ')}: give one, or leave them out` : '';
 }
 
+/** Assistants also write "Dana Lee <dana@x.example>". */
+const withoutNames = (to: string): string => to.replace(/[^,;<>]*<([^\s<>]+@[^\s<>]+)>/g, '$1');
+
 async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
   const subject = oneLine(input.subject ?? '').slice(0, most.subject);
   const written = firstText(input, 'body');
-  const items = (typeof input.to === 'string' ? input.to.split(/[,;\s]+/) : (input.to ?? []))
+  const items = (typeof input.to === 'string' ? withoutNames(input.to).split(/[,;\s]+/) : (input.to ?? []).map(withoutNames))
     .map((item) => item.trim())
     .filter(Boolean)
     .slice(0, most.recipients);

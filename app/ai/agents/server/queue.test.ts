@@ -196,6 +196,9 @@ test('an outside assistant drafts and declines; only the user sends, with the ag
     draft: { html: '', body: 'Hi,\n\ntwo rooms. Ask Bo <bo@harlow.test>.' },
   });
   expect(await draft({ to: 'bo' })).toMatchObject({ error: 'every recipient is opted out or do-not-contact; nothing drafted' });
+  expect(await draft({ to: 'Ann Lee <ann@harlow.test>, New <new@x.test>' })).toMatchObject({
+    draft: { to: 'ann@harlow.test, new@x.test' },
+  });
   expect(await draft({ to: 'ann@harlow' })).toMatchObject({ error: 'not an email address: ann@harlow' });
   await app.store.put('contact', { id: 'cy', firstName: 'Cy', lastName: 'Ek' });
   expect(await draft({ to: ['ann', 'cy'] })).toMatchObject({ error: expect.stringContaining('no email address is on file for Cy Ek') });

@@ -91,7 +91,8 @@ const searchRecords: AiTool = {
   ),
   async run(input, { app, actions }) {
     const [q, named] = [wordsIn(input), typeIn(input).toLowerCase()];
-    const type = !named || named === 'all' || named === 'any' ? '' : named.startsWith('email') ? 'email' : typeNamed(app, named);
+    const type =
+      !named || named === 'all' || named === 'any' ? '' : named.startsWith('email') || isMailWord(named) ? 'email' : typeNamed(app, named);
     const tables = fieldsOf(writings, type);
     if (tables) return searchWritings(app, q, tables);
     const results = await recordsFound(app, q, type);
