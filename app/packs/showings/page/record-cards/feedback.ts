@@ -11,6 +11,7 @@ import { answerColour } from '#packs/homes/shared/answer-colours.ts';
 import type { Advice, AskedQuestion, FeedbackOfDay, SaidRow, StopFeedback } from '../../shared/day-feedback.ts';
 import { dayLabel } from '../../shared/day-mails.ts';
 import { feedbackOut, feedbackPreview, summaryOut, summaryPreview } from '../../shared/showing-day.ts';
+import { _sdPeopleList, _sdRec } from './hand.ts';
 
 /** What the card shows: one day, or what one buyer said on all of theirs. */
 export interface SdFeedback {
@@ -153,8 +154,10 @@ export function _sdSummaryOut(recordId: string, pressed: HTMLButtonElement): Pro
       ? ', and the way back into their Rudi Zadu.'
       : ', and the four Rudi Zadu boxes are left out for anyone without a published zone.';
     const each = `Each gets the recap, every home with their own ratings and words${rest}`;
-    if (!(await showConfirm(`Send the day summary to ${counted(fresh.length, 'buyer')}?`, [lines.join('\n'), each], 'Send')))
-      return undefined;
+    const left = _sdRec?.id === recordId ? _sdPeopleList.filter(({ email }) => !email).map(({ name }) => name) : [];
+    const unreached = left.length > 0 && `No email address on file: ${left.join(', ')}.`;
+    const question = `Send the day summary to ${counted(fresh.length, 'buyer')}?`;
+    if (!(await showConfirm(question, [lines.join('\n'), each, unreached || undefined], 'Send'))) return undefined;
     tell(recordId, 'Sending…');
     return ask(summaryOut, { recordId });
   });

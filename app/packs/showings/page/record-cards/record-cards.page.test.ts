@@ -8,7 +8,7 @@ const { answers, asked } = serve({});
 const failed = vi.fn();
 expose({ _bzFail: failed, _phCoverDataUrl: () => Promise.resolve('') });
 const { _sdStopFromRecord, _sdZoneLine } = await import('./index.ts');
-const { holdDay, holdStops, mergeStops } = await import('./hand.ts');
+const { holdDay, holdPeople, holdStops, mergeStops } = await import('./hand.ts');
 const { holdBank } = await import('./questions.ts');
 
 test('what is typed here and what another window stored both stay', () => {
@@ -168,11 +168,14 @@ test('who did not get the summary of a day is named, with the reason', async () 
   const people = ['ana', 'ben'].map((name) => ({ name, email: `${name}@w.example`, fresh: true, zone: true }));
   const failed = ['ben@w.example: The mailbox is full.'];
   let sent = 1;
+  holdDay({ id: 'day' });
+  holdPeople([{ id: 'zoe', name: 'Zoë', email: '' }] as Parameters<typeof holdPeople>[0]);
   answers['POST /api/showing-day/summary-out'] = ({ preview }: { preview?: boolean }) =>
     preview ? { ok: true, rated: true, people } : { ok: true, sent, failed };
   const said = async (): Promise<unknown[]> => {
     const sending = on._sdSummaryOut('day', document.createElement('button'));
-    await vi.waitFor(() => document.querySelector<HTMLElement>('dialog[open] #confirmOkBtn')!.click());
+    await vi.waitFor(() => expect(document.querySelector('dialog[open]')?.textContent).toContain('No email address on file: Zoë.'));
+    document.querySelector<HTMLElement>('#confirmOkBtn')!.click();
     await sending;
     return [
       document.querySelector('#sdOutMsg')?.textContent,
