@@ -1,5 +1,6 @@
 // Takes what visitors send by the forms of the users' own websites, and counts looks at these sites. A key in the page names its
 // user; it is no secret, so all that it opens is the way in.
+import { domainToUnicode } from 'node:url';
 import { z } from 'zod';
 import type { Shape } from '#core/server/feature.ts';
 import { readBody } from '#core/server/http/body.ts';
@@ -94,6 +95,16 @@ async function look(_: object, cloud: Cloud, asked: Asked): Promise<object> {
   return { ok: true };
 }
 
+/** A path or a host as people write it, not as a browser sends it: `/möbel`, not `/m%C3%B6bel`. */
+function written(by: 'page' | 'ref', sent: string): string {
+  if (by === 'ref') return domainToUnicode(sent) || sent;
+  try {
+    return decodeURI(sent);
+  } catch {
+    return sent;
+  }
+}
+
 function visits({ db, now }: Cloud, owner: string): SiteVisits {
   const since = (days: number): string => isoDay(now() - (days - 1) * dayMs);
   const count = (days: number): number =>
@@ -103,7 +114,8 @@ function visits({ db, now }: Cloud, owner: string): SiteVisits {
       .prepare<[string, string], { k: string; n: number }>(
         `SELECT ${by} AS k, sum(count) AS n FROM web_visits WHERE owner = ? AND day >= ? AND ${by} <> '' GROUP BY ${by} ORDER BY n DESC LIMIT 10`,
       )
-      .all(owner, since(30));
+      .all(owner, since(30))
+      .map(({ k, n }) => ({ k: written(by, k), n }));
   const counted = db
     .prepare<[string, string], { d: string; n: number }>(
       'SELECT day AS d, sum(count) AS n FROM web_visits WHERE owner = ? AND day >= ? GROUP BY day',

@@ -37,13 +37,13 @@ test('a form’s key leads to its owner until it is rotated, and visits are coun
   expect(await submit(lead)).toEqual([403, '*']);
 
   await ask('register', { key: beacon, kind: 'beacon' });
-  for (const r of ['https://search.example/?q=x', 'https://quill.example/'])
-    await world.post('/leads/look', { key: beacon, p: 'https://quill.example/offer?utm=1', r });
+  for (const r of ['https://küchen.example/?q=x', 'https://quill.example/'])
+    await world.post('/leads/look', { key: beacon, p: 'https://quill.example/möbel?utm=1', r });
   expect(await ask('visits', {})).toMatchObject({
     today: 2,
     d30: 2,
     byDay: [...Array.from({ length: 29 }, () => ({ n: 0 })), { n: 2 }],
-    topPages: [{ k: '/offer', n: 2 }],
-    topRefs: [{ k: 'search.example', n: 1 }],
+    topPages: [{ k: '/möbel', n: 2 }],
+    topRefs: [{ k: 'küchen.example', n: 1 }],
   });
 });

@@ -25,7 +25,7 @@ const siteVisits: Route<object, Visits> = route('GET', '/api/site/visits');
 function top(title: string, list: readonly Counted[] = []): Html | false {
   return (
     list.length > 0 &&
-    html`<div><h3>${title}</h3>${list.slice(0, 6).map(({ k, n }) => html`<div class="row"><span class="cut grow">${k}</span><b class="num">${n}</b></div>`)}</div>`
+    html`<div><h3>${title}</h3>${list.slice(0, 6).map(({ k, n }) => html`<div class="row"><span class="cut grow">${k}</span><b class="num">${n.toLocaleString()}</b></div>`)}</div>`
   );
 }
 
