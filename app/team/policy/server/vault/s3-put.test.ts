@@ -1,10 +1,13 @@
+import { once } from 'node:events';
 import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Outbound } from '#core/server/outbound.ts';
 import { startBucket } from '../../../../../services/stand-ins/bucket.ts';
-import { startStandIn } from '../../../../../services/stand-ins/stand-in.ts';
+import { startStandIn, trustedCertificate } from '../../../../../services/stand-ins/stand-in.ts';
 import type { Bucket } from '../../shared/vault.ts';
 import { okConfig, putFile, putText, target } from './s3-put.ts';
 
@@ -81,4 +84,22 @@ test('a store that checks each signature takes files and texts, and its refusal 
     status: 0,
     error: expect.stringMatching(/^Could not reach the bucket: .*ECONNREFUSED/),
   });
+});
+
+test('a large file goes out without being held in memory', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'zovira-s3-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const path = join(folder, 'large');
+  writeFileSync(path, '');
+  truncateSync(path, 300_000_000);
+  const store = createServer(trustedCertificate(), (sent, answer) => sent.resume().on('end', () => answer.end())).listen(0, '127.0.0.1');
+  onTestFinished(() => void store.close());
+  await once(store, 'listening');
+  const { cfg } = okConfig({ ...typed, endpoint: `https://localhost:${(store.address() as AddressInfo).port}` });
+  const held = (): number => process.memoryUsage().arrayBuffers;
+  const [before, seen] = [held(), [] as number[]];
+  const look = setInterval(() => seen.push(held() - before), 20);
+  expect(await putFile(cfg!, 'x', path, options)).toMatchObject({ ok: true });
+  clearInterval(look);
+  expect(Math.max(...seen)).toBeLessThan(150_000_000);
 });

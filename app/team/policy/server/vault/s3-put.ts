@@ -3,7 +3,7 @@
 import { createHash, createHmac } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { Readable } from 'node:stream';
+import { ReadableStream } from 'node:stream/web';
 import type { Outbound } from '#core/server/outbound.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Bucket } from '../../shared/vault.ts';
@@ -128,8 +128,10 @@ const unreached = (reason: string, key: string): Put => ({
 interface Body {
   bytes: number;
   pieces: AsyncIterable<Uint8Array> | Iterable<Uint8Array>;
+  /** Unless a redirect is an error, `fetch` keeps a copy of all that it sends: of a file, gigabytes in memory. */
+  redirect: 'error' | 'manual';
 }
-async function put(cfg: Bucket, given: string, { bytes, pieces }: Body, options: Required<PutOptions>): Promise<Put> {
+async function put(cfg: Bucket, given: string, { bytes, pieces, redirect }: Body, options: Required<PutOptions>): Promise<Put> {
   const { fetch, contentType, timeoutMs, now } = options;
   const { host, path, key } = target(cfg, given);
   const { headers, url } = sign({
@@ -154,8 +156,8 @@ async function put(cfg: Bucket, given: string, { bytes, pieces }: Body, options:
   // The host is the address's own: `fetch` sets that header by itself.
   const { host: _host, ...others } = headers;
   try {
-    const body = Readable.toWeb(Readable.from(moving(), { objectMode: false, highWaterMark: pieceBytes }));
-    const init = { method: 'PUT', headers: others, body, duplex: 'half', redirect: 'manual', signal: stalled.signal, dispatcher };
+    const body = ReadableStream.from(moving());
+    const init = { method: 'PUT', headers: others, body, duplex: 'half', redirect, signal: stalled.signal, dispatcher };
     const response = await fetch('Back up to your organization’s own storage', url, init as unknown as RequestInit);
     if (!response.ok) return { ok: false, status: response.status, error: await refusalOf(response), key };
     await response.body?.cancel();
@@ -176,11 +178,12 @@ export async function putFile(cfg: Bucket, key: string, path: string, options: P
   const bytes = file.size;
   if (bytes > mostBytes) return { ok: false, status: 0, error: 'This backup is over 5 GB, more than one S3 upload takes.' };
   const pieces = createReadStream(path, { highWaterMark: pieceBytes });
-  return put(cfg, key, { bytes, pieces }, { contentType: 'application/octet-stream', timeoutMs: fileIdleMs, now: Date.now(), ...options });
+  const body: Body = { bytes, pieces, redirect: 'error' };
+  return put(cfg, key, body, { contentType: 'application/octet-stream', timeoutMs: fileIdleMs, now: Date.now(), ...options });
 }
 
 export function putText(cfg: Bucket, key: string, text: string, options: PutOptions): Promise<Put> {
   const bytes = Buffer.from(text);
   const usual = { contentType: 'text/plain; charset=utf-8', timeoutMs: textIdleMs, now: Date.now() };
-  return put(cfg, key, { bytes: bytes.length, pieces: [bytes] }, { ...usual, ...options });
+  return put(cfg, key, { bytes: bytes.length, pieces: [bytes], redirect: 'manual' }, { ...usual, ...options });
 }
