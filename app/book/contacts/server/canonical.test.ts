@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { firstNameOf, namesInLetter } from '../shared/called-name.ts';
+import { firstNameOf, greetedAs, namesInLetter } from '../shared/called-name.ts';
 import { _normPersonParts, splitName } from '../shared/person-name.ts';
 import { _canonicalizeContact, dropDeadStatus, keepOneName } from './canonical.ts';
 
@@ -90,6 +90,11 @@ test.each([
   ['The Smiths', ''],
   ['The Anh Nguyen', 'The'],
 ])('a mail greets %o as %o', (name, greeted) => expect(firstNameOf(name)).toBe(greeted));
+
+test('a trust whose name fills the boxes of a person’s is greeted by none of it', () => {
+  expect(greetedAs({ firstName: 'Odell Family', lastName: 'Trust' })).toBe('');
+  expect(greetedAs({ firstName: 'Ruth', lastName: 'Odell' })).toBe('Ruth');
+});
 
 test('whose surname alone is known keeps the title, on file as in a greeting', () => {
   for (const name of ['Frau Müller', 'Herr van der Berg']) {

@@ -52,6 +52,7 @@ const familyAlone = new RegExp(String.raw`^(?:${particle}\s+)*\S+$`, 'iu');
 /** The same of a contact, whose first name may be "Dr. Anna" or "ANNA"; the last may hold the whole name, or be all that is known. */
 export function greetedAs(contact: object): string {
   const [first = '', last = '', name = ''] = ['firstName', 'lastName', 'name'].map((field) => firstText(contact, field));
+  if (noPerson.test(`${first} ${last}`.trim())) return '';
   if (!last && isTitledFamily(first)) return first;
   return asGreeted(withoutTitle(first), last) || (name === last && familyAlone.test(last) ? '' : firstNameOf(name));
 }
