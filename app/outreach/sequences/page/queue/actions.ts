@@ -15,9 +15,18 @@ function leftOut({ failed: missed, results }: BulkResult): string {
   return missed ? ` (${missed} failed: ${results.find(({ ok }) => !ok)?.error})` : '';
 }
 
-async function report(title: string, answer: BulkResult): Promise<void> {
+/** Mails that were held leave one after another, which may take the day. */
+function lastGoes({ results }: BulkResult): string {
+  const last = results
+    .flatMap(({ newDueAt }) => newDueAt ?? [])
+    .toSorted()
+    .at(-1);
+  return last ? ` · the last goes ${timeWords(last)}` : '';
+}
+
+async function report(title: string, answer: BulkResult, more = ''): Promise<void> {
   const { succeeded, total, failed: missed } = answer;
-  showToast({ kind: missed ? 'warning' : 'success', title, msg: `${succeeded} / ${total}${leftOut(answer)}` });
+  showToast({ kind: missed ? 'warning' : 'success', title, msg: `${succeeded} / ${total}${leftOut(answer)}${more}` });
   clearSelection();
   await reload();
 }
@@ -33,7 +42,8 @@ export async function bulkSchedAction(action: keyof typeof bulkWords): Promise<v
   const [verb, okLabel, title] = bulkWords[action];
   if (!ids.length || !(await showConfirm(`${verb} ${counted(ids.length, 'email')}?`, [], okLabel))) return;
   const answer = await ask(bulkScheduled, { ids, action });
-  return answer.ok ? report(title, answer) : failed('Bulk action failed', answer.error);
+  if (!answer.ok) return failed('Bulk action failed', answer.error);
+  return report(title, answer, action === 'resume' ? lastGoes(answer) : '');
 }
 
 export async function bulkSchedReschedule(): Promise<void> {
