@@ -91,7 +91,7 @@ test('a sign-in may take its time: a question doesn’t wait for it, and the ser
   const client = app.use(mcpClient);
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
-    const [asked, tested] = [client.tools(), client.test('my_calendar')];
+    const [tested, asked] = [client.test('my_calendar'), client.tools()];
     await vi.advanceTimersByTimeAsync(60_000);
     expect(await asked).toEqual([]);
     expect((await tested).tools).toHaveLength(4);

@@ -77,7 +77,8 @@ export function makeMcpClient(app: App): McpClient {
       setTimeout(() => fail(new Error(`${server.name} is still starting. It may wait for you to sign in.`)), CALL_MS).unref();
     });
     const started: Running = { ready, soon: Promise.race([ready, late]), start: begun, idle: setTimeout(end, IDLE_MS).unref() };
-    started.soon.catch(() => {});
+    // Once the user has signed in, the next question has the tools that the last one went without.
+    started.soon.catch(() => ready.then(() => (listed = undefined))).catch(() => {});
     ready.then(({ tools }) => Object.assign(started, { toolCount: tools.length, soon: ready }), end);
     running.set(server.id, started);
     return started;
