@@ -99,7 +99,7 @@ test('of the reports to several buyers one mail is open, and where the others ar
   place('lbWrap', _lbHtml(answer)).querySelector<HTMLInputElement>('#lbAlllbWrap')!.click();
   await people._lbAct('report');
   expect(written).toMatchObject([{ email: 'ann@x.example', name: 'ann' }, { name: 'bo' }, { name: 'cy' }]);
-  expect(toasts.at(-1)).toMatchObject({ msg: expect.stringMatching(/^Those to ann and bo are under Drafts/) });
+  expect(toasts.at(-1)).toMatchObject({ msg: expect.stringMatching(/Drafts.*: ann and bo\.$/) });
 });
 
 test('homes of two kinds go on no day together, and a search of nobody mails nobody', async () => {

@@ -101,7 +101,7 @@ async function aboutHome(kind: 'day' | 'report', people: readonly PickedBuyer[],
 /** Each buyer gets a mail of their own, and only the last one's stays open. */
 function tellOfDrafts(names: readonly string[]): void {
   if (!names.length) return;
-  const msg = `Those to ${new Intl.ListFormat('en-GB').format(names)} are under Drafts in the Inbox, ready to send.`;
+  const msg = `Under Drafts in the Inbox, ready to send: ${new Intl.ListFormat('en-GB').format(names)}.`;
   on.showToast({ kind: 'info', title: `${counted(names.length + 1, 'email')} written, none sent yet`, msg, duration: 15_000 });
 }
 
