@@ -50,12 +50,19 @@ function readerKeys(zone: Zone, { ref, email, name }: Partial<Act>): (string | u
   return [viewer?.email, email, viewer?.id, viewer?.name, name === 'Prospect' ? '' : name];
 }
 
-export async function eventsFor(app: App, companyId: string, deal: Opportunity): Promise<Signs & { events: EngagementEvent[] }> {
+export interface AccountEvents extends Signs {
+  events: EngagementEvent[];
+  /** Only the people on the deal count, and not all of the account's. */
+  isDealsOwn: boolean;
+}
+
+/** Without a deal, everybody at the account counts. */
+export async function eventsFor(app: App, companyId: string, deal?: Opportunity): Promise<AccountEvents> {
   const { store } = app;
   const config = app.loadConfig();
   const own = _ownMailIdentity(config);
   const me = meOf(config, own);
-  const onDeal = app.use(deals).peopleOn(deal);
+  const onDeal = deal ? app.use(deals).peopleOn(deal) : [];
   const isDealsOwn = onDeal.length >= 2;
   const people = isDealsOwn ? onDeal : await store.find('contact', { companyId });
   const ids = people.map(({ id }) => id);
@@ -126,5 +133,5 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
     ...tracked.flatMap((row) => trackedEvents(row).map((event) => ({ ...event, who: whoOf(row.contactId, row.toKey) }))),
     ...visits,
   ];
-  return { events, hasZone: shared.some(isLive), hasTracking: tracked.length > 0 };
+  return { events, isDealsOwn, hasZone: shared.some(isLive), hasTracking: tracked.length > 0 };
 }

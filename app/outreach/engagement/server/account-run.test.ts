@@ -62,6 +62,27 @@ test('a lost account that writes again is listed until it is put aside, and can 
   expect(await app.api(accountReturns, {})).toMatchObject({ back: [], tracked: [] });
 });
 
+test('whoever was not on the closed deal brings the account back too, and counts once it is scored again', async () => {
+  await app.store.put('opportunity', {
+    id: 'o',
+    companyId: 'sea',
+    stage: 'Closed Won',
+    closeDate: today(ago(20)),
+    people: ['dana', 'tomas'],
+  });
+  await mailFrom('dana', 30);
+  await mailFrom('ruth', 25);
+  await mailFrom('dana', 5);
+  expect(await app.api(accountReturns, {})).toMatchObject({ back: [] });
+  await app.store.put('contact', { id: 'iris', firstName: 'Iris', email: 'iris@marsvik.example', companyId: 'sea' });
+  await mailFrom('iris', 4);
+  app.use(_acctEng).release(0);
+  const back = { since: today(ago(4)), why: 'someone new on their side', n: 1 };
+  expect(await app.api(accountReturns, {})).toMatchObject({ back: [{ back }] });
+  const engagement = { counts: { in: 1, people: 1 } };
+  expect(await app.api(trackAccount, { companyId: 'sea', from: today(ago(4)) })).toMatchObject({ engagement });
+});
+
 test('what they wrote before the user closed an overdue deal is no return', async () => {
   await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Proposal', closeDate: today(ago(20)) });
   await mailFrom('dana', 4);

@@ -63,7 +63,7 @@ async function one(app: App, id: string, baselines: Baselines | undefined): Prom
   const found = company && (await dealOf(app, company));
   if (!found) return null;
   const { deal, kind, open } = found;
-  const { events, ...signs } = await eventsFor(app, id, deal);
+  const ofDeal = await eventsFor(app, id, deal);
   const productIds = baselines?.products
     ? app
         .use(dealProducts)
@@ -71,22 +71,24 @@ async function one(app: App, id: string, baselines: Baselines | undefined): Prom
         .map((product) => product.id)
     : [];
   const [nowMs, prev] = [app.now(), app.store.get('account_engagement', id)];
-  const given = { ...signs, baseline: baselineFor(baselines, productIds, kind), nowMs, prev, kind };
+  const given = { ...ofDeal, baseline: baselineFor(baselines, productIds, kind), nowMs, prev, kind };
   const account = { id, name: nameOf(company), hasOpenDeal: open };
-  if (open) return { ...readOf({ ...given, events }), ...account };
+  if (open) return { ...readOf(given), ...account };
 
   const closedDeal = { id: deal.id, name: firstText(deal, 'name', 'title'), won: isWon(deal), day: closeDayOf(deal) };
+  // What comes after the deal is no part of it: anybody at the account may be back.
+  const later = ofDeal.isDealsOwn ? await eventsFor(app, id) : ofDeal;
   const from = company.engagementTrackFrom;
   // A deal that closed since then stops the scoring again.
   if (from && from >= closedDeal.day) {
-    const since = events.filter(({ at }) => Date.parse(at) >= timeOn(from, '00:00'));
-    return { ...readOf({ ...given, events: since }), ...account, closedDeal, tracking: { from } };
+    const events = later.events.filter(({ at }) => Date.parse(at) >= timeOn(from, '00:00'));
+    return { ...readOf({ ...given, ...later, events }), ...account, closedDeal, tracking: { from } };
   }
   const endOf = (day: string): number => timeOn(day, '23:59:59.999');
   const stop = endOf(closedDeal.day);
   // An overdue deal closed on its forecast day, and whoever closed it since knows what came in until then.
-  const back = returnOf(events, Math.max(stop, endOf(deal.closedDay ?? '') || 0), { won: closedDeal.won, nowMs });
-  const reading = readOf({ ...given, events: events.filter(({ at }) => Date.parse(at) <= stop), nowMs: Math.min(nowMs, stop) });
+  const back = returnOf(later.events, Math.max(stop, endOf(deal.closedDay ?? '') || 0), { won: closedDeal.won, nowMs });
+  const reading = readOf({ ...given, events: ofDeal.events.filter(({ at }) => Date.parse(at) <= stop), nowMs: Math.min(nowMs, stop) });
   return { ...reading, ...account, status: 'closed', closedDeal, back: showing(back, company.engagementBackDismissed) ? back : null };
 }
 
