@@ -21,9 +21,18 @@ test('tracked mail is grouped by subject whatever its case, and long lists come 
   expect(document.getElementById('trkGrp0')?.textContent).toMatch(
     /✓ Opened ×3.*Opened \(likely auto\)\s*Scanned.*\+ 10 more in this group$/s,
   );
+
+  // What the user has open stays so, also when a newer mail comes first.
+  on._trkMoreGroups();
+  expect(document.getElementById('trkGrp0')?.textContent).toContain('✓ Opened ×3');
+  serve({ '/api/tracking/list': { ok: true, rows: [{ id: 'c', subject: 'New', sentAt: '2027-01-03' }, ...others, ...same] } });
+  await on._trackListRender('all', '');
+  const open = [...document.querySelectorAll('.trk-group:not([hidden])')].map(({ id, textContent }) => [id, textContent.includes('×3')]);
+  expect(open).toEqual([['trkGrp1', true]]);
+
   await on._trackListRender('all', 'c');
   on._trkMoreFlat();
-  expect(document.body.textContent).toMatch(/Show 25 more$/);
+  expect(document.body.textContent).toMatch(/Show 26 more$/);
 });
 
 test.each([

@@ -28,12 +28,18 @@ interface ListState {
   shownFlat: number;
   groups: Group[];
   shownGroups: number;
+  /** The subjects whose mails show. */
+  opened: Set<string>;
 }
 
 const [rowsAtOnce, groupsAtOnce, rowsOfGroup] = [30, 25, 50];
-export let _trkState: ListState = { mount: '', contactId: '', flat: [], shownFlat: rowsAtOnce, groups: [], shownGroups: groupsAtOnce };
+function newList(mount: string, contactId: string): ListState {
+  return { mount, contactId, flat: [], shownFlat: rowsAtOnce, groups: [], shownGroups: groupsAtOnce, opened: new Set() };
+}
+export let _trkState: ListState = newList('', '');
 
 const subjectOf = ({ subject }: EmailTrack): string => subject?.trim() || '(no subject)';
+const keyOf = ({ subject }: Group): string => subject.toLowerCase();
 /** What a machine fetched, nobody opened, and what a scanner followed, nobody clicked. */
 const opensIn = (rows: readonly EmailTrack[]): number => rows.filter((row) => genuineOpens(row)).length;
 const isClicked = ({ clickCount, clickSuspect }: EmailTrack): boolean => Number(clickCount) > 0 && !clickSuspect;
@@ -64,14 +70,23 @@ export function _trackRowHtml(track: EmailTrack): Html {
   });
 }
 
-export function _trackGroupHtml({ subject, rows, opened, clicked, lastAt }: Group, at: number): Html {
+const caret = (isOpen: boolean): string => (isOpen ? '▼' : '▶');
+
+function groupRows({ rows }: Group): Html {
+  const beyond = rows.length - rowsOfGroup;
+  return html`${rows.slice(0, rowsOfGroup).map(_trackRowHtml)}${beyond > 0 && html`<p class="trk-line">+ ${beyond} more in this group</p>`}`;
+}
+
+export function _trackGroupHtml(group: Group, at: number): Html {
+  const { subject, rows, opened, clicked, lastAt } = group;
+  const isOpen = _trkState.opened.has(keyOf(group));
   return html`${row({
-    mark: html`<span id="trkCaret${at}" class="muted sm" aria-hidden="true">▶</span>`,
+    mark: html`<span id="trkCaret${at}" class="muted sm" aria-hidden="true">${caret(isOpen)}</span>`,
     title: subject,
     detail: `${rows.length} sent · ${opened} opened · ${clicked} clicked`,
     detailFigure: _trackAgo(lastAt),
     press: call('_trkToggle', at),
-  })}<div id="trkGrp${at}" class="trk-group" hidden></div>`;
+  })}<div id="trkGrp${at}" class="trk-group" ${!isOpen && 'hidden'}>${isOpen && groupRows(group)}</div>`;
 }
 
 function groupsOf(all: readonly EmailTrack[]): Group[] {
@@ -110,7 +125,6 @@ export function _trkPaint(): void {
     mount,
     html`<p class="trk-line">${head}</p>${rows}${left > 0 && button({ label: `Show ${left} ${words}`, kind: 'quiet', press })}`,
   );
-  for (const at of groups.keys()) if (document.getElementById(`trkGrp${at}`)?.hidden === false) fillGroup(at);
 }
 
 export async function _trackListRender(mount: string, contactId = ''): Promise<void> {
@@ -119,8 +133,7 @@ export async function _trackListRender(mount: string, contactId = ''): Promise<v
   const isOther = _trkState.mount !== mount || _trkState.contactId !== contactId;
   if (!place.childElementCount || isOther) rewriteInto(mount, empty({ text: 'Loading...' }));
   // How far the user looked into the same list stays.
-  const { shownFlat, shownGroups } = isOther ? { shownFlat: rowsAtOnce, shownGroups: groupsAtOnce } : _trkState;
-  const state: ListState = (_trkState = { mount, contactId, flat: [], shownFlat, groups: [], shownGroups });
+  const state = (_trkState = isOther ? newList(mount, contactId) : { ..._trkState });
   const answer = await ask(trackingList, { contactId: contactId || undefined });
   if (state !== _trkState) return;
   if (!answer.ok)
@@ -141,21 +154,14 @@ export function _trkMoreGroups(): void {
   _trkPaint();
 }
 
-function fillGroup(at: number): void {
-  const rows = _trkState.groups[at]?.rows ?? [];
-  const beyond = rows.length - rowsOfGroup;
-  rewriteInto(
-    `trkGrp${at}`,
-    html`${rows.slice(0, rowsOfGroup).map(_trackRowHtml)}${beyond > 0 && html`<p class="trk-line">+ ${beyond} more in this group</p>`}`,
-  );
-}
-
 export function _trkToggle(at: number): void {
-  const box = document.getElementById(`trkGrp${at}`);
-  if (!box) return;
+  const [box, group] = [document.getElementById(`trkGrp${at}`), _trkState.groups[at]];
+  if (!box || !group) return;
   box.hidden = !box.hidden;
-  if (!box.hidden) fillGroup(at);
-  rewriteInto(`trkCaret${at}`, html`${box.hidden ? '▶' : '▼'}`);
+  if (box.hidden) _trkState.opened.delete(keyOf(group));
+  else _trkState.opened.add(keyOf(group));
+  if (!box.hidden) rewriteInto(box.id, groupRows(group));
+  rewriteInto(`trkCaret${at}`, html`${caret(!box.hidden)}`);
 }
 
 registerSection({
