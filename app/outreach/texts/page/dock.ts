@@ -4,6 +4,7 @@ import { call, on, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, chip, row, sectionHead } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { recentTexts, type RecentText } from '../shared/routes.ts';
 import { _smsSt, boxOf } from './state.ts';
 import { _smsClaim, _smsLoad, _smsSend, cardBody } from './thread.ts';
@@ -19,7 +20,7 @@ const receiverOf = (id: string): string => `text ${id}`;
 
 function setPlaceholder(): void {
   if (open) on._dashWriteTo(receiverOf(open.id));
-  const [box, words] = [chatBox(), `Text ${open?.name.split(' ')[0] || 'them'}... Enter sends it as a text`];
+  const [box, words] = [chatBox(), `Text ${firstNameOf(open?.name ?? '') || 'them'}... Enter sends it as a text`];
   if (box && open && box.placeholder !== words) box.placeholder = words;
 }
 

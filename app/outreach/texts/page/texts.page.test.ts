@@ -115,7 +115,7 @@ test('a text goes to the number that was chosen last, also while its conversatio
 });
 
 test('in the dock the chat box texts the open conversation, which outlasts a redraw and ends with the view', async () => {
-  answers['/api/sms/recent'] = { ok: true, texts: [{ contactId: 'tomas', name: 'Tomas Whitlock', at: now, text: 'Hi' }] };
+  answers['/api/sms/recent'] = { ok: true, texts: [{ contactId: 'tomas', name: 'Dr. Tomas Whitlock', at: now, text: 'Hi' }] };
   await on.goPanel('summary');
   on._zvDockShow('messages');
   await expect.poll(() => texts('#zvRecentTexts .li')).toHaveLength(1);
