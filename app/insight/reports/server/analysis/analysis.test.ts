@@ -133,6 +133,9 @@ test('a silent resolver is no missing record, and is asked again', async () => {
 
   const issues = (subject: string, body = ''): string[] => lintOne('x', subject, body).findings.map(({ issue }) => issue);
   expect(issues('ROI for the CFO')).toEqual([]);
+  expect(issues('Contact now', 'Alle Gewinner stehen fest.')).toEqual([]);
+  expect(lintOne('x', 'GRÜSSE AUS KÖLN', '').findings[0]?.detail).toMatch(/^GRÜSSE AUS KÖLN — /);
+  expect(issues('Act now', 'A RISK-FREE&nbsp;offer')).toEqual(['Spam-trigger phrasing']);
   expect(issues('BIG NEWS!!', `<a href="https://x.example">one</a> ${'word '.repeat(23)}`)).toEqual([
     'Shouty subject',
     'Stacked punctuation in subject',

@@ -146,9 +146,9 @@ const spamPhrases = [
 /** What in a mail's copy reads as spam to filters, and whether it offers a way out. */
 export function lintOne(where: string, subject: string, body: string): { findings: Finding[]; hasWayOut: boolean } {
   const plain = body.replace(/<[^>]{0,5000}>/g, ' ').replace(/&#?\w{1,10};/g, ' ');
-  const shouted = (subject.match(/\b[A-Z]{3,}\b/g) ?? []).filter((word) => !accepted.has(word));
-  const said = `${subject} ${plain}`.toLowerCase();
-  const phrases = spamPhrases.filter((phrase) => said.includes(phrase));
+  const shouted = (subject.match(/(?<![\p{L}\p{N}_])\p{Lu}{3,}(?![\p{L}\p{N}_])/gu) ?? []).filter((word) => !accepted.has(word));
+  const said = ` ${subject} ${plain} `.toLowerCase().replace(/[^\p{L}\p{N}%-]+/gu, ' ');
+  const phrases = spamPhrases.filter((phrase) => said.includes(` ${phrase} `));
   const links = body.match(/https?:\/\//gi)?.length ?? 0;
   const words = plain.split(/\s+/).filter(Boolean).length;
   const tests: [boolean, Finding['level'], string, string][] = [
