@@ -25,12 +25,13 @@ export const text = (longest: number): z.ZodType<string, string | undefined> =>
     .default('')
     .transform((given) => given.trim().slice(0, longest));
 export const orgId: z.ZodType<string> = z.string().regex(/^[a-z\d][a-z\d._-]{0,80}$/);
+const unknownCode = 'That code is not known, or no longer. Check it, or ask for a new invite.';
 /** Who types one may leave its dashes out, or put spaces in their place. */
 export const code: z.ZodType<string> = z
   .string()
   .trim()
   .toUpperCase()
-  .max(24)
+  .max(24, unknownCode)
   .transform((typed) => typed.replace(/^(Z[IV])\W*(\w{4})\W*(\w{4})$/, '$1-$2-$3'));
 
 interface Newcomer extends Caller {
@@ -140,9 +141,8 @@ function join(sent: Join, cloud: Cloud, caller: Caller): object {
     if (sent.again) return { ok: false, declined: true, error: asked.refused };
   }
   if (!org || (sent.orgId && sent.orgId !== org.id)) {
-    const error = 'That code is not known, or no longer. Check it, or ask for a new invite.';
-    if (sent.again) return { ok: false, declined: true, error };
-    throw new Refusal(404, error);
+    if (sent.again) return { ok: false, declined: true, error: unknownCode };
+    throw new Refusal(404, unknownCode);
   }
   const answer: JoinAnswer = { orgId: org.id, orgName: org.name };
   const self = standingOf(cloud, org.id, caller).self;

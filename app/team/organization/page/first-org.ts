@@ -75,10 +75,17 @@ async function joinByIt(): Promise<void> {
   else question(answer.ok ? answer.note : answer.error, '');
 }
 
-/** A whole invite keeps the case of what follows its prefix, but no break that a mail put into it; a short code is written in capitals. */
+/**
+ * The code in what was pasted, which may be the whole mail. An invite keeps the case of what follows its prefix, but no break that a
+ * mail put into it; a short code is written in capitals.
+ */
 export function normalCode(text: string): string {
-  const [, prefix, rest = ''] = /^(zvteam1:|zvorg1:)(.*)$/is.exec(text.trim()) ?? [];
-  return prefix ? prefix.toLowerCase() + rest.replace(/\s+/g, '') : text.trim().toUpperCase();
+  const [, prefix, rest = ''] = /(zvteam1:|zvorg1:)(.*)/is.exec(text) ?? [];
+  if (!prefix) return (/\bZ[IV]\W?\w{4}\W?\w{4}\b/i.exec(text)?.[0] ?? text.trim()).toUpperCase();
+  const joined = rest.replace(/\s+/g, '');
+  // It ends with the key, whose length is known.
+  const [whole = joined] = /^(?:[^:]+:){1,2}?[\w-]{43}/.exec(joined) ?? [];
+  return prefix.toLowerCase() + whole;
 }
 
 async function isVerified(): Promise<boolean> {

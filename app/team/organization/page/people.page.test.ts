@@ -116,6 +116,19 @@ test('who is removed from the roster loses all their computers, which the list t
   expect(sent).toMatchObject([{ installId: 'inst_b' }, { installId: 'inst_c' }, { code: 'zvteam1:org-a:ZI-1:keY' }]);
 });
 
+test('the code is found in whatever of its mail was pasted', async () => {
+  const { normalCode } = await import('./first-org.ts');
+  const invite = `zvteam1:org-a:ZI-2UEK-7TAW:${'kE-y_'.repeat(8)}aB3`;
+  const pasted = [
+    `3. Paste the invite below and press Join. Mac: https://zovira.example/mac ${invite}The invite works once, for you only.`,
+    `“${invite.replace('ZI-2UEK', 'ZI-\n2UEK')}”.`,
+    `<${invite.replace('zvteam1', 'ZvTeam1')}>`,
+  ];
+  expect(pasted.map(normalCode)).toEqual(pasted.map(() => invite));
+  expect(normalCode(`${invite.replace('team1', 'org1').replace(':ZI-2UEK-7TAW', '')}, from Ann`)).toMatch(/^zvorg1:org-a:kE.*aB3$/);
+  expect(['Your code: zi-2uek-7taw.', ' zv 2uek 7taw', 'else'].map(normalCode)).toEqual(['ZI-2UEK-7TAW', 'ZV 2UEK 7TAW', 'ELSE']);
+});
+
 test('a teammate who is being typed in stays while the record changes, and the form is empty once they are added', async () => {
   document.body.innerHTML = '<div id="orgRecordMount"></div><div id="orgRosterMount"></div>';
   answers['/api/org'] = ({ productInfo }: { productInfo?: string }) => ({ ok: true, org: { id: 'org_main', productInfo } });

@@ -54,7 +54,7 @@ test('an account’s team keeps the names it had as a text, has nobody twice and
   const mail = { contactId: 'Cont-1', companyId: 'Comp-1', subject: 'Hello' };
   await app.store.put('email_send', { id: 'es-1', ...mail, to: 'buyer@marsvik.example', sentAt: '2026-02-03T09:00:00Z' });
   await app.store.put('email', { id: 'em-1', ...mail, from: 'buyer@marsvik.example', direction: 'inbound', date: '2026-02-04T09:00:00Z' });
-  expect(await app.api(memberMail, { member: 'ann lee' })).toMatchObject({
+  expect(await app.api(memberMail, { member: 'ànn lee' })).toMatchObject({
     accounts: [
       { name: 'Marsvik', sent: 1, received: 1, lastAt: '2026-02-04T09:00:00Z' },
       { name: 'Orr Trading', sent: 0 },

@@ -166,7 +166,7 @@ const ofPeople: Answered[] = [
   }),
   answer(routes.claimCode, { code: z.string().trim().min(1, 'Enter your code.') }, async ({ code }, app) => {
     // A whole invite holds the organization's key, which its service must never see.
-    const isInvite = /^zv(?:team|org)1:/i.test(code);
+    const isInvite = /zv(?:team|org)1:/i.test(code);
     const joined = await (isInvite ? joinByInvite(app, code) : joinByCode(app, code.toUpperCase()));
     app.use(standing).changed();
     return joined;

@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { ownTeam } from '#book/companies/shared/own-team.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -16,13 +16,13 @@ const timeOf = ({ sentAt, date, createdAt }: AnyMail): string => sentAt || date 
 
 /** Whether a team, as a list or as a text of names, has somebody of this name or address. */
 function hasMember(team: unknown, wanted: string): boolean {
-  return ownTeam(team).some(({ name, email }) => comparable(name) === wanted || comparable(email) === wanted);
+  return ownTeam(team).some(({ name, email }) => comparableName(name) === wanted || comparableName(email) === wanted);
 }
 
 export async function accountsOfMember(app: App, member: string): Promise<MemberAccount[]> {
   const { read } = app.use(recordRows);
   const all = await app.use(wall)._wallFilter('company', await accountsOf(app));
-  const companies = all.filter(({ accountTeam }) => hasMember(accountTeam, comparable(member)));
+  const companies = all.filter(({ accountTeam }) => hasMember(accountTeam, comparableName(member)));
   if (!companies.length) return [];
   const mails = (await app.use(allMail)._allMailRows()) as (AnyMail & MailItem)[];
   const arranged = await arrangeMails(mails);
