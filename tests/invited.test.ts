@@ -31,12 +31,20 @@ test.each([
   await organization.getByRole('button', { name: 'Join' }).click();
 
   const identity = page.getByRole('dialog', { name: 'Sharing identity' });
-  for (const [label, text] of Object.entries({ Email: 'ben@quill.example', Name: 'Ben Lund', Company: 'Quill' }))
-    await identity.getByLabel(label, { exact: true }).fill(text);
-  await identity.getByRole('button', { name: 'Send code' }).click();
-  await identity.getByText('Code sent').waitFor();
-  const [, code = ''] = /code is (\d{6})/.exec(world.smtp.deliveries.at(-1)!.source.toString())!;
-  await identity.getByLabel('Code').fill(code);
-  await identity.getByRole('button', { name: 'Verify' }).click();
+  async function verify(email: string): Promise<void> {
+    for (const [label, text] of Object.entries({ Email: email, Name: 'Ben Lund', Company: 'Quill' }))
+      await identity.getByLabel(label, { exact: true }).fill(text);
+    await identity.getByRole('button', { name: 'Send code' }).click();
+    await identity.getByText('Code sent').waitFor();
+    const [, code = ''] = /code is (\d{6})/.exec(world.smtp.deliveries.at(-1)!.source.toString())!;
+    await identity.getByLabel('Code').fill(code);
+    await identity.getByRole('button', { name: 'Verify' }).click();
+  }
+  if (!isByIt) {
+    await verify('ben@home.example');
+    await organization.getByText('This invite is for another address than ben@home.example.').waitFor();
+    await organization.getByRole('button', { name: 'Use another address' }).click();
+  }
+  await verify('ben@quill.example');
   await page.getByRole('heading', { name: 'You’re in Quill.' }).waitFor();
 });

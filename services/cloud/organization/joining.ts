@@ -116,7 +116,9 @@ export function spend({ db }: Cloud, invite: string, installId: string): void {
 
 function checkInvite(invite: InviteRow, { email }: Caller, now: number): void {
   if (invite.email && invite.email !== email)
-    throw new Refusal(403, `This invite is for another address than ${email}. Ask for one that is made for yours.`);
+    throw new Refusal(403, `This invite is for another address than ${email}. Join with that one, or ask for an invite for yours.`, {
+      isForOther: true,
+    });
   if (invite.status === 'claimed') throw new Refusal(409, 'This invite has been used. Ask for a new one.');
   if (invite.status === 'pending') throw new Refusal(409, 'Another computer has used this invite and waits for approval.');
   if (Date.parse(invite.expiresAt) <= now) throw new Refusal(410, 'This invite has run out. Ask for a new one.');

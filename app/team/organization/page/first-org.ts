@@ -41,13 +41,14 @@ export async function _zvFirstOrg(): Promise<boolean> {
   return true;
 }
 
-function question(said: string, code: string): void {
+function question(said: string, code: string, isForOther = false): void {
   drawInto(
     'firstOrgBody',
     html`<h3>Did your company send you a code?</h3>
       ${field({ label: 'Code', value: code, more: { id: 'firstOrgCode', spellcheck: 'false' } })}
       <p class="says soon" role="status">${said}</p>
       <div class="acts">${button({ label: 'Join', kind: 'primary', more: { id: 'firstOrgJoin', type: 'submit' } })}
+        ${isForOther && button({ label: 'Use another address', press: call('_zvFirstOrgAddress') })}
         ${button({ label: 'Go on without a code', press: call('_dialogClose', element) })}</div>`,
   );
   document.getElementById('firstOrgCode')?.focus();
@@ -95,10 +96,19 @@ async function isVerified(): Promise<boolean> {
 /** An organization takes in whoever has shown that an address is theirs, which nobody has on a new install. */
 async function verify(): Promise<boolean> {
   if (await isVerified()) return true;
-  await on.openOnboarding();
+  await askIdentity();
+  return isVerified();
+}
+async function askIdentity(isKnown = false): Promise<void> {
+  await on.openOnboarding(isKnown);
   const gate = document.getElementById('onboardingGate');
   await new Promise((closed) => gate?.addEventListener('close', closed, { once: true }));
-  return isVerified();
+}
+
+/** An invite is made for one address, which may be another of the user's own than the one they showed. */
+export async function _zvFirstOrgAddress(): Promise<void> {
+  await askIdentity(true);
+  await join();
 }
 
 async function join(): Promise<void> {
@@ -112,7 +122,10 @@ async function join(): Promise<void> {
     if (!(await verify())) return question('Verify the address that you were invited at. Then press Join again.', code);
     const answer = code.startsWith('zv') ? await ask(routes.joinTeam, { invite: code }) : await ask(routes.claimCode, { code });
     if (!isUp()) return;
-    if (!answer.ok) return question(answer.error || 'That code did not work. Check it and try again.', code);
+    if (!answer.ok) {
+      const { isForOther } = answer as { isForOther?: boolean };
+      return question(answer.error || 'That code did not work. Check it and try again.', code, isForOther);
+    }
     if (answer.pending)
       return question(
         'Your administrator has to approve you first. You can carry on by yourself for now; zovira connects you once they do.',

@@ -11,5 +11,5 @@ export {
   _roomTeamSaveOp,
 } from './account-team.ts';
 export { _orgDirectoryFind, _orgDirectoryRefresh } from './directory.ts';
-export { _zvFirstOrg, _zvFirstOrgPolicies } from './first-org.ts';
+export { _zvFirstOrg, _zvFirstOrgAddress, _zvFirstOrgPolicies } from './first-org.ts';
 export { _zvTeamInviteSend } from './send-invite.ts';

@@ -25,7 +25,7 @@ export function _teamPickOpen(companyId: string, anchor: Element): void {
     content: html`<div class="team-pick">
       ${field({ label: 'Find somebody', bare: true, type: 'search', more: { id: 'teamPickQ', placeholder: 'Find somebody', autofocus: true, oninput: call('_teamPickFilter') } })}
       <div id="teamPickList"></div>
-      <details id="teamPickOther"><summary>Add somebody by name</summary>
+      <details id="teamPickOther" data-enter><summary>Add somebody by name</summary>
         ${field({ label: 'Name', more: { id: 'teamAddName' } })}${field({ label: 'Role', more: { id: 'teamAddRole', placeholder: 'Account Manager' } })}
         <div class="acts">${button({ label: 'Add', kind: 'line', small: true, press: call('_teamAddGo', companyId) })}</div></details></div>`,
     closed: () => void (picker?.box === box && (picker = undefined)),

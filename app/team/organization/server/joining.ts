@@ -80,6 +80,11 @@ async function pair(app: App, { orgId, keyB64 }: Pairing, isMember: boolean): Pr
   await readRules(app);
 }
 
+/** Tells whether an administrator said no, and whether the user may still come in with another address of theirs. */
+function refusalOf({ error, declined, isForOther }: Partial<JoinAnswer> & { error?: string }, otherwise: string): Refusal {
+  return new Refusal(error || otherwise, { declined: declined === true, isForOther: isForOther === true });
+}
+
 /** The one-paste join: a team invite makes this install a member and brings the key; a pairing string brings the key alone. */
 export async function joinByInvite(app: App, invite: string, { force, again }: Joining = {}): Promise<Joined> {
   const read = _tsInviteParse(invite);
@@ -93,8 +98,7 @@ export async function joinByInvite(app: App, invite: string, { force, again }: J
     ? await heard<JoinAnswer>(app, joining, 'join', { code: read.code, orgId: read.orgId, again })
     : await heard<JoinAnswer>(app, joining, 'addComputer', { orgId: read.orgId });
   const { orgName = '', claimed } = answer;
-  if (!answer.ok)
-    throw new Refusal(answer.error || 'The organization did not take this computer in.', { declined: answer.declined === true });
+  if (!answer.ok) throw refusalOf(answer, 'The organization did not take this computer in.');
   if (answer.pending) {
     if (!again) await pendingKeep(app, { invite: invite.trim(), orgId: read.orgId, orgName });
     return { ok: true, pending: true, orgName, orgId: read.orgId };
@@ -110,7 +114,7 @@ export async function joinByCode(app: App, code: string, asked?: PendingJoin): P
   if (!again) await handIn(app);
   const answer = await heard<JoinAnswer>(app, joining, 'join', { code, again, ...(asked?.orgId && { orgId: asked.orgId }) });
   const { orgId = '', orgName = '' } = answer;
-  if (!answer.ok) throw new Refusal(answer.error || 'Could not join.', { declined: answer.declined === true });
+  if (!answer.ok) throw refusalOf(answer, 'Could not join.');
   if (answer.pending) {
     if (!again) await pendingKeep(app, { invite: code, orgId, orgName });
     return { ok: true, pending: true, orgName, orgId };

@@ -114,6 +114,8 @@ export interface JoinAnswer {
   pending?: boolean;
   /** An administrator refused; `error` has the reason. */
   declined?: boolean;
+  /** The invite was made for another address, which may be the user’s as well. */
+  isForOther?: boolean;
 }
 
 /** Who decides in an organization: on members, invites and rules. */
