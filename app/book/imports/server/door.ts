@@ -65,6 +65,8 @@ export interface RowSettings {
   mayCreate: boolean;
   /** Gives a partner for a row that means one, where no company is meant. It is not among the counts. */
   takesPartners?: boolean;
+  /** Gives a row that names no company the account on file at its mail domain. */
+  placesByMail?: boolean;
 }
 export interface RowCounts {
   /** Rows that found an account on file, and those accounts. */

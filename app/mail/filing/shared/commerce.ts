@@ -18,7 +18,8 @@ export const _CM_BILL_RE: RegExp = new RegExp(
     \b(?:
       your (?:[\w'’.&-]+ ){0,3}(?:e-?)?(?:bill|statement)|
       (?:bill|invoice|statement)(?: (?!for |of )\S+){0,6} is (?:now )?(?:ready|available|(?:past |over)?due)|
-      (?:new|your|you have an?) (?:bill|invoice) from|sent you an? (?:new )?(?:bill|invoice)|payment request from|
+      (?:new|your|you have an?) (?:bill|invoice) from|new (?:e-?bill|billing statement)|bill(?:ing)? (?:notice|notification|reminder)|
+      sent you an? (?:new )?(?:bill|invoice)|payment request from|
       invoice #?(?=[\w-]*\d)[\w-]+ from|(?:amount|balance|payment|past|rent|bill)(?: of \$[\d,.]+)? (?:is )?due
     )\b|
     ^(?:reminder: ?)?(?:invoice from|payment reminder(?! (?:was )?sent| to))\b
@@ -36,8 +37,13 @@ export const _RCPT_RE: RegExp = new RegExp(
   `,
   'i',
 );
-export const _CM_PAID_RE: RegExp =
-  /\bpayment (?:was |has been )?(?:received|confirm|processed|success|sent)|\byou paid\b|\bfor your payment\b/i;
+export const _CM_PAID_RE: RegExp = new RegExp(
+  rawLines`
+    \bpayment (?:of \$[\d,.]+ )?(?:was |has (?:been )?)?(?:received|confirm|processed|success|sent|posted)|\byou paid\b|\bfor your payment\b|
+    \bwe(?:['’]ve| have)? received your (?:[\w.-]+ ){0,3}payment\b
+  `,
+  'i',
+);
 
 const billDue = /\b(?:bill|invoice|statement|payment)\b[^.]{0,40}\bdue\b|\bdue\b[^.]{0,20}\b(?:bill|invoice|payment)\b|autopay/i;
 

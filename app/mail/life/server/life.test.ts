@@ -297,3 +297,28 @@ test('what belongs to a place of the user’s own life, or waits in their privat
       .toSorted(),
   ).toEqual(['Own-life', 'Prep-life']);
 });
+
+test('a bill is of whom its sender calls itself, and paid once the payment is confirmed', async () => {
+  const from = 'billing@alerts.comcast.net';
+  await receive('isp1', from, ago(9), 'Your internet bill is ready', `Amount due $89.99 Due date: ${ahead(3)}`, {
+    fromName: 'ComCast Billing',
+  });
+  await scan();
+  const billed = async (): Promise<unknown> => (await app.store.find('mail_bill', { domain: 'comcast.net' }))[0];
+  expect(await billed()).toMatchObject({ payee: 'ComCast', amount: 89.99, status: 'open' });
+  await receive('isp2', from, ago(2), 'We have not received your payment', 'Payment amount $89.99');
+  await scan();
+  expect(await billed()).toMatchObject({ status: 'open' });
+  await receive('isp3', from, ago(1), 'We’ve received your credit card payment', 'Payment amount $89.99');
+  await scan();
+  expect(await billed()).toMatchObject({ status: 'paid' });
+});
+
+test('an order that a shop system confirms is the shop’s', async () => {
+  const from = 'store+123@t.shopifyemail.com';
+  await receive('lamp', from, ago(1), 'Order #2042 confirmed', 'Thank you for your purchase! Total $61.00', {
+    fromName: 'Little Lamp Shop',
+  });
+  await scan();
+  expect(await app.store.find('mail_order', { orderNo: '2042' })).toMatchObject([{ retailer: 'Little Lamp Shop', amount: 61 }]);
+});

@@ -30,6 +30,8 @@ test.each([
   ['Your eBill from Harbor Water is here', 'Amount due $45.10 Due date 01/20/2027', [45.1, '2027-01-20']],
   ['Rent due reminder', 'Your rent of $1,900.00 is due on 1/1.', [1900, '2027-01-01']],
   ['Payment reminder', 'Your payment of $312.00 is due on January 5.', [312, '2027-01-05']],
+  ['You have a new billing statement from Orlick Health', 'Balance due $75.00', [75, '']],
+  ['Utility Bill Notification', 'Your bill of $98.12 is due January 20, 2027', [98.12, '2027-01-20']],
   ['Payment reminder sent to Acme Foods', 'Amount due $900.00', undefined],
   ['Invoice 2201 to Acme Foods is overdue', 'Amount due $900.00. Send a reminder.', undefined],
   ['Payment past due', 'Acme Foods has not paid invoice 2201 ($900.00).', undefined],

@@ -57,7 +57,10 @@ test('each row finds the account that it names, or makes it once', async () => {
   expect(await later({ company: 'Baker Foods Ltd.' })).toMatchObject({ id: 'Bakerfoods', companyName: 'Baker Foods Ltd.' });
   expect(await later({ company: 'Harbor Light' })).not.toMatchObject({ id: 'Harborlight' });
 
+  await app.store.put('company', { id: 'Comp-3', companyName: 'Sund', companyUrl: 'sund-marine.example' });
+  await app.store.put('company', { id: 'Comp-4', companyName: 'Sund Foods', companyUrl: 'sund.example' });
   const closed = await makeRowCompanies(app, { mayCreate: false });
+  expect(await closed.coFor({ companyUrl: 'www.sund.example' })).toMatchObject({ id: 'Comp-4' });
   expect(await closed.coFor({ company: 'Nobody' })).toBeNull();
 });
 

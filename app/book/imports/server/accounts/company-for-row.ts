@@ -19,7 +19,7 @@ export function namedBySite({ get }: Pick<Store, 'get'>, index: CompanyIndex, na
 /** Finds or makes the accounts that the rows of one import name. */
 export async function makeRowCompanies(
   { store, now, use }: App,
-  { source = '', mayCreate, takesPartners }: RowSettings,
+  { source = '', mayCreate, takesPartners, placesByMail }: RowSettings,
 ): Promise<RowCompanies> {
   const index = await use(companies).index();
   const partners = takesPartners ? await partnerIndex(store) : undefined;
@@ -69,13 +69,14 @@ export async function makeRowCompanies(
       const workDomain = isFreeMail(mailDomain) ? '' : mailDomain;
       const given = firmNamed(company);
       const name = given || (site && nameOfSite(site));
-      if (!name) return null;
-      const known = index.named(name) ?? (site && index.at(site)) ?? '';
-      const found = known || (workDomain && index.at(workDomain)) || (!site && namedBySite(store, index, given));
+      if (!name && !placesByMail) return null;
+      // A name that is only guessed from the website says less than the website.
+      const known = (given && index.named(given)) || (site && index.at(site)) || (name && index.named(name));
+      const found = known || (workDomain && index.at(workDomain)) || (given && !site && namedBySite(store, index, given));
       if (found) return matched(found, given);
       const partner = accountWith(store, partners?.named(name) ?? partners?.at(site) ?? partners?.at(workDomain));
       if (partner) return partner.record;
-      return mayCreate ? create(name, site || siteAddress(workDomain), companyIndustry) : null;
+      return mayCreate && name ? create(name, site || siteAddress(workDomain), companyIndustry) : null;
     },
   };
 }

@@ -53,7 +53,7 @@ async function importList(app: App, { text, source, onlyKnown, createCompanies }
   if (!table) return refuse(400, 'This text is no table of people or companies.');
   const { coFor, counts } = await app
     .use(listAccounts)
-    .forRows({ source: source.trim(), mayCreate: createCompanies && !onlyKnown, takesPartners: true });
+    .forRows({ source: source.trim(), mayCreate: createCompanies && !onlyKnown, takesPartners: true, placesByMail: true });
   const people: Row[] = [];
   const partners = new Set<string>();
   let leftOut = 0;

@@ -193,3 +193,12 @@ test('a pasted list of people keeps what its columns say, in other languages too
   expect(uwe).toMatchObject({ firstName: 'Uwe', lastName: 'Groß', phone: '+49 30 123456', mobile: '+49 171 22334', companyId });
   expect(app.store.get('contact', 'ida')).toMatchObject({ phone: '(503) 555-0100', unsubscribed: true });
 });
+
+test('people who are listed without a company are at the account of their mail domain, and no company is made for them', async () => {
+  const text = 'Name,Email\nUli Son,uli@harlow.example\nKim Ode,kim@gmail.com\nRoy Ash,roy@ashfirm.example';
+  const sent = { text, source: '', onlyKnown: true, createCompanies: true };
+  expect(granted(await app.api(routes.importCapturedList, sent))).toMatchObject({ matchedIds: ['harlow'], people: 1, leftOut: 2 });
+  expect(await app.store.find('contact', { email: 'uli@harlow.example' })).toMatchObject([{ companyId: 'harlow' }]);
+  const all = granted(await app.api(routes.importCapturedList, { ...sent, onlyKnown: false }));
+  expect(all).toMatchObject({ companyIds: [], people: 2, known: 1 });
+});

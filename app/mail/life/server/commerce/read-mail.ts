@@ -145,10 +145,22 @@ const receiptTable = tableName('mail_receipt');
 /** Payment services, which write in the name of every shop that takes money through them. */
 const paymentServices = /^(?:stripe|paypal|squareup|square|paddle|gumroad|lemonsqueezy|shopify|shopifyemail|klarna|toasttab|clover)\./;
 
-/** The shop that such a service names; empty where the sender is the shop. */
-function sellerIn(subject: string, domain: string): string {
+const plain = (name: string): string => name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+
+/** The shop that such a service names, in the subject or as the sender; empty where the sender is the shop. */
+function sellerIn({ subject = '', fromName = '' }: Email, domain: string, brand: string): string {
+  if (!paymentServices.test(domain)) return '';
   const named = /\b(?:receipt|payment(?: sent)?|order|purchase) (?:from|to|at|with) (.+?)(?= ?[#([|]| [-–—] |$)/i.exec(subject)?.[1];
-  return (paymentServices.test(domain) && named?.replace(/[.!\s]+$/, '')) || '';
+  const isService = fromName.includes('@') || plain(fromName).includes(plain(brand)) || plain(brand).startsWith(plain(fromName));
+  return (named ?? (isService ? '' : fromName)).replace(/[.!\s]+$/, '');
+}
+
+/** A brand as its own mail writes it: "Statefarm" is "State Farm", and "Pge" is "PG&E". */
+function asWritten(brand: string, fromName: string = ''): string {
+  const words = fromName.split(/\s+/);
+  const beginnings = words.map((_, at) => words.slice(0, at + 1).join(' '));
+  const written = beginnings.find((name) => plain(name) === plain(brand) && /\p{Lu}/u.test(name));
+  return written?.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '') ?? brand;
 }
 
 /** Whom an invoice is from, where a bookkeeping service sends it; one "from December 2026" is of that month. */
@@ -177,25 +189,27 @@ export async function readCommerce(app: App, mail: Email): Promise<void> {
   // People answer about an order or send its mail on; shops and billers write anew.
   if (directionOf(mail, 'email') !== 'in' || !isCommerce(subject) || subjectPrefixes.test(subject)) return;
   const address = mail.addr || _domainFromEmail(mail.from);
-  const { dom: domain, brand } = _domainBrand(address.slice(address.indexOf('@') + 1));
-  // A friend who writes of an order sells nothing.
-  if (!domain || isFreeMail(domain)) return;
+  const host = address.slice(address.indexOf('@') + 1);
+  const { dom: domain, brand } = _domainBrand(host);
+  // A friend who writes of an order sells nothing; the provider itself, which bills from `alerts.comcast.net`, does.
+  if (!domain || isFreeMail(host)) return;
   const filing = app.use(mailFiling);
   const companyId = filing._mailResolveCompanyMemo(mail, 'in', await filing._mailCtxCached(app.loadConfig()));
   const company = companyId && app.store.get('company', companyId);
-  const payee = (company && firstText(company, 'companyName', 'name')) || brand;
+  const payee = (company && firstText(company, 'companyName', 'name')) || asWritten(brand, mail.fromName);
   const at = timeOf(mail);
   const source: Source = { emailId: mail.id, subject, accountEmail: mail.accountEmail ?? '', domain, companyId, at, seenAt: at };
-  const order = _mailExtractOrder(mail, payee, app.loadConfig());
+  const seller = sellerIn(mail, domain, brand);
+  const ofSeller: Source = seller ? { ...source, companyId: '' } : source;
+  const order = _mailExtractOrder(mail, seller || payee, app.loadConfig());
   const refunded = order && /\brefund/i.test(subject) ? _cmAmountNear(_cmPlainText(mail), [/refund\w*/]) : null;
-  if (order) await writeOrder(app, source, order, refunded);
+  if (order) await writeOrder(app, ofSeller, order, refunded);
   const bill = billInMail(mail);
   const from = (biller.exec(subject) ?? whoBills.exec(subject))?.[1] ?? payee;
   // Bookkeeping programs send the user a copy of their own invoices.
   const isOwn = comparableName(from) === comparableName(_deriveOrg(app.loadConfig()).orgName);
   if (bill && !isOwn) await writeBill(app, source, from, bill);
   if (_CM_PAID_RE.test(subject) && !/\b(?:no|not|if|refund\w*)\b/i.test(subject)) await settleBill(app, source, mail);
-  const seller = sellerIn(subject, domain);
   const receipt = _mailExtractReceipt(mail, seller || payee);
-  if (receipt) await writeReceipt(app, { ...source, ...(seller && { companyId: '' }), seller }, receipt);
+  if (receipt) await writeReceipt(app, { ...ofSeller, seller }, receipt);
 }
