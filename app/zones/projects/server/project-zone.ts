@@ -9,6 +9,7 @@ import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { readDay } from '#book/records/shared/read-day.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
@@ -95,9 +96,12 @@ const decided = {
   change_order: /\b(?:approved|declined|rejected|void|cancell?ed|closed|completed?)\b/i,
   bid: /\b(?:accepted|won|awarded|lost|declined|rejected|withdrawn|closed)\b/i,
 };
+/** What is still to come, as in "To be approved" or "Not accepted yet". */
+const toCome = /\b(?:to be|not yet) \w+|\bnot \w+ yet\b/gi;
+
 export function isUndecided(type: 'change_order' | 'bid', record: object): boolean {
   const state = type === 'bid' ? firstText(record, 'status', 'outcome') : firstText(record, 'status');
-  return !decided[type].test(state.slice(0, 40));
+  return !decided[type].test(state.slice(0, 40).replace(toCome, ''));
 }
 
 /** Carries out what readers approved; `offered` are the steps of their page, by id, as they read there. Gives the records that it changed. */
@@ -125,8 +129,13 @@ export async function applyApprovals({ store, now }: App, taskState: Ticks, offe
   return changed;
 }
 
-const shownDay = (day: string): string =>
-  day && new Date(`${_cfDayOf(day)}T12:00`).toLocaleDateString('en-US', { month: 'short', day: 'numeric', year: 'numeric' });
+const dayOf = (written: string): string => _cfDayOf(written) || readDay(written);
+
+/** What names no day, such as "Spring 2027", stays as it is written. */
+function shownDay(written: string): string {
+  const day = dayOf(written);
+  return day ? new Date(`${day}T12:00`).toLocaleDateString('en-US', { month: 'short', day: 'numeric', year: 'numeric' }) : written;
+}
 
 function lineOf(project: object): string {
   const finish = firstText(project, 'targetCompletion');
@@ -174,7 +183,7 @@ export function projectBlocks(gathered: Gathered): Block[] {
   ]);
   const days = logs
     .map((log) => ({ day: firstText(log, 'logDate', 'date', 'createdAt'), work: firstText(log, 'workDone', 'notes', 'name') }))
-    .toSorted((a, b) => b.day.localeCompare(a.day))
+    .toSorted((a, b) => dayOf(b.day).localeCompare(dayOf(a.day)))
     .slice(0, most.lines)
     .map(({ day, work }) => `**${shownDay(day)}**\n${work}`);
   const rows = approvalSteps(gathered);
@@ -188,7 +197,7 @@ export function projectBlocks(gathered: Gathered): Block[] {
   ];
 }
 
-const agreed = /\b(?:approved|accepted|won|awarded|completed?)\b/i;
+const agreed = /(?<!\bnot )\b(?:approved|accepted|won|awarded|completed?)\b/i;
 
 /** The steps of an earlier page, with those that came since; one that the contractor took off stays off. */
 function renewSteps(block: Block, gathered: Gathered, ticks: Ticks): { block: Block; news: string[] } {

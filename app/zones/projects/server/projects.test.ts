@@ -9,7 +9,7 @@ import { accountOf } from '#zones/hub/server/door.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { projectPhotos } from '../shared/project.ts';
-import { applyApprovals, customerBlocks, gather, renewCustomerBlocks } from './project-zone.ts';
+import { applyApprovals, customerBlocks, gather, projectBlocks, renewBlocks, renewCustomerBlocks } from './project-zone.ts';
 
 const [project, log, order, bid] = [tableName('project'), tableName('daily_log'), tableName('change_order'), tableName('bid')];
 
@@ -119,6 +119,29 @@ test('a page that is opened again has what came since, and keeps what its owner 
   ]);
   await store.patch('prospect_room', 'z', { rawBlocks: again.blocks });
   expect((await open()).news).toEqual([]);
+});
+
+test('a day that is no date shows as it was written, and what is still to be approved is asked for', async () => {
+  const app = await start();
+  const { store } = app;
+  await store.patch(project, 'p1', { targetCompletion: 'Spring 2027' });
+  await store.put(log, { id: 'l3', projectId: 'p1', logDate: '04.02.2026', workDone: 'Roof on' });
+  const states = ['To be approved', 'Not approved yet', 'Approved, to be scheduled', 'Not approved'];
+  for (const [at, status] of states.entries()) await store.put(order, { id: `s${at}`, name: status, projectId: 'p1', status });
+  const blocks = projectBlocks((await gather(app, 'p1'))!);
+  expect([blocks[0]?.body, blocks[2]?.body]).toEqual([
+    'Cold Room 4 · Framing · finish Spring 2027',
+    '**Feb 4, 2026**\nRoof on\n\n**Feb 3, 2026**\nWalls up',
+  ]);
+  expect(blocks[1]?.rows?.map(({ id }) => id)).toEqual(['co_c1', 'co_s0', 'co_s1', 'bid_b1']);
+  await store.patch(order, 's0', { status: 'Not approved' });
+  await store.patch(order, 's1', { status: 'Approved' });
+  const { blocks: later } = renewBlocks(blocks, (await gather(app, 'p1'))!);
+  expect(later[1]?.rows?.map(({ id, done }) => [id, done])).toEqual([
+    ['co_c1', false],
+    ['co_s1', true],
+    ['bid_b1', false],
+  ]);
 });
 
 test('a client who was picked is found, and jobs or customers of one name see nothing of each other', async () => {
