@@ -24,6 +24,9 @@ test.each<[string, BlockRow[]]>([
   ],
   ['cases', [{ label: 'Marsvik', headline: '', url: 'https://m.example', image: 'data:x', blurb: 'B', cta: 'C' }]],
   ['links', [{ label: 'Plan', url: '' }]],
+  ['links', [{ label: 'Pricing | Marsvik', url: 'https://m.example' }]],
+  // One that is a file has no address.
+  ['docs', [{ label: 'Offer | Marsvik', url: '', pages: ['data:x'] }]],
   ['updates', [{ label: '2027-01-04 · It began' }]],
   ['updates', [{ label: '2027-01-04 · It began.\n\nAnn | Ben' }, { label: '2027-01-03 · Soon' }]],
   [
@@ -47,6 +50,27 @@ test('a line put in above the others takes nothing of theirs, and a changed one 
     { id: 'b', label: 'Pay twice', due: '' },
   ]);
   expect(after[0]?.id).not.toMatch(/^[ab]$/);
+});
+
+test('a line that is cut and pasted elsewhere keeps its row, and a copy of it gets one of its own', () => {
+  const rows = [
+    { id: 'a', label: 'Sign', due: '', done: true },
+    { id: 'b', label: 'Pay | by card', due: '', done: false },
+  ];
+  const cut = znTextRows('tasks', 'Pay | by card', rows);
+  const pasted = znTextRows('tasks', 'Pay | by card\nSign', cut);
+  expect(pasted).toEqual([rows[1], rows[0]]);
+  expect(znTextRows('tasks', 'Pay | by card\nSign\nSign', pasted)[2]).toMatchObject({ label: 'Sign', done: false });
+});
+
+test('an address alone is a link, and a bar in the title of a page doesn’t break one', () => {
+  const text = 'https://m.example/plan\nPricing | Marsvik | https://m.example';
+  const rows = znTextRows('links', text);
+  expect(rows).toEqual([
+    { label: '', url: 'https://m.example/plan' },
+    { label: 'Pricing | Marsvik', url: 'https://m.example' },
+  ]);
+  expect(znRowsText('links', rows)).toBe(text);
 });
 
 test('a new zone begins with the open tasks of its account', () => {

@@ -63,7 +63,8 @@ function lineOf(kind: string, row: BlockRow): string {
   if (kind === 'pricing') return joined(row.item, row.price, row.note);
   if (kind === 'qa') return `${row.q ?? ''} | ${row.a ?? ''}`;
   if (kind === 'updates' || kind === 'schedule') return row.label ?? '';
-  return kind === 'cases' ? joined(row.label, row.headline, row.url) : joined(row.label, row.url);
+  if (kind === 'cases') return joined(row.label, row.headline, row.url);
+  return row.label ? joined(row.label, row.url) : words(row.url);
 }
 
 /** An answer may have several paragraphs; here each row has one line. */
@@ -76,6 +77,7 @@ export function znRowsText(kind: string, rows: readonly BlockRow[] = []): string
 const partsOf = (line: string): string[] => line.split('|').map((part) => part.trim());
 
 const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text);
+const isAddress = (text: string): boolean => /^(?:https?:|www\.)/i.test(text);
 
 /** What each line says; the row that it was read from keeps what a line can't hold. */
 function rowOf(kind: string, parts: readonly string[], before: BlockRow, place: number): BlockRow {
@@ -94,10 +96,20 @@ function rowOf(kind: string, parts: readonly string[], before: BlockRow, place: 
       return { ...before, label: parts.join(' | ') };
     case 'cases':
       return { ...before, label: first, headline: second, url: third };
-    default:
-      return { ...before, label: first, url: second };
+    default: {
+      // The title of a page often has a bar, as "Pricing | Marsvik"; and an address alone is no name.
+      const address = parts.findLastIndex((part) => isAddress(part));
+      const at = address < 0 ? 1 : address;
+      return { ...before, label: parts.slice(0, at).join(' | '), url: parts[at] ?? '' };
+    }
   }
 }
+
+const partsIn = (kind: string, row: BlockRow): string => partsOf(inOneLine(lineOf(kind, row))).join('|');
+const nameOf = ({ label, item, q }: BlockRow): string => inOneLine(words(label ?? item ?? q)).trim();
+
+/** The rows whose lines are gone, by those that stayed: who cuts a line mostly pastes it elsewhere. */
+const takenOut = new WeakMap<readonly BlockRow[], BlockRow[]>();
 
 /**
  * Reads the lines back. A line that was there before keeps its own row, wherever it stands now; a changed one takes that
@@ -108,20 +120,29 @@ export function znTextRows(kind: string, text: string, rows: readonly BlockRow[]
     .split('\n')
     .map(partsOf)
     .filter((parts) => parts.some(Boolean));
-  const nameOf = ({ label, item, q }: BlockRow): string => inOneLine(words(label ?? item ?? q)).trim();
-  const left = new Set(rows.keys());
-  const same = lines.map(([first = '']) => {
-    const found = [...left].find((at) => nameOf(rows[at]!) === first);
-    if (found !== undefined) left.delete(found);
-    return found;
-  });
+  const known = [...rows, ...(takenOut.get(rows) ?? [])];
+  const left = new Set(known.keys());
+  const found: (number | undefined)[] = lines.map(() => undefined);
+  const isWhole = (row: BlockRow, parts: readonly string[]): boolean => partsIn(kind, row) === parts.join('|');
+  const isNamed = (row: BlockRow, [first = '']: readonly string[]): boolean => nameOf(row) === first;
+  for (const isSame of [isWhole, isNamed])
+    for (const [at, parts] of lines.entries()) {
+      found[at] ??= [...left].find((one) => isSame(known[one]!, parts));
+      left.delete(found[at] ?? -1);
+    }
   let last = -1;
-  return lines.map((parts, at) => {
-    const own = same[at] ?? (left.delete(last + 1) ? last + 1 : undefined);
-    last = own ?? last;
-    const before = own === undefined ? {} : rows[own]!;
-    // Its paragraphs stay until somebody changes its line.
-    const isSame = lineOf(kind, before).includes('\n') && partsOf(inOneLine(lineOf(kind, before))).join('|') === parts.join('|');
-    return isSame ? before : rowOf(kind, parts, before, at);
+  const read = lines.map((parts, at) => {
+    const next = last + 1;
+    const own = found[at] ?? (next < rows.length && left.delete(next) ? next : undefined);
+    if (own !== undefined && own < rows.length) last = own;
+    const before = own === undefined ? {} : known[own]!;
+    const row = rowOf(kind, parts, before, at);
+    // What a line can't hold, such as paragraphs or a bar in a name, stays until somebody changes the line.
+    return own !== undefined && isWhole(before, parts) ? { ...row, ...before } : row;
   });
+  takenOut.set(
+    read,
+    [...left].map((at) => known[at]!),
+  );
+  return read;
 }
