@@ -137,15 +137,14 @@ export function _dlvChip(level: string, label: string): Html {
   const known = Object.hasOwn(levels, level) ? (level as keyof typeof levels) : 'info';
   return html`<span class="dlv-chip ${known}">${label} · ${levels[known]}</span>`;
 }
-const levelOf = (check: DnsCheck): string => (check.ok ? 'green' : check.unknown ? 'info' : 'red');
 
-function drawHealth(mail: Deliverability | undefined): Html {
+export function drawHealth(mail: Deliverability | undefined): Html {
   if (!mail)
     return html`<div id="dlvMount"><p>${page._dlvBusy ? 'Checking inbox health — DNS records, 30 days of sends, content…' : 'Inbox health could not be checked.'}</p></div>`;
   const { dns, findings, sending } = mail;
-  const row = (name: string, check: DnsCheck | null | undefined, found: string, missing: string): Html | false =>
+  const row = (name: string, check: DnsCheck | null | undefined, found: string, missing: string, ifMissing = 'red'): Html | false =>
     check
-      ? html`<p>${_dlvChip(levelOf(check), name)} ${check.ok ? found : check.unknown ? 'could not be looked up just now' : missing}</p>`
+      ? html`<p>${_dlvChip(check.ok ? 'green' : check.unknown ? 'info' : ifMissing, name)} ${check.ok ? found : check.unknown ? 'could not be looked up just now' : missing}</p>`
       : false;
   const policy = dns?.dmarc?.policy;
   const records = dns
@@ -153,7 +152,7 @@ function drawHealth(mail: Deliverability | undefined): Html {
       ? html`<p>${_dlvChip('green', 'Domain')} ${dns.domain} looks after its own records.</p>`
       : html`${row('MX', dns.mx, dns.mx?.hosts[0] ?? '', `${dns.domain} names no mail host`)}
           ${row('SPF', dns.spf, 'tells who may send for you', 'add an SPF record: without it many inboxes distrust the mail')}
-          ${row('DKIM', dns.dkim, `signed (${dns.dkim?.found.join(', ')})`, 'no key was found under the usual names')}
+          ${row('DKIM', dns.dkim, `signed (${dns.dkim?.found.join(', ')})`, 'no key was found under the usual names', 'amber')}
           ${row('DMARC', dns.dmarc, policy === 'none' ? 'is there, and only watches' : `policy ${policy}`, 'add a DMARC record')}`
     : html`<p>Connect a mailbox to check its domain.</p>`;
   const worst = sending.domains.filter(({ sends, opens }) => sends >= 10 && opens === 0);

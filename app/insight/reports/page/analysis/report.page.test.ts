@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { SequenceRow } from '../../shared/analysis.ts';
-import { drawHead } from './draw.ts';
+import type { Deliverability, SequenceRow } from '../../shared/analysis.ts';
+import { drawHead, drawHealth } from './draw.ts';
 import { _epSeqToggle, drawSequences } from './report.ts';
 
 test('a sequence that was opened stays open when the page is drawn anew', () => {
@@ -25,4 +25,11 @@ test('a figure of all time says in which year it begins', () => {
   };
   expect(since(`${year - 2}-10-04`)).toBe(`All time · 2 tracked sends since Oct 4, ${year - 2}`);
   expect(since(`${year}-01-01`)).toBe('All time · 2 tracked sends since Jan 1');
+});
+
+test('a key under another name than the usual ones is no fault to mend, as a missing record is', () => {
+  const missing = { ok: false, unknown: false };
+  const dns = { domain: 'kranz.example', freebie: false, mx: null, spf: missing, dkim: { ...missing, found: [] }, dmarc: null };
+  document.body.innerHTML = drawHealth({ dns, findings: [], sending: { domains: [] } } as unknown as Deliverability).text;
+  expect([...document.querySelectorAll('.dlv-chip')].map(({ textContent }) => textContent)).toEqual(['SPF · Fix', 'DKIM · Watch']);
 });

@@ -101,6 +101,13 @@ test('the domain that is checked is the one that mail leaves from', async () => 
   expect(await app.api(deliverability, {})).toMatchObject({ dns: { account: 'ann@gmail.com', freebie: true } });
 });
 
+test('a template that was put into the archive is warned of no more', async () => {
+  const app = await start();
+  await app.store.put('followup', { id: 'used', name: 'Spring', subject: 'Hello', htmlBody: 'Buy now' });
+  await app.store.put('followup', { id: 'old', name: 'Winter', subject: 'Buy now', archived: true });
+  expect(await app.api(deliverability, {})).toMatchObject({ findings: [{ where: 'Spring', issue: 'Spam-trigger phrasing' }] });
+});
+
 test('a silent resolver is no missing record, and is asked again', async () => {
   const app = await start();
   await app.saveConfig({ dnsUrl: 'http://127.0.0.1:9' });

@@ -196,8 +196,10 @@ export async function checkDeliverability(app: App, days: number): Promise<Deliv
   const bounced = sends.filter(hasBounced).length;
   const neverEngaged = sends.filter(({ address: to }) => !engaged.has(to)).length;
   const perDomain = Map.groupBy(sends, ({ address: to }) => (to.indexOf('@') > 0 ? to.slice(to.indexOf('@') + 1) : ''));
-  const copy = store.getAll('followup').slice(0, 200);
-  const linted = copy.map(({ name = '', subject = '', body = '' }) => lintOne(name || subject, subject, String(body)));
+  const copy = store.getAll('followup').filter(({ archived }) => !archived);
+  const linted = copy
+    .slice(0, 200)
+    .map(({ name = '', subject = '', body, htmlBody }) => lintOne(name || subject, subject, String(body || htmlBody || '')));
   return {
     ok: true,
     dns: await dns,
