@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
+import { holdsTyped } from '#core/page/leaving.ts';
 import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
@@ -18,7 +19,9 @@ const context = { type: 'area', id: 'A', record } as unknown as CardContext;
 const { loadEntity, renderEntity } = SECTION_REGISTRY['area_page']!;
 const place = document.createElement('div');
 document.body.append(place);
-place.innerHTML = String(renderEntity?.({ ...context, ...(await loadEntity?.(context)) }));
+const loaded = { ...context, ...(await loadEntity?.(context)) };
+const come = (): void => void (place.innerHTML = String(renderEntity?.(loaded)));
+come();
 
 const text = (id: string): string => document.getElementById(`${id}_A`)?.textContent ?? '';
 const pressed = document.createElement('button');
@@ -51,6 +54,26 @@ test('a draft fills the boxes and can be undone; what fails leaves them as they 
   on._arvUndo('A');
   expect(on._arvRead('A').overview).toBe('New');
   expect(document.querySelector('#arv_A.editing')).toBeNull();
+});
+
+test('what is typed or drafted waits unsaved while the user is elsewhere', async () => {
+  vi.spyOn(on, 'showToast').mockImplementation(() => '');
+  come();
+  Object.assign(document.querySelector('[data-arv=goodToKnow]')!, { value: 'Fog in June' });
+  on._arvTyped('A');
+  place.innerHTML = '';
+  come();
+  expect([on._arvRead('A').goodToKnow, text('arvMsg'), holdsTyped()]).toEqual(['Fog in June', 'Your change is not saved yet. ', true]);
+
+  const drafted = on._arvDraft('area', 'A', pressed);
+  place.innerHTML = '';
+  await drafted;
+  come();
+  expect(on._arvRead('A')).toMatchObject({ overview: 'New', outdoors: 'Parks', goodToKnow: 'Fog in June' });
+  on._arvUndo('A');
+  expect(on._arvRead('A')).toMatchObject({ overview: 'Old', outdoors: '', goodToKnow: 'Fog in June' });
+  await on._arvSave('area', 'A', pressed);
+  expect([asked.at(-1)?.body, holdsTyped()]).toMatchObject([{ record: { id: 'A', goodToKnow: 'Fog in June' } }, false]);
 });
 
 test('pictures that are on file can’t be picked, and the preview goes when it is pressed again', async () => {

@@ -8,7 +8,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { areaSections } from '#packs/homes/shared/home-records.ts';
 import { packCards } from '#packs/homes/shared/pack-cards.ts';
 import { areaPhotos, offeredThumb, type OfferedPhoto } from '../shared/area-page.ts';
-import { _arvPhList, _arvPhPicks } from './state.ts';
+import { _arvDraftUndo, _arvPhList, _arvPhPicks, unsaved } from './state.ts';
 import './areas.css';
 
 declare module '#core/page/sections.ts' {
@@ -33,6 +33,8 @@ function tile(id: string, { key, caption, credit, license, have }: OfferedPhoto,
   const src = request(offeredThumb, { id, key }).path;
   return html`<button${attributes(own)}><img src="${src}" alt="${caption || 'A picture of the place'}" loading="lazy" /></button>`;
 }
+
+export const undoButton = (id: string): Html => button({ label: 'Undo', small: true, press: call('_arvUndo', id) });
 
 /** The pictures that are offered, and what can be done with them. */
 export function photoStrip(id: string): Html {
@@ -73,20 +75,24 @@ registerSection({
   headerActions: ({ id }) => button({ label: 'Preview', small: true, press: call('_arvPreview', id) }),
   renderEntity({ type, id, record, areaOffers = [] }) {
     _arvPhList.set(id, areaOffers);
-    const box = ([key, label]: (typeof areaSections)[number]): Html =>
-      textArea({
+    const typed = unsaved.get(id);
+    const box = ([key, label]: (typeof areaSections)[number]): Html => {
+      const stored = firstText(record, key);
+      return textArea({
         label,
-        value: firstText(record, key),
+        value: typed?.[key] ?? stored,
         rows: 3,
         input: call('_arvTyped', id),
-        more: { 'data-arv': key, maxlength: 8000 },
+        more: { 'data-arv': key, 'data-stored': stored, maxlength: 8000 },
       });
-    return html`<div id="arv_${id}" class="area-boxes">${areaSections.map(box)}</div>
+    };
+    const waits = typed && html`Your change is not saved yet. ${_arvDraftUndo.has(id) && undoButton(id)}`;
+    return html`<div id="arv_${id}" class="${typed ? 'area-boxes editing' : 'area-boxes'}">${areaSections.map(box)}</div>
       <div class="area-acts">
         ${button({ label: '✨ Draft from the county', kind: 'line', press: call('_arvDraft', type, id, element) })}
         <span class="grow"></span>${button({ label: 'Save', kind: 'line', press: call('_arvSave', type, id, element) })}
       </div>
-      <p id="arvMsg_${id}" class="says" role="status"></p>
+      <p id="arvMsg_${id}" class="says" role="status">${waits}</p>
       <div id="arvPrev_${id}" class="area-preview" hidden></div>
       <div id="arvPh_${id}">${photoStrip(id)}</div>`;
   },

@@ -2,14 +2,13 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, say } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, trusted } from '#core/page/html.ts';
-import { button } from '#core/page/kit.ts';
 import { tableName } from '#core/shared/records.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AreaSection } from '#packs/homes/shared/home-records.ts';
 import { addAreaPhotos, areaPhotos, draftArea, findAreaPhotos, previewArea, type AreaFields } from '../shared/area-page.ts';
-import { photoStrip } from './card.ts';
-import { _arvDraftUndo, _arvPhList, _arvPhPicks } from './state.ts';
+import { photoStrip, undoButton } from './card.ts';
+import { _arvDraftUndo, _arvPhList, _arvPhPicks, unsaved } from './state.ts';
 
 const bodyOf = (id: string): HTMLElement | null => document.getElementById(`arv_${id}`);
 const boxesOf = (id: string): HTMLTextAreaElement[] => [...(bodyOf(id)?.querySelectorAll<HTMLTextAreaElement>('[data-arv]') ?? [])];
@@ -17,13 +16,18 @@ const keyOf = (box: HTMLElement): AreaSection => box.dataset['arv'] as AreaSecti
 const message = (id: string): string => `arvMsg_${id}`;
 const fail = (title: string, error: string): string => on.showToast({ kind: 'error', title, msg: error });
 
-/** While something stands in the boxes that is not saved, the card is not drawn over. */
-function markTyped(id: string, isTyped: boolean = boxesOf(id).some((box) => box.value !== box.defaultValue)): void {
-  bodyOf(id)?.classList.toggle('editing', isTyped);
-}
-export const _arvTyped = (id: string): void => markTyped(id, true);
+const isChanged = (box: HTMLTextAreaElement): boolean => box.value !== box.dataset['stored'];
+const textsOf = (boxes: readonly HTMLTextAreaElement[]): AreaFields => Object.fromEntries(boxes.map((box) => [keyOf(box), box.value]));
 
-export const _arvRead = (id: string): AreaFields => Object.fromEntries(boxesOf(id).map((box) => [keyOf(box), box.value]));
+/** What stands in the boxes and is not saved is kept, and the card is not drawn over it. */
+export function _arvTyped(id: string): void {
+  const changed = boxesOf(id).filter(isChanged);
+  if (changed.length) unsaved.set(id, textsOf(changed));
+  else unsaved.delete(id);
+  bodyOf(id)?.classList.toggle('editing', changed.length > 0);
+}
+
+export const _arvRead = (id: string): AreaFields => textsOf(boxesOf(id));
 
 /** Writes texts into the boxes, or only into those that are empty; gives how many. */
 export function _arvFill(id: string, fields: AreaFields, onlyEmpty: boolean): number {
@@ -34,26 +38,38 @@ export function _arvFill(id: string, fields: AreaFields, onlyEmpty: boolean): nu
     box.value = text;
     filled += 1;
   }
-  if (filled) markTyped(id, true);
+  if (filled) _arvTyped(id);
   return filled;
 }
 
-export async function _arvDraft(_type: string, id: string, pressed: HTMLButtonElement): Promise<void> {
+/** A draft takes a minute or more, in which the user may look at something else. */
+function holdDraft(type: string, id: string, before: AreaFields, draft: AreaFields): void {
+  _arvDraftUndo.set(id, { ...before, ...unsaved.get(id) });
+  unsaved.set(id, { ...unsaved.get(id), ...draft });
+  on.showToast({
+    kind: 'success',
+    title: 'The area’s draft is written',
+    msg: 'It waits on the area’s page, and is not saved yet.',
+    actionLabel: 'Open it',
+    onclickJs: call('_openEntityPage', type, id),
+  });
+}
+
+export async function _arvDraft(type: string, id: string, pressed: HTMLButtonElement): Promise<void> {
   const before = _arvRead(id);
   say(message(id), '');
   Object.assign(pressed, { disabled: true, textContent: 'Reading the county, the map and the encyclopedia…' });
   const answer = await ask(draftArea, { id, fields: before });
   Object.assign(pressed, { disabled: false, textContent: '✨ Draft from the county' });
   if (!answer.ok) return void fail('Could not draft', answer.error || 'could not draft');
-  if (!bodyOf(id)) return;
+  if (!bodyOf(id)) return holdDraft(type, id, before, answer.draft);
   // What was typed while the draft was written comes back with the undo too. What it leaves alone, the user may go on with.
   const written = Object.entries(_arvRead(id)).filter(([section]) => answer.draft[section as AreaSection]);
   _arvDraftUndo.set(id, Object.fromEntries(written));
   const filled = _arvFill(id, answer.draft, false);
-  const undo = button({ label: 'Undo', small: true, press: call('_arvUndo', id) });
   drawInto(
     message(id),
-    html`Drafted ${counted(filled, 'section')} from ${counted(answer.facts, 'fact')} on file — edit, then <b>Save</b>. ${undo}`,
+    html`Drafted ${counted(filled, 'section')} from ${counted(answer.facts, 'fact')} on file — edit, then <b>Save</b>. ${undoButton(id)}`,
   );
 }
 
@@ -62,21 +78,20 @@ export function _arvUndo(id: string): void {
   if (!before || !bodyOf(id)) return;
   for (const box of boxesOf(id)) box.value = before[keyOf(box)] ?? box.value;
   _arvDraftUndo.delete(id);
-  markTyped(id);
+  _arvTyped(id);
   say(message(id), 'Back to what you had.');
 }
 
 export async function _arvSave(type: string, id: string, pressed: HTMLButtonElement): Promise<void> {
-  const changed = boxesOf(id).filter((box) => box.value !== box.defaultValue);
-  const sent = changed.map((box) => [box, box.value] as const);
-  const fields = Object.fromEntries(sent.map(([box, text]) => [keyOf(box), text.trim()]));
+  const sent = textsOf(boxesOf(id).filter(isChanged));
+  const fields = Object.fromEntries(Object.entries(sent).map(([key, text]) => [key, text.trim()]));
   pressed.disabled = true;
   const answer = await ask(saveRecord, { type: tableName(type), record: { id, ...fields }, existing: true });
   pressed.disabled = false;
   if (!answer.ok) return void fail('Could not save', answer.error || 'could not save');
   _arvDraftUndo.delete(id);
-  for (const [box, text] of sent) box.defaultValue = text;
-  markTyped(id);
+  for (const box of boxesOf(id)) box.dataset['stored'] = sent[keyOf(box)] ?? box.dataset['stored'];
+  _arvTyped(id);
   say(message(id), 'Saved.', 'ok');
   on.showToast({ kind: 'success', title: 'Area saved', msg: 'Every Rudi Zadu that lists a home here picks it up on its next publish.' });
 }

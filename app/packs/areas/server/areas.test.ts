@@ -46,6 +46,7 @@ test('a home lies in the area that names its zip, town or county most closely', 
     area('louis', { areaKind: 'County', name: 'Saint Louis County' }),
     area('jose', { name: 'San José', state: 'CA' }),
     area('zip', { zips: '97138, 97146' }),
+    area('named', { name: '97110' }),
     area('zip-hood', { areaKind: 'neighborhood', zips: '97146' }),
   ];
   const homes: [object, string | undefined, string[]?][] = [
@@ -59,6 +60,7 @@ test('a home lies in the area that names its zip, town or county most closely', 
     [{ city: 'San Jose', state: 'CA' }, 'jose'],
     [{ zip: '97138-2210', city: 'Astoria' }, 'zip'],
     [{ zip: '97146' }, 'zip-hood'],
+    [{ zip: '97110', city: 'Astoria', state: 'OR' }, 'named'],
     [{ county: 'clatsop' }, 'county'],
     [{ zip: '97146' }, 'county', ['county']],
   ];

@@ -5,7 +5,7 @@ import { address } from '#core/shared/addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _acsRead } from '#insight/maps/server/door.ts';
-import { US_STATES } from '#insight/maps/shared/us-states.ts';
+import { stateName } from '#insight/maps/shared/us-states.ts';
 import { _areaNorm, _areaZips } from '#packs/homes/shared/area-pick.ts';
 import type { Area } from '#packs/homes/shared/home-records.ts';
 import {
@@ -32,7 +32,7 @@ type Point = Pick<AreaPlace, 'lat' | 'lon'>;
 const withQuery = (base: string, query: { [key: string]: string }): string => `${base}?${new URLSearchParams(query)}`;
 
 export const _areaFactsKey = ({ name, city, state, zips }: Area): string => JSON.stringify([name, city, state, zips].map(text));
-const _areaStateName = (state: unknown): string => US_STATES[text(state).toUpperCase()] ?? text(state);
+const _areaStateName = (state: unknown): string => stateName(text(state)) ?? text(state);
 
 /** Where an area lies: by its first zip, else its town, else its name. */
 export async function _areaLocate(app: App, area: Area): Promise<AreaPlace | undefined> {

@@ -6,7 +6,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { isTableName, newId, tableName, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
-import { stateCode } from '#insight/maps/shared/us-states.ts';
+import { stateCode, US_STATES } from '#insight/maps/shared/us-states.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import {
   _siteAddrKey,
@@ -132,13 +132,16 @@ export function score({ key, norm, kind, live }: Pick<Place, 'key' | 'norm' | 'k
   return base && base + (kind === 'listing' ? 5 : 0) + (kind === 'property' || live ? 2 : 0);
 }
 
+const stateBehind = new RegExp(` (?:${Object.values(US_STATES).join('|')})$`, 'i');
 /** Splits what was typed without a comma into its street and the town behind it; gives an empty street where another town stands there. */
 function townBehind(typed: string): (town: string) => string {
-  const words = _siteNorm(typed)
-    .replace(/(?: [a-z]{2})? \d{5}$/, '')
-    .split(' ');
-  const all = townKey(words.join(' '));
-  return (town) => (town && all.endsWith(` ${town}`) ? words.slice(0, -town.split(' ').length).join(' ') : '');
+  const line = _siteNorm(typed).replace(/(?: [a-z]{2})? \d{5}$/, '');
+  // "12 Broadway New York" ends with its town all the same.
+  const lines = [line, line.replace(stateBehind, '')].map((one) => ({ words: one.split(' '), all: townKey(one) }));
+  return (town) => {
+    const found = town && lines.find(({ all }) => all.endsWith(` ${town}`));
+    return found ? found.words.slice(0, -town.split(' ').length).join(' ') : '';
+  };
 }
 
 const rowOf = ({ type, id, kind, label, sub, live, price }: Place): PlaceRow => ({ type, id, kind, label, sub, live, price });

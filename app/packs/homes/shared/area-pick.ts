@@ -4,8 +4,8 @@ import { townKey } from './address-key.ts';
 import type { Area } from './home-records.ts';
 
 export const _areaNorm = (value: unknown): string => text(value).toLowerCase().replaceAll(/\s+/g, ' ');
-/** The five-digit codes of an area as they were written; the first is its main one. */
-export const _areaZips = ({ zips }: Pick<Area, 'zips'>): string[] => text(zips).match(/\b\d{5}\b/g) ?? [];
+/** The five-digit codes of an area as they were written; the first is its main one. An area may be named by its only one. */
+export const _areaZips = ({ zips, name }: Pick<Area, 'zips' | 'name'>): string[] => (text(zips) || text(name)).match(/\b\d{5}\b/g) ?? [];
 
 /** What of a home or a listing tells where it lies. */
 export interface Placed {

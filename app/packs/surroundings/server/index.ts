@@ -46,6 +46,7 @@ export const surroundingsFeature: ServerFeature = {
       ({ type, id, mode, theme }, app) => {
         const home = homeOf(app, type, id);
         if (!home.localInsights) return refuse(404, 'Nothing was read around this home yet.');
+        if (!isOfHere(home)) return refuse(409, 'This was read around another address. Press “Read again” first.');
         return {
           ok: true,
           html: drawReading(theme === 'app' ? LI_PAL_APP : LI_PAL_ZONE, home.localInsights, mode === 'rich'),

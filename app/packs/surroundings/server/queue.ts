@@ -6,7 +6,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { listings, type Surroundings } from '#packs/homes/server/door.ts';
 import { propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { homeReads } from '#packs/values/server/door.ts';
-import { _liFor, isFresh } from './reading.ts';
+import { _liFor, hasAnswers, isFresh } from './reading.ts';
 
 const pauseMs = 10_000;
 const newForMs = 48 * 3_600_000;
@@ -79,7 +79,7 @@ export function makeReadQueue(app: App): ReadQueue {
       for (const { type } of app.use(listings).onOffer())
         await eachInSteps(await store.findLiteSoon(type, ['createdAt', 'propertyRef']), (row) => {
           const home = text(row.createdAt) > since ? store.get('property', propertyIdOf(row)) : null;
-          if (home && !home.localInsights) _liEnqueue(home.id, type, row.id);
+          if (home && !hasAnswers(home.localInsights)) _liEnqueue(home.id, type, row.id);
         });
     },
   };

@@ -8,7 +8,7 @@ import { homeKey, mayBeSameTown } from '#packs/homes/shared/address-key.ts';
 import { buyerPages } from '#packs/homes/server/door.ts';
 import type { LocalInsights, Property } from '#packs/homes/shared/home-records.ts';
 import { packReads } from '#packs/registry/server/door.ts';
-import type { HomePoint, SectionKey, Surroundings } from '../shared/surroundings.ts';
+import { sectionTitles, type HomePoint, type SectionKey, type Surroundings } from '../shared/surroundings.ts';
 import { _liWhere } from './place.ts';
 import { _liAir, _liCrime, _liNearby, _liSchools } from './readers.ts';
 
@@ -23,8 +23,14 @@ export function isOfHere(home: Property): boolean {
   const [read, now] = [home.localInsights?.of, addressOf(home)];
   return !read || (homeKey(read.address) === homeKey(now.address) && mayBeSameTown(read, now));
 }
+/** Whether any service answered: without a network, a home with coordinates of its own is read and nothing is learnt. */
+export const hasAnswers = (reading: LocalInsights | undefined): boolean =>
+  (Object.keys(sectionTitles) as SectionKey[]).some((key) => reading?.[key] && !Object(reading[key]).none);
 export const isFresh = (app: App, home: Property): boolean =>
-  home.localInsights !== undefined && isOfHere(home) && app.now() - Date.parse(home.localInsights.at) < LI_FRESH_MS;
+  home.localInsights !== undefined &&
+  hasAnswers(home.localInsights) &&
+  isOfHere(home) &&
+  app.now() - Date.parse(home.localInsights.at) < LI_FRESH_MS;
 
 type Readers = { [Key in SectionKey]-?: () => Promise<NonNullable<Surroundings[Key]>> };
 function _liTasks(app: App, where: HomePoint): Readers {

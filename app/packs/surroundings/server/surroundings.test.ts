@@ -84,6 +84,7 @@ test('once an address is corrected, what was read around the wrong one reaches n
   expect([(await read()).cached, card()]).toEqual([true, { insights: expect.any(String) }]);
   await app.store.patch('property', 'home', { address: '10 Elm Street' });
   expect(card()).toEqual({});
+  expect(await app.api(localInsightsHtml, offer)).toMatchObject({ ok: false, error: expect.stringContaining('another address') });
   expect([(await read()).cached, card()]).toEqual([false, { insights: expect.any(String) }]);
 
   // One section is asked for, and a service fails: nothing of the place before stays beside it.
@@ -134,6 +135,17 @@ test('a home that can’t be placed is told in a sentence, and stores nothing', 
   expect(await error('on_market', 'loose')).toMatch(/not attached to a home on file/);
   expect(await error('property', 'gone')).toBe('No such record.');
   expect(app.store.get('property', 'lost')?.localInsights).toBeUndefined();
+});
+
+test('a home that was read without a network is no home that was read', async () => {
+  const own = { id: 'offline', address: '6 Elm Street', lat: 46.19, lon: -123.83 };
+  await app.store.put('property', own);
+  const ask = () => app.api(localInsights, { type: 'property', id: 'offline', force: false });
+  for (const one of ['geocoder', 'schools', 'map', 'air'] as const) services.down.add(one);
+  expect(await ask()).toMatchObject({ cached: false, insights: { schools: null, nearby: null, air: null } });
+  services.down.clear();
+  expect(await ask()).toMatchObject({ cached: false, insights: { errors: {}, air: { aqi: 151 } } });
+  expect(await ask()).toMatchObject({ cached: true });
 });
 
 test('a home whose address is corrected while others still wait is read once more', async () => {

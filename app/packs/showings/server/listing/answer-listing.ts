@@ -53,8 +53,9 @@ export const answerListing: Answered[] = [
       return { ok: true, matches: await app.use(places).like(q) };
     },
   ),
-  answer(pickPlaces, { q: typed }, async ({ q = '' }, app) => ({
-    ok: true,
-    places: (await app.use(places).named(q, mostPicked)).places,
-  })),
+  answer(pickPlaces, { q: typed }, async ({ q = '' }, app) => {
+    const { places: named } = await app.use(places).named(q, mostPicked);
+    // A whole address that is pasted names its state and zip as well.
+    return { ok: true, places: named.length || q.length < leastTyped ? named : await app.use(places).like(q) };
+  }),
 ];

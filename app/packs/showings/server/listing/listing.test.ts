@@ -33,7 +33,8 @@ test('a home is found by what is typed of its address, and made once where none 
   });
   const pasted = '18 Juniper Lane, Cedar Bend, OR 97103';
   expect(await app.api(dayPlace, { q: pasted })).toEqual(found);
-  for (const q of ['18 Juniper Ln Cedar Bend', '18 juniper lane cedar bend or 97103'])
+  expect(await app.api(pickPlaces, { q: pasted })).toEqual({ ok: true, places: found.ok && found.matches });
+  for (const q of ['18 Juniper Ln Cedar Bend', '18 juniper lane cedar bend or 97103', '18 juniper lane cedar bend oregon'])
     expect(await app.api(dayPlace, { q })).toEqual(found);
   expect(await app.api(dayPlace, { address: '18 Juniper Ln Cedar Bend', create: true })).toMatchObject({ created: false });
   expect(await app.api(dayPlace, { address: pasted, create: true })).toMatchObject({ created: false });
