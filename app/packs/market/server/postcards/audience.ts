@@ -94,6 +94,9 @@ async function aroundListing(
   return { county, asked: { where: '1=1', around: { x: point.x, y: point.y, feet } }, own: homeKey(street) };
 }
 
+/** "P.O. BOX 12" and "POB 12" are one, too. */
+const mailboxKey = (line: string): string => homeKey(line).replace(/^(?:p ?o ?b(?:ox)?|post office box)\b/, 'po box');
+
 const noneLeft = (): AudienceSummary['left'] => ({ public: 0, unnamed: 0, abroad: 0, incomplete: 0, filtered: 0 });
 
 export async function _mlrAudience(app: App, audience: Audience, filters: Filters): Promise<Reached> {
@@ -126,7 +129,7 @@ export async function _mlrAudience(app: App, audience: Audience, filters: Filter
     if (filters.skipCompanies && kind === 'company') return void (left.filtered += 1);
     const away = plan.ownerOnly ? undefined : livesElsewhere(post, row);
     const { line1, line2, city, state, zip, zip4 } = post;
-    const key = `${homeKey(`${line1} ${line2}`)}|${zip}`;
+    const key = `${mailboxKey(`${line1} ${line2}`)}|${zip}`;
     const known = byMailbox.get(key);
     const property = _ctyTitle(street || line1);
     if (!known) {

@@ -43,9 +43,9 @@ h1, h2, .big, .price { font-family: Georgia, "Times New Roman", "Liberation Seri
 .price { font-size: 26pt; line-height: 1; color: #18211e }
 .back { padding: .42in .45in }
 .say { width: 4.05in; height: 4.88in; display: flex; flex-direction: column; gap: .13in }
-.say h2 { font-size: 18pt; line-height: 1.18; overflow-wrap: anywhere }
-.say p { font-size: 10.5pt; white-space: pre-line; overflow-wrap: anywhere }
-.say .long { font-size: 9pt; line-height: 1.35 }
+.say h2 { font-size: calc(18pt * var(--fit)); line-height: 1.18; overflow-wrap: anywhere }
+.say p { font-size: calc(10.5pt * var(--fit)); line-height: 1.4; white-space: pre-line; overflow-wrap: anywhere }
+.say .gap { display: block; height: .5em }
 .say ul { list-style: none; padding: 0; font-size: 9.5pt }
 .say li { display: flex; gap: .12in; justify-content: space-between; padding: .04in 0; border-top: .5pt solid #d5d8d6 }
 .say li span:first-child { flex: 1 }
@@ -101,11 +101,14 @@ export const _mlrFront = (content: CardContent): string => (content.kind === 'ma
 
 const isPicture = (photo: string): boolean => /^data:image\/[\w.+-]+;base64,[\w+/=]+$/.test(photo);
 
+const agentLines = ({ name, title, firm, phone, email }: AgentCard, license: string): string[] =>
+  [name || 'Your name', joined(title, firm), joined(phone, email), license].filter(Boolean);
+
 /** The photo stands once in the style sheet, however many backs there are. */
-export function _mlrAgentBlock({ name, initials, title, firm, phone, email, photo }: AgentCard, license: string): string {
-  const lines = [joined(title, firm), joined(phone, email), license].filter(Boolean).map((line) => `<br>${esc(line)}`);
-  const face = isPicture(photo) ? '<span class="face own"></span>' : `<span class="face">${esc(initials || '·')}</span>`;
-  return `<div class="agent">${face}<div><b>${esc(name || 'Your name')}</b>${lines.join('')}</div></div>`;
+export function _mlrAgentBlock(agent: AgentCard, license: string): string {
+  const [name = '', ...lines] = agentLines(agent, license).map(esc);
+  const face = isPicture(agent.photo) ? '<span class="face own"></span>' : `<span class="face">${esc(agent.initials || '·')}</span>`;
+  return `<div class="agent">${face}<div>${[`<b>${name}</b>`, ...lines].join('<br>')}</div></div>`;
 }
 
 export interface CardOptions {
@@ -121,30 +124,58 @@ export interface CardOptions {
   recipients?: readonly MailingRow[];
 }
 
+const offerOf = ({ kind, price, priceKnown }: ListingContent): string =>
+  priceKnown ? `${kind === 'just_sold' ? 'Sold for' : 'Offered at'} ${fullMoney(price)}` : '';
+const shownSales = ({ recent }: MarketContent): MarketContent['recent'] => recent.slice(0, 3);
+
 function subjectOf(content: CardContent): string {
   if (content.kind === 'market') {
-    const rows = content.recent
-      .slice(0, 3)
-      .map(({ address, at, price }) => `<li><span>${esc(address)}</span><span>${esc(at)}</span><b>${fullMoney(price)}</b></li>`);
+    const rows = shownSales(content).map(
+      ({ address, at, price }) => `<li><span>${esc(address)}</span><span>${esc(at)}</span><b>${fullMoney(price)}</b></li>`,
+    );
     return part('ul', '', rows.join(''));
   }
-  const { kind, address, town, facts, price, priceKnown } = content;
-  const offer = priceKnown && `${kind === 'just_sold' ? 'Sold for' : 'Offered at'} ${fullMoney(price)}`;
-  return `<div class="home">${[`<b>${esc(address)}</b>`, esc(joined(town, facts)), offer].filter(Boolean).join('<br>')}</div>`;
+  const { address, town, facts } = content;
+  return `<div class="home">${[`<b>${esc(address)}</b>`, esc(joined(town, facts)), offerOf(content)].filter(Boolean).join('<br>')}</div>`;
+}
+
+/** An empty line takes half the room of another. */
+const withGaps = (words: string): string => esc(words).replaceAll(/\s*\n\s*\n\s*/g, '<span class="gap"></span>');
+
+const sum = (heights: readonly number[]): number => heights.reduce((all, one) => all + one, 0);
+/** About how high a text becomes; all in points. */
+function heightOf(text: string, size: number, width = 290): number {
+  const letters = width / (size * 0.56);
+  const lines = text.split('\n').map((line) => Math.ceil(line.trim().length / letters) || 0.5);
+  return text ? sum(lines) * size * 1.42 : 0;
+}
+
+/** How large the heading and the words may be, so that the agent, their license and the fine print stay on the card. */
+function sizeThatFits(heading: string, words: string, content: CardContent, agent: readonly string[], fine: string): number {
+  const subject =
+    content.kind === 'market'
+      ? shownSales(content).map(({ address }) => heightOf(address, 9.5, 150) + 6.5)
+      : [content.address, joined(content.town, content.facts), offerOf(content)].map((line) => heightOf(line, 10));
+  const besideFace = Math.max(56, sum(agent.map((line, at) => heightOf(line, at ? 9.5 : 12, 220))));
+  const room = 351 - 4 * 9.4 - sum(subject) - besideFace - heightOf(fine, 6.5);
+  const sizes = [1, 0.95, 0.9, 0.85, 0.8, 0.75, 0.7, 0.65, 0.6];
+  return sizes.find((size) => heightOf(heading, 18 * size) + heightOf(words, 10.5 * size) <= room) ?? 0.55;
 }
 
 export function _mlrBack(content: CardContent, agent: AgentCard, options: CardOptions, row?: MailingRow): string {
   const { message, headline, license, orResident, guides } = options;
-  const words = message || _mlrDefaultMessage(content);
-  const fine = [
+  const [heading, words] = [headline || _mlrHeadline(content), message || _mlrDefaultMessage(content)];
+  const sentences = [
     content.kind === 'market' &&
       `Figures from ${content.county} public records, read ${_mlrDay(content.at)}. Sales with no recorded price are counted but not priced.`,
     'If your home is currently listed with a broker, please disregard — this is not a solicitation of that listing.',
     'Equal Housing Opportunity.',
   ];
-  return `<section class="card back${guides ? ' guides' : ''}"><div class="say"><h2>${esc(headline || _mlrHeadline(content))}</h2>
-<p${words.length > 350 ? ' class="long"' : ''}>${esc(words)}</p>${subjectOf(content)}
-${_mlrAgentBlock(agent, license)}<p class="fine">${esc(fine.filter(Boolean).join(' '))}</p></div>
+  const fine = sentences.filter(Boolean).join(' ');
+  const size = sizeThatFits(heading, words, content, agentLines(agent, license), fine);
+  return `<section class="card back${guides ? ' guides' : ''}"><div class="say" style="--fit:${size}"><h2>${esc(heading)}</h2>
+<p>${withGaps(words)}</p>${subjectOf(content)}
+${_mlrAgentBlock(agent, license)}<p class="fine">${esc(fine)}</p></div>
 <div class="postage">${guides ? 'Postage / permit<br>from your print shop' : ''}</div>${_mlrToBlock(row, orResident)}
 ${guides ? '<p class="note">Preview only: the dashed guides do not print. The shop prints each address here from mailing-list.csv, and postage or its permit top right.</p>' : ''}</section>`;
 }

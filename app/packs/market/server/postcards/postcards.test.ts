@@ -1,5 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { _parseCsvBuffer } from '#core/server/csv.ts';
@@ -16,6 +17,8 @@ let app: TestApp;
 let counties: Counties;
 beforeAll(async () => {
   [app, counties] = await Promise.all([startTestApp(features, { mayReach: () => true }), startCounties()]);
+  const [one, other] = [counties.layers[0]!.parcels[10]!, counties.layers[0]!.parcels[15]!];
+  [one.attributes['MAIL_ADDR_1'], other.attributes['MAIL_ADDR_1']] = ['PO BOX 12', 'P.O. BOX 12'];
   await app.saveConfig({ ...counties.config, userEmail: 'ida@homes.example', userName: 'Ida <Berg>' });
   await app.api(installPack, { id: 'real_estate', sample: true });
   const url = counties.layerUrl(counties.layers[0]!);
@@ -60,8 +63,8 @@ test('an area’s sales come as a card of nine inches and a list with one row a 
   const audience = { mode: 'area', key: areas[0]!.key };
   const preview = await app.api(previewMailer, { kind: 'market', audience, license: 'OR 2012' });
   if (!preview.ok) throw new Error(preview.error);
-  // 200 homes: the town hall gets no card, and one owner with four of them gets one.
-  expect(preview.audience).toMatchObject({ cards: 196, homes: 199, left: { filtered: 1 }, more: false });
+  // 200 homes: the town hall gets no card, one owner with four of them gets one, and so does a box written in two ways.
+  expect(preview.audience).toMatchObject({ cards: 195, homes: 199, left: { filtered: 1 }, more: false });
   expect(preview.html).toContain('What homes in zip\u00A097103 sold for this year');
   expect(preview.html).toContain('Ida &lt;Berg&gt;');
   expect(preview.html).toContain('or current resident');
@@ -75,7 +78,7 @@ test('an area’s sales come as a card of nine inches and a list with one row a 
   const pdf = (await readFile(join(built.mailer.dir, 'postcard.pdf'))).toString('latin1');
   expect(pdf.match(/\/MediaBox ?\[0 0 648 432\]/g)).toHaveLength(2);
   const { headers, rows } = _parseCsvBuffer(await readFile(join(built.mailer.dir, 'mailing-list.csv')));
-  expect([headers.length, rows.length, built.mailer.cards]).toEqual([13, 196, 196]);
+  expect([headers.length, rows.length, built.mailer.cards]).toEqual([13, 195, 195]);
   const boxes = rows.map((row) => row.slice(3, 8).join());
   expect(new Set(boxes).size).toBe(boxes.length);
   expect(rows.find(([name]) => name === 'Tide Holdings LLC')).toMatchObject({
@@ -87,7 +90,7 @@ test('an area’s sales come as a card of nine inches and a list with one row a 
     11: '4',
   });
 
-  expect(await options()).toMatchObject({ license: 'OR 2012', recent: [{ cards: 196 }] });
+  expect(await options()).toMatchObject({ license: 'OR 2012', recent: [{ cards: 195 }] });
   expect(await app.api(revealMailer, { id: built.mailer.id })).toMatchObject({ ok: true });
   await rm(built.mailer.dir, { recursive: true });
   expect(await app.api(revealMailer, { id: built.mailer.id })).toMatchObject({
@@ -105,10 +108,37 @@ test('an area’s sales come as a card of nine inches and a list with one row a 
     await who({ who: 'live-there' }),
     await who({ audience, skipCompanies: true }),
   ];
-  expect([everyone, away + live, people]).toEqual([100, 100, 195]);
+  expect([everyone, away + live, people]).toEqual([100, 100, 194]);
   expect(await app.api(previewMailer, { audience: { ...zip, zip: '971' } })).toMatchObject({
     error: 'Type the zip the cards go to, in five digits.',
   });
+});
+
+test('the agent’s license and the fine print stay on the card, however long its words are', async () => {
+  const { areas } = await options();
+  const lines = [
+    'Three homes on your street sold.',
+    'What would yours bring?',
+    '- A free price check\n- No sign in the yard',
+    'Call me, or come by.',
+  ];
+  const request = {
+    audience: { mode: 'area', key: areas[0]!.key },
+    license: 'Licensed in Oregon 2012',
+    headline: 'What the homes on your street have sold for this year',
+  };
+  for (const message of [[...lines, ...lines, 'Yours,\nIda'].join('\n\n'), 'I have sold homes here for years. '.repeat(17)]) {
+    const built = await app.api(buildMailer, { ...request, message });
+    if (!built.ok) throw new Error(built.error);
+    const data = new Uint8Array(await readFile(join(built.mailer.dir, 'postcard.pdf')));
+    const pdf = await getDocument({ data, verbosity: 0 }).promise;
+    const { items } = await (await pdf.getPage(2)).getTextContent();
+    const found = items.flatMap((item) => ('str' in item && /Licensed|Equal/.test(item.str) ? [item.transform[5] as number] : []));
+    await pdf.loadingTask.destroy();
+    expect(found).toHaveLength(2);
+    // In points from the lower edge.
+    expect(Math.min(...found)).toBeGreaterThan(20);
+  }
 });
 
 test('a card about a listing goes around it, with its photo, and never about another agent’s', async () => {

@@ -104,7 +104,7 @@ export type OwnerKind = 'public' | 'trust' | 'company' | 'person' | 'unknown';
 const holdings = new RegExp(
   rawLines`
     \b(?:
-      ET ?AL|ET ?UX|ET ?VIR|H ?& ?W|H/W|JTWROS|JT ?TEN|JTRS|T ?I ?C|TEN ?COM|CP|WROS|LIFE EST(?:ATE)?|L/E|TRS?|TRUSTEES?|CO-?TR|
+      ET ?AL|ET ?UX|ET ?VIR|H ?& ?W|H/W|JTWROS|JT ?TEN|JTRS|T ?I ?C|TEN ?COM|CP|WROS|LIFE EST(?:ATE)?|L/E|TRS?|(?:CO[ -]?)?(?:TRUSTEES?|TTEES?)|CO-?TRS?|
       % ?INT
     )\b\.?
   `,

@@ -2,6 +2,7 @@
 import { stateCode } from '#insight/maps/shared/us-states.ts';
 import { homeKey } from '#packs/homes/shared/address-key.ts';
 import type { App } from '#core/server/app.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { County, CountyRole } from '../../shared/county.ts';
 import { askJson, bare, type Attributes, type RestAnswer } from './layer.ts';
 import { oneLine } from './owner-names.ts';
@@ -94,8 +95,15 @@ function _mlrTail(line: string): Record<'state' | 'zip' | 'zip4' | 'head', strin
   return head === undefined ? undefined : { head: head.trim(), state: state.toUpperCase(), zip, zip4 };
 }
 
-const postBox =
-  /^(?:P\.? ?O\.? ?(?:BOX|DRAWER)|POST OFFICE BOX|BOX|PMB|RR|HC|RURAL ROUTE|HIGHWAY CONTRACT|GENERAL DELIVERY|PSC \d+|UNIT \d+ BOX|ONE)\b/i;
+const postBox = new RegExp(
+  rawLines`
+    ^(?:
+      P\.? ?O\.? ?(?:BOX|DRAWER|B)|POST OFFICE BOX|BOX|PMB|RR|HC|RURAL ROUTE|HIGHWAY CONTRACT|GENERAL DELIVERY|
+      (?:(?:STAR )?R(?:OU)?TE?\.?|PSC|CMR|UNIT)(?: \w+,?)? BOX|PSC \d+|ONE
+    )\b
+  `,
+  'i',
+);
 
 /** Whether a line can take the post: a street with its number, or a box. */
 export const _mlrDeliverable = (line: string): boolean =>
@@ -154,7 +162,7 @@ function unitBehind(lines: string[]): string[] {
 export function _mlrAddress(row: Attributes, plan: MailPlan): Post | NoPost {
   const read = (field: string): string => (field ? oneLine(row[field]) : '');
   const country = read(plan.country).toUpperCase();
-  if (country && !['US', 'USA', 'UNITED STATES'].includes(country)) return { ok: false, why: 'abroad' };
+  if (country && !/^(?:U\.?S\.?(?:A\.?)?|UNITED STATES(?: OF AMERICA)?)$/.test(country)) return { ok: false, why: 'abroad' };
   const parts = lastLineApart(
     townApart({
       lines: plan.lines.map(read).filter((line) => line && !/^(?:USA|UNITED STATES)$/i.test(line)),

@@ -174,6 +174,8 @@ test('names come out of capitals, each the way its county writes them', () => {
     ['DOE JOHN; DOE JANE', '', 'John Doe', ''],
     ['DOE REV LIV TR', '', 'Doe Rev Liv Trust', ''],
     ['DOE JANE TR', '', 'Jane Doe', ''],
+    ['DOE JANE CO-TRUSTEE', '', 'Jane Doe', ''],
+    ['DOE JOHN & JANE CO TTEES', '', 'John & Jane Doe', ''],
     ['ESTATE OF JANE DOE', '', 'Estate Of Jane Doe', ''],
     ['UNKNOWN OWNER', '', '', ''],
     ['DOE JOHN R & JANE M', '', 'John & Jane Doe', ''],
@@ -265,6 +267,8 @@ test('an owner’s post is read whole or refused, however the county spreads it 
   expect(row(['W123N456 PINE ST'], 'ADA', 'WI', '53051')).toMatchObject({ line1: 'W123N456 PINE ST' });
   expect(row(['UNIT 4', '9 PIER SQ'], 'ADA OR', '', '97209')).toMatchObject({ ...whole, line2: 'UNIT 4', careOf: '' });
   expect(row(['9 PIER SQ'], 'ADA', 'OR', '00000')).toEqual({ ok: false, why: 'incomplete' });
+  for (const line of ['RT 2 BOX 33', 'Route 2, Box 33', 'POB 4', 'STAR ROUTE BOX 3', 'CMR 420 BOX 3'])
+    expect(row([line], 'ADA', 'OR', '97209', 'U.S.A.')).toMatchObject({ ok: true, line1: line });
   expect(row(['PO BOX 4'], 'Ada', 'MA', 2139)).toMatchObject({ zip: '02139' });
   expect(row(['PO BOX 4'], 'Ada', 'MA', 21_391_234)).toMatchObject({ zip: '02139', zip4: '1234' });
   expect(row(['PO BOX 4'], 'Ada', 'MA', 0)).toEqual({ ok: false, why: 'incomplete' });
