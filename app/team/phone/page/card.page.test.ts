@@ -43,3 +43,13 @@ test('a revoke that did not reach the cloud says so', async () => {
   await revoked;
   expect(showToast).toHaveBeenCalledWith(expect.objectContaining({ title: 'Revoked here, not in the cloud' }));
 });
+
+test('a phone that has just scanned its code stands in the card by itself', async () => {
+  const known = { id: 'd2', label: 'Ben’s', platform: 'android', active: true };
+  answers['GET /api/device/status'] = { ok: true, devices: [known], lastBundle: null };
+  answers['GET /api/lan/state'] = { ok: true, enabled: true, tokens: [{ ...tokens[0], lastSeenAt: '2026-01-02T09:00:00Z' }] };
+  on.onEvent({ type: 'config_changed' });
+  await vi.waitFor(() =>
+    expect([words('devList'), words('lanTokens')]).toEqual([expect.stringContaining('Ben’s'), expect.stringContaining('used 2026-01-02')]),
+  );
+});

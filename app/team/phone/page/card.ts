@@ -1,8 +1,8 @@
 import './phone.css';
 import { ask } from '#core/page/ask.ts';
 import { mayTakeOut } from '#core/page/download.ts';
-import { drawInto, formFoot, say, show, typed } from '#core/page/form-lines.ts';
-import { call, expose, on } from '#core/page/handlers.ts';
+import { drawInto, formFoot, rewriteInto, say, show, typed } from '#core/page/form-lines.ts';
+import { call, expose, on, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, sectionHead, select } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -48,7 +48,7 @@ async function _lanLoad(): Promise<void> {
   if (!state.ok) return drawInto('lanTokens', html`<p class="late">${state.error}</p>`);
   _lanState = state;
   const { enabled } = state;
-  drawInto(
+  rewriteInto(
     'lanActs',
     html`${button({ label: enabled ? 'Turn LAN sync off' : 'Turn LAN sync on', kind: 'line', press: call('_lanToggle') })}
     ${enabled && button({ label: 'Pair a phone', kind: 'line', icon: 'qr', press: call('_lanMint') })}`,
@@ -62,7 +62,7 @@ function _lanRenderTokens(tokens: routes.ListedToken[]): void {
     const use = lastSeenAt ? `used ${dayOf(lastSeenAt)}` : html`<span class="soon">never used</span>`;
     return html`<div class="phone-line"><span>${label || 'Phone'} · ${life} · ${use}</span>${button({ label: 'Revoke', small: true, press: call('_lanRevoke', id) })}</div>`;
   });
-  drawInto('lanTokens', html`${rows.length > 0 && sectionHead({ title: 'Paired devices' })}${rows}`);
+  rewriteInto('lanTokens', html`${rows.length > 0 && sectionHead({ title: 'Paired devices' })}${rows}`);
 }
 
 async function _lanToggle(): Promise<void> {
@@ -130,18 +130,32 @@ async function _devMint(): Promise<void> {
     <p class="hint">It works once, within ten minutes.</p>`);
 }
 
-async function _devLoad(): Promise<void> {
-  const status = await ask(routes.deviceStatus, {});
-  if (!status.ok) return say(bundleStatus, status.error, 'late');
-  const rows = status.devices.map(({ id, label, platform, fingerprint, active, cloud }) => {
+function drawDevices(devices: routes.PublicDevice[]): void {
+  const rows = devices.map(({ id, label, platform, fingerprint, active, cloud }) => {
     const facts = [label, platform, fingerprint, !active ? 'revoked' : !cloud && 'this network only'].filter(Boolean).join(' · ');
     const revoke = button({ label: active ? 'Revoke' : 'Revoke again', small: true, press: call('_devRevoke', id) });
     return html`<div class="phone-line" data-dev-id="${id}"><span class="${!active && 'muted'}">${facts}</span>${revoke}</div>`;
   });
-  drawInto('devList', html`${rows}`);
+  rewriteInto('devList', html`${rows}`);
+}
+
+async function _devLoad(): Promise<void> {
+  const status = await ask(routes.deviceStatus, {});
+  if (!status.ok) return say(bundleStatus, status.error, 'late');
+  drawDevices(status.devices);
   const last = status.lastBundle;
   say(bundleStatus, last ? `${counted(last.accounts, 'account')} sent on ${dayOf(last.at)}.` : 'No accounts were sent to a phone yet.');
 }
+
+/** A phone has scanned its code, or was used: whoever waits beside it sees so here. */
+async function followPhones(): Promise<void> {
+  const [status] = await Promise.all([ask(routes.deviceStatus, {}), _lanLoad()]);
+  if (status.ok) drawDevices(status.devices);
+}
+wrap('onEvent', 'phones on screen', (before) => (event) => {
+  before(event);
+  if (event.type === 'config_changed' && document.getElementById('devList')) void followPhones();
+});
 
 async function _devRevoke(id: string): Promise<void> {
   const label = document
