@@ -41,5 +41,7 @@ declare module '#core/server/feature.ts' {
     syncTables?: string[];
     /** Files that belong to records and stand outside the database, for the last backup of a computer. */
     filesOfRecords?(app: App): Promise<RecordFile[]>;
+    /** Has the next look at an outside service begin anew: the cursors in the settings are ahead of a book that was put back. */
+    fetchAnew?(app: App): Promise<unknown>;
   }
 }

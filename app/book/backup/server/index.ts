@@ -83,9 +83,18 @@ export const backup: ServerFeature = {
     return kept.length;
   },
   start(app) {
+    app.after('what came since a backup that was put back', 0, () => fetchAnew(app));
     app.every('the automatic backup', lookEveryMs, () => _maybeAutoBackup(app));
   },
 };
+
+/** Once after each restore. The settings may be those of today, and this computer fetched until it was restarted. */
+async function fetchAnew(app: App): Promise<void> {
+  const { restoredAt } = app.store;
+  if (restoredAt === (app.loadConfig().cursorsOf ?? 0)) return;
+  for (const forget of app.gather('fetchAnew')) await forget(app);
+  await app.saveConfig({ cursorsOf: restoredAt });
+}
 
 async function stage(app: App, path: string, includeConfig?: boolean): Promise<({ ok: true } & Staged) | Refused> {
   try {

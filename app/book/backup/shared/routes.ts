@@ -14,6 +14,8 @@ declare module '#core/shared/config.ts' {
     /** The last snapshot that was written by itself: when, and where. */
     backupLastAt: string;
     backupLastPath: string;
+    /** When the book was put back whose fetches the settings' cursors tell of; absent for one that never was. */
+    cursorsOf: number;
     /** A member's choice to keep the organization's shared data in their snapshots. */
     backupIncludeSynced: boolean;
   }

@@ -50,6 +50,7 @@ export const imports: ServerFeature = {
     indexed: { company: ['sfId'], partner: ['sfId'], contact: ['sfId'], opportunity: ['sfId'] },
   },
   onWrite: noteMergedIds,
+  fetchAnew: (app) => app.saveConfig({ sfLastPull: undefined }),
   wiping: {
     async after(app, tables) {
       await forgetMergedIds(app.store, tables);

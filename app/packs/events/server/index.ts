@@ -26,7 +26,7 @@ import { answerAttending } from './prospects/attending.ts';
 import { answerProspects } from './prospects/answer-prospects.ts';
 import { keepRemoved, withColleagues } from './prospects/roster.ts';
 import { addToEvent } from './prospects/rule-action.ts';
-import { _eventRegsSweep, makeRegistrations } from './pull.ts';
+import { _eventRegsSweep, forgetCursors, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { followWrite } from './follow-writes.ts';
 import { handOver } from './take-over.ts';
@@ -117,6 +117,7 @@ export const events: ServerFeature = {
   onWrite: followWrite,
   onLink: (change, app) => leftTeam(app, change),
   belongingTo: async (id, type, app) => (type === 'contact' && _evRecById(app, id)?.rec.eventProspects) || [],
+  fetchAnew: forgetCursors,
   start(app) {
     app.after('saved events that move to the events', 0, () => _eventsUnifyMigrate(app));
     app.after('reminders on the clock of their event', minuteMs, () => _evHealDayOfZones(app));

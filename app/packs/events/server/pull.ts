@@ -117,6 +117,12 @@ async function pullAll(app: App): Promise<PulledRegistrations | Refused> {
   return all;
 }
 
+/** Guests who registered, and whoever wrote by a web form, since the backup that was put back: the services still have them. */
+export function forgetCursors(app: App): Promise<unknown> {
+  const anew = ({ regsCursor: _guests, eveningCursor: _evening, ...room }: EventRoom): EventRoom => room;
+  return app.saveConfig(({ eventRooms }) => ({ webLeadsCursor: undefined, ...(eventRooms && { eventRooms: eventRooms.map(anew) }) }));
+}
+
 export function makeRegistrations(app: App): Registrations {
   let running: Promise<PulledRegistrations | Refused> | undefined;
   return {

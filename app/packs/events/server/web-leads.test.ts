@@ -1,9 +1,16 @@
-import { expect, test } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { restoreFile, snapshotNow } from '#book/backup/shared/routes.ts';
+import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { siteVisits } from '#insight/dashboards/shared/slots.ts';
+import { queueWorker } from '#outreach/sequences/server/door.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
-import { makeKey, siteSnippets } from '../shared/web-routes.ts';
+import { publishEvent, pullRegistrations } from '../shared/routes.ts';
+import { makeKey, pullLeads, siteSnippets } from '../shared/web-routes.ts';
 import { _iduzezirSweep, _webLeadQuality, _webLeadsImport } from './web-leads.ts';
 
 test.each([
@@ -134,4 +141,41 @@ test('who is met at a capture point becomes a contact at their company, with wha
     { contactId: contact?.id },
   ]);
   expect(app.store.getLinked(contact!.id)).toEqual(expect.arrayContaining(['any', 'met']));
+});
+
+test('who wrote by a form or registered since the backup is on file again once that was put back, and is mailed no second time', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'put-back-'));
+  onTestFinished(() => rmSync(dataDir, { recursive: true }));
+  await using world = await startWorld(features, ['ann@quill.example'], { install: { dataDir } });
+  const [app] = world.installs;
+  const made = await app.api(makeKey.form, { rotate: false });
+  const day = new Date(Date.now() + 20 * 86_400_000).toISOString().slice(0, 10);
+  await app.store.put(tableName('marketing_event'), { id: 'dinner', name: 'Harbor dinner', date: day, time: '5:00 PM' });
+  const published = await app.api(publishEvent, { recordId: 'dinner' });
+  const eventToken = published.ok ? published.room.token : '';
+  const register = (name: string): Promise<object> =>
+    world.post('/events/register', { eventToken, name, email: `${name}@fir.example`, company: '', answers: {}, ref: '' });
+  await register('bo');
+  await app.api(pullRegistrations, {});
+  const written = await app.api(snapshotNow, { dest: 'folder' });
+
+  await register('cy');
+  const sent = { key: made.ok ? made.key : '', name: 'Dee Fir', email: 'dee@fir.example', message: 'Two trucks' };
+  await fetch(`${world.cloud.address}/leads/submit`, { method: 'POST', body: new URLSearchParams(sent) });
+  const pull = async ({ api }: typeof app): Promise<unknown> => [await api(pullRegistrations, {}), await api(pullLeads, {})];
+  await pull(app);
+  await app.use(queueWorker).processScheduledEmails();
+  const before = world.smtp.deliveries.length;
+  expect(await app.api(restoreFile, { name: written.ok ? basename(written.path) : '', includeConfig: false })).toMatchObject({ ok: true });
+  await app.close();
+
+  const restored = await startTestApp(features, { dataDir, cloud: world.cloud.address });
+  Object.assign(world.installs, { 0: restored });
+  const emails = async (): Promise<string[]> => (await restored.store.find('lead')).map(({ email }) => String(email)).toSorted();
+  expect(await emails()).toEqual(['bo@fir.example']);
+  await expect.poll(() => restored.loadConfig().cursorsOf).toBe(restored.store.restoredAt);
+  await pull(restored);
+  expect(await emails()).toEqual(['bo@fir.example', 'cy@fir.example', 'dee@fir.example']);
+  await restored.use(queueWorker).processScheduledEmails();
+  expect(world.smtp.deliveries.slice(before).map(({ source }) => String(source).slice(0, 600))).toEqual([]);
 });

@@ -34,6 +34,7 @@ export const showings: ServerFeature = {
   agentJobs: [showingPrep, afterTheEvent],
   proposedActions: prepActions,
   handOver: [handOver],
+  fetchAnew: (app) => app.saveConfig({ zevirMark: undefined }),
   tables: { indexed: { showing_day: ['zevirToken', 'hostedListingId'] } },
   pageLinks: { showing_day: ['zevirLinks', 'zevirPreviewUrl'] },
   services: [
