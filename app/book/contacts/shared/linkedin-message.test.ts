@@ -16,6 +16,10 @@ test.each([
 
 test('the values of a record come from whichever fields it has', () => {
   expect(['Lee, Ann', 'Dr. Lee'].map((name) => _zvLiVals({ name }).first)).toEqual(['Ann', 'Dr. Lee']);
+  const typed = ['Dr. Jürgen', 'JÜRGEN', 'Jürgen (Jogi)'].map(
+    (firstName) => _zvLiVals({ firstName, lastName: firstName.toUpperCase() }).first,
+  );
+  expect(typed).toEqual(['Jürgen', 'Jürgen', 'Jürgen']);
   expect(_zvLiVals({ name: 'Ann Lee', companyName: 'Sea', title: 'COO' })).toEqual({
     first: 'Ann',
     last: '',

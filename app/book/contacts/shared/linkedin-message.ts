@@ -1,7 +1,7 @@
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { personName } from '#book/records/shared/record-name.ts';
-import { firstNameOf } from './called-name.ts';
+import { greetedAs } from './called-name.ts';
 
 /** What a template may name of a record. */
 export type Values = { readonly [token: string]: string | undefined };
@@ -31,11 +31,9 @@ export function _zvLiFill(template: string, values: Values): string {
 
 export function _zvLiVals(record: Fields): Required<{ [Key in 'first' | 'last' | 'name' | 'company' | 'title']: string }> {
   const name = firstText(record, 'name');
-  const first = firstText(record, 'firstName') || firstNameOf(name);
-  const last = firstText(record, 'lastName');
   return {
-    first,
-    last,
+    first: greetedAs(record),
+    last: firstText(record, 'lastName'),
     name: personName(record) || name,
     company: firstText(record, 'company', 'companyName'),
     title: firstText(record, 'jobTitle', 'title'),

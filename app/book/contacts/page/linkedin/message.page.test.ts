@@ -49,6 +49,14 @@ test('each kind of message keeps its own template', () => {
   expect(draft().value).toBe('Dear Ann');
 });
 
+test('a message that was worked on is there again after a look at another kind', () => {
+  draft().value = 'My own words';
+  on._zvLiBranch('met');
+  expect(draft().value).toContain('about Sea');
+  on._zvLiBranch('new');
+  expect(draft().value).toBe('My own words');
+});
+
 test('a rewrite starts from what is on screen; one that fails leaves it', async () => {
   const button = Object.assign(document.createElement('button'), { textContent: 'Warmer' });
   draft().value = 'My own words';

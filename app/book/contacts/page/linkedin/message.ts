@@ -34,6 +34,8 @@ const noteLimit = 300;
 let about: AnyRecord | undefined;
 /** The draft as the template or the clipboard has it; any other was worked on. */
 let settled = '';
+/** The drafts of other kinds that were worked on, for whoever looks at another kind and comes back. */
+const written = new Map<string, string>();
 
 const box = (id: string): HTMLTextAreaElement | null => document.querySelector<HTMLTextAreaElement>(`#${dialogId} #${id}`);
 const branchNow = (): string => on._zvLiCtx?.branch ?? 'new';
@@ -76,6 +78,7 @@ export async function _zvLiOpen(et: string, id: string, branch = 'new'): Promise
   const url = firstText(about ?? {}, 'linkedinProfile', 'linkedIn', 'linkedin', 'linkedinUrl');
   const context = { et, id, branch, url };
   on._zvLiCtx = context;
+  written.clear();
   const choices = Object.entries(_ZV_LI_BRANCH_LBL).map(([key, label]) => ({ value: key, label }));
   const opened = openDialog({
     id: dialogId,
@@ -96,17 +99,21 @@ export async function _zvLiOpen(et: string, id: string, branch = 'new'): Promise
       if (on._zvLiCtx === context) on._zvLiCtx = null;
     },
   });
-  keepsTyped(opened, () => box('liDraft')?.value !== settled);
+  keepsTyped(opened, () => written.size > 0 || box('liDraft')?.value !== settled);
   _zvLiReset();
 }
 
 /** Changes to another kind of message, with its own template. */
 export function _zvLiBranch(branch: string): void {
-  const template = box('liTemplate');
-  if (!on._zvLiCtx || !template) return;
+  const [template, draft] = [box('liTemplate'), box('liDraft')];
+  if (!on._zvLiCtx || !template || !draft) return;
+  if (draft.value !== settled) written.set(branchNow(), draft.value);
   on._zvLiCtx.branch = branch;
   template.value = templateOf(branch);
   _zvLiReset();
+  draft.value = written.get(branch) ?? draft.value;
+  written.delete(branch);
+  _zvLiCount();
 }
 
 export function _zvLiSaveTpl(): void {
