@@ -74,9 +74,10 @@ function followEnter(form: HTMLFormElement): void {
   });
 }
 
-/** The button at the end of a line, or of the lines that belong together. */
+/** The button at the end of a line, or of the lines that belong together: the filled one, where there is one. */
 function ownButton(line: Element): HTMLElement | null | undefined {
-  return (line.closest('div[data-enter]') ?? line.closest('.field'))?.querySelector<HTMLElement>('.btn:not(.icon)');
+  const part = line.closest('div[data-enter]') ?? line.closest('.field');
+  return part?.querySelector<HTMLElement>('.btn.primary') ?? part?.querySelector<HTMLElement>('.btn:not(.icon)');
 }
 
 /** The buttons that would add what is typed, and was not added yet. */

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 const security = { requireDiskEncryption: false, requireAppLock: false, blockExports: false, offboard: 'release' };
 const policy = { ok: true, inOrg: true, canEdit: true, configured: false, sso: null, redirectUri: '', security };
-const { answers } = serve({
+const { answers, asked } = serve({
   '/api/config': {},
   '/api/entity-types': { ok: true, types: {} },
   '/api/sso/policy': policy,
@@ -30,4 +31,22 @@ test('who goes on while a step is saved stays there, with what they typed', asyn
   expect(name()?.value).toBe('Ann Lee');
   on._zvOrgSetupGo(4);
   expect(document.querySelector('#zvOrgSetupBody h3')?.textContent).toBe('1 of 4 in place');
+});
+
+test('Enter makes the invite for an address as a mail program copies it, and shows whether the key was saved', async () => {
+  answers['/api/teamsync/invite'] = { ok: true, invite: 'zvteam1:org' };
+  on._zvOrgSetupGo(3);
+  document.querySelector<HTMLInputElement>('#zvOrgEmail')!.value = 'Ann Lee <Ann@quill.example>';
+  document.querySelector<HTMLElement>('#zvOrgName')!.focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => document.querySelector('.org-setup-invite')?.textContent).toBe('zvteam1:org');
+  expect(asked.find(({ path }) => path === '/api/teamsync/invite')?.body).toMatchObject({ email: 'ann@quill.example' });
+
+  answers['/api/vault/setup-begin'] = { ok: true, recoveryKey: 'ZVV1-ABCD', fingerprint: '1', must: 'Keep it.' };
+  on._zvOrgSetupGo(1);
+  document.querySelector<HTMLButtonElement>('#zvOrgSetupBody .btn.primary')?.click();
+  await expect.poll(() => document.querySelector('#zvOrgTyped')).not.toBeNull();
+  document.querySelector<HTMLElement>('#zvOrgTyped')!.focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => document.querySelector('#zvOrgSetupError')?.textContent).toBe('Tick the box once the key is saved.');
 });

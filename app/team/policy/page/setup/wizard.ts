@@ -12,6 +12,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { downloads } from '#team/organization/shared/downloads.ts';
 import { teamInvite } from '#team/organization/shared/routes.ts';
@@ -178,7 +179,7 @@ function draw(): void {
     step > opening &&
     step < summary &&
     tabs({ look: 'caps', label: 'Steps', tabs: names, on: String(step), press: (key) => call('_zvOrgSetupGo', Number(key)) });
-  drawInto(bodyId, html`${strip}<div class="policy-form">${stepHtml(state)}</div>`);
+  drawInto(bodyId, html`${strip}<div class="policy-form" data-enter>${stepHtml(state)}</div>`);
   takeUp(state);
   document.querySelector<HTMLElement>(`#${bodyId} :is(input:not([type=checkbox]), .btn.primary)`)?.focus();
 }
@@ -307,7 +308,7 @@ async function _zvOrgSetupSaveControls(pressed: HTMLButtonElement): Promise<void
 }
 
 async function _zvOrgSetupInvite(pressed: HTMLButtonElement): Promise<void> {
-  const [name, email, it] = [typed('zvOrgName'), typed('zvOrgEmail').toLowerCase(), isTicked('zvOrgIt')];
+  const [name, email, it] = [typed('zvOrgName'), typedAddress(typed('zvOrgEmail')).toLowerCase(), isTicked('zvOrgIt')];
   if (!isFullAddress(email)) return fail('Enter the person’s email address: the invite is made for that address alone.');
   const from = here();
   const finished = atWork(pressed, 'Making the invite…');
