@@ -67,6 +67,17 @@ test('a popover that grows after it opened stays inside the window', async () =>
     .toBe(true);
 });
 
+test('a popover goes with the page that it was opened on, and stays when its button is drawn anew', async () => {
+  document.body.insertAdjacentHTML('afterbegin', '<div class="panel active"><button>People</button></div>');
+  const page = document.querySelector('.panel')!;
+  const floating = openFloat(page.querySelector('button')!, { label: 'People', content: html`<button>Ann</button>` });
+  page.innerHTML = '<button>People</button>';
+  await new Promise((done) => setTimeout(done, 60));
+  expect(floating.isConnected).toBe(true);
+  page.classList.remove('active');
+  await expect.poll(() => floating.isConnected).toBe(false);
+});
+
 test('a name typed in a menu leads to it, as a letter leads to each that begins with it', async () => {
   const labels = ['First name', 'Signature', 'Image…', 'Sensor breakfast', 'Tasting'];
   for (const [keys, expected] of [

@@ -52,15 +52,20 @@ function put(floating: HTMLElement, { left, top }: { left: number; top: number }
   floating.style.top = `${_zvZfix(top)}px`;
 }
 
-/** Moves it back into the window where rows that came later, or a smaller window, left a part of it outside. Gives what ends this. */
-function keepInside(floating: HTMLElement): () => void {
+/**
+ * Moves it back into the window where rows that came later, or a smaller window, left a part of it outside, and closes it
+ * with the page that it belongs to. Gives what ends this.
+ */
+function keepInside(floating: HTMLElement, page?: Element | null): () => void {
   const settle = (): void => {
+    if (page && !page.checkVisibility()) return void requestAnimationFrame(() => floating.hidePopover());
     const { left, top, width, height } = floating.getBoundingClientRect();
     const now = { left: inside(left, width, innerWidth), top: inside(top, height, innerHeight) };
     if (Math.abs(now.left - left) > 1 || Math.abs(now.top - top) > 1) put(floating, now);
   };
   const sizes = new ResizeObserver(settle);
   sizes.observe(floating);
+  if (page) sizes.observe(page);
   addEventListener('resize', settle);
   return () => {
     sizes.disconnect();
@@ -152,7 +157,7 @@ export function openFloat(anchor: Anchor, { content, label, id, look = 'pop', si
   leaveByTab(made);
   made.showPopover();
   put(made, placeFor(boxOf(anchor), made.getBoundingClientRect(), { width: innerWidth, height: innerHeight }, side));
-  const letGo = keepInside(made);
+  const letGo = keepInside(made, owner?.closest('.panel'));
   made.querySelector<HTMLElement>('[autofocus], :is(input, button, [tabindex]):not([disabled])')?.focus();
   return made;
 }

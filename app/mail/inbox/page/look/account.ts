@@ -3,6 +3,7 @@ import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { avatar, iconButton, openFloat } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstNameOf } from '#book/contacts/shared/called-name.ts';
@@ -129,6 +130,7 @@ function decoAccount(): void {
   place.hidden = !companyId || !_zvInbLookOn();
   if (place.hidden) return;
   rewriteInto('zvBStats', statsHtml(companyId));
+  redrawPeople(companyId);
   void loadDeal(companyId, () => openAccount() === companyId && run());
 }
 
@@ -220,9 +222,15 @@ function peopleRow(person: ThreadPerson, companyId: string): Html {
 
 function peopleHtml(companyId: string): Html {
   const people = peopleOf(companyId);
-  if (!people.length) return html`<div class="zvP-list"><p class="zvP-empty">Just you on these conversations.</p></div>`;
+  if (!people.length) return html`<p class="zvP-empty">Just you on these conversations.</p>`;
   const others = people.filter(({ own }) => !own).length;
-  return html`<div class="zvP-list"><p class="zvP-head">${counted(others, 'person', 'people')} on this account’s conversations</p>${people.map((person) => peopleRow(person, companyId))}</div>`;
+  return html`<p class="zvP-head">${counted(others, 'person', 'people')} on this account’s conversations</p>${people.map((person) => peopleRow(person, companyId))}`;
+}
+
+/** The open list says who has become a contact, and stays where it was scrolled to. */
+function redrawPeople(companyId: string): void {
+  const list = document.querySelector('#zvBPeople .zvP-list');
+  if (list) rewrite(list, peopleHtml(companyId));
 }
 
 /** Lists everybody on an account's mail under the tile; pressing the tile again closes it. */
@@ -231,10 +239,12 @@ export function _zvInbAPeople(companyId: string, tile: HTMLElement, press?: Even
   const open = byId('zvBPeople');
   if (open) return open.hidePopover();
   const closed = (): void => void delete tile.dataset['people'];
-  const made = openFloat(tile, { content: peopleHtml(companyId), label: 'People on this account’s mail', closed });
+  const made = openFloat(tile, {
+    content: html`<div class="zvP-list">${peopleHtml(companyId)}</div>`,
+    label: 'People on this account’s mail',
+    closed,
+  });
   Object.assign(made, { id: 'zvBPeople' }).classList.add('zvP-pop');
   tile.dataset['people'] = '1';
-  void _zvEnrichPeople(peopleOf(companyId).map(({ email }) => email))?.then(() => {
-    if (made.isConnected) made.innerHTML = peopleHtml(companyId).text;
-  });
+  void _zvEnrichPeople(peopleOf(companyId).map(({ email }) => email))?.then(() => made.isConnected && redrawPeople(companyId));
 }

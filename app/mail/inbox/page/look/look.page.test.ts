@@ -121,6 +121,17 @@ test('somebody new is offered until they are added or dismissed', () => {
   expect(localStorage.getItem('zovira_people_dismissed')).toBe('["dana@marsvik.example"]');
 });
 
+test('the open list of people says at once who has become a contact', () => {
+  open([mail('a', 1)]);
+  find('#zvBStats button').click();
+  const tags = (): string[] => texts('#zvBPeople .zvP-tag');
+  expect(tags()).toContain('new');
+  Object.assign(on, { _zvPeopleInfo: { 'dana@marsvik.example': { contactId: 'c1' } } });
+  on._zvInbAScreens.run();
+  expect([tags().includes('new'), tags().includes('contact')]).toEqual([false, true]);
+  find('#zvBPeople').hidePopover();
+});
+
 test.each([
   ['2026-03-09', '1d late'],
   ['2026-03-10', 'Today'],
