@@ -314,11 +314,20 @@ test('a bill is of whom its sender calls itself, and paid once the payment is co
   expect(await billed()).toMatchObject({ status: 'paid' });
 });
 
-test('an order that a shop system confirms is the shop’s', async () => {
-  const from = 'store+123@t.shopifyemail.com';
-  await receive('lamp', from, ago(1), 'Order #2042 confirmed', 'Thank you for your purchase! Total $61.00', {
-    fromName: 'Little Lamp Shop',
-  });
+test('an order that a shop system confirms is the shop’s, and so is its place', async () => {
+  for (const [shop, no] of [
+    ['Little Lamp Shop', 2042],
+    ['Oak & Ink', 1007],
+  ] as const) {
+    const from = `store+${no}@t.shopifyemail.com`;
+    await receive(shop, from, ago(1), `Order #${no} confirmed`, 'Thank you for your purchase! Total $61.00', { fromName: shop });
+  }
   await scan();
-  expect(await app.store.find('mail_order', { orderNo: '2042' })).toMatchObject([{ retailer: 'Little Lamp Shop', amount: 61 }]);
+  await app.api(places.inferPlaces, {});
+  const orders = await app.store.find('mail_order', { domain: 'shopifyemail.com' });
+  const homes = orders.map(({ retailer, companyId }) => [retailer, app.store.get('company', companyId)?.companyName]);
+  expect(homes.toSorted()).toEqual([
+    ['Little Lamp Shop', 'Little Lamp Shop'],
+    ['Oak & Ink', 'Oak & Ink'],
+  ]);
 });

@@ -10,6 +10,8 @@ export interface FromMail extends BaseRecord {
   accountEmail: string;
   /** The sender's registrable domain. */
   domain: string;
+  /** The shop, where another service writes in its name. */
+  seller?: string;
   /** The place that it is from; empty while there is none on file. */
   companyId: string;
   /** When the first mail about it came. */

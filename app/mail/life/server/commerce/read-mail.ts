@@ -200,7 +200,7 @@ export async function readCommerce(app: App, mail: Email): Promise<void> {
   const at = timeOf(mail);
   const source: Source = { emailId: mail.id, subject, accountEmail: mail.accountEmail ?? '', domain, companyId, at, seenAt: at };
   const seller = sellerIn(mail, domain, brand);
-  const ofSeller: Source = seller ? { ...source, companyId: '' } : source;
+  const ofSeller: Source = seller ? { ...source, companyId: '', seller } : source;
   const order = _mailExtractOrder(mail, seller || payee, app.loadConfig());
   const refunded = order && /\brefund/i.test(subject) ? _cmAmountNear(_cmPlainText(mail), [/refund\w*/]) : null;
   if (order) await writeOrder(app, ofSeller, order, refunded);
