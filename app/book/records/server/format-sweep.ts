@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { isTableName } from '#core/shared/records.ts';
-import { formatWords } from '../shared/field-format.ts';
+import { formatWords, magnitude } from '../shared/field-format.ts';
 import { loadCustomColumnRegistry } from './columns/registry.ts';
 import { customTypes, fieldFormats, type FieldFormats } from './door.ts';
 
@@ -53,5 +53,5 @@ export async function sweepWhenChanged(app: App): Promise<void> {
 function rulesNow(app: App): unknown {
   const defined = Object.entries(loadCustomColumnRegistry(app).fieldDefs).map(([key, { dataType }]) => [key, dataType]);
   const typed = [...app.use(customTypes).all()].map(([type, { fieldTypes }]) => [type, fieldTypes]);
-  return [formatWords, 'days', defined, typed];
+  return [formatWords, magnitude, 'days', defined, typed];
 }

@@ -43,14 +43,22 @@ export function isCode(key: string): boolean {
   );
 }
 
-const magnitudes: { readonly [start: string]: number } = { b: 1e9, mrd: 1e9, m: 1e6, t: 1e3, k: 1e3 };
+/** A figure's magnitude, as people write it behind the figure. */
+export const magnitude = 'billion|bn|b|mrd|milliarden?|milliards?|million(?:en|s)?|mio|mln|mm|m|thousand|tausend|tsd|t(?= ?(?:€|eur))|k';
+const worths: readonly (readonly [start: RegExp, worth: number])[] = [
+  [/^(?:b|mrd|milliard)/i, 1e9],
+  [/^m/i, 1e6],
+  [/^[tk]/i, 1e3],
+];
+/** Who writes so has a comma before the decimals: `1,125 Mrd. €` is little more than a billion, `1.250 Mio. €` as well. */
+const hasCommaDecimals = /mrd|milliard|millionen|mio|tausend|tsd|€$/i;
 const currency = rawLines`
-  (?:us|c|ca|a|au|nz|r|s|hk)?\$|\p{Sc}|kr\.?|zł|kč|fr\.?|usd|eur|gbp|chf|sek|nok|dkk|isk|pln|czk|huf|ron|cad|aud|nzd|jpy|cny|inr|
+  (?:us|c|ca|a|au|nz|r|s|hk)?\$|\p{Sc}|kr\.?|zł|kč|fr\.?|dollars?|euros?|usd|eur|gbp|chf|sek|nok|dkk|isk|pln|czk|huf|ron|cad|aud|nzd|jpy|cny|inr|
   brl|mxn|zar|sgd|hkd|ils|aed
 `;
 const amount = new RegExp(
   rawLines`
-    ^([-+]?) ?(?:${currency})? ?([-+]?) ?((?:[\d.,][\d.,'’ ]*)?\d) ?(billion|bn|b|mrd\.?|million|mio\.?|mln|mm|m|thousand|k)? ?
+    ^([-+]?) ?(?:${currency})? ?([-+]?) ?((?:[\d.,][\d.,'’ ]*)?\d) ?(?:(${magnitude})\.?)? ?
     (?:${currency})?$
   `,
   'iu',
@@ -69,17 +77,15 @@ function readings(text: string): { [Mark in DecimalMark]?: number | undefined } 
   const spaced = text.length > longestAmount ? '' : text.trim().replace(/\s+/g, ' ').replace('\u2212', '-');
   // A dash in place of the cents, as in `12.500,-`.
   const plain = spaced.replace(/(?<=\d[.,])[-–—]{1,2}(?!\d)/, '00');
-  const [, before, after, figure, magnitude = ''] = amount.exec(plain) ?? [];
+  const [, before, after, figure, scaledBy = ''] = amount.exec(plain) ?? [];
   if (!figure) return {};
-  const scale =
-    (magnitudes[magnitude.slice(0, 3).toLowerCase()] ?? magnitudes[magnitude.charAt(0).toLowerCase()] ?? 1) *
-    (before === '-' || after === '-' ? -1 : 1);
+  const scale = (worths.find(([start]) => start.test(scaledBy))?.[1] ?? 1) * (before === '-' || after === '-' ? -1 : 1);
   const withMark = (mark: DecimalMark): number | undefined => {
     const [, whole, decimals = ''] = figures[mark].exec(figure) ?? [];
     const size = Number((Number(`${whole?.replace(/\D/g, '')}.${decimals}`) * scale).toPrecision(15));
     return Math.abs(size) <= Number.MAX_SAFE_INTEGER ? size : undefined;
   };
-  return { '.': withMark('.'), ',': withMark(','), isScaled: magnitude !== '' };
+  return { '.': withMark('.'), ',': withMark(','), isScaled: scaledBy !== '' };
 }
 
 /** How amounts in a currency are usually written, where that is the same wherever it is used. */
@@ -98,6 +104,7 @@ export function readAmount(value: unknown, mark?: DecimalMark): number | undefin
   const read = readings(text);
   const { '.': withPoint, ',': withComma } = read;
   if (withPoint === undefined || withComma === undefined || withPoint === withComma) return withPoint ?? withComma;
+  if (read.isScaled && hasCommaDecimals.test(text.trim())) return withComma;
   if (mark) {
     const usual = marksByCurrency.find(([, currencies]) => currencies.test(text))?.[0] ?? mark;
     // Among `1.250,00`, `£850,000` is no amount with three decimals.
