@@ -11,7 +11,7 @@ import { nearDay } from '../shared/near-day.ts';
 import { displayName, personName } from '../shared/record-name.ts';
 import type { TypeDefinition } from '../shared/type-definition.ts';
 import { readValue, valueKindOf, whyUnread, type ValueKind } from '../shared/typed-field.ts';
-import { loadCustomColumnRegistry } from './columns/registry.ts';
+import { fieldLabels, loadCustomColumnRegistry } from './columns/registry.ts';
 import { customTypes, type FieldFormats } from './door.ts';
 import { sweepFormats } from './format-sweep.ts';
 
@@ -102,7 +102,7 @@ export function makeFieldFormats(app: App): FieldFormats {
       const kind = valueKind(type, field) ?? (holdsDay ? 'date' : undefined);
       if (!kind) continue;
       const value = readValue(field, kind, text);
-      if (value === undefined) return `${calledBy(_ffRegistry(), type, field)}: ${whyUnread(kind, text)}`;
+      if (value === undefined) return `${fieldLabels(app, type)(field)}: ${whyUnread(kind, text)}`;
       Object.assign(read, { [field]: value });
     }
     const early = endsEarly(read, stored);
@@ -143,11 +143,6 @@ function isNameless(type: string, stored: object, read: object): boolean {
 function isAddressOf(type: string, field: string): boolean {
   if (type === 'opportunity') return field === 'contactEmail';
   return (type === 'contact' || type === 'lead') && (field === 'email' || field === 'altEmail');
-}
-
-/** A field as its users called it. */
-function calledBy({ defs, ce }: FormatRegistry, type: string, field: string): string {
-  return defs[`${type}:${field}`]?.label || ce.get(type)?.fieldLabels?.[field] || labelOf(field);
 }
 
 function dayFields({ defs, ce }: FormatRegistry, type: string): ReadonlySet<string> {

@@ -164,8 +164,7 @@ const reserved = ['id', 'createdAt', 'updatedAt', 'owner', 'createdBy'].map((key
 
 /** What else shows the field, such as a list, heads it by its key: that keeps every letter of the label. */
 function freeKey(type: string, label: string, taken: readonly { key: string }[]): string {
-  // A key that begins with a line is the app's own.
-  const key = fieldKey(label).replace(/^_+/, '') || 'field';
+  const key = fieldKey(label) || 'field';
   // Nor one that older records keep something under: lists would leave it out as a copy.
   const used = new Set([...taken.map((one) => one.key), ...(fieldsOf(SUPERSEDED, type) ?? [])].map(plainField));
   if (on.isSystemField(type, key, {})) used.add(plainField(key));

@@ -145,6 +145,21 @@ test('a saved configuration is cleaned, and fields that come later stand hidden 
   expect(shown()).toEqual(['price', 'sku', 'shelf']);
 });
 
+test('a list heads a field as the user called it, unless they wrote another heading', async () => {
+  const app = await startApp();
+  const { loadEntityColumnConfig, saveCustomColumnRegistry, saveEntityColumnConfig } = app.use(columns);
+  const heading = (): string | undefined => loadEntityColumnConfig('company').columns.find(({ key }) => key === 'ustidnr')?.label;
+  await saveCustomColumnRegistry({ companyColumns: ['ustidnr'] });
+  const { columns: before } = await saveEntityColumnConfig('company', loadEntityColumnConfig('company').columns);
+  await saveCustomColumnRegistry({ fieldDefs: { 'company:ustidnr': { label: 'USt-IdNr.' } } });
+  expect(heading()).toBe('USt-IdNr.');
+  await saveEntityColumnConfig(
+    'company',
+    before.map((column) => (column.key === 'ustidnr' ? { ...column, label: 'VAT' } : column)),
+  );
+  expect(heading()).toBe('VAT');
+});
+
 test('columns that were saved when the app still offered a field of its own leave that one out', async () => {
   const app = await startApp();
   const { loadEntityColumnConfig, saveEntityColumnConfig } = app.use(columns);

@@ -3,6 +3,7 @@ import { fieldsOf, holdsIds, isProtected, labelOf, SHOWN_AT_FIRST, type Column, 
 import { newNameOf, type NewNames } from '../../shared/new-names.ts';
 import { columns as columnsService, customTypes } from '../door.ts';
 import { addedFields } from './available-fields.ts';
+import { fieldLabels } from './registry.ts';
 
 const usualWidth = 140;
 const shownWithoutList = 6;
@@ -11,7 +12,8 @@ const shownWithoutList = 6;
 export function _defaultColumnConfig(app: App, type: string): ColumnConfig {
   const fields = app.use(columnsService).getEntityAvailableFields(type);
   const shown = new Set(fieldsOf(SHOWN_AT_FIRST, type) ?? fields.slice(0, shownWithoutList).filter(isRead(app, type)));
-  const columns = fields.map((key, order) => columnOf(key, shown.has(key), order));
+  const called = fieldLabels(app, type);
+  const columns = fields.map((key, order) => columnOf(key, called(key), shown.has(key), order));
   return { id: idOf(type), entityType: type, columns, updatedAt: new Date(app.now()).toISOString() };
 }
 
@@ -32,9 +34,14 @@ export function loadEntityColumnConfig(app: App, type: string): ColumnConfig {
   const known = new Set(stored.columns.map(({ key }) => key));
   // An older version may have offered what the app keeps for itself.
   const offered = stored.columns.filter(({ key }) => !isProtected(key));
-  const columns = offered.map((column) => (shown.has(column.key) ? { ...column, visible: true } : column));
+  const called = fieldLabels(app, type);
+  const columns = offered.map((column) => ({
+    ...column,
+    visible: column.visible || shown.has(column.key),
+    label: column.label === labelOf(column.key) ? called(column.key) : column.label,
+  }));
   for (const field of app.use(columnsService).getEntityAvailableFields(type))
-    if (!known.has(field)) columns.push(columnOf(field, shown.has(field), columns.length));
+    if (!known.has(field)) columns.push(columnOf(field, called(field), shown.has(field), columns.length));
   return { ...stored, columns };
 }
 
@@ -75,8 +82,8 @@ function idOf(type: string): string {
   return `column-config:${type}`;
 }
 
-function columnOf(key: string, visible: boolean, order: number): Column {
-  return { key, label: labelOf(key), visible, width: key === 'email' || key === 'url' ? 200 : usualWidth, order };
+function columnOf(key: string, label: string, visible: boolean, order: number): Column {
+  return { key, label, visible, width: key === 'email' || key === 'url' ? 200 : usualWidth, order };
 }
 
 function cleaned({ key, label, visible, width, order }: Partial<Column>, at: number): Column {

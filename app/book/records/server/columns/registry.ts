@@ -1,6 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
+import { labelOf } from '../../shared/columns.ts';
+import { customTypes } from '../door.ts';
 import { _emptyColumnRegistry, LIST_KEYS, type ColumnRegistry } from '../../shared/column-registry.ts';
 
 const registryId = 'column-registry';
@@ -46,6 +48,13 @@ function filled(stored: Stored): ColumnRegistry {
   if (isObject(stored.fieldDefs)) registry.fieldDefs = stored.fieldDefs;
   for (const key of ['migratedAt', 'updatedAt'] as const) if (stored[key]) registry[key] = String(stored[key]);
   return { ...registry, migrated: true };
+}
+
+/** What the fields of a type are called by who added them, or after their keys. */
+export function fieldLabels(app: App, type: string): (field: string) => string {
+  const { fieldDefs } = loadCustomColumnRegistry(app);
+  const labels = app.use(customTypes).all().get(type)?.fieldLabels;
+  return (field) => fieldDefs[`${type}:${field}`]?.label || labels?.[field] || labelOf(field);
 }
 
 function isObject(value: unknown): value is ColumnRegistry['fieldDefs'] {
