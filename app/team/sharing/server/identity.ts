@@ -15,6 +15,12 @@ import { shareKeys, transport } from './door.ts';
 const purpose = 'Verify the address that you share as';
 const said = z.string().trim().optional();
 const email = z.string().transform(plainAddress).pipe(z.email('Enter a whole email address.'));
+/** People paste the line of the mail that holds their code, or all of it. */
+const mailedCode = z
+  .string()
+  .trim()
+  .min(1)
+  .transform((pasted) => /(?<!\d)\d{3}\s?\d{3}(?!\d)/.exec(pasted)?.[0] ?? pasted);
 
 async function signUpAddresses(app: App): Promise<string[]> {
   await app.use(transport)._ensurePlatformConfig();
@@ -60,7 +66,7 @@ export const answerIdentity: Answered[] = [
   answer(enroll, { email, name: z.string().optional() }, async (sent, app) =>
     askSignUp<{ sent: boolean }>(app, await signUpAddresses(app), { op: 'enroll', ...sent }),
   ),
-  answer(verify, { email, code: z.string().trim().min(1), name: said, company: said, phone: said }, async (given, app) => {
+  answer(verify, { email, code: mailedCode, name: said, company: said, phone: said }, async (given, app) => {
     const { email, code, name, company, phone } = given;
     const installId = await app.use(installIdentity)._ensureInstallId();
     const config = app.loadConfig();

@@ -169,7 +169,8 @@ test('an install that knows only the database signs up with the mailed code, and
   expect(await dee.api(verify, { email, code: first })).toMatchObject({ ok: false });
   now += 60_000;
   const code = await mailedCode();
-  expect(await dee.api(verify, { email, code, name: 'Dee' })).toEqual({ ok: true });
+  const pasted = `Your zovira code is ${code}\n\nIt works for 10 minutes.`;
+  expect(await dee.api(verify, { email, code: pasted, name: 'Dee' })).toEqual({ ok: true });
   expect(await dee.api(verify, { email, code })).toMatchObject({ ok: false });
   expect(dee.loadConfig()).toMatchObject({ userEmail: 'dee@quill.example', userName: 'Dee' });
   expect(await dee.api(testTransport, {})).toEqual({ ok: true, wrote: true, pulledBack: true, transport: 'firebase' });
