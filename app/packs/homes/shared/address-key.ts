@@ -52,7 +52,8 @@ export const hasWords = (line: string, words: readonly [plain: string, short: st
 /** The same for "500 N Main" and "500 North Main"; no part of it matches a part of an address. */
 export const homeKey = (address: string): string => _siteAddrKey(_addrKey(address));
 
-const TOWN_WORDS: { readonly [short: string]: string } = {
+/** How the first word of a town is written in short. */
+export const TOWN_WORDS: { readonly [short: string]: string } = {
   st: 'saint',
   mt: 'mount',
   ft: 'fort',

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { County, LayerField, RoleMap } from '../../shared/county.ts';
+import { _nbhWhere } from '../areas/hoods.ts';
 import { _ctyDateWin } from './layer.ts';
 import { _ctyPerson, _ctyTitle, _mlrAddressee, _mlrOwnerKind } from './owner-names.ts';
 import { livesElsewhere, _mlrAddress, _mlrPlan, type MailPlan } from './post.ts';
@@ -108,8 +109,16 @@ test('a county is asked for the homes of the patch, and a text that holds dates 
   const now = Date.UTC(2024, 0, 31);
   const where = _ctyWhere(county, { days: 30, zips: ['97103', '97103-1234', 'x'], cities: ['O’Brien', "O'Brien "] }, now);
   expect(where).toBe(
-    "DT >= timestamp '2024-01-01 00:00:00' AND DT <= timestamp '2024-02-01 00:00:00' AND (ZIP IN ('97103') OR UPPER(CITY) IN ('OBRIEN','O''BRIEN'))",
+    "DT >= timestamp '2024-01-01 00:00:00' AND DT <= timestamp '2024-02-01 00:00:00' AND (ZIP IN ('97103') OR UPPER(CITY) IN ('O''BRIEN'))",
   );
+  // Each roll has its own way to write a saint, and none writes accents.
+  expect(_ctyWhere(county, { cities: ['St. Helens', 'Cañon City'] }, now)).toContain(
+    "UPPER(CITY) IN ('ST HELENS','ST. HELENS','SAINT HELENS','CANON CITY')",
+  );
+  expect(['Saint Helens', 'Ada'].map((value) => _nbhWhere(county, { kind: 'town', value, city: '' }))).toEqual([
+    "UPPER(CITY) IN ('ST HELENS','ST. HELENS','SAINT HELENS')",
+    "UPPER(CITY) = 'ADA'",
+  ]);
   expect(_ctyWhere({ ...county, map: { deedDate: 'DT' } }, { cities: ['Ada'] }, now)).not.toContain('(');
   expect(() => _ctyWhere({ ...county, map: {} }, { days: 14 }, now)).toThrow('the last 14 days');
   expect(_ctyDateWin({ dateText: { DT: 'yyyymmdd' } }, 'DT', Date.UTC(2024, 0, 1), now)).toBe("DT >= '20240101' AND DT <= '20240131'");

@@ -1,5 +1,6 @@
 // One row of a county's roll, and what it says of a home.
-import { streetOf } from '#packs/homes/shared/address-key.ts';
+import { unaccented } from '#core/shared/searched.ts';
+import { streetOf, TOWN_WORDS } from '#packs/homes/shared/address-key.ts';
 import { _bzNum } from '#packs/homes/shared/zone-content.ts';
 import type { County, CountyRole, CountySource, RoleMap } from '../../shared/county.ts';
 import { _ctyDateWin, type Attributes } from './layer.ts';
@@ -19,11 +20,20 @@ export function zipText(value: unknown): string {
 export const _ctyZip = (value: unknown): string => /^\D*(\d{5})/.exec(zipText(value))?.[1] ?? '';
 /** A place's name as a clause may quote it. */
 export const _ctySqlCity = (town: unknown): string =>
-  oneLine(town)
+  unaccented(oneLine(town))
     .toUpperCase()
     .replace(/[^A-Z0-9 .'\-#&/]/g, '')
     .trim()
     .replaceAll("'", "''");
+/** A town as each roll may write it: "ST HELENS", "ST. HELENS" or "SAINT HELENS". */
+export function sqlTowns(town: unknown): string[] {
+  const written = _ctySqlCity(town);
+  const [, first = '', rest = ''] = /^([A-Z]+)\.?( .+)$/.exec(written) ?? [];
+  const word = Object.entries(TOWN_WORDS).find((forms) => forms.includes(first.toLowerCase()));
+  if (!word) return written ? [written] : [];
+  const [short, long] = word.map((one) => one.toUpperCase());
+  return [short, `${short}.`, long].map((one) => `${one}${rest}`);
+}
 export const _ctyDays = (days: unknown): number => Math.min(Math.max(Math.round(Number(days)) || 30, 1), 730);
 
 /** Between the values of several fields: owners are parted as within one field, and a home's number and street by a blank. */
@@ -121,10 +131,10 @@ export function _ctyWhere(county: County, { days, zips = [], cities = [] }: Part
   const dated = fieldOf(county.map, 'deedDate');
   if (!dated)
     throw new Error(`This county has no field saying when a home changed hands, so there is no such thing as the last ${span} days on it.`);
-  const list = (given: readonly unknown[], clean: (value: unknown) => string): string =>
-    [...new Set((Array.isArray(given) ? given : []).map(clean).filter(Boolean))].map((one) => `'${one}'`).join(',');
+  const list = (given: readonly unknown[], clean: (value: unknown) => string | string[]): string =>
+    [...new Set((Array.isArray(given) ? given : []).flatMap(clean).filter(Boolean))].map((one) => `'${one}'`).join(',');
   const [zip, city] = [fieldOf(county.map, 'zip'), fieldOf(county.map, 'city')];
-  const [inZips, inTowns] = [list(zips, _ctyZip), list(cities, _ctySqlCity)];
+  const [inZips, inTowns] = [list(zips, _ctyZip), list(cities, sqlTowns)];
   const patch = [zip && inZips && `${zip} IN (${inZips})`, city && inTowns && `UPPER(${city}) IN (${inTowns})`].filter(Boolean);
   return [_ctyDateWin(county, dated, nowMs - span * dayMs, nowMs + dayMs), patch.length && `(${patch.join(' OR ')})`]
     .filter(Boolean)
