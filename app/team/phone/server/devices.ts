@@ -160,7 +160,7 @@ export async function _devSyncFromCloud(app: App): Promise<{ ok: boolean; added:
 /** Until this is done a lost phone fetches there what it was sent. Gives whether its key came down. */
 async function takeOffRelay(app: App, id: string): Promise<boolean> {
   const [unpublished, isOff] = await Promise.all([app.use(shareKeys)._devUnpublishKey(id), _devUnregisterCloud(app, id)]);
-  if (unpublished && isOff) await changeDevice(app, id, { cloud: false });
+  await changeDevice(app, id, { cloud: !(unpublished && isOff) });
   return unpublished;
 }
 
@@ -175,7 +175,11 @@ export async function dropOldCodes(app: App): Promise<void> {
     await changeDevices(app, ({ pending }) => ({ pending: pending.filter(isRecent) }));
 }
 
-const publicDevices = (app: App): PublicDevice[] => _devCfg(app.loadConfig()).devices.map(_devPublic);
+/** One that was revoked is listed only as long as the relay still knows it. */
+const publicDevices = (app: App): PublicDevice[] =>
+  _devCfg(app.loadConfig())
+    .devices.filter(({ revokedAt, cloud }) => !revokedAt || cloud)
+    .map(_devPublic);
 
 export const answerDevices: Answered[] = [
   answer(mintPairCode, { label: z.string().max(60).optional() }, async ({ label }, app) => {
@@ -202,6 +206,7 @@ export const answerDevices: Answered[] = [
     const device = _devCfg(app.loadConfig()).devices.find((known) => known.id === id);
     if (!device) return { ok: false, error: 'That phone is not paired.' };
     await changeDevice(app, id, { revokedAt: device.revokedAt || timeOf(app.now()) });
-    return { ok: true, unpublished: await soon(takeOffRelay(app, id), patience.person) };
+    const wasOnlyHere = !device.cloud && !isInCloud(app.loadConfig());
+    return { ok: true, unpublished: wasOnlyHere || (await soon(takeOffRelay(app, id), patience.person)) };
   }),
 ];

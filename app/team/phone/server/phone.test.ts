@@ -82,10 +82,19 @@ test('a code pairs one phone, once; its token brings the sealed accounts until i
   ]);
   await world.restartCloud(async () => expect(await app.api(revokeDevice, { id: device.id })).toEqual({ ok: true, unpublished: false }));
   expect((await pull()).status).toBe(401);
+  expect(await app.api(deviceStatus, {})).toMatchObject({ devices: [{ id: device.id, active: false }] });
   const atRelay = (): Promise<unknown> => world.post('/transport', { op: 'deviceBundleGet', deviceToken: token });
   expect(await atRelay()).toMatchObject({ ok: true });
   await meetPhonesAtRelay(app);
   expect([await published(), await atRelay()]).toEqual([expect.not.arrayContaining([device.id]), expect.objectContaining({ ok: false })]);
+  expect(await app.api(deviceStatus, {})).toMatchObject({ devices: [] });
+});
+
+test('a phone that only this computer knew is gone with its revoke, and nothing is left to take down elsewhere', async () => {
+  await using app = await startBook();
+  const claimed = await app.api(claimPairCode, { code: await codeOf(app), pub });
+  expect(await app.api(revokeDevice, { id: claimed.ok ? claimed.device.id : '' })).toEqual({ ok: true, unpublished: true });
+  expect(await app.api(deviceStatus, {})).toMatchObject({ devices: [] });
 });
 
 test('on a wifi without internet a phone pairs all the same', async () => {
