@@ -8,6 +8,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { openZip } from '#core/server/zip-reader.ts';
 import { writeZip } from '#core/server/zip-writer.ts';
 import { features } from '#features.server.ts';
+import { mintLanToken, revokeLanToken } from '#team/phone/shared/devices.ts';
 import { backupSettings, restoreFile, restorePending, snapshotList, snapshotNow, type SnapshotFile } from '../shared/routes.ts';
 
 const made: string[] = [];
@@ -112,6 +113,25 @@ test('a computer that gets its own settings back keeps the organization’s key,
   await app.close();
   const next = await startTestApp(features, settings);
   expect(next.loadConfig()).toMatchObject({ ...paired, gmailAppPassword: 'four secret words' });
+  await next.close();
+});
+
+test('after a restore a phone that was revoked since the backup stays out, and one that was paired since stays in', async () => {
+  const settings = { dataDir: folder() };
+  const app = await startTestApp(features, settings);
+  await app.saveConfig({ installId: 'inst_1', backupDir: folder() });
+  const pair = async (): Promise<string> => {
+    const minted = await app.api(mintLanToken, {});
+    return minted.ok ? minted.id : '';
+  };
+  const lost = await pair();
+  const { name } = await snapshotOf(app);
+  await app.api(revokeLanToken, { id: lost });
+  const current = await pair();
+  expect(await app.api(restoreFile, { name })).toMatchObject({ configRestored: true });
+  await app.close();
+  const next = await startTestApp(features, settings);
+  expect(next.loadConfig().lanSync?.tokens?.map(({ id }) => id)).toEqual([current]);
   await next.close();
 });
 

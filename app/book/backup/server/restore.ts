@@ -74,7 +74,8 @@ async function restoreConfig(zip: ZipReader, { config, log }: Install): Promise<
 /**
  * A computer that gets another one's settings gets its install id as well, and notes when: an order that was given to the other
  * before, such as to erase itself, is not for this one. One that gets its own back keeps its organization's key, which a snapshot
- * may lack: an administrator may be the only one who holds it.
+ * may lack: an administrator may be the only one who holds it. Its phones stay as they are, too: one that was lost and revoked since
+ * the backup must not get in again, and one that was paired since is still in use.
  */
 async function arrived(text: string, { path, opensSealedIn }: Install['config']): Promise<string> {
   const brought = JSON.parse(text) as Config;
@@ -83,11 +84,11 @@ async function arrived(text: string, { path, opensSealedIn }: Install['config'])
     (): Config => ({}),
   );
   const isOwn = brought.installId === here.installId;
-  const restoredAt = isOwn ? here.restoredAt : new Date().toISOString();
+  if (!isOwn) return JSON.stringify({ ...brought, restoredAt: new Date().toISOString() }, null, 2);
+  const { restoredAt, devices, lanSync } = here;
   const { orgSyncKey, orgSyncOrgId } = here as OrgSettings;
-  const staysPaired = isOwn && orgSyncKey && orgSyncOrgId === (brought as OrgSettings).orgSyncOrgId && opensSealedIn(text);
-  if (restoredAt === brought.restoredAt && !staysPaired) return text;
-  return JSON.stringify({ ...brought, restoredAt, ...(staysPaired && { orgSyncKey }) }, null, 2);
+  const staysPaired = orgSyncKey && orgSyncOrgId === (brought as OrgSettings).orgSyncOrgId && opensSealedIn(text);
+  return JSON.stringify({ ...brought, restoredAt, devices, lanSync, ...(staysPaired && { orgSyncKey }) }, null, 2);
 }
 
 function faultOfConfig(text: string): string | undefined {
