@@ -95,6 +95,9 @@ test('pictures that are on file can’t be picked, and the preview goes when it 
 
   await on._arvPreview('A');
   expect(text('arvPrev')).toMatch(/Nothing saved yet\.$/);
+  come();
+  SECTION_REGISTRY['area_page']?.afterRender?.(loaded, place);
+  await vi.waitFor(() => expect(text('arvPrev')).toMatch(/Nothing saved yet\.$/));
   await on._arvPreview('A');
   expect(document.getElementById('arvPrev_A')?.hidden).toBe(true);
 });

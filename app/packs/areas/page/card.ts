@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { request } from '#core/shared/route.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, textArea } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
@@ -67,11 +67,12 @@ registerSection({
   category: 'core',
   defaultSize: { w: 7, h: 8 },
   fits: ['area'],
-  recordFields: [...areaSections.map(([key]) => key), 'areaFacts', 'areaPhotoPool'],
+  recordFields: ['areaFacts', 'areaPhotoPool'],
   async loadEntity({ id }) {
     const answer = await ask(areaPhotos, { id });
     return answer.ok ? { areaOffers: answer.photos } : {};
   },
+  afterRender: ({ id }) => void on._arvPreviewAgain(id),
   headerActions: ({ id }) => button({ label: 'Preview', small: true, press: call('_arvPreview', id) }),
   renderEntity({ type, id, record, areaOffers = [] }) {
     _arvPhList.set(id, areaOffers);

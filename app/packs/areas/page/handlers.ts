@@ -8,7 +8,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { AreaSection } from '#packs/homes/shared/home-records.ts';
 import { addAreaPhotos, areaPhotos, draftArea, findAreaPhotos, previewArea, type AreaFields } from '../shared/area-page.ts';
 import { photoStrip, undoButton } from './card.ts';
-import { _arvDraftUndo, _arvPhList, _arvPhPicks, unsaved } from './state.ts';
+import { _arvDraftUndo, _arvPhList, _arvPhPicks, previewed, unsaved } from './state.ts';
 
 const bodyOf = (id: string): HTMLElement | null => document.getElementById(`arv_${id}`);
 const boxesOf = (id: string): HTMLTextAreaElement[] => [...(bodyOf(id)?.querySelectorAll<HTMLTextAreaElement>('[data-arv]') ?? [])];
@@ -145,13 +145,21 @@ export async function _arvPhotosAdd(id: string, pressed: HTMLButtonElement): Pro
 export async function _arvPreview(id: string): Promise<void> {
   const place = document.getElementById(`arvPrev_${id}`);
   if (!place) return;
-  place.hidden = !place.hidden;
-  place.innerHTML = '';
-  if (place.hidden) return;
-  drawInto(place.id, html`<p class="says muted" role="status">Drawing…</p>`);
+  if (previewed.delete(id)) return void Object.assign(place, { hidden: true, innerHTML: '' });
+  previewed.add(id);
+  const drawn = _arvPreviewAgain(id);
   place.scrollIntoView({ block: 'nearest' });
+  await drawn;
+}
+
+/** A card that is drawn anew, as it is after each save, still shows its preview. */
+export async function _arvPreviewAgain(id: string): Promise<void> {
+  const place = document.getElementById(`arvPrev_${id}`);
+  if (!place || !previewed.has(id)) return;
+  place.hidden = false;
+  drawInto(place.id, html`<p class="says muted" role="status">Drawing…</p>`);
   const answer = await ask(previewArea, { id, theme: 'app', fields: _arvRead(id) });
-  if (place.hidden) return;
+  if (!previewed.has(id)) return;
   if (!answer.ok) return drawInto(place.id, html`<p class="says late" role="alert">Could not draw it.</p>`);
   const drawn = answer.html ? trusted(answer.html) : html`<p>Nothing saved yet.</p>`;
   drawInto(place.id, html`<p class="hint">As a buyer sees it — what is in the boxes now; Save puts it on their pages</p>${drawn}`);

@@ -12,6 +12,7 @@ import { documentFiling } from '#book/documents/server/door.ts';
 import { homeAreas } from '#packs/homes/server/door.ts';
 import * as routes from '../shared/area-page.ts';
 import { _areaGather } from './facts.ts';
+import { _areaPhotoFromInfo } from './photos.ts';
 
 let app: TestApp;
 let places: Places;
@@ -111,6 +112,17 @@ test('a draft is written from the facts and saves nothing of the page', async ()
   expect(overview).toEqual({ ok: true, html: '' });
   const preview = await app.api(routes.previewArea, { id: 'up', theme: 'app', fields: { overview: 'A <port>' } });
   expect(preview).toMatchObject({ html: expect.stringContaining('A &lt;port&gt;') });
+});
+
+test('a picture that shows no place is not offered', () => {
+  const info = { url: 'https://pictures.example/a.jpg', mime: 'image/jpeg' };
+  const isOffered = (name: string): boolean => _areaPhotoFromInfo(app, `File:${name}`, info, 'article') !== undefined;
+  expect(['Seal Beach pier.jpg', 'Flag Pond.jpg', 'Seal_of_Seal_Beach.png', 'City flag.png'].map(isOffered)).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
 });
 
 test('free pictures of the place are offered, and those that are picked are filed with their credit', async () => {

@@ -21,11 +21,12 @@ const mostPicks = 8;
 const fetchMs = 30_000;
 const thumbSeconds = 86_400;
 const [fewestBytes, mostBytes] = [8000, 6 * 1024 * 1024];
+/** Seal Beach is a town. */
 const AREA_PHOTO_SKIP = new RegExp(
   rawLines`
     (?:^|[^a-z])(?:
-      maps?|locator|logo|flag|seal|coat of arms|icon|diagram|chart|graph|signature|portrait|mugshot|headshot|plaque|sign|scan|
-      stamp|newspaper|poster
+      maps?|locator|logo|(?:flag|seal)(?= of |\.)|coat of arms|icon|diagram|chart|graph|signature|portrait|mugshot|headshot|plaque|
+      sign|scan|stamp|newspaper|poster
     )(?:[^a-z]|$)|
     \.svg$
   `,
