@@ -24,7 +24,7 @@ const usualMap = {
 
 function file(title: string, url: string, more: object = {}): object {
   const extmetadata = {
-    Artist: { value: '<a href="//x">Vi Oak</a>' },
+    Artist: { value: '<a href="//x">Vi Oak</a><span style="display: none;">Vi Oak</span>' },
     LicenseShortName: { value: 'CC BY-SA 4.0' },
     ImageDescription: { value: `<b>${title}</b> from the river` },
   };

@@ -21,6 +21,8 @@ const mostPicks = 8;
 const fetchMs = 30_000;
 const thumbSeconds = 86_400;
 const [fewestBytes, mostBytes] = [8000, 6 * 1024 * 1024];
+/** The encyclopedia names an unknown author twice, once for machines. */
+const unseen = /<span[^>]*display:\s*none[^>]*>[^<]*<\/span>/gi;
 /** Seal Beach is a town. */
 const AREA_PHOTO_SKIP = new RegExp(
   rawLines`
@@ -79,7 +81,7 @@ export async function _areaPhotoInfo(app: App, host: Wiki, titles: readonly stri
 export function _areaPhotoFromInfo(app: App, title: string, ii: ImageInfo | undefined, from: string): PoolPhoto | undefined {
   const { url = '', thumburl, mime = '', width: w = 0, height: h = 0, descriptionurl = '', extmetadata = {} } = ii ?? {};
   const _areaPhotoClean = (value: unknown): string =>
-    value ? app.use(mailReading).textOfHtml(text(value)).replaceAll(/\s+/g, ' ').trim() : '';
+    value ? app.use(mailReading).textOfHtml(text(value).replaceAll(unseen, '')).replaceAll(/\s+/g, ' ').trim() : '';
   const said = (...fields: string[]): string => fields.map((field) => _areaPhotoClean(extmetadata[field]?.value)).find(Boolean) ?? '';
   const license = said('LicenseShortName', 'License');
   if (!url || !/^image\/(?:jpeg|png)$/i.test(mime) || AREA_PHOTO_SKIP.test(title.replaceAll('_', ' '))) return undefined;
