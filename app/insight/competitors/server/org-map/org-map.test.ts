@@ -116,4 +116,6 @@ test('the first competitor brings the record type by which deals find it', async
   await app.store.put('opportunity', { id: 'd1', stage: 'Proposal', competition: 'Coldline' });
   expect(await app.api(addCompetitor, { name: 'Coldline' })).toMatchObject({ ok: true, existed: false });
   expect(await app.api(battleCards, { oppId: 'd1' })).toMatchObject({ noType: false, competitors: [{ record: { name: 'Coldline' } }] });
+  // Else its page shows none of what is gathered about it.
+  expect(app.use(customTypes).all().get('competitor')?.capabilities).toEqual(expect.arrayContaining(['documents', 'related_records']));
 });

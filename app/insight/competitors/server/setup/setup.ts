@@ -13,6 +13,7 @@ import { nameOf, saveText, type Document } from '#book/documents/shared/document
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
+import type { Capability } from '#book/records/shared/type-definition.ts';
 import { textSearch } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { closeTo, firmsIn, genericName, nameKey, nameLike } from '../../shared/company-name.ts';
@@ -35,6 +36,8 @@ async function ensureType(app: App): Promise<void> {
     labelSingular: 'Competitor',
     icon: 'swords',
     fields: ['name', ...KEYS, ...counted],
+    // What is gathered about it shows on its page: deals among the related records.
+    capabilities: ['related_records', 'notes', 'documents'] as Capability[],
   };
   const fieldTypes = { website: 'url', status: 'pill', winRate: 'percent', researchedDate: 'date' };
   const createdAt = new Date(app.now()).toISOString();
