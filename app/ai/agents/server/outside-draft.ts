@@ -41,7 +41,7 @@ function unreachable(contacts: ReadonlyMap<string, Contact | null>): string {
 }
 
 /** Assistants also write "Dana Lee <dana@x.example>". */
-const withoutNames = (to: string): string => to.replace(/[^,;<>]*<([^\s<>]+@[^\s<>]+)>/g, '$1');
+const withoutNames = (to: string): string => to.replace(/(?<![^,;<>])[^,;<>]*<([^\s<>@]+@[^\s<>]+)>/g, '$1');
 
 async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
   const subject = oneLine(input.subject ?? '').slice(0, most.subject);
