@@ -54,6 +54,8 @@ test('the baseline is that of the longest product, of the one that it shares, or
   expect(baselineFor(baselines, ['d'], 'new').source).toBe('preset');
   expect(cleanBaseline({ cycleDays: 1000, replyDays: 0.1 })).toMatchObject({ cycleDays: 720, replyDays: 0.25 });
   expect(cleanBaselines({ preset: 'constructor', products: { a: { with: 'a' } } })).toMatchObject({ preset: 'mid', products: {} });
+  const catalogue = Object.fromEntries(Array.from({ length: 60 }, (_, at) => [`p${at}`, { with: 'main' }]));
+  expect(cleanBaselines({ products: catalogue }).products).toEqual(catalogue);
 });
 
 test('a score is placed among at least three', () => {

@@ -103,7 +103,6 @@ export function cleanBaselines(sent: Baselines): Baselines {
     ...(given?.existing && { existing: cleanBaseline(given.existing, PRESETS[preset]) }),
   });
   const products = Object.entries(sent.products ?? {})
-    .slice(0, 40)
     .map(([id, entry]) => {
       const shared = short(entry?.with);
       return [short(id), { ...answersIn(entry), ...(shared && shared !== short(id) && { with: shared }) }] as const;
