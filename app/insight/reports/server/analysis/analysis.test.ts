@@ -1,3 +1,4 @@
+import { Resolver } from 'node:dns/promises';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -99,6 +100,25 @@ test('the domain that is checked is the one that mail leaves from', async () => 
   const app = await start();
   await app.saveConfig({ fromEmail: 'ann@quill.example', gmailEmail: 'Ann@gmail.com' });
   expect(await app.api(deliverability, {})).toMatchObject({ dns: { account: 'ann@gmail.com', freebie: true } });
+});
+
+test('a record that the user has added since shows at the next look, and a domain in order is not asked again', async () => {
+  const app = await start();
+  await app.saveConfig({ gmailEmail: 'ann@kranz.example' });
+  const hosts = vi.spyOn(Resolver.prototype, 'resolveMx').mockResolvedValue([{ exchange: 'mx.kranz.example', priority: 1 }]);
+  const texts = vi.spyOn(Resolver.prototype, 'resolveTxt').mockRejectedValue(Object.assign(new Error('none'), { code: 'ENODATA' }));
+  onTestFinished(() => [hosts, texts].forEach((spy) => spy.mockRestore()));
+  const hasSpf = async (): Promise<unknown> => {
+    const answer = await app.api(deliverability, {});
+    return answer.ok && answer.dns?.spf?.ok;
+  };
+  expect(await hasSpf()).toBe(false);
+  texts.mockImplementation(async (name) => [
+    [name.startsWith('_dmarc') ? 'v=DMARC1; p=none' : name.includes('_domainkey') ? 'v=DKIM1' : 'v=spf1 -all'],
+  ]);
+  expect(await hasSpf()).toBe(true);
+  texts.mockClear();
+  expect([await hasSpf(), texts.mock.calls.length]).toEqual([true, 0]);
 });
 
 test('a template that was put into the archive is warned of no more', async () => {

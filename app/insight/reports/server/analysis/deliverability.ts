@@ -97,22 +97,22 @@ export async function readDns(app: App, domain: string, account: string, servers
   return block;
 }
 
-class NotSure extends Error {
+class Unsettled extends Error {
   readonly block: DnsBlock;
   constructor(block: DnsBlock) {
-    super('some records could not be looked up');
+    super('some records are missing, or could not be looked up');
     this.block = block;
   }
 }
 
-/** Kept for six hours, unless something could not be looked up. */
+/** Kept for six hours once all is in order: whoever adds a missing record looks here next. */
 function dnsOf(app: App, domain: string, account: string): Promise<DnsBlock> {
   return memo(domain, goodForMs, async () => {
     const block = await readDns(app, domain, account);
-    if ([block.mx, block.spf, block.dmarc, block.dkim].some((check) => check?.unknown)) throw new NotSure(block);
+    if ([block.mx, block.spf, block.dmarc, block.dkim].some((check) => check && !check.ok)) throw new Unsettled(block);
     return block;
   }).catch((error: unknown) => {
-    if (error instanceof NotSure) return error.block;
+    if (error instanceof Unsettled) return error.block;
     throw error;
   });
 }
