@@ -126,6 +126,11 @@ test('a template that was put into the archive is warned of no more', async () =
   await app.store.put('followup', { id: 'used', name: 'Spring', subject: 'Hello', htmlBody: 'Buy now' });
   await app.store.put('followup', { id: 'old', name: 'Winter', subject: 'Buy now', archived: true });
   expect(await app.api(deliverability, {})).toMatchObject({ findings: [{ where: 'Spring', issue: 'Spam-trigger phrasing' }] });
+
+  // Few of them show, so those come first whose words need a change.
+  await app.store.put('followup', { id: 'a', name: 'A', subject: 'Hello', body: 'https://quorvel.example' });
+  await app.store.put('followup', { id: 'b', name: 'B', subject: 'Act now' });
+  expect(await app.api(deliverability, {})).toMatchObject({ findings: [{ where: 'Spring' }, { where: 'B' }, { where: 'A' }] });
 });
 
 test('a silent resolver is no missing record, and is asked again', async () => {

@@ -224,6 +224,9 @@ export async function checkDeliverability(app: App, days: number): Promise<Deliv
         .toSorted((a, b) => b.sends - a.sends)
         .slice(0, 20),
     },
-    findings: linted.flatMap(({ findings }) => findings).slice(0, 40),
+    findings: linted
+      .flatMap(({ findings }) => findings)
+      .toSorted((a, b) => Number(b.level === 'warn') - Number(a.level === 'warn'))
+      .slice(0, 40),
   };
 }
