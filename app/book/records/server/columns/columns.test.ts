@@ -150,12 +150,14 @@ test('a list heads a field as the user called it, unless they wrote another head
   const { loadEntityColumnConfig, saveCustomColumnRegistry, saveEntityColumnConfig } = app.use(columns);
   const heading = (): string | undefined => loadEntityColumnConfig('company').columns.find(({ key }) => key === 'ustidnr')?.label;
   await saveCustomColumnRegistry({ companyColumns: ['ustidnr'] });
-  const { columns: before } = await saveEntityColumnConfig('company', loadEntityColumnConfig('company').columns);
-  await saveCustomColumnRegistry({ fieldDefs: { 'company:ustidnr': { label: 'USt-IdNr.' } } });
-  expect(heading()).toBe('USt-IdNr.');
+  for (const label of ['USt-IdNr.', 'USt-ID']) {
+    await saveEntityColumnConfig('company', loadEntityColumnConfig('company').columns);
+    await saveCustomColumnRegistry({ fieldDefs: { 'company:ustidnr': { label } } });
+    expect(heading()).toBe(label);
+  }
   await saveEntityColumnConfig(
     'company',
-    before.map((column) => (column.key === 'ustidnr' ? { ...column, label: 'VAT' } : column)),
+    loadEntityColumnConfig('company').columns.map((column) => (column.key === 'ustidnr' ? { ...column, label: 'VAT' } : column)),
   );
   expect(heading()).toBe('VAT');
 });

@@ -50,10 +50,13 @@ export async function saveEntityColumnConfig(app: App, type: string, columns: un
   if (!Array.isArray(columns)) throw new Error('columns must be an array');
   const kept = (columns as (Partial<Column> | null)[]).filter((column) => column?.key && !isProtected(String(column.key)));
   const ordered = kept.map((column, at) => cleaned(column as Partial<Column>, at)).toSorted((a, b) => a.order - b.order);
+  const called = fieldLabels(app, type);
+  // Who wrote no heading of their own sees the field's next name too.
+  const headingOf = ({ key, label }: Column): string => (label === called(key) ? labelOf(key) : label);
   const config: ColumnConfig = {
     id: idOf(type),
     entityType: type,
-    columns: ordered.map((column, order) => ({ ...column, order })),
+    columns: ordered.map((column, order) => ({ ...column, label: headingOf(column), order })),
     colSchemaV: 2,
     customColsV: 1,
     updatedAt: new Date(app.now()).toISOString(),
