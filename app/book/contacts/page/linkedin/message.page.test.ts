@@ -86,6 +86,15 @@ test('what is typed while a rewrite is made stays', async () => {
   expect(draft().value).toMatch(/^Hi Ann.*Monday\.$/s);
 });
 
+test('the profile opens, too, where the record holds its last part alone', async () => {
+  served.answers['/api/entity/contact/ann'] = { ok: true, record: { id: 'ann', firstName: 'Ann', linkedinProfile: 'ann-lee' } };
+  await on._zvLiOpen('contact', 'ann');
+  const opened = vi.spyOn(window, 'open').mockReturnValue(null);
+  await on._zvLiCopy(true);
+  expect(opened.mock.calls.map(([url]) => url)).toEqual(['https://www.linkedin.com/in/ann-lee']);
+  opened.mockRestore();
+});
+
 test('a message that a double click opens twice still knows whom it is for', async () => {
   await Promise.all([on._zvLiOpen('contact', 'ann'), on._zvLiOpen('contact', 'ann')]);
   await vi.waitFor(() => expect(document.querySelectorAll('dialog')).toHaveLength(1));

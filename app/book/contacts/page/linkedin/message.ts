@@ -9,6 +9,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { normalizeLinkedinUrl } from '#book/records/shared/web-address.ts';
 import { _ZV_LI_BRANCH_LBL, _zvLiFill, _zvLiVals, builtInTemplates, linkedInDraft, tones } from '../../shared/linkedin-message.ts';
 
 interface MessageContext {
@@ -75,7 +76,7 @@ export async function _zvLiOpen(et: string, id: string, branch = 'new'): Promise
   const open = on._entityDetailState;
   const answer = open?.id === id ? { ok: true as const, record: open.record } : await ask(oneRecord, { type: et as TableName, id });
   about = answer.ok ? answer.record : undefined;
-  const url = firstText(about ?? {}, 'linkedinProfile', 'linkedIn', 'linkedin', 'linkedinUrl');
+  const url = normalizeLinkedinUrl(firstText(about ?? {}, 'linkedinProfile', 'linkedIn', 'linkedin', 'linkedinUrl', 'linkedin_url'));
   const context = { et, id, branch, url };
   on._zvLiCtx = context;
   written.clear();
@@ -154,11 +155,6 @@ export async function _zvLiTone(tone: string, pressed: HTMLButtonElement): Promi
   _zvLiCount();
 }
 
-function openProfile(url: string): void {
-  const address = URL.parse(/^https?:\/\//i.test(url) ? url : `https://${url}`);
-  if (url && address) window.open(address.href, '_blank', 'noopener');
-}
-
 /** Copies the draft, and opens the person's page to paste it there. */
 export async function _zvLiCopy(thenOpen: boolean): Promise<void> {
   const { url = '' } = on._zvLiCtx ?? {};
@@ -175,5 +171,5 @@ export async function _zvLiCopy(thenOpen: boolean): Promise<void> {
   }
   if (!thenOpen) return;
   document.querySelector<HTMLDialogElement>(`#${dialogId}`)?.close();
-  openProfile(url);
+  if (url) window.open(url, '_blank', 'noopener');
 }
