@@ -69,6 +69,8 @@ export async function startSurroundings(): Promise<SurroundingServices> {
         elements: [
           place({ shop: 'supermarket', name: 'Safeway' }, 0.005),
           place({ shop: 'supermarket', name: 'Column Foods' }, 0.03),
+          place({ amenity: 'cafe', name: 'Coffee Girl' }, 0.0037),
+          place({ amenity: 'cafe', name: 'Street 14' }, 0.0041),
           place({ leisure: 'park' }, 0.004),
           place({ amenity: 'library' }, 0.001),
         ],

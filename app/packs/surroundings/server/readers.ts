@@ -102,8 +102,9 @@ export async function _liNearby(app: App, lat: number, lon: number): Promise<Nea
     if (point.lat === undefined || point.lon === undefined) continue;
     const dist = _liMiles(lat, lon, point.lat, point.lon);
     if (dist <= 1) found.within1[kind] += 1;
-    if (dist < (found.nearest[kind]?.dist ?? Infinity)) found.nearest[kind] = { name: tags['name'] ?? '', dist: toTenth(dist) };
+    if (dist < (found.nearest[kind]?.dist ?? Infinity)) found.nearest[kind] = { name: tags['name'] ?? '', dist };
   }
+  for (const nearest of Object.values(found.nearest)) nearest.dist = toTenth(nearest.dist);
   return found;
 }
 

@@ -37,7 +37,11 @@ test('with one service down, a home’s surroundings keep that section’s old a
     errors: {},
     where: { source: 'census', place: 'Astoria', countyName: 'Clatsop County', state: 'OR' },
     schools: [{ name: 'Astor Elementary', grades: 'PK–5', ratio: 17.3, dist: 0.7 }, { name: 'Lewis and Clark Elementary' }],
-    nearby: { counts: { grocery: 2, park: 1, gym: 0 }, within1: { grocery: 1 }, nearest: { grocery: { name: 'Safeway', dist: 0.3 } } },
+    nearby: {
+      counts: { grocery: 2, park: 1, gym: 0 },
+      within1: { grocery: 1 },
+      nearest: { grocery: { name: 'Safeway', dist: 0.3 }, cafe: { name: 'Coffee Girl', dist: 0.3 } },
+    },
     air: { aqi: 151, band: 'Unhealthy', pm25: 55.5 },
     crime: { none: expect.stringContaining('key') },
   });
