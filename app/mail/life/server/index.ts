@@ -38,7 +38,10 @@ export const life: ServerFeature = {
     }),
     answer(routes.billsBrief, mode, async (sent, app) => ({ ok: true, ...(await readBills(app, sent.mode)) })),
     answer(routes.ordersBrief, mode, async (sent, app) => ({ ok: true, ...(await readOrders(app, sent.mode)) })),
-    answer(routes.subscriptionsBrief, mode, async (sent, app) => ({ ok: true, subscriptions: await readSubscriptions(app, sent.mode) })),
+    answer(routes.subscriptionsBrief, mode, async (sent, app) => {
+      const subscriptions = await readSubscriptions(app, sent.mode);
+      return { ok: true, subscriptions, elsewhere: !subscriptions.length && (await readSubscriptions(app)).length > 0 };
+    }),
     answer(routes.placeOrders, { companyId: z.string() }, async ({ companyId }, app) => ({
       ok: true,
       orders: await ordersOf(app, companyId),

@@ -77,6 +77,7 @@ test('a shop’s mails give one order with its parcel, a biller’s one bill, an
     82.1,
     { emailId: 'b2', payUrl: 'https://pay.cityenergy.example/?a=1&b=2' },
   ]);
+  expect(granted(await app.api(receipts.listReceipts, { mode: 'work' }))).toMatchObject({ receipts: [], elsewhere: true });
   const { subscriptions } = granted(await app.api(routes.subscriptionsBrief, {}));
   expect(subscriptions).toMatchObject([{ amount: 9.99, every: 'month', usageBilled: false }]);
   const { notices } = granted(await app.api(routes.lifeNotices, {}));
@@ -232,6 +233,7 @@ test('people and bills keep to the mailboxes of the mode, and an empty page tell
   const { people } = granted(await app.api(places.listPeople, {}));
   expect(people.find(({ id }) => id === 'em:jonas@outlook.com')).toMatchObject({ name: 'Jonas Brekke', detail: 'jonas@outlook.com' });
   expect(granted(await app.api(routes.billsBrief, { mode: 'work' }))).toMatchObject({ count: 0, elsewhere: true });
+  expect(granted(await app.api(routes.subscriptionsBrief, { mode: 'work' }))).toMatchObject({ subscriptions: [], elsewhere: true });
 });
 
 test('a payment service’s receipts are their shops’, money that came back is no payment, and a cancelled plan ends', async () => {

@@ -127,10 +127,10 @@ async function file(app: App, id: string): Promise<Reply> {
 
 const typed = z.string().optional();
 export const answerReceipts: Answered[] = [
-  answer(listReceipts, { companyId: typed, mode: typed }, async ({ companyId, mode }, app) => ({
-    ok: true,
-    receipts: await list(app, companyId, mode),
-  })),
+  answer(listReceipts, { companyId: typed, mode: typed }, async ({ companyId, mode }, app) => {
+    const found = await list(app, companyId, mode);
+    return { ok: true, receipts: found, elsewhere: !found.length && (await list(app, companyId)).length > 0 };
+  }),
   answer(updateReceipt, { id: z.string(), payee: typed, amount: typed, date: typed, notes: typed }, (sent, app) => update(app, sent)),
   answer(
     uploadReceipt,

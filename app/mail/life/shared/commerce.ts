@@ -64,7 +64,7 @@ interface Group {
 }
 export const billGroups = ['overdue', 'thisWeek', 'nextWeek', 'thisMonth', 'later', 'undated'] as const;
 export type BillGroup = (typeof billGroups)[number];
-interface SomeElsewhere {
+export interface SomeElsewhere {
   /** None came to a mailbox that the mode may see, and some to others. */
   elsewhere?: boolean;
 }
@@ -78,7 +78,7 @@ export type OrderGroup = (typeof orderGroups)[number];
 export interface OrdersBrief extends SomeElsewhere {
   groups: Record<OrderGroup, Group & { orders: MailOrder[] }>;
 }
-export interface SubscriptionsBrief {
+export interface SubscriptionsBrief extends SomeElsewhere {
   subscriptions: Subscription[];
 }
 

@@ -1,4 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
+import type { SomeElsewhere } from './commerce.ts';
 
 /** One payment of the user's, from mail or from a file. */
 export interface Receipt {
@@ -29,7 +30,10 @@ export interface NewReceipt {
 }
 
 /** All receipts, the newest first; with `companyId` only those filed on that place. */
-export const listReceipts: Route<{ companyId?: string; mode?: string }, { ok: true; receipts: Receipt[] }> = route('GET', '/api/receipts');
+export const listReceipts: Route<{ companyId?: string; mode?: string }, { ok: true; receipts: Receipt[] } & SomeElsewhere> = route(
+  'GET',
+  '/api/receipts',
+);
 export const updateReceipt: Route<{ id: string; payee?: string; amount?: string; date?: string; notes?: string }, { ok: true }> = route(
   'POST',
   '/api/receipt/update',

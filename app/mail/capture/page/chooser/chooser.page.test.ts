@@ -271,6 +271,17 @@ test('follow-ups run on the accounts of a list only when ticked, and never on no
   await on._zvListActRun({ matchedIds: ['one'], companyIds: [] });
   expect(sent('/api/capture/list-actions')).toEqual([{ companyIds: ['one'], listName: 'Imported list' }]);
   expect(texts()).toContain('1 put on the list (new)');
+  box('zvListActList').checked = false;
+  for (const [typed, ticked] of [
+    ['zvListActListName', 'zvListActList'],
+    ['zvListActFieldVal', 'zvListActField'],
+    ['zvListActReportTitle', 'zvListActReport'],
+  ] as const) {
+    expect(box(ticked).checked).toBe(false);
+    box(typed).value = 'Fair';
+    box(typed).dispatchEvent(new Event('input', { bubbles: true }));
+    expect(box(ticked).checked).toBe(true);
+  }
 });
 
 test('what was copied in another program is offered by one window, and what was copied in here by none', async () => {

@@ -54,12 +54,15 @@ function labelOf(key: string): string {
 function fill(id: string, choices: readonly (readonly [value: string, label: string])[]): void {
   find<HTMLSelectElement>(id)?.replaceChildren(...choices.map(([value, label]) => new Option(label, value)));
 }
-function ticksOnChange(id: string, box: string): void {
-  find(id)?.addEventListener('change', () => Object.assign(find(box) ?? {}, { checked: true }));
+/** Whoever chooses or types what is to be done wants it done. */
+function ticksOn(event: 'change' | 'input', id: string, box: string): void {
+  find(id)?.addEventListener(event, () => {
+    if (event === 'change' || valueOf(id).trim()) Object.assign(find(box) ?? {}, { checked: true });
+  });
 }
 
 async function primeLists(): Promise<void> {
-  ticksOnChange('zvListActListId', 'zvListActList');
+  ticksOn('change', 'zvListActListId', 'zvListActList');
   find('zvListActListId')?.addEventListener('change', () => {
     const name = find('zvListActListName')?.closest<HTMLElement>('label') ?? find('zvListActListName');
     if (name) name.hidden = valueOf('zvListActListId') !== '';
@@ -70,7 +73,7 @@ async function primeLists(): Promise<void> {
 }
 
 async function primeFields(): Promise<void> {
-  ticksOnChange('zvListActFieldName', 'zvListActField');
+  ticksOn('change', 'zvListActFieldName', 'zvListActField');
   const answer = await ask(reportFields, {});
   const known = ('types' in answer && answer.types['company']) || [];
   const rest = known.filter((key) => !noChoice.has(key) && !firstFields.includes(key));
@@ -91,6 +94,9 @@ export function _zvListActPrime(): void {
       if (source.dataset['follows'] === '1') source.value = name.value;
     });
   }
+  ticksOn('input', 'zvListActListName', 'zvListActList');
+  ticksOn('input', 'zvListActFieldVal', 'zvListActField');
+  ticksOn('input', 'zvListActReportTitle', 'zvListActReport');
   void primeLists();
   void primeFields();
 }

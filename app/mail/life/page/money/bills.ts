@@ -64,7 +64,8 @@ export function _ordersBriefBodyHtml({ groups, elsewhere }: OrdersBrief): Html {
   })}`;
 }
 
-export function _subsBriefBodyHtml({ subscriptions }: SubscriptionsBrief): Html {
+export function _subsBriefBodyHtml({ subscriptions, elsewhere }: SubscriptionsBrief): Html {
+  if (!subscriptions.length && elsewhere) return onOtherSide();
   if (!subscriptions.length)
     return nothing('No recurring charges detected yet — subscriptions appear after a couple of billing cycles are in your mail.');
   const part = (title: string, usageBilled: boolean): Html | false => {

@@ -8,6 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { request } from '#core/shared/route.ts';
 import { _zvTodayLocal, localDayOf } from '#book/records/shared/calendar-day.ts';
 import { dollars } from '../../shared/money.ts';
+import { onOtherSide } from '../other-side.ts';
 import { listReceipts, receiptFile, updateReceipt, uploadReceipt, type Receipt } from '../../shared/receipt.ts';
 
 /** The receipts that were loaded, by their ids. */
@@ -30,8 +31,9 @@ export async function receiptsTab(): Promise<Html> {
   const rows = answer.receipts.map(
     (receipt) => html`${receiptLine(receipt, call('_rcptToggle', receipt.id))}<div id="rcptEd_${receipt.id}" hidden></div>`,
   );
+  const none = answer.elsewhere ? onOtherSide() : empty({ text: 'No receipts yet — they come from your mail, or upload one.' });
   return html`<div class="row life-upload">${payee}${button({ label: '↑ Upload receipt', small: true, press: call('_rcptUploadPick', '', '') })}</div>
-    ${rows.length ? rows : empty({ text: 'No receipts yet — they come from your mail, or upload one.' })}`;
+    ${rows.length ? rows : none}`;
 }
 
 const editorOf = (id: string): HTMLElement | null => document.getElementById(`rcptEd_${id}`);
