@@ -92,9 +92,14 @@ export async function _zvRowSnooze(id: string, days: number = 3): Promise<boolea
   }
   const until = new Date(answer.until);
   const day = Number.isNaN(until.getTime()) ? '' : ` until ${shortDay.format(until)}`;
-  showToast({ kind: 'success', title: `Snoozed${day}`, msg: 'Out of Replies until then. The email stays in the inbox.' });
+  showToast({ id: 'snoozed', kind: 'success', title: `Snoozed${day}`, msg: 'Out of Replies until then. The email stays in the inbox.' });
   if (on._zvInbLookOn()) void on._zvRL.refresh();
   return true;
+}
+
+/** Snoozes each of several picked rows; the first that can't be says why, and ends it. */
+export async function snoozeRows(ids: readonly string[], days: number): Promise<void> {
+  for (const id of ids) if (!(await _zvRowSnooze(id, days))) return;
 }
 
 /** The domain of whom a row is with, also where the newest mail is the user's own. */

@@ -25,8 +25,8 @@ import {
   _zvCtxNewAccount,
   _zvCtxReply,
   _zvRowDraft,
-  _zvRowSnooze,
   notePressed,
+  snoozeRows,
 } from './row-acts.ts';
 
 const naps: Record<string, number> = { 'In 3 days': 3, 'In 1 week': 7, 'In 2 weeks': 14, 'In a month': 30 };
@@ -49,7 +49,9 @@ function itemsFor({ row, head, own, ids }: PressedMail): ContextItem[] {
   const person = leadPersonOf(head);
   const done = (): unknown => (isThread ? _inboxDoneIds(ids.join(','), !head.done) : _zvCtxDone(id, !head.done));
   const archive = (): unknown => (isThread ? _inboxArchiveIds(ids, !head.archived) : _zvCtxArchive(id, !head.archived));
-  const nap = ([words, days]: [string, number]): MenuItem => ({ label: words, icon: 'clock', run: () => _zvRowSnooze(id, days) });
+  const received = copies.filter(({ dir }) => dir === 'in').map((copy) => copy.id);
+  const snoozed = ids.length > own.length ? newAgain([...new Set(received)]) : [id];
+  const nap = ([words, days]: [string, number]): MenuItem => ({ label: words, icon: 'clock', run: () => snoozeRows(snoozed, days) });
   const asks: ContextItem[] = [
     { group: 10, label: 'Draft reply', icon: 'sparkle', run: () => _zvRowDraft(id) },
     { group: 30, order: 3, label: 'Snooze…', icon: 'clock', items: Object.entries(naps).map(nap) },

@@ -444,6 +444,21 @@ describe('a bucket', () => {
     expect(toasts()).not.toContain('Not filed to that company yet');
   });
 
+  test('Snooze holds for all rows that are picked', async () => {
+    stored = [mail('q1', 24, { subject: 'Dock' }), mail('q2', 23, { subject: 'Ice' }), mail('q3', 22, { subject: 'Nets' })];
+    answers['/api/reply-triage/action'] = { ok: true, until: '2026-03-05T09:00:00Z' };
+    await on.loadInboxPage();
+    for (const subject of ['Dock', 'Ice']) row(subject).querySelector<HTMLInputElement>('[data-thrsel]')!.checked = true;
+    openContextMenu({ clientX: 20, clientY: 20 }, { target: row('Dock'), selection: '' });
+    const line = (words: string): Element =>
+      [...document.querySelectorAll('.menu button')].find(({ textContent }) => textContent.includes(words))!;
+    press(line('Snooze…'));
+    press(line('In 1 week'));
+    const snoozed = (): unknown[] => asked.filter(({ path }) => path === '/api/reply-triage/action').map(({ body }) => body);
+    await expect.poll(() => snoozed().length).toBe(2);
+    expect(snoozed()).toEqual(['q1', 'q2'].map((id) => ({ action: 'snooze', id, days: 7 })));
+  });
+
   test('a snoozed mail leaves the count of replies at once', async () => {
     answers['/api/reply-triage/action'] = { ok: true, until: '2026-03-05T09:00:00Z' };
     answers['/api/reply-triage'] = { ok: true, items: [], total: 4 };
