@@ -72,15 +72,25 @@ test('a server that is killed during a call fails that call at once, and starts 
   expect(await app.api(removeServer, { op: 'remove', id: 'my_calendar' })).toEqual({ ok: true, total: 0 });
 });
 
+/** Stops a process until the test is over; left alone, it would outlast the test. */
+function hang(pid: number): void {
+  process.kill(pid, 'SIGSTOP');
+  onTestFinished(() => {
+    try {
+      process.kill(pid, 'SIGKILL');
+    } catch {}
+  });
+}
+
 test('a server that hangs, as after a night’s sleep, starts anew when it is used or tested', async () => {
   await app.api(saveServer, { op: 'save', server: calendar });
   const slept = await run('who_am_i');
-  process.kill(parseInt(slept), 'SIGSTOP');
+  hang(parseInt(slept));
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 8 * 3_600_000 });
   const woken = await run('who_am_i').finally(() => vi.useRealTimers());
   expect([woken === slept, woken]).toEqual([false, expect.stringMatching(/sesame$/)]);
 
-  process.kill(parseInt(woken), 'SIGSTOP');
+  hang(parseInt(woken));
   expect(await app.api(testServer, { op: 'test', id: 'my_calendar' })).toMatchObject({ ok: true });
   expect([await run('who_am_i')]).not.toEqual([woken]);
 }, 30_000);
