@@ -21,11 +21,9 @@ const withHyphens = (text: string): string => text.replace(/[\u2010\u2011]|(?<=(
 const betweenNumbers = /(?<=(?:\d[ ().-]{0,2}){8})(?: ?\/ ?| (?=\())(?=[+(]{0,2}(?:\d[ ().-]{0,2}){8})/g;
 const numbersApart = (text: string): string => withHyphens(text).replace(betweenNumbers, ', ');
 
-const phoneLabel = rawLines`
-  (?:
-    t[ée]l(?:[ée]phone|efon)?|phone|fon|mob(?:ile?)?|handy|port(?:able)?|m[óo]vil|cell|direct|direkt|durchwahl|office|[tmp]
-  )
-`;
+/** What signatures call a mobile. */
+export const mobileWords = 'mob(?:il[eo]?|iel)?|handy|natel|gsm|port(?:able)?|m[óo]vil|cel(?:l|ular|lulare)?';
+const phoneLabel = `(?:t[ée]l(?:[ée]phone|efon)?|phone|fon|${mobileWords}|direct|direkt|durchwahl|office|[tmp])`;
 /** A number with the zero that is dialled at home: only a word before it, or a line of its own, tells it from other figures. */
 const withZero = new RegExp(
   String.raw`(?:(?<!\p{L})${phoneLabel}[ .:]*|^[ \t]*(?=[\d ()/.-]+$)(?!\d+[./]\d+[./]\d{4}))(\(?0[\d ()/.-]+\d)`,

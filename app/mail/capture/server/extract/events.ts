@@ -48,16 +48,37 @@ function withNearDay(sentence: string, written: Date, now: Date): string {
   return readWhen(dated, written) ? dated : sentence;
 }
 
+/** Chats put the time and the writer before what was said: "[22.12.26, 14:03:12] Ann Lee: …", "22/12/2026, 14:03 - Ann Lee: …". */
+const chatStamp =
+  /^\u200e?(?:\[(?=[^\]]*\d:\d\d)[\d./:,\s-]{4,24}(?:[ap]\.?m\.?)?[\d./:,\s-]*\]|[\d./-]+, \d\d?:\d\d(?:\s?[ap]m)? -) [^:]{1,60}: /i;
+
+/** Where an invitation names its time, what it is about stands on a line of its own. */
+const timeLabel =
+  /^\W*(?:when|time|date(?: and time)?|wann|zeit|uhrzeit|termin|datum|quand|date et heure|cuándo|fecha|quando|data|wanneer)\s*:\s*/iu;
+const topic = /^[ \t]*(?:topic|subject|thema|betreff|objet|asunto)[ \t]*:[ \t]*(\S.*)$/im;
+/** What an invitation is about; empty where it doesn't say. */
+export const topicIn = (text: string): string => topic.exec(text)?.[1] ?? '';
+
+/** Between two sentences stands a full stop, but also behind the day in "am 14. Januar"; behind a year it ends one. */
+const betweenSentences = /(?<=[^\d][.!?]|\d{4}[.!?])\s+(?=\p{Lu})/u;
+
 /** What a text says will happen on a day: with a time, or a word such as "meeting". */
 export function eventsIn(text: string, now: Date): CapturedEvent[] {
   const isMail = _captureEmail(text) !== null;
   let sentAt = now;
-  return text.split('\n').flatMap((line) => {
-    if (!tellsWhenSent(line, isMail))
-      return line.split(/(?<=[^\d][.!?])\s+(?=\p{Lu})/u).flatMap((sentence) => eventIn(sentence, sentAt, now));
-    const [sent] = daysIn(line, now);
+  const noteSent = (written: string): void => {
+    const [sent] = daysIn(written, now);
     if (sent) sentAt = new Date(`${sent.day}T12:00`);
-    return [];
+  };
+  return text.split('\n').flatMap((line) => {
+    const [stamp = ''] = chatStamp.exec(line) ?? [];
+    const isSent = tellsWhenSent(line, isMail);
+    if (stamp || isSent) noteSent(stamp || line);
+    if (isSent) return [];
+    const said = line.slice(stamp.length);
+    const found = said.split(betweenSentences).flatMap((sentence) => eventIn(sentence, sentAt, now));
+    const title = timeLabel.test(said) ? topicIn(text).slice(0, longestTitle) : '';
+    return found.map((event) => ({ ...event, title: title || event.title.replace(timeLabel, '') }));
   });
 }
 

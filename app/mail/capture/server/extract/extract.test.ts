@@ -139,7 +139,7 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
   [
     'an address between strokes',
     'Ann Lee | Buyer | ann@harlow.example\nHarlow Foods, Inc. | 22 Quay Rd | Astoria, OR 97103 | 503-555-0142',
-    { companies: [{ name: 'Harlow', address: '22 Quay Rd', city: 'Astoria' }] },
+    { companies: [{ name: 'Harlow Foods, Inc.', address: '22 Quay Rd', city: 'Astoria' }] },
   ],
   [
     'an address card',
@@ -320,6 +320,47 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     'a day before its month',
     'We meet on 31/12/2027 at 10:00.',
     { events: [{ title: 'We meet on 31/12/2027 at 10:00.', date: '2027-12-31', time: '10:00' }] },
+  ],
+  [
+    'somebody with their firm and number, as one types it',
+    'Ann Lee, Harlow Marine, 503-555-0142\n\nBen Orr\nPelican Cove\n503-555-0143',
+    {
+      companies: [{ name: 'Harlow Marine' }, { name: 'Pelican Cove' }],
+      contacts: [
+        { name: 'Ann Lee', phone: '503-555-0142', company: 'Harlow Marine' },
+        { name: 'Ben Orr', phone: '503-555-0143', company: 'Pelican Cove' },
+      ],
+    },
+  ],
+  [
+    'a small firm that writes from Gmail',
+    'Bo Orr\nOwner\nOrr & Sons Plumbing\n(617) 555-0188\norrplumbing@gmail.com',
+    { companies: [{ name: 'Orr & Sons Plumbing' }], contacts: [{ name: 'Bo Orr', company: 'Orr & Sons Plumbing' }] },
+  ],
+  [
+    'a name with an umlaut over a post that its firm made up, whose address stands below the firm',
+    'Urs Zürcher\nInnendienst\nDirektwahl +41 44 555 01 12\n\nAlpenkühl AG\nNatel 079 555 01 12\nurs.zuercher@alpenkuehl.example',
+    { contacts: [{ name: 'Urs Zürcher', phone: '+41 44 555 01 12', company: 'Alpenkühl AG' }] },
+  ],
+  [
+    'a French signature: nobody answers for the firm on the mobile',
+    'Léa Roux\nAcheteuse\nGlacière SARL\nTél. : 04 78 55 50 12\nPort. : 06 12 34 56 78\nlea@glaciere.example',
+    { companies: [{ phone: '04 78 55 50 12' }], contacts: [{ phone: '04 78 55 50 12', mobile: '06 12 34 56 78' }] },
+  ],
+  [
+    'a chat: when it was written is no event, and its tomorrow is the day after',
+    '[26.12.26, 14:03:12] Jörg Müller: Can we talk tomorrow at 10:30?\n[2:05 PM, 12/26/2026] Tom: Sure, call me',
+    { events: [{ title: 'Can we talk tomorrow at 10:30?', date: '2026-12-27', time: '10:30' }] },
+  ],
+  [
+    'an invitation, which is called after what it is about',
+    'Topic: Harlow demo\nTime: Jan 12, 2027 10:00 AM\nJoin the meeting',
+    { events: [{ title: 'Harlow demo', date: '2027-01-12', time: '10:00' }] },
+  ],
+  [
+    'a day at the end of the sentence before',
+    'Danke für das Angebot vom 12.12.2026. Können wir am 14.01.2027 um 10:30 Uhr telefonieren?',
+    { events: [{ title: 'Können wir am 14.01.2027 um 10:30 Uhr telefonieren?', date: '2027-01-14', time: '10:30' }] },
   ],
   ['a column of links', 'harlow.example\norme.example\nhttps://marsh.example/a', { companies: [], contacts: [], notes: [], events: [] }],
 ];

@@ -5,7 +5,20 @@ import { _ebDeMailto } from '#mail/mailbox/shared/reading/names.ts';
 import { plainName } from '../../shared/person-in-text.ts';
 import { contactCards } from './contact-cards.ts';
 import { eventsIn } from './events.ts';
-import { beginsAs, calledBy, endsAs, isFirm, isNamedAfter, isShortFor, listedOn, peopleIn, workDomain } from './people.ts';
+import {
+  beginsAs,
+  betweenStrokes,
+  calledBy,
+  endsAs,
+  isFirm,
+  isNamedAfter,
+  isPerson,
+  isShortFor,
+  listedOn,
+  numbersIn,
+  peopleIn,
+  workDomain,
+} from './people.ts';
 import { employerOf, companiesOf, companyAt, listedFirm, factsIn } from './firms.ts';
 import { fromTable } from './tables.ts';
 
@@ -28,7 +41,7 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
   const ownDomains = own.map(workDomain).filter(Boolean);
   const isColleague = ({ email = '' }: CapturedContact): boolean => own.includes(email) || ownDomains.includes(workDomain(email));
   const isOwnFirm = (line: string): boolean => ownDomains.some((domain) => beginsAs(line, domain.slice(0, domain.indexOf('.'))));
-  const met = oneEach(blocks.flatMap(peopleIn));
+  const met = oneEach(blocks.flatMap(peopleIn)).map((one) => ({ ...one, ...namedApart(one, blocks) }));
   const [contacts, colleagues] = [met.filter((one) => !isColleague(one)), met.filter(isColleague)];
   const rows = blocks.flat().map(listedOn);
   const named = rows.flatMap((row) => row ?? []);
@@ -38,6 +51,7 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
   const firms = blocks
     .flat()
     .filter((_, at) => !rows[at])
+    .flatMap(betweenStrokes)
     .filter((line) => (isFirm(line) && !isOwnFirm(line)) || sites.some((site) => isNamedAfter(line, site)))
     .filter((line) => !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));
   const prose = blocks
@@ -47,7 +61,10 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
   const events = eventsIn(text, now);
   const companies = companiesOf([...contacts.map(employerOf), ...listed, ...firms.map((name) => ({ name, domain: '' }))]);
   if (!companies.length) companies.push(...listedFirm(blocks.flat()));
-  if (!companies.length && !met.length && !prose.length) contacts.push(...blocks.flatMap(calledBy));
+  if (!companies.length && !met.length && !prose.length) {
+    contacts.push(...blocks.flatMap(calledBy));
+    companies.push(...companiesOf(contacts.filter(({ company }) => company).map(employerOf)));
+  }
   const isFound = contacts.length + companies.length + prose.length + events.length > 0;
   if (!companies.length && isFound) companies.push(...companyAt(sourceUrl));
   const [only, another] = companies;
@@ -70,6 +87,15 @@ const withoutStars = (text: string): string => text.replace(/(?<![\p{L}\d*])(\*{
 
 /** What a firm's gateway says above each mail, and its lawyers below. */
 const isAdded = (block: string): boolean => withoutNotice(`.\n${block}`).trim() === '.' || withoutWarning(`${block}\n\n.`).trim() === '.';
+
+/** A name may stand in a block without a post, and its address below the firm's: then the block tells how the name is written. */
+function namedApart(one: CapturedContact, blocks: readonly string[][]): Partial<CapturedContact> {
+  const nameIn = (lines: readonly string[]): string | undefined => lines.find((line) => isPerson(line) && isAddressOf(one, { name: line }));
+  const block = one.email ? blocks.find((lines) => nameIn(lines) && !lines.some((line) => line.includes(one.email!))) : undefined;
+  if (!block) return {};
+  const { phone, mobile } = numbersIn(block.join('\n'));
+  return { name: nameIn(block)!, ...(phone && { phone }), ...(mobile && { mobile }) };
+}
 
 /** Whose address it is that stands alone: "t.weber@…" is Tom Weber's, and "emma.th@…" Emma Thompson's. */
 function isAddressOf({ name, email = '' }: CapturedContact, person: CapturedContact): boolean {

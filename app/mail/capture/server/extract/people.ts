@@ -9,7 +9,7 @@ import { foreignRoles, headerKeyOf } from '#mail/mailbox/shared/reading/language
 import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { CapturedContact } from '../../shared/capture.ts';
-import { anyPhoneIn, firmUnder, greeting, unlabelled } from '../../shared/person-in-text.ts';
+import { anyPhoneIn, firmUnder, greeting, mobileWords, unlabelled } from '../../shared/person-in-text.ts';
 
 const englishJobs =
   `chief|c[efimot]o|president|vp|director|manager|head of|lead(?! (?:from|via|form|source)\\b)|engineer|consultant|partner|founder|owner|buyer|sales|
@@ -21,6 +21,9 @@ const person = /^\p{Lu}[\p{L}'’.-]*(?: (?:\p{Lu}[\p{L}'’.-]*|v[ao]n|de[lnrs]
 const eastern =
   /^(?!.*(?:会社|[部課室係長]$))[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}[ \u3000][\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}$/u;
 const linkedIn = /(?:https?:\/\/)?(?:[\w-]+\.)?linkedin\.com\/in\/[\w%-]+/i;
+
+/** What strokes and dots keep apart on one line: "Harlow GmbH | Am Hafen 12 | 27472 Cuxhaven". */
+export const betweenStrokes = (line: string): string[] => line.split(/\s*[|·•]\s+/);
 
 /** A firm's name ends in its legal form. */
 export function isFirm(line: string): boolean {
@@ -40,7 +43,7 @@ export function isFirm(line: string): boolean {
 const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/\S@|[!?]/.test(line) && !headerKeyOf(line);
 /** What a page's menu leads to, and who wrote an article. */
 const ofMenu = /\b(?:home|about|services|products|contact|login|support|privacy|careers)\b|^by /i;
-const isPerson = (line: string): boolean =>
+export const isPerson = (line: string): boolean =>
   !ofMenu.test(line) &&
   !greeting.test(line) &&
   (person.test(line) || eastern.test(line)) &&
@@ -108,9 +111,16 @@ function isNamedLike(line: string, domain: string): boolean {
   return domain !== '' && comparable(line).replace(/[^\p{L}\p{N}]/gu, '') === domain.slice(0, domain.indexOf('.')).replaceAll('-', '');
 }
 
+const inCapitals = /^(?:(?:\p{Lu}[\p{L}'’-]*|&|of|and|the|und|de|et) ?){1,6}$/u;
 /** "Tarn Ice Works" among the lines of somebody at tarnice.com. */
 export function isNamedAfter(line: string, domain: string): boolean {
-  return /^(?:(?:\p{Lu}[\p{L}'’-]*|&|of|and|the|und|de|et) ?){1,6}$/u.test(line) && beginsAs(line, domain.slice(0, domain.indexOf('.')));
+  return inCapitals.test(line) && beginsAs(line, domain.slice(0, domain.indexOf('.')));
+}
+
+/** Many small firms write from Gmail: there, "Coastal Realty" stands below the post. */
+function firmBelow(job: string, lines: readonly string[]): string {
+  const next = job ? (lines[lines.indexOf(job) + 1] ?? '') : '';
+  return next.includes(' ') && inCapitals.test(next) && !ofMenu.test(next) ? next : '';
 }
 
 const label = /^\s*(?:e-?mail|from|to|cc|m|e)\s*:\s*/i;
@@ -189,22 +199,31 @@ export function listedOn(line: string): { name: string; domain: string } | undef
 }
 
 /** No people: "Head Office 503-555-0142". */
-const desk = /\b(?:office|service|support|sales|line|desk|free|help|phone|tel|number|centre|center|hours|us|reception|emergency)\b/i;
+const desk =
+  /\b(?:office|service|support|sales|line|desk|free|help|phone|tel|number|centre|center|hours|us|reception|emergency|team|staff|directory)\b/i;
 
-/** The people of a list such as "Ann Lee - 503-555-0142", whose numbers may also stand below their names and addresses. */
+/**
+ * The people of a list such as "Ann Lee - 503-555-0142", whose numbers may also stand below their names and addresses. Their
+ * firm follows them: "Ann Lee, Harlow Marine, 503-555-0142".
+ */
 export function calledBy(lines: readonly string[]): CapturedContact[] {
-  let above = '';
+  let above: string[] = [];
   return lines.flatMap((line) => {
     const phone = anyPhoneIn(line);
     if (!phone) {
-      if (isPerson(bareName(line))) above = line;
+      if (isPerson(bareName(line))) above.push(line);
       return [];
     }
     const [beside = '', after = ''] = line.split(phone);
-    const called = /^\W*(?:\p{L}{1,6}\W*)?$/u.test(beside) ? above : beside;
-    above = '';
-    const name = bareName(called.replace(/[\s:,;|–—-]+(?:(?:m|c|t|p|tel|cell|mobile?|phone)[\s.:]*)?$/i, ''));
-    return isPerson(name) && !desk.test(name) && !after.trim() ? [{ name, phone }] : [];
+    const isBelow = /^\W*(?:\p{L}{1,6}\W*)?$/u.test(beside);
+    const called = isBelow
+      ? above
+      : beside.replace(/[\s:,;|–—-]+(?:(?:m|c|t|p|tel|cell|mobile?|phone)[\s.:]*)?$/i, '').split(/\s*[,;|]\s+|\s+[–—-]\s+/);
+    above = [];
+    const names = called.map(bareName).filter((name) => isPerson(name) && !desk.test(name));
+    const isAll = names.length > 0 && (isBelow || names.length === called.length);
+    const [name = '', company] = names.length > 2 ? names.slice(-1) : names;
+    return isAll && !after.trim() ? [{ name, phone, ...(company && { company }) }] : [];
   });
 }
 
@@ -212,10 +231,10 @@ function personAt({ email, name }: HeaderAddress): CapturedContact {
   return { email, name: name && isPerson(name) ? name : nameFromAddress(email) || email };
 }
 
-export const ofMobile: RegExp = /(?<!\p{L})(?:m|c|cell|mobile?|mobil|handy|portable|móvil)[ .:]*(?=[+(\d])[\d ()+./-]+/giu;
+export const ofMobile: RegExp = new RegExp(String.raw`(?<!\p{L})(?:m|c|${mobileWords})[ .:]*(?=[+(\d])[\d ()+./-]+`, 'giu');
 
 /** The number at the desk and the mobile; one alone is the phone. */
-function numbersIn(text: string): Pick<CapturedContact, 'phone' | 'mobile'> {
+export function numbersIn(text: string): Pick<CapturedContact, 'phone' | 'mobile'> {
   const [desk, mobile] = [anyPhoneIn(text.replace(ofMobile, ' ')), anyPhoneIn(text.match(ofMobile)?.join('\n') ?? '')];
   return { phone: desk || mobile, mobile: desk && mobile };
 }
@@ -241,9 +260,9 @@ export function peopleIn(given: readonly string[]): CapturedContact[] {
   const others = lines.filter((line) => line !== named && line !== job);
   const firm =
     lines.map(firmUnder).find(Boolean) ??
-    others.find(isFirm) ??
+    others.flatMap(betweenStrokes).find(isFirm) ??
     others.find((line) => isNamedLike(line, domain) || isNamedAfter(line, domain)) ??
-    '';
+    (address && !domain ? firmBelow(job, lines) : '');
   if (!address && !(named && (job || firm))) return [];
   const { jobTitle, company } = jobAndFirm(job);
   // On a page, the firm's number may stand above the line that has all of a person's.

@@ -29,6 +29,7 @@ import { _captureEmail, parseWhen } from '../../shared/pasted-text.ts';
 import { _capturePricing } from '../../shared/pricing.ts';
 import * as routes from '../../shared/selection.ts';
 import { discovery } from '../door.ts';
+import { topicIn } from '../extract/events.ts';
 import { extract } from '../extract/extract.ts';
 import { tableIn } from '../extract/tables.ts';
 import { workDomain } from '../extract/people.ts';
@@ -110,8 +111,6 @@ const ofMeetings = new RegExp(
 /** How invitations head their time, on a line of its own or before it; in a sentence the word tells nothing. */
 const whenHead = /^[^\p{L}\n]*(?:when|wann|quand|cuándo|quando|wanneer)[ \t*]*(?::|$)/imu;
 
-const topic = /^[ \t]*(?:topic|subject|thema|betreff|objet|asunto)[ \t]*:[ \t]*(\S.*)$/im;
-
 /** What stands above the first word of a transcript, such as its title and its day; undefined for any other text. */
 function aboveSpeech(text: string): string[] | undefined {
   const { text: read, speakers } = _transcriptForModel(text);
@@ -138,7 +137,7 @@ function _captureInvite(text: string): routes.CaptureSuggestion['meeting'] {
   return {
     subject:
       mail?.subject ||
-      topic.exec(all.join('\n'))?.[1] ||
+      topicIn(all.join('\n')) ||
       (lines
         .find((line) => line.trim())
         ?.replace(ofFile, '')
