@@ -1,4 +1,5 @@
 import { capital } from './capital.ts';
+import { titlesAhead } from './name-titles.ts';
 import { rawLines } from './raw-lines.ts';
 
 export interface HeaderAddress {
@@ -52,7 +53,8 @@ const behindName = new RegExp(
   rawLines`
     ^(?:
       jr|sr|ii|iii|iv|ph\.? ?d|m\.?d|r\.?n|j\.?d|dds|dvm|cpa|cfa|cfp|esq|mba|ll\.? ?m|msc|bsc|p\.?e|pmp|dr|ceo|cfo|coo|cto|realtor|broker|
-      (?:.* )?(?:inc|llc|llp|ltd|plc|corp|co\.|gmbh(?: & co\.? kg)?|s\.(?:a|l|r\.l|a\. de c\.v))
+      (?:.* )?(?:inc|llc|llp|ltd|plc|corp|co\.|gmbh(?: & co\.? kg)?|s\.(?:a|l|r\.l|a\. de c\.v))|
+      .* & (?:co|sons|partners?|associates|söhne|cie|fils)
     )[.®™]*$
   `,
   'i',
@@ -83,7 +85,7 @@ export function inOrder(name: string, address: string = ''): string {
   const isTwo = !more.length && [last, first].every((part) => part && part.length <= 40 && !part.includes('@'));
   if (!isTwo || behindName.test(first) || isCredentialBehind(last, first)) return name;
   const [, given = first, suffix = ''] = /^(.*\S)(\s(?:jr|sr|ii|iii|iv)\.?)$/i.exec(first) ?? [];
-  const [titles = ''] = /^(?:(?:prof|dr)\.? )+(?=\S)/i.exec(last) ?? [];
+  const [titles = ''] = titlesAhead.exec(last) ?? [];
   return `${titles}${given} ${last.slice(titles.length)}${suffix}${place}`;
 }
 
@@ -102,6 +104,8 @@ function nameIn(piece: string): string {
       .replace(/\[mailto:[^\]]*\]|^mailto:/gi, '')
       .replace(/<[^>]*>/g, '')
       .replace(everyAddress, '')
+      // "Ann Lee (ann@…)" has its address once more.
+      .replace(/\(\s*\)|\[\s*\]/g, '')
       // Mail programs quote a nickname within a name: "Robert \"Bob\" Smith".
       .replace(/\\(?=["\\])/g, '')
       // As scanners and older programs write it: "ann@… (Ann Lee)".

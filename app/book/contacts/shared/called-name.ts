@@ -1,9 +1,10 @@
 /** What somebody is called in a letter. */
 import { capital } from '#core/shared/capital.ts';
+import { title } from '#core/shared/name-titles.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { beforeCredentials, inBrackets, inQuotes, isTitledFamily, particle, title, unadorned, withoutTitle } from './name-marks.ts';
+import { beforeCredentials, inBrackets, inQuotes, isTitledFamily, particle, unadorned, withoutTitle } from './name-marks.ts';
 import { coupleIn, fromCapitals, namesOf, type PersonParts } from './person-name.ts';
 
 /** Two words before a comma are as often a whole name with what its bearer does: "Jane Smith, Realtor". */

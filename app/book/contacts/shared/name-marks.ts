@@ -1,6 +1,6 @@
 /** What people and programs write around a name: titles, credentials, brackets, quotes and flowers. */
 import { isCredentialBehind } from '#core/shared/header-addresses.ts';
-import { rawLines } from '#core/shared/raw-lines.ts';
+import { titlesAhead } from '#core/shared/name-titles.ts';
 
 /** A word that is a generational suffix or a credential: no given name. */
 export const _NAME_SUFFIX_RE: RegExp =
@@ -21,17 +21,6 @@ export function beforeCredentials(name: string): string {
 export function wordsOf(text: string): string[] {
   return text.split(/\s+/).filter(Boolean);
 }
-
-/** What stands before a name: "Prof. Dr. med.", "Herr", "Dipl.-Ing.", "Mag.a". Some would be names without their point: "Ing. Petr Novák". */
-export const title: string = rawLines`
-  (?:
-    (?:
-      d?dr\.?(?:\s?(?:med|rer|nat|jur|phil|dent|vet|oec|pol|h|c)\.)*|dr\.?-ing|dipl\.?-\p{L}+|(?:univ\.?-)?prof|mrs?|ms|mx|miss|sir|rev|
-      herrn?|frau|familie|mme|mlle|(?:m?mag|ing|mgr|bc|lic|avv|sig|dott|sra?|srta|hr|fr|dhr|mevr|mw)(?=\.)
-    )(?:\.(?:in|a|ssa|ra|na))?\.?\s+(?:\(fh\)\s+)?(?:(?:&|and|und|et)\s+(?=mrs|frau|mme))?
-  )
-`;
-const titlesAhead = new RegExp(`^${title}+`, 'iu');
 
 /** A first name without the titles before it. */
 export const withoutTitle = (first: string): string => first.replace(titlesAhead, '');

@@ -1,4 +1,5 @@
 import { isCredentialBehind } from '#core/shared/header-addresses.ts';
+import { title } from '#core/shared/name-titles.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -10,7 +11,6 @@ import {
   isCredential,
   isTitledFamily,
   particle,
-  title,
   unadorned,
   wordsOf,
 } from './name-marks.ts';

@@ -345,7 +345,10 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
   [
     'a French signature: nobody answers for the firm on the mobile',
     'Léa Roux\nAcheteuse\nGlacière SARL\nTél. : 04 78 55 50 12\nPort. : 06 12 34 56 78\nlea@glaciere.example',
-    { companies: [{ phone: '04 78 55 50 12' }], contacts: [{ phone: '04 78 55 50 12', mobile: '06 12 34 56 78' }] },
+    {
+      companies: [{ name: 'Glacière SARL', phone: '04 78 55 50 12' }],
+      contacts: [{ name: 'Léa Roux', phone: '04 78 55 50 12', mobile: '06 12 34 56 78' }],
+    },
   ],
   [
     'a chat: when it was written is no event, and its tomorrow is the day after',
