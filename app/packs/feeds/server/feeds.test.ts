@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { merges } from '#book/records/server/door.ts';
 import { forDays, listings } from '#packs/homes/server/door.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startListingFeeds, type FeedHome, type ListingFeeds } from '../../../../services/stand-ins/listing-feeds.ts';
@@ -196,4 +197,44 @@ test('a listing that a service tells of no more leaves the market, and is back o
   }
   expect(seen).toEqual(['Active', 'Off market', 'Off market', 'Active']);
   expect(await app.store.find('on_market', { mlsNumber: 'E2' })).toMatchObject([{ listingStatus: 'Off market' }]);
+});
+
+test('a listing that was deleted or merged is not made anew by the next pull, unless the user asks for one', async () => {
+  const saved = await app.api(saveFeed, feedAt('simplyrets', { label: 'twice', pullSold: false }));
+  if (!saved.ok) throw new Error(saved.error);
+  const pulls = app.use(feedPulls);
+  const ids = async (): Promise<string[]> =>
+    (await Promise.all(['G1', 'G2', 'G3'].map((mlsNumber) => app.store.find('on_market', { mlsNumber })))).flat().map(({ id }) => id);
+  service.homes = [home('G1', '1 Gull Way'), home('G2', '1 Gull Way', { price: 460_000 }), home('G3', '3 Gull Way')];
+  await pulls._mlsPullRun(saved.id);
+  const [one, two, three] = await ids();
+  await app.use(merges).merge({ type: 'on_market', keepId: one!, mergeIds: [two!] });
+  await app.store.remove('on_market', three!);
+  await pulls._mlsPullRun(saved.id, { auto: true });
+  expect(await ids()).toEqual([one]);
+  expect(app.store.get('on_market', one!)).toMatchObject({ listPrice: 450_000, mlsAlso: ['G2'] });
+  await pulls._mlsPullRun(saved.id);
+  expect(await ids()).toHaveLength(2);
+});
+
+test('a home that its agent lists anew stays on the market when its former number is taken off', async () => {
+  const landing = await openLanding(app, 'mls');
+  const land = (ListingId: string, StandardStatus: string, ListPrice = 500_000): Promise<unknown> =>
+    landing.land(
+      _mlsCard(
+        'reso',
+        { ListingId, StandardStatus, ListPrice, UnparsedAddress: '80 Fir Street', City: 'Cedar Bend', PostalCode: '97103' },
+        '',
+      ),
+    );
+  const now = async (): Promise<unknown> =>
+    (await app.store.find('on_market', { mlsNumber: 'H1' })).map(({ listingStatus, listPrice }) => `${listingStatus} ${listPrice}`);
+  await land('H1', 'Active');
+  await land('H2', 'Active');
+  await land('H1', 'Withdrawn');
+  expect(await now()).toEqual(['Active 500000']);
+  await land('H2', 'Active', 480_000);
+  expect(await now()).toEqual(['Active 480000']);
+  await land('H2', 'Expired', 480_000);
+  expect(await now()).toEqual(['Expired 480000']);
 });

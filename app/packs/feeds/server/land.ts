@@ -10,7 +10,8 @@ import { BP_ACTIVE_RE, isOnMarket } from '#packs/homes/shared/listing.ts';
 import type { ListingCard, Pulled } from '../shared/feeds.ts';
 import type { PhotoSource } from './photos.ts';
 import { plainWords } from './sites/read-listing.ts';
-import { _siteListingTwin, _siteMlsKey, _siteUrlKey, onFile, readOnFile } from './twins.ts';
+import { wasDeleted } from './deleted.ts';
+import { _siteListingTwin, _siteMlsKey, alsoKnownAs, onFile, readOnFile } from './twins.ts';
 
 const dayMs = 86_400_000;
 const yearMs = 365 * dayMs;
@@ -76,6 +77,13 @@ function toldBy({ price, status, description, listDate, dom, closePrice, closeDa
 }
 const ofSale = new Set(['listingStatus', 'soldPrice', 'closeDate']);
 
+/** The numbers under which the listing service offers a home, the longest-standing first. */
+function offeredAfter({ offeredAs = [] }: Partial<Listing>, { mls, status }: ListingCard): string[] {
+  const number = _siteMlsKey(mls);
+  if (!isOnMarket({ listingStatus: status })) return offeredAs.filter((one) => one !== number);
+  return offeredAs.includes(number) ? offeredAs : [...offeredAs, number];
+}
+
 /** What its source offers no longer. It may have been deleted since the pull began, which takes a while. */
 export async function takeOffMarket({ store }: App, source: PhotoSource, { type, id }: Pick<Landed, 'type' | 'id'>): Promise<boolean> {
   const listing = store.get(type, id) as Listing | null;
@@ -87,26 +95,14 @@ export async function takeOffMarket({ store }: App, source: PhotoSource, { type,
   return true;
 }
 
-export async function openLanding(app: App, source: PhotoSource, whose = 'me'): Promise<Landing> {
+/** What the user deleted comes back only with a pull that they ask for, and not by itself. */
+export async function openLanding(app: App, source: PhotoSource, { whose = 'me', byItself = false } = {}): Promise<Landing> {
   const { store } = app;
   const offers = app.use(listings).onOffer();
   const [offered] = offers;
   if (!offered) throw new Error('There is no type of record for homes on offer. Add the real estate pack first.');
   const [book, known] = [await openAddressBook(app), await readOnFile(app)];
   const options = { actor: 'system', reason: `pulled:${source}` };
-
-  /** A second number or page of a listing is kept beside its first. */
-  function alsoKnownAs(listing: Listing, card: ListingCard): Partial<Listing> {
-    const { mlsAlso = [], siteUrlAlso = [] } = listing;
-    const isNew = (key: (value: unknown) => string, value: string, has: unknown[]): boolean =>
-      key(value) !== '' && !has.map(key).includes(key(value));
-    return {
-      ...(isNew(_siteMlsKey, card.mls, [listing.mlsNumber, ...mlsAlso]) &&
-        (listing.mlsNumber ? { mlsAlso: [...mlsAlso, card.mls] } : { mlsNumber: card.mls })),
-      ...(isNew(_siteUrlKey, card.url, [listing.siteUrl, ...siteUrlAlso]) &&
-        (listing.siteUrl ? { siteUrlAlso: [...siteUrlAlso, card.url] } : { siteUrl: card.url })),
-    };
-  }
 
   /** The agent of a listing that names none. */
   function signedBy(type: TableName, agent: Agent, listing: Fields = {}): Fields {
@@ -119,7 +115,10 @@ export async function openLanding(app: App, source: PhotoSource, whose = 'me'): 
     const agent = await agentOf(app, whose, card);
     const listing = store.get(type, id) as (Listing & Fields) | null;
     if (!listing) return false;
-    const [told, before] = [toldBy(card), listing.pulled?.[source]];
+    const offeredAs = source === 'mls' ? offeredAfter(listing, card) : [];
+    // One that is listed anew is taken off the market under its former number only.
+    const isSecond = !isClosed(card.status) && offeredAs.length > 0 && offeredAs[0] !== _siteMlsKey(card.mls);
+    const [told, before] = [isSecond ? {} : toldBy(card), listing.pulled?.[source]];
     // One that came as HTML once, and that the user has tidied up since, says nothing new.
     const isTidied = text(listing.description) !== before?.description && plainWords(text(before?.description)) === told.description;
     const news = Object.entries(told).filter(([key, value]) => value !== before?.[key] && !(key === 'description' && isTidied));
@@ -133,9 +132,10 @@ export async function openLanding(app: App, source: PhotoSource, whose = 'me'): 
     const isOwn = ([key]: [string, unknown]): boolean => (closed && ofSale.has(key)) || (!holds(key) && text(listing[key]) !== '');
     const fields: Fields = {
       ...Object.fromEntries(news.filter((one) => !isOwn(one))),
-      ...alsoKnownAs(listing, card),
+      ...alsoKnownAs(listing, [card.mls], [card.url]),
       ...(propertyId && !text(listing.propertyRef) && { propertyRef: `property:${propertyId}`, property: card.address }),
       ...signedBy(type, agent, listing),
+      ...(String(offeredAs) !== String(listing.offeredAs ?? []) && source === 'mls' && { offeredAs }),
       ...(news.length && { pulled: { ...listing.pulled, [source]: { ...before, ...told } } }),
     };
     if (Object.keys(fields).length) await store.patch(type, id, fields, options);
@@ -160,6 +160,7 @@ export async function openLanding(app: App, source: PhotoSource, whose = 'me'): 
         ...(card.mls && { mlsNumber: card.mls }),
         ...(card.url && { siteUrl: card.url }),
         ...signedBy(type, agent),
+        ...(source === 'mls' && { offeredAs: offeredAfter({}, card) }),
         pulled: { [source]: told },
       },
       options,
@@ -183,7 +184,7 @@ export async function openLanding(app: App, source: PhotoSource, whose = 'me'): 
       const twin = _siteListingTwin(card, card.address ? book.find(card.address, card) : undefined, known);
       const ended = Date.parse(card.closeDate);
       const isOver = BP_ACTIVE_RE.test(card.status) && !(isClosed(card.status) && app.now() - ended < yearMs);
-      if (!twin && (!card.address || isOver || isUnfinished(card.status))) return undefined;
+      if (!twin && (!card.address || isOver || isUnfinished(card.status) || (byItself && wasDeleted(app, card)))) return undefined;
 
       const ownHome = twin?.propertyId ? store.get('property', twin.propertyId) : null;
       const home = ownHome ?? (card.address ? (await book.home(homeFacts(card), options.reason)).property : null);

@@ -59,7 +59,7 @@ export function makeFeedPulls(app: App): FeedPulls {
   async function pull(feed: ListingFeed, job: FeedPull): Promise<Partial<ListingFeed>> {
     const provider = providerOf(feed);
     const cards = await _mlsQueryMine(feed, provider, feed.changedTo);
-    const landing = await openLanding(app, 'mls');
+    const landing = await openLanding(app, 'mls', { byItself: job.auto });
     for (const card of cards) {
       await pause();
       const landed = await landing.land(card);

@@ -6,6 +6,7 @@ import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { listings } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import { _siteLive, listingStatus, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import type { Listing } from '#packs/homes/shared/home-records.ts';
 import type { ListingCard } from '../shared/feeds.ts';
 
 /** One MLS number, however it is written. */
@@ -18,6 +19,18 @@ export const _siteMlsKey = (mls: unknown): string =>
 export function _siteUrlKey(address: unknown): string {
   const url = URL.parse(text(address));
   return url ? (url.host.replace(/^www\./, '') + url.pathname.replace(/\/+$/, '') + url.search).toLowerCase() : '';
+}
+
+/** Further numbers and pages of a listing, which are kept beside its first. */
+export function alsoKnownAs(listing: Listing, numbers: readonly unknown[], pages: readonly unknown[]): Partial<Listing> {
+  const { mlsNumber, mlsAlso = [], siteUrl, siteUrlAlso = [] } = listing;
+  const further = (key: (value: unknown) => string, known: readonly unknown[], said: readonly unknown[]): string[] => {
+    const has = new Set(['', ...known.map(key)]);
+    return said.map(text).filter((one) => !has.has(key(one)) && has.add(key(one)));
+  };
+  const [mls, urls] = [further(_siteMlsKey, [mlsNumber, ...mlsAlso], numbers), further(_siteUrlKey, [siteUrl, ...siteUrlAlso], pages)];
+  const first = { ...(!mlsNumber && mls.length && { mlsNumber: mls.shift() }), ...(!siteUrl && urls.length && { siteUrl: urls.shift() }) };
+  return { ...first, ...(mls.length && { mlsAlso: [...mlsAlso, ...mls] }), ...(urls.length && { siteUrlAlso: [...siteUrlAlso, ...urls] }) };
 }
 
 /** What a listing on file is known by. */

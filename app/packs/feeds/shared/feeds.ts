@@ -43,6 +43,8 @@ export type Pulled = { [field: string]: string | number };
 declare module '#packs/homes/shared/home-records.ts' {
   interface Listing {
     pulled?: { mls?: Pulled; site?: Pulled };
+    /** Under which numbers the listing service offers it now: the word of the first holds. */
+    offeredAs?: string[];
     /** The names of the photos that were pulled once. */
     photosTaken?: string[];
   }

@@ -6,7 +6,6 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { plainField } from '#book/records/shared/field-key.ts';
 import { merges } from '#book/records/server/door.ts';
 import { homeKey, mayBeSameTown, townKey, type Town } from '#packs/homes/shared/address-key.ts';
-import type { Listing } from '#packs/homes/shared/home-records.ts';
 import { _siteLive, listingStatus, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { _sdMoney } from '#packs/homes/shared/zone-content.ts';
 import type { Doubles } from '../../shared/sites.ts';
@@ -106,21 +105,11 @@ export async function mergeDoubled(app: App, type: TableName = defaultType): Pro
   const { store } = app;
   const groups = await findGroups(app, type);
   const merge = async (table: TableName | 'property', ids: readonly string[]): Promise<boolean> => {
-    const [oldest, ...others] = store
-      .findLeanIds(table, ids)
-      .toSorted((a, b) => text(a.createdAt).localeCompare(text(b.createdAt)))
-      .map((record) => record as Listing);
+    const [oldest, ...others] = store.findLeanIds(table, ids).toSorted((a, b) => text(a.createdAt).localeCompare(text(b.createdAt)));
     if (!oldest || !others.length) return false;
     const mergeIds = others.map(({ id }) => id);
     const { errors } = await app.use(merges).merge({ type: table, keepId: oldest.id, mergeIds, reason: 'address' });
-    if (table === 'property' || errors.length) return !errors.length;
-    // The numbers and pages of the merged ones stay known, or the next pull would make them anew.
-    const also = (one: 'mlsNumber' | 'siteUrl', more: 'mlsAlso' | 'siteUrlAlso'): string[] => [
-      ...new Set([oldest, ...others].flatMap((listing) => [...(listing === oldest ? [] : [text(listing[one])]), ...(listing[more] ?? [])])),
-    ];
-    const known = { mlsAlso: also('mlsNumber', 'mlsAlso').filter(Boolean), siteUrlAlso: also('siteUrl', 'siteUrlAlso').filter(Boolean) };
-    await store.patch(table, oldest.id, known, { reason: 'merge' });
-    return true;
+    return !errors.length;
   };
   const done = { listings: 0, properties: 0 };
   for (const { ids } of groups.properties) done.properties += Number(await merge('property', ids));

@@ -100,12 +100,13 @@ export function makeSitePulls(app: App): SitePulls {
     return links.slice(0, mostListings);
   }
 
-  async function pull(siteUrl: string, agent: string): Promise<typeof noCounts> {
+  async function pull(siteUrl: string, { agent: whose = 'me', auto: byItself }: PullOptions): Promise<typeof noCounts> {
     const tally = { ...noCounts };
     const links = await linksOf(siteUrl);
     say(`${counted(links.length, 'listing')} found`);
-    const landing = await openLanding(app, 'site', agent);
+    const landing = await openLanding(app, 'site', { whose, byItself });
     const left = await leftTheList(app, siteUrl, links);
+    let understood = 0;
     for (const link of [...links, ...left.slice(0, mostListings)]) {
       const { url, mls } = link;
       try {
@@ -118,6 +119,7 @@ export function makeSitePulls(app: App): SitePulls {
           { seconds: 20, heapMb: 512 },
         );
         const card = { ...read, mls: mls || read.mls };
+        understood += Number(card.address !== '');
         const landed = await landing.land(card);
         if (!landed) {
           say(`${url}: ${card.address ? `${card.status}, and not on file` : 'no address on its page'}`);
@@ -133,20 +135,20 @@ export function makeSitePulls(app: App): SitePulls {
         if (error instanceof PageGone && 'id' in link && (await takeOffMarket(app, 'site', link as Left))) tally.updated += 1;
       }
     }
-    if (!tally.listings && links.length)
+    if (!tally.listings && !understood)
       throw new Error('None of the listings there could be read. The site may draw them by script, or refuse programs.');
     return tally;
   }
 
-  async function _sitePullRun(url: string, { agent = 'me', auto = false }: PullOptions = {}): Promise<void> {
+  async function _sitePullRun(url: string, options: PullOptions = {}): Promise<void> {
     Object.assign(_sitePull, { running: true, url, failed: '', log: [] });
     const at = new Date(app.now()).toISOString();
     const note: Partial<ListingSource> = { lastRunAt: at, lastError: '' };
     try {
-      const last = await app.use(turns)('a pull of listings', () => pull(url, agent));
+      const last = await app.use(turns)('a pull of listings', () => pull(url, options));
       Object.assign(_sitePull, { last, siteUrl: url, pulledAt: at });
       note.last = last;
-      app.log(`[site-pull] ${url}: ${counted(last.listings, 'listing')}, ${last.created} new${auto ? ', by itself' : ''}`);
+      app.log(`[site-pull] ${url}: ${counted(last.listings, 'listing')}, ${last.created} new${options.auto ? ', by itself' : ''}`);
     } catch (error) {
       note.lastError = _sitePull.failed = whyNot(error);
       say(_sitePull.failed);

@@ -182,6 +182,12 @@ test('a site is read into listings with their photos, again without doubles, and
   expect(await ended()).toMatchObject({ last: { listings: 1, created: 1, updated: 1 } });
   expect(app.store.get('on_market', mill!.id)?.listingStatus).toBe('Off market');
 
+  // One whose homes are all sold is read all the same.
+  for (const one of site.homes) one.status = 'Sold';
+  for (const { id } of app.store.getAll('on_market')) await app.store.remove('on_market', id);
+  await app.api(runSource, { id: source!.id });
+  expect(await ended()).toMatchObject({ failed: '', last: { listings: 0 } });
+
   // Read today, so nothing is due; and a site typed in another way is the same one.
   const asked = site.received.length;
   await app.use(sitePulls)._siteAutoSweep();
