@@ -16,6 +16,8 @@ const lacksPart = (field: HTMLInputElement): boolean => types.test(field.type) &
 function tell(): void {
   const field = waiting;
   [waiting, isLeft] = [undefined, false];
+  // Who types the year as "26" means this century, and not the first.
+  if (field?.value.startsWith('00') && field.type !== 'time') field.value = field.value.replace('00', '20');
   if (field && lacksPart(field)) unfinished.add(field);
   else field?.dispatchEvent(new Event('change', { bubbles: true }));
 }

@@ -1,4 +1,5 @@
 // What a handler does to the control that was used, while an act is under way.
+import '#core/page/typed-days.ts';
 import { zone } from './state.ts';
 
 export const previewRefusal = 'This is a preview — nothing here posts.';
