@@ -1,7 +1,7 @@
 /** Listings that were deleted or merged: the next pull doesn't make them anew. */
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
-import { tableName, type BaseRecord } from '#core/shared/records.ts';
+import { tableName } from '#core/shared/records.ts';
 import { listings } from '#packs/homes/server/door.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
 import type { ListingCard } from '../shared/feeds.ts';
