@@ -96,7 +96,11 @@ export async function takeOffMarket({ store }: App, source: PhotoSource, { type,
 }
 
 /** What the user deleted comes back only with a pull that they ask for, and not by itself. */
-export async function openLanding(app: App, source: PhotoSource, { whose = 'me', byItself = false } = {}): Promise<Landing> {
+export async function openLanding(
+  app: App,
+  source: PhotoSource,
+  { whose = 'me', byItself = false }: { whose?: string; byItself?: boolean } = {},
+): Promise<Landing> {
   const { store } = app;
   const offers = app.use(listings).onOffer();
   const [offered] = offers;
