@@ -77,6 +77,26 @@ test('a payment for two riders is split by what they owe, once, and nothing is f
   expect(app.store.get('club_member', 'Theo')).toMatchObject({ duesStatus: 'Paid', duesPaid: 100 });
 });
 
+test('who paid for one child is asked about the next payment, once it is more than that child owes', async () => {
+  const app = await start();
+  await app.store.put('contact', { id: 'c', firstName: 'Dana', lastName: 'Okafor' });
+  for (const id of ['Mara', 'Theo']) await member(app, id, { contact: 'Dana Okafor' });
+  await app.store.patch('club_member', 'Mara', { venmoName: 'Dana Okafor' });
+  const rows: [amount: string, matched: number][] = [
+    ['200.00', 0],
+    ['100.00', 1],
+    ['90.00', 0],
+  ];
+  for (const [amount, matched] of rows) {
+    await app.store.put(tableName('email'), venmo(amount, 'Dana Okafor', amount) as { id: string });
+    expect([amount, await ask(app, club.venmoScan, {})]).toMatchObject([amount, { filed: 1, matched }]);
+  }
+  // Nobody else owes anything, so what comes on top is hers.
+  await ask(app, club.markPaid, { memberId: 'Theo' });
+  await app.store.put(tableName('email'), venmo('tip', 'Dana Okafor', '5.00') as { id: string });
+  expect(await ask(app, club.venmoScan, {})).toMatchObject({ matched: 1 });
+});
+
 test('what was paid last year does not pay for a season of the same name', async () => {
   const app = await start();
   await member(app, 'Mara');

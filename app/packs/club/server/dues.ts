@@ -220,6 +220,18 @@ export function candidatesFor(index: ContactIndex, members: readonly ClubMember[
   });
 }
 
+/**
+ * The member whom a payment is for, where nobody need be asked: the only one who fits, or the one whom this payer paid for
+ * before. More than that one owes may be for a brother or a sister who owes something, too.
+ */
+function surelyFor(candidates: readonly ClubMember[], payer: string, amount: number, club: Club): ClubMember | undefined {
+  if (candidates.length < 2) return candidates[0];
+  const [known, another] = candidates.filter(({ venmoName }) => normal(venmoName) === normal(payer));
+  if (!known || another) return undefined;
+  const owed = (member: ClubMember): number => duesOf(member, seasonOf(member, club), club).balance;
+  return amount <= owed(known) || !candidates.some((member) => member !== known && owed(member)) ? known : undefined;
+}
+
 /** A payment that was deleted doesn't come back with the next look at the mails. */
 export async function followDropped({ saveConfig }: App, { table, action, record }: Write): Promise<void> {
   const { sourceId } = record as DuesPayment;
@@ -259,9 +271,7 @@ export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; f
     if (known.has(sourceId) || store.get('dues_payment', id)) continue;
     known.add(sourceId);
     const candidates = candidatesFor(index, club.members, payer);
-    const learnt = candidates.filter(({ venmoName }) => normal(venmoName) === normal(payer));
-    const [member, other] = learnt.length ? learnt : candidates;
-    const sure = member && !other ? member : undefined;
+    const sure = surelyFor(candidates, payer, amount, club);
     const day = paidDate || club.today;
     const season = seasonMeant(sure ? [sure] : candidates, day, club);
     const payment = await store.put('dues_payment', {
