@@ -55,6 +55,12 @@ test('who joins a club becomes a lead, a contact and a member, once', async () =
   await app.store.patch('club_member', members[0]!.id, { status: 'Left', contact: 'Ben Stone, Ada Stone' });
   await formLanded(app.store.get('lead', 'lead2')!, { message });
   expect(app.store.getAll('club_member')).toMatchObject([{ id: members[0]!.id, status: 'Interested' }]);
+  // Families share an address, and each parent signs the child up.
+  await app.store.patch('club_member', members[0]!.id, { contact: 'Ada Stone' });
+  const father = await app.store.put('lead', { id: 'lead4', name: 'Ben Stone', email: 'ada@example.com', notes: message });
+  await formLanded(father, { message });
+  expect(app.store.getAll('contact').map(({ firstName }) => firstName)).toEqual(['Ada', 'Ben']);
+  expect(app.store.getAll('club_member')).toHaveLength(1);
   const other = await app.store.put('lead', { id: 'lead3', name: 'Bo', notes: 'Hello' });
   expect(await formLanded(other, { message: 'Hello' })).toBe(false);
   await app.close();

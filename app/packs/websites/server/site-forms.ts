@@ -2,9 +2,11 @@ import type { App } from '#core/server/app.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
+import { contactAt } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import { hasLeft, isActive, type ClubMember } from '#packs/club/shared/club.ts';
 import { normal, pointsAt, str } from '#packs/registry/shared/fields.ts';
@@ -59,31 +61,35 @@ export function formTarget(config: Config): FormTarget {
   return { key: /^lf_[\da-f]{24}$/.test(key) ? key : '', submitUrl: base && `${base}/submit` };
 }
 
-async function contactOf({ store, use }: App, lead: Lead, source: string): Promise<Contact> {
+async function contactOf(app: App, lead: Lead, source: string): Promise<Contact> {
+  const found = await contactAt(app, lead);
+  if (found) return found;
   const { first, last } = splitName(str(lead.name) || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
   const email = str(lead.email).toLowerCase();
-  const known = email ? (await use(addressIndex)()).withAddress(email).find(({ type }) => type === 'contact') : undefined;
-  const found = known && store.get('contact', known.id);
-  if (found) return found;
   const person = { firstName: first, lastName: last, ...(email && { email }), ...(lead.phone && { phone: lead.phone }) };
-  return store.put('contact', { id: newId('Cont-', 8), ...person, source }, { actor: 'system', reason: 'joined on the website' });
+  return app.store.put('contact', { id: newId('Cont-', 8), ...person, source }, { actor: 'system', reason: 'joined on the website' });
 }
 
 /** The rider whom a parent signs up, or the adult who joins. */
 async function joinClub(app: App, lead: Lead, form: SiteForm): Promise<void> {
   const { store } = app;
   const contact = await contactOf(app, lead, form.source);
-  const own = [contact.firstName, contact.lastName].filter(Boolean).join(' ');
+  const own = displayName('contact', contact);
   const name = form.fields.get('Rider name') || str(lead.name) || own;
-  // Either parent may sign a child up.
-  const parents = (member: ClubMember): object[] => [
+  // Either parent may sign a child up, also from the address that they share.
+  const home = lead.email ? (await app.use(addressIndex)()).withAddress(lead.email) : [];
+  const parents = [contact, ...home.flatMap(({ type, id }) => (type === 'contact' ? (store.get('contact', id) ?? []) : []))];
+  const namedBy = (member: ClubMember): object[] => [
     member,
     ...str(member.contact)
       .split(/[,;\n]/)
       .map((one) => ({ contact: one })),
   ];
   const isFamily = (member: ClubMember): boolean =>
-    !str(member.contact) || parents(member).some((one) => pointsAt(one, 'contact', { id: contact.id, name: own }));
+    !str(member.contact) ||
+    namedBy(member).some((one) =>
+      parents.some((parent) => pointsAt(one, 'contact', { id: parent.id, name: displayName('contact', parent) })),
+    );
   const known = (await store.find('club_member')).find((member) => normal(member.name) === normal(name) && isFamily(member));
   if (!known) {
     const member = {
