@@ -1,11 +1,20 @@
 import type { App } from '#core/server/app.ts';
 import { nameIndex, type Known } from '#book/search/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { norm } from '../shared/parse/card.ts';
+import { companyName, type KnownCompany } from '../shared/parse/names.ts';
 import { parseNote, type ParsedNote } from '../shared/parse/parse-note.ts';
 
 const capitalized = /(?<![\p{L}\p{N}])\p{Lu}[\p{L}\p{M}\p{N}]*/gu;
 /** More firms than a note can be about. */
 const mostAccounts = 5;
+
+/** Partners are few, and stand in no index of names. */
+async function partnersIn({ store }: App, text: string): Promise<KnownCompany[]> {
+  const words = new Set(norm(text).split(' '));
+  const partners: KnownCompany[] = await store.findLiteSoon('partner', ['companyName', 'name']);
+  return partners.filter((partner) => words.has(norm(companyName(partner)).split(' ')[0]!));
+}
 
 /** Reads a note against the few records whose names its words begin: to try each of a large book's would take seconds. */
 export async function readNote(app: App, text: string): Promise<ParsedNote> {
@@ -23,7 +32,7 @@ export async function readNote(app: App, text: string): Promise<ParsedNote> {
   return parseNote(
     text,
     new Date(app.now()),
-    [...accounts].flatMap((id) => store.get('company', id) ?? []),
+    [...[...accounts].flatMap((id) => store.get('company', id) ?? []), ...(await partnersIn(app, text))],
     [...people].flatMap((id) => store.get('contact', id) ?? []),
     ['userName', 'callerName', 'fromName'].map((field) => firstText(config, field)).filter(Boolean),
   );

@@ -78,7 +78,12 @@ export interface Captured {
   about?: string;
 }
 
-async function targetOf(app: App, { target, about }: Captured, { person, company }: ParsedNote): Promise<Target | undefined> {
+/** The record that a note belongs to: the one it was said to be about, else the one it names. */
+export async function targetOf(
+  app: App,
+  { target, about }: { target?: Target | undefined; about?: string | undefined },
+  { person, company }: ParsedNote,
+): Promise<Target | undefined> {
   if (target || about) return target ?? _mobileResolveEntity(app, about ?? '');
   if (person.id) return { type: 'contact', id: person.id };
   return company.id ? { type: 'company', id: company.id } : undefined;

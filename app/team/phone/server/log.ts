@@ -22,7 +22,8 @@ import {
   type MobileLog,
   type OpenConflict,
 } from '../shared/log.ts';
-import { _mobileProposeNewRecords, followUp, fromPhone, readPhoneNote } from './capture.ts';
+import type { Target } from '../shared/near.ts';
+import { _mobileProposeNewRecords, followUp, fromPhone, readPhoneNote, targetOf } from './capture.ts';
 import { cut, longestKept } from './edits.ts';
 import { _mkCompany, knownPerson } from './resolve.ts';
 
@@ -112,8 +113,8 @@ async function settleEdit({ id, take }: { id: string; take: boolean }, { store, 
 }
 
 /** Gives whether a follow-up moved along. */
-async function fileUnder(app: App, note: Note, companyId: string): Promise<boolean> {
-  const place = { entityType: 'company', entityId: companyId, companyId, contactId: undefined };
+async function fileUnder(app: App, note: Note, { type, id }: Target): Promise<boolean> {
+  const place = { entityType: type, entityId: id, companyId: type === 'company' ? id : undefined, contactId: undefined };
   const filed = await app.store.patch('note', note.id, {
     ...place,
     contactName: undefined,
@@ -124,6 +125,9 @@ async function fileUnder(app: App, note: Note, companyId: string): Promise<boole
   if (filed && !note.entityId) await followUp(app, filed);
   return moved !== null;
 }
+
+/** "Added Ann Lee to Harbor Foods Inc." ends with one point. */
+const sentence = (words: string): string => `${words.replace(/\.$/, '')}.`;
 
 /** On the account where the note is now, which may have been filed since. */
 async function addDeal(
@@ -137,7 +141,7 @@ async function addDeal(
   // A partner's deal has a customer of its own.
   const account = found && { companyId, ...(found.type === 'company' && { company: found.name }) };
   await store.put('opportunity', { id: newId('Opp-', 8), name, ...(amount !== null && { amount }), ...deal, ...account, ...origin });
-  return `Added the deal ${name}${phrase(' to ', found?.name)}.`;
+  return sentence(`Added the deal ${name}${phrase(' to ', found?.name)}`);
 }
 
 /** Whoever the note ties to no firm is of the account where it is now. */
@@ -156,11 +160,12 @@ async function run(app: App, action: MobileAction): Promise<string> {
   const person = args.record && { ...args.record, ...(home && { company: home.name }) };
   // Another note, or the user, may have brought them in since.
   const known = person && (await knownPerson(app, person.name, companyId));
-  if (person && !known) await app.store.put('contact', { id: newId('Cont-', 8), ...person, companyId, ...origin });
+  const personId = known ?? newId('Cont-', 8);
+  if (person && !known) await app.store.put('contact', { id: personId, ...person, companyId, ...origin });
   const note = app.store.get('note', noteId);
-  if (note?.mobileUnfiled && companyId) await fileUnder(app, note, companyId);
+  if (note?.mobileUnfiled) await fileUnder(app, note, companyId ? { type: 'company', id: companyId } : { type: 'contact', id: personId });
   if (known) return `${person?.name} is on file already.`;
-  return person ? `Added ${person.name}${phrase(' to ', person.company)}.` : `Added the account ${args.name}.`;
+  return sentence(person ? `Added ${person.name}${phrase(' to ', person.company)}` : `Added the account ${args.name}`);
 }
 
 async function settle(
@@ -193,8 +198,11 @@ export const answerLog: Answered[] = [
     const note = app.store.get('note', noteId);
     if (!note) return noNote;
     const parse = await readPhoneNote(app, textOf(note));
-    await app.store.patch('note', noteId, { mobileParse: parse });
-    return { ok: true, parse, proposed: await _mobileProposeNewRecords(app, note, parse) };
+    const read = (await app.store.patch('note', noteId, { mobileParse: parse })) ?? note;
+    // Whom it is about may have come into the book since.
+    const target = read.mobileUnfiled && (await targetOf(app, { about: read.aboutText }, parse));
+    if (target) await fileUnder(app, read, target);
+    return { ok: true, parse, proposed: await _mobileProposeNewRecords(app, app.store.get('note', noteId) ?? read, parse) };
   }),
   answer(settleConflict, { id: z.string(), take: z.boolean() }, settleEdit),
   answer(settleAction, { id: z.string(), do: z.enum(['run', 'dismiss']) }, settle, { anyOrigin: true }),
@@ -205,7 +213,7 @@ export const answerLog: Answered[] = [
       const note = app.store.get('note', noteId);
       if (!note) return noNote;
       if (!accountWith(app.store, entityId)) return { ok: false, error: 'That account no longer exists.' };
-      return { ok: true, movedActivity: await fileUnder(app, note, entityId) };
+      return { ok: true, movedActivity: await fileUnder(app, note, { type: 'company', id: entityId }) };
     },
   ),
 ];

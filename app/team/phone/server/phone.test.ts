@@ -380,6 +380,29 @@ test('a partner that a note names is on file', async () => {
   expect(app.store.getAll('mobile_action').map(({ preview }) => preview)).toEqual(['Add Jo Berg (buyer) to Coldline GmbH']);
 });
 
+test('a note waits unfiled only until whom it names is on file, with a title or as a partner', async () => {
+  await using app = await startBook();
+  await app.store.put('partner', { id: 'cold', name: 'Coldline GmbH' });
+  await app.store.put('contact', { id: 'uwe', firstName: 'Dr. Uwe', lastName: 'Krüger, MBA' });
+  expect(await captureNote(app, { text: 'Coldline wants to renew.' })).toMatchObject({ entityId: 'cold' });
+  expect(await captureNote(app, { text: 'Call back Uwe Krüger.' })).toMatchObject({ entityId: 'uwe' });
+
+  const { id: met } = await captureNote(app, { text: 'Ran into Bo Lind. Follow up in 3 days.' });
+  const [action] = app.store.getAll('mobile_action');
+  expect(await app.api(settleAction, { id: action!.id, do: 'run' })).toMatchObject({ result: 'Added Bo Lind.' });
+  const [bo] = await app.store.find('contact', { lastName: 'Lind' });
+  expect(app.store.get('note', met)).toMatchObject({ entityType: 'contact', entityId: bo!.id });
+
+  const { id: noteId } = await captureNote(app, { text: 'Nordwind needs two more rooms.' });
+  expect(await app.api(mobileLog, {})).toMatchObject({ unfiled: 1 });
+  await app.store.put('company', { id: 'north', companyName: 'Nordwind Inc.' });
+  await app.api(rescanNote, { noteId });
+  expect(await app.api(mobileLog, {})).toMatchObject({ unfiled: 0 });
+  await captureNote(app, { text: 'Met Ida Moe at Nordwind.' });
+  const [ida] = await app.store.find('mobile_action', { status: 'proposed' });
+  expect(await app.api(settleAction, { id: ida!.id, do: 'run' })).toMatchObject({ result: 'Added Ida Moe to Nordwind Inc.' });
+});
+
 test('a note that asks for a deal proposes it, on the account where the note is filed', async () => {
   await using app = await startBook();
   const text = 'Harbor Foods: create a deal called Office Refresh for 100k closing next Friday';

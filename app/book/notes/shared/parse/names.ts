@@ -1,4 +1,6 @@
 // Whom a note is about. A name that fits two records gives none: the user is asked, never guessed for.
+import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
+import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { norm } from './card.ts';
@@ -19,6 +21,8 @@ type Listed<Known> = readonly Known[] | null | undefined;
 
 export const companyName = (company: KnownCompany): string => firstText(company, 'companyName', 'name');
 export const contactName = (contact: KnownContact): string => personName(contact) || firstText(contact, 'name');
+/** As a note writes somebody who is on file as "Dr. Jürgen Müller, MBA". */
+export const spokenName = (contact: KnownContact): string => _personNameStrip(withoutTitle(contactName(contact)));
 
 const longest = <Found>(found: readonly Found[], nameOf: (one: Found) => string): Found | null =>
   found.reduce<Found | null>((best, one) => (best && nameOf(best).length >= nameOf(one).length ? best : one), null);
@@ -78,7 +82,7 @@ export function findContactInText<Contact extends KnownContact>(
   companyId?: string,
 ): Contact | null {
   const stands = (name: string): boolean => name.length >= 2 && placesOf(name, text ?? '', '').some((place) => !/^\p{Ll}/u.test(place));
-  const named = (contacts ?? []).map((contact) => ({ contact, name: contactName(contact) })).filter(({ name }) => name);
+  const named = (contacts ?? []).map((contact) => ({ contact, name: spokenName(contact) })).filter(({ name }) => name);
   const whole = named.filter(({ name }) => stands(name));
   if (whole.length) return whole.length === 1 ? whole[0]!.contact : null;
   const byFirst = named.filter(({ name }) => {
@@ -103,8 +107,8 @@ export function matchContact<Contact extends KnownContact>(
   const typed = norm(name);
   if (!typed) return null;
   const begins = (name: string, start: string): boolean => `${name} `.startsWith(`${start} `);
-  const fits = (contacts ?? []).filter((contact) => begins(norm(contactName(contact)), typed));
+  const fits = (contacts ?? []).filter((contact) => begins(norm(spokenName(contact)), typed));
   // On a phone "José García" is soon "Jose Garcia".
-  const alike = fits.length ? fits : (contacts ?? []).filter((contact) => begins(plain(contactName(contact)), plain(name)));
+  const alike = fits.length ? fits : (contacts ?? []).filter((contact) => begins(plain(spokenName(contact)), plain(name)));
   return onlyOne(alike, companyId);
 }

@@ -12,6 +12,7 @@ import {
   matchCompany,
   matchContact,
   plain,
+  spokenName,
   type KnownCompany,
   type KnownContact,
 } from './names.ts';
@@ -32,6 +33,8 @@ const firm = String.raw`${word}(?: (?:& )?${word}){0,3}`;
 const legalForm = '(?:GmbH|AG|KG|OHG|UG|SE|Inc|Corp|Corporation|LLC|LLP|Ltd|Limited|PLC|plc|BV|SA|SARL|Srl)';
 const legalFirm = String.raw`${word}(?: (?:& )?${word}){0,3}? (?:${legalForm}|& (?:Co|Sons|Söhne|Partners?|Associates)(?:\.? ${legalForm})?)(?![\p{L}\p{N}])`;
 const fullName = String.raw`${word}(?: (?:(?:al|bin|da|de|del|den|der|di|dos|du|la|le|ter|van|von) ){0,2}${word}){0,2}`;
+/** Whoever is one is of a firm; a director may be of sales. */
+const headOfFirm = String.raw`(?:\bC[A-Z]O|\b(?:[Oo]wner|[Ff]ounder|(?<![Vv]ice[ -])[Pp]resident))`;
 /** "Met Dana Whitfield, head of purchasing at Harbor Foods". */
 const metSomebody = new RegExp(
   rawLines`
@@ -42,7 +45,7 @@ const metSomebody = new RegExp(
     ) (?:
       (?<firm>${legalFirm})|
       (?:(?:Dr|Mrs?|Ms|Prof|Herr|Frau)\.? )?(?<person>${fullName})
-      (?:(?:(?:,| \(| [-–—]) ?(?<title>[^,.()\n]{2,40}?),?)? (?:at|from) (?<company>${firm}))?
+      (?:(?:(?:,| \(| [-–—]) ?(?<title>[^,.()\n]{2,40}?),?)? (?:at|from|(?<=${headOfFirm} )of) (?<company>${firm}))?
     )
   `,
   'u',
@@ -98,7 +101,7 @@ export function parseNote(
   const person = matchContact(written.person, contacts, likely?.id) ?? findContactInText(text, contacts, likely?.id);
   const heard = written.person || (metFirm.exec(spelledOut(text))?.groups?.['name'] ?? '');
   const isKnown = contacts.some((contact) => {
-    const [one, other] = [plain(contactName(contact)), plain(heard)];
+    const [one, other] = [plain(spokenName(contact)), plain(heard)];
     return `${one} `.startsWith(`${other} `) || `${other} `.startsWith(`${one} `) || one.endsWith(` ${other}`);
   });
   const isFirm = companies.some((company) => matchCompany(written.person, [company]));

@@ -160,6 +160,8 @@ test('a person is named whole, whatever stands before or within the name', () =>
   expect(named('Spoke with Dr. Sarah Chen at Harlow Medical')).toMatchObject({ name: 'Sarah Chen', companyName: 'Harlow Medical' });
   expect(named('Met José Garcia')).toMatchObject({ name: 'José Garcia' });
   expect(named('Lunch w/ Lisa Tran from Blue Ocean')).toEqual({ name: 'Lisa Tran', title: '', companyName: 'Blue Ocean' });
+  expect(named('Met Lisa Tran, CFO of Blue Ocean')).toEqual({ name: 'Lisa Tran', title: 'CFO', companyName: 'Blue Ocean' });
+  expect(named('Met Lisa Tran, Vice President of Sales')).toMatchObject({ name: 'Lisa Tran', companyName: '' });
   expect(named('Will Moss')).toMatchObject({ name: 'Will Moss' });
   for (const text of [
     'Called Mom',
