@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { systemPrograms } from '#core/server/platform/system-programs.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import { greetedAs } from '#book/contacts/shared/called-name.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _smsPhonesOf, type Phone } from '../shared/phone.ts';
 import { groupThread, sendToGroup, type Group, type GroupSent } from '../shared/routes.ts';
@@ -29,7 +30,12 @@ function membersOf({ store }: App, contacts: string | readonly string[]): { peop
   const members = { people: [] as Person[], missing: [] as Member[] };
   for (const contact of ids.flatMap((id) => store.get('contact', id) ?? [])) {
     const name = displayName('contact', contact) || contact.id;
-    const member = { id: contact.id, name, first: name.split(' ')[0] || 'Someone', email: contact.email?.trim().toLowerCase() ?? '' };
+    const member = {
+      id: contact.id,
+      name,
+      first: greetedAs(contact) || name.split(' ')[0]!,
+      email: contact.email?.trim().toLowerCase() ?? '',
+    };
     const [number] = _smsPhonesOf(contact);
     if (number) members.people.push({ ...member, number });
     else members.missing.push(member);
@@ -42,6 +48,9 @@ function personWith(handle: string, people: readonly Person[]): Person | undefin
   return people.find(({ email, number }) => (id.indexOf('@') > 0 ? email === id : number.digits === numberOf(id)));
 }
 
+/** A couple may have one number for both. */
+const numbersOf = (people: readonly Person[]): Set<string> => new Set(people.map(({ number }) => number.e164));
+
 interface Chat {
   id: number;
   guid: string;
@@ -51,13 +60,14 @@ interface Chat {
 
 /** The group of exactly these people that was active last. */
 async function findGroup({ query }: MessagesDb, people: readonly Person[]): Promise<Chat | undefined> {
-  if (people.length < 2) return undefined;
+  const numbers = numbersOf(people);
+  if (numbers.size < 2) return undefined;
   const chats = await query<Chat>(`SELECT c.ROWID AS id, c.guid, IFNULL(c.display_name, '') AS name,
     (SELECT group_concat(h.id, '|') FROM chat_handle_join j JOIN handle h ON h.ROWID = j.handle_id WHERE j.chat_id = c.ROWID) AS handles
     FROM chat c WHERE c.style = 43 ORDER BY (SELECT MAX(message_date) FROM chat_message_join WHERE chat_id = c.ROWID) DESC`);
   return chats?.find(({ handles }) => {
-    const among = new Set(handles?.split('|').map((handle) => personWith(handle, people)));
-    return !among.has(undefined) && among.size === people.length;
+    const among = new Set(handles?.split('|').map((handle) => personWith(handle, people)?.number.e164));
+    return !among.has(undefined) && among.size === numbers.size;
   });
 }
 
@@ -95,7 +105,7 @@ async function send(app: App, contacts: string | readonly string[], words: strin
     if (ran.why === 'timeout') return refused(502, unsure);
     app.log(`[sms-group] the group would not take it (${ran.error.slice(0, 120)}); opening a new one in Messages`);
   }
-  const address = `sms:/open?addresses=${people.map(({ number }) => number.e164)}&body=${encodeURIComponent(words)}`;
+  const address = `sms:/open?addresses=${[...numbersOf(people)]}&body=${encodeURIComponent(words)}`;
   if (!(await programs.run('/usr/bin/open', [address], { patienceMs: 10_000 })).ok)
     return refused(502, 'Messages would not open. Open it once and check you are signed in.');
   app.log(`[sms-group] opened a new group of ${people.length} in Messages for the agent to send`);

@@ -153,8 +153,10 @@ test('texted files are served from their folder alone, converted once, and never
 });
 
 test('a group text goes into the group of exactly these people, and else opens a new one', async () => {
-  await app.store.put('contact', { id: 'ruth', firstName: 'Ruth' });
-  const contacts = 'dana,tomas,ruth';
+  await app.store.put('contact', { id: 'ruth', firstName: 'Dr. Ruth', lastName: 'Lund' });
+  await app.store.put('contact', { id: 'eva', firstName: 'Eva', phone: '503-555-0199' });
+  // Tomas and Eva have one number.
+  const contacts = 'dana,tomas,eva,ruth';
   function group(guid: string, handles: number[], date: number): void {
     const chat_id = insert('chat', { guid, style: 43 });
     for (const handle_id of handles) insert('chat_handle_join', { chat_id, handle_id });
@@ -166,11 +168,11 @@ test('a group text goes into the group of exactly these people, and else opens a
       });
   }
   group('with a third', [1, 3, 4], 9);
-  expect(await app.api(sendToGroup, { contacts, text: 'A & B' })).toMatchObject({ mode: 'draft', skipped: ['Ruth'] });
+  expect(await app.api(sendToGroup, { contacts, text: 'A & B' })).toMatchObject({ mode: 'draft', skipped: ['Dr. Ruth Lund'] });
   expect(callsOf('open')[0]?.args).toEqual(['sms:/open?addresses=+15035550148,+15035550199&body=A%20%26%20B']);
   group('newer', [1, 3], 5);
   group('older', [2, 3], 1);
-  expect(await app.api(sendToGroup, { contacts, text: 'Hi' })).toMatchObject({ mode: 'sent', people: 2 });
+  expect(await app.api(sendToGroup, { contacts, text: 'Hi' })).toMatchObject({ mode: 'sent', people: 3 });
   expect(callsOf('osascript')[0]?.args).toEqual(['Hi', 'newer']);
   expect(await app.api(groupThread, { contacts })).toMatchObject({ rows: [{ who: 'Tomas', text: 'newer' }] });
   expect(await app.api(sendToGroup, { contacts: ['dana', 'ruth'], text: 'Hi' })).toMatchObject({ error: 'No mobile number for Ruth.' });
