@@ -4,6 +4,7 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { isTouched, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Store } from '#core/server/store.ts';
+import { withoutLegalForm } from '#book/companies/shared/company-name.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
 import { isFirms } from '../../shared/free-mail.ts';
 import { TextSum } from './text-sum.ts';
@@ -19,6 +20,8 @@ export interface BucketEntry {
 export interface NamedBucket {
   /** In lower case. */
   name: string;
+  /** As it is on file. */
+  written: string;
   id: string;
 }
 
@@ -53,10 +56,12 @@ function domainsOf(url: string): string[] {
   return [...new Set([site, getDomain(site, { allowPrivateDomains: true }) ?? site])];
 }
 
-/** By what the subjects and the addresses of mails name a company or partner; the name is empty where it is too short for that. */
-export function marksOf(record: AnyRecord): { name: string; domains: string[] } {
-  const name = nameOf(record).toLowerCase();
-  return { name: name.length < shortestName ? '' : name, domains: domainsOf(urlOf(record)) };
+/** What subjects call a company: few write the "Inc." after it. */
+const calledIn = (name: string): string[] => [...new Set([name, withoutLegalForm(name)])].filter((one) => one.length >= shortestName);
+
+/** By what the subjects, in lower case, and the addresses of mails name a company or partner. */
+export function marksOf(record: AnyRecord): { names: string[]; domains: string[] } {
+  return { names: calledIn(nameOf(record).toLowerCase()), domains: domainsOf(urlOf(record)) };
 }
 
 /** A large book has a hundred thousand companies: they are read once, in steps, and each write is taken in. */
@@ -81,19 +86,24 @@ export function companyMaps(store: Store): Follower<CompanyMaps> {
     byId.set(row.id, entry);
     return entry;
   }
-  function addName(name: string, id: string): void {
-    if (name.length < shortestName) return;
-    const word = firstWord(name);
-    const alike = nameList.get(word);
-    if (!alike) return void nameList.set(word, [{ name, id }]);
-    // Of names that are equally long the first one counts.
-    const before = alike.findLastIndex((one) => placeOf(one.id) < placeOf(id));
-    alike.splice(before + 1, 0, { name, id });
+  function addNames({ id, name: onFile }: Pick<BucketEntry, 'name'> & { id: string }): void {
+    for (const written of calledIn(onFile)) {
+      const name = written.toLowerCase();
+      const alike = nameList.get(firstWord(name)) ?? [];
+      // Of names that are equally long the first one counts.
+      const before = alike.findLastIndex((one) => placeOf(one.id) < placeOf(id));
+      alike.splice(before + 1, 0, { name, written, id });
+      nameList.set(firstWord(name), alike);
+    }
   }
   function dropName(name: string, id: string): void {
-    const alike = nameList.get(firstWord(name)) ?? [];
-    const at = alike.findIndex((one) => one.id === id);
-    if (at >= 0) alike.splice(at, 1);
+    const word = firstWord(name);
+    const alike = nameList.get(word);
+    if (alike?.some((one) => one.id === id))
+      nameList.set(
+        word,
+        alike.filter((one) => one.id !== id),
+      );
   }
 
   /** Works out whose a domain is, from all that have it, in their order. */
@@ -134,7 +144,7 @@ export function companyMaps(store: Store): Follower<CompanyMaps> {
   async function readAll(type: keyof typeof next, fields: readonly (keyof Row)[]): Promise<void> {
     await store.eachLite(type, fields, (row: Row) => {
       const { name, url } = keep(row, type);
-      addName(name.toLowerCase(), row.id);
+      addNames({ id: row.id, name });
       for (const domain of domainsOf(url)) {
         const all = domainAll.get(domain);
         if (all) all.push(row.id);
@@ -158,9 +168,9 @@ export function companyMaps(store: Store): Follower<CompanyMaps> {
       const marks = [write.previous, write.record, known && { id, ...known }].flatMap((record) => (record ? marksOf(record) : []));
       const domains = new Set(marks.flatMap((one) => one.domains));
       count(-1, id, domains);
-      for (const { name } of marks) dropName(name, id);
+      for (const name of marks.flatMap(({ names }) => names)) dropName(name, id);
       const now = bucketNow(id);
-      if (now) addName(now.name.toLowerCase(), id);
+      if (now) addNames({ id, name: now.name });
       for (const domain of domains) {
         const others = (domainAll.get(domain) ?? []).filter((one) => one !== id);
         const isHere = now && domainsOf(now.url).includes(domain);

@@ -1,14 +1,19 @@
 import { _domainBrand } from '#core/shared/domain.ts';
+import { smallInPlace } from '#core/shared/searched.ts';
 import { accountOfDomain, _domainFromEmail } from '../../shared/domain-from-email.ts';
-import type { CompanyMaps } from './company-maps.ts';
+import { subjectPrefixes } from '../../shared/reading/languages.ts';
+import type { CompanyMaps, NamedBucket } from './company-maps.ts';
 
 const isLetterOrDigit = (mark: string | undefined): boolean => mark !== undefined && /[a-z0-9]/.test(mark);
 
+function* placesOf(name: string, text: string): Iterable<number> {
+  for (let at = name ? text.indexOf(name) : -1; at >= 0; at = text.indexOf(name, at + 1))
+    if (!isLetterOrDigit(text[at - 1]) && !isLetterOrDigit(text[at + name.length])) yield at;
+}
+
 /** Whether a text names something and not merely a longer word that contains it; both are compared as they come. */
 export function _hasWholeWord(text: string, name: string): boolean {
-  for (let at = name ? text.indexOf(name) : -1; at >= 0; at = text.indexOf(name, at + 1)) {
-    if (!isLetterOrDigit(text[at - 1]) && !isLetterOrDigit(text[at + name.length])) return true;
-  }
+  for (const _ of placesOf(name, text)) return true;
   return false;
 }
 
@@ -24,12 +29,18 @@ export function _matchEmailCompany(
   const domain = _domainFromEmail(address);
   const { dom } = _domainBrand(domain);
   if (!domain || ownDoms.has(domain) || ownDoms.has(dom)) return '';
-  return accountOfDomain(domain, ruleMap, domainMap) ?? namedIn(subject.toLowerCase(), nameList);
+  return accountOfDomain(domain, ruleMap, domainMap) ?? namedIn(subject, nameList);
 }
 
-/** The longest name counts: "Harlow Roofing" before "Harlow". */
+const isSmall = (text: string): boolean => text === text.toLowerCase() && text !== text.toUpperCase();
+
+/** The longest name counts: "Harlow Roofing" before "Harlow". "Take it to the next level" doesn't name the firm Next Level. */
 function namedIn(subject: string, nameList: CompanyMaps['nameList']): string {
-  const words = new Set(subject.match(/[\p{L}\p{N}]+/gu));
-  const named = [...words].flatMap((word) => nameList.get(word) ?? []).filter(({ name }) => _hasWholeWord(subject, name));
+  const small = smallInPlace(subject);
+  const hasCapitals = !isSmall(subject.replace(subjectPrefixes, ''));
+  const isMeant = ({ name, written }: NamedBucket): boolean =>
+    [...placesOf(name, small)].some((at) => !hasCapitals || isSmall(written) || !isSmall(subject.slice(at, at + name.length)));
+  const words = new Set(small.match(/[\p{L}\p{N}]+/gu));
+  const named = [...words].flatMap((word) => nameList.get(word) ?? []).filter(isMeant);
   return named.reduce((longest, bucket) => (bucket.name.length > longest.name.length ? bucket : longest), { name: '', id: '' }).id;
 }

@@ -21,6 +21,7 @@ beforeAll(async () => {
     gymLife: { companyName: 'Tallis', url: 'tallis.example', space: 'life' },
     north: { companyName: 'Taught North', url: 'north.taught.example' },
     umlaut: { companyName: 'Frost & Söhne', companyUrl: 'https://www.kühl.example/start' },
+    next: { companyName: 'Next Level Inc.' },
     self: { companyName: 'Quill', url: 'quill.example' },
   };
   for (const [id, company] of Object.entries(companies)) await store.put('company', { id, ...company } as { id: string });
@@ -72,6 +73,9 @@ test.each<[string, Partial<Filed>, string, Direction?]>([
     'out',
   ],
   ['a company named in the subject', { from: 'ann@yahoo.com', subject: 'Re: HARLOW ROOFING, the offer' }, 'harlow'],
+  ['a company named without its legal form', { from: 'ann@yahoo.com', subject: 'Invoice for Next Level' }, 'next'],
+  ['a subject in small letters', { from: 'ann@yahoo.com', subject: 'RE: next level invoice' }, 'next'],
+  ['a name that is only words here', { from: 'ann@yahoo.com', subject: 'Re: Take it to the next level' }, ''],
   ['a stranger’s question about the user’s own firm', { from: 'ann@yahoo.com', subject: 'About Quill' }, ''],
   ['a mail about the user’s own firm and a customer', { from: 'ann@yahoo.com', subject: 'Quill at Harlow Roofing' }, 'harlow'],
   ['a newsletter whose subject names a company', { from: 'ann@yahoo.com', subject: 'Harlow Roofing and others', mailClass: 'bulk' }, ''],

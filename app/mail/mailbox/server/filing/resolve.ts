@@ -1,5 +1,6 @@
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { smallInPlace } from '#core/shared/searched.ts';
 import { accountOfDomain, _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { _mailAcctSide, type Side } from '../../shared/mailbox-side.ts';
 import type { MailRow } from '../../shared/message.ts';
@@ -55,14 +56,14 @@ export function _mailResolveCompany(message: Filed, direction: Direction, contex
   return _mailContactCompany(message, direction, context) || byParticipants(message, direction, context);
 }
 
-/** The words of a subject that may name whose a mail is, in lower case. Strangers who write to a firm name that firm. */
+/** The words of a subject that may name whose a mail is. Strangers who write to a firm name that firm. */
 export function subjectOf({ mailClass, subject = '' }: Filed, { cfg, maps, ownDoms }: MailContext): string {
   // A newsletter has many words in its subject, and names firms that it has nothing to do with.
   if (mailClass === 'bulk') return '';
   const own = [...ownDoms].flatMap((domain) => maps.domainAll.get(domain) ?? []).map((id) => maps.byId.get(id)?.name ?? '');
   return [_deriveOrg(cfg).orgName, ...own]
-    .map((name) => name.toLowerCase())
-    .reduce((rest, name) => (_hasWholeWord(rest, name) ? rest.replaceAll(name, ' ') : rest), subject.toLowerCase());
+    .filter((name) => _hasWholeWord(smallInPlace(subject), name.toLowerCase()))
+    .reduce((rest, name) => rest.replace(new RegExp(RegExp.escape(name), 'giu'), ' '), subject);
 }
 
 function byParticipants(message: Filed, direction: Direction, context: MailContext): string {

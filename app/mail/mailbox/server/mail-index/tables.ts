@@ -6,7 +6,7 @@ import type { MailTable } from '../../shared/message.ts';
 // The side tables of the mail index, and every statement on them.
 
 /** Raise it with every change of the tables or of what `describe` answers: the index is then made anew. */
-const schema = '6';
+const schema = '7';
 
 export interface KeptMail extends IndexedMail {
   /** Changes with every field of the record that the answers depend on. */
