@@ -12,7 +12,7 @@ const mostAccounts = 5;
 /** Partners are few, and stand in no index of names. */
 async function partnersIn({ store }: App, text: string): Promise<KnownCompany[]> {
   const words = new Set(norm(text).split(' '));
-  const partners: KnownCompany[] = await store.findLiteSoon('partner', ['companyName', 'name']);
+  const partners: readonly KnownCompany[] = await store.findLiteSoon('partner', ['companyName', 'name']);
   return partners.filter((partner) => words.has(norm(companyName(partner)).split(' ')[0]!));
 }
 
