@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { nameIndex, type Known } from '#book/search/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { norm } from '../shared/parse/card.ts';
-import { companyName, type KnownCompany } from '../shared/parse/names.ts';
+import type { KnownCompany } from '../shared/parse/names.ts';
 import { parseNote, type ParsedNote } from '../shared/parse/parse-note.ts';
 
 const capitalized = /(?<![\p{L}\p{N}])\p{Lu}[\p{L}\p{M}\p{N}]*/gu;
@@ -12,8 +12,9 @@ const mostAccounts = 5;
 /** Partners are few, and stand in no index of names. */
 async function partnersIn({ store }: App, text: string): Promise<KnownCompany[]> {
   const words = new Set(norm(text).split(' '));
-  const partners: readonly KnownCompany[] = await store.findLiteSoon('partner', ['companyName', 'name']);
-  return partners.filter((partner) => words.has(norm(companyName(partner)).split(' ')[0]!));
+  const partners = await store.findLiteSoon('partner', ['companyName', 'name']);
+  const named = partners.filter((partner) => words.has(norm(firstText(partner, 'companyName', 'name')).split(' ')[0]!));
+  return named.flatMap(({ id }) => store.get('partner', id) ?? []);
 }
 
 /** Reads a note against the few records whose names its words begin: to try each of a large book's would take seconds. */
