@@ -19,10 +19,10 @@ import { _evWindowMs, wholeDaysOf } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, isCalledOff, seatsIn, sequencesOf, venueOf } from '../shared/event.ts';
 import type { EventOperations, PublishedPage } from '../shared/function.ts';
 import { defaultBlocks } from '../shared/page-design.ts';
-import { carryRoomCounters, pageTitle, roomOf, type EventRoom } from '../shared/room.ts';
+import { carryRoomCounters, isPublishedElsewhere, pageTitle, roomOf, type EventRoom } from '../shared/room.ts';
 import type { deleteEventPage, publishEvent, PublishEvent, resetViews, unpublishEvent } from '../shared/routes.ts';
 import { usualDomain } from './calendar-files.ts';
-import { eventRecords, eventSequences, registrations } from './door.ts';
+import { eventRecords, eventSequences, registrations, type FoundEvent } from './door.ts';
 import { keepLastNews } from './event-mail.ts';
 import {
   _evBlocksClean,
@@ -109,23 +109,86 @@ export function saveRoom(app: App, id: string, change: (room: EventRoom | undefi
 
 type Answer<Of> = Of extends { answer?: infer Told } ? Promise<NonNullable<Told> | Refused | Reply> : never;
 
-export async function publish(app: App, { recordId, headerImage, background, mailImage }: PublishEvent): Answer<typeof publishEvent> {
-  const { store } = app;
+/** The event as it is published; or why it can't be. */
+async function publishable(app: App, recordId: string): Promise<FoundEvent | Refused | Reply> {
   const found = app.use(eventRecords).byId(recordId);
   if (!found) return refuse(404, 'This event is not on file any more.');
-  const { type } = found;
-  if (!firstText(found.rec, 'name', 'title')) return refuse(400, 'Give the event a name first.');
-  await _evHeal(app, found.rec, type);
-  const event = (store.get(type, recordId) ?? found.rec) as EventRecord;
+  const { type, rec } = found;
+  if (!firstText(rec, 'name', 'title')) return refuse(400, 'Give the event a name first.');
+  await _evHeal(app, rec, type);
+  const event = (app.store.get(type, recordId) ?? rec) as EventRecord;
   // The page's key stays with whoever published it, and a second page would take guests from the first.
   const { knownMembers, ownInstalls } = app.use(teammates);
-  if (isKeyElsewhere(event, app.loadConfig(), knownMembers()) && event.eventUrl && !event.eventToken && !event.unpublishedAt)
-    return refuse(409, keptElsewhere(event, 'this event’s page', ownInstalls()));
+  const isTheirs = isKeyElsewhere(event, app.loadConfig(), knownMembers());
+  return isTheirs && isPublishedElsewhere(event)
+    ? refuse(409, keptElsewhere(event, 'this event’s page', ownInstalls()))
+    : { type, rec: event };
+}
+
+/** What the service took. */
+interface Sent extends FoundEvent {
+  page: PublishedPage;
+  calendarSequence: number;
+  /** Guests who registered before hold another day or place. */
+  hasMoved: boolean;
+  answer: EventOperations['publish'][1];
+  mailImage: EventRoom['mailImage'];
+}
+
+/** The page as it now stands, with what stays true of the one before. */
+function roomAfter(app: App, id: string, before: EventRoom | undefined, sent: Sent): EventRoom {
+  const { rec, type, page, calendarSequence, hasMoved, answer, mailImage } = sent;
+  const at = new Date(app.now()).toISOString();
+  const samePage = before?.token === answer.eventToken ? before : undefined;
+  const fresh: EventRoom = {
+    id,
+    eventId: rec.id,
+    eventType: type,
+    token: answer.eventToken,
+    url: answer.url,
+    title: page.title,
+    when: page.when,
+    location: page.location,
+    headerImage: answer.headerImage,
+    background: answer.background,
+    ...(mailImage && { mailImage }),
+    capacity: page.capacity,
+    formFields: page.form,
+    calendarSequence,
+    ...(hasMoved && { guestsBehindAt: at, guestsKnow: before?.guestsKnow ?? before?.when }),
+    ...(samePage?.regsCursor && { regsCursor: samePage.regsCursor }),
+  };
+  // A name leads to the page that it was claimed for.
+  return keep(app.loadConfig(), carryRoomCounters(fresh, before, at), samePage);
+}
+
+/** What keeps a published page from doing its work; empty for nothing. */
+async function troubleWith(app: App, event: FoundEvent, { endsAt }: PublishedPage): Promise<string> {
+  try {
+    await app.use(eventSequences).ensure(event);
+  } catch (error) {
+    return `The page is live, but its emails could not be made: ${reasonOf(error)}`;
+  }
+  return endsAt > 0 && endsAt < app.now() ? 'The event’s day has passed, so its page takes no registrations.' : '';
+}
+
+/** How many were invited before there was a link. Who can't be written to would be asked about at every change of the page. */
+function lackingLink({ store }: App, { _withoutLink = [] }: EventRecord): number {
+  return _withoutLink.filter((invited) => {
+    const person = store.get('contact', invited);
+    return person?.email && !_doNotContact(person);
+  }).length;
+}
+
+export async function publish(app: App, { recordId, headerImage, background, mailImage }: PublishEvent): Answer<typeof publishEvent> {
+  const found = await publishable(app, recordId);
+  if (!('rec' in found)) return found;
+  const { rec: event, type } = found;
   const page = await pageOf(app, event);
   const before = roomOf(app.loadConfig().eventRooms ?? [], event);
   const hasMoved = before?.when !== undefined && (before.when !== page.when || before.location !== page.location);
   const calendarSequence = (before?.calendarSequence ?? 0) + (hasMoved ? 2 : 0);
-  const sent = {
+  const answer = await askEvents(app, 'publish', {
     eventToken: text(event.eventToken),
     page: { ...page, calendarSequence },
     held: await heldSeats(app, recordId),
@@ -133,62 +196,37 @@ export async function publish(app: App, { recordId, headerImage, background, mai
     background: background === '' ? null : background,
     // Without a header picture the mails have none either.
     mailImage: headerImage === undefined ? before?.mailImage?.url : mailImage?.d,
-  };
-  const answer = await askEvents(app, 'publish', sent);
+  });
   if (!answer.ok) return refuse(502, `The page was not published: ${answer.error}`);
-  const { eventToken, url: tokenUrl } = answer;
+  const { eventToken, mailImage: mailUrl } = answer;
   for (const work of [takingDown, deleting, callingOff]) await app.use(retries).cancel(work, eventToken);
 
-  const existing = roomOf(app.loadConfig().eventRooms ?? [], event);
   const mailSize = headerImage === undefined ? before?.mailImage : mailImage;
-  const id = existing?.id ?? newId('Evr-');
-  await saveRoom(app, id, (before) => {
-    const fresh: EventRoom = {
-      id,
-      eventId: recordId,
-      eventType: type,
-      token: eventToken,
-      url: tokenUrl,
-      title: page.title,
-      when: page.when,
-      location: page.location,
-      headerImage: answer.headerImage,
-      background: answer.background,
-      ...(answer.mailImage && mailSize && { mailImage: { url: answer.mailImage, w: mailSize.w, h: mailSize.h } }),
-      capacity: page.capacity,
-      formFields: page.form,
-      calendarSequence,
-      ...(hasMoved && { guestsBehindAt: new Date(app.now()).toISOString(), guestsKnow: before?.guestsKnow ?? before?.when }),
-      ...(before?.token === eventToken && before.regsCursor && { regsCursor: before.regsCursor }),
-    };
-    // A name leads to the page that it was claimed for.
-    const named = before?.token === eventToken ? before : undefined;
-    return keep(app.loadConfig(), carryRoomCounters(fresh, before, new Date(app.now()).toISOString()), named);
-  });
+  const sent: Sent = {
+    ...found,
+    page,
+    calendarSequence,
+    hasMoved,
+    answer,
+    mailImage: mailUrl && mailSize ? { url: mailUrl, w: mailSize.w, h: mailSize.h } : undefined,
+  };
+  const id = roomOf(app.loadConfig().eventRooms ?? [], event)?.id ?? newId('Evr-');
+  await saveRoom(app, id, (now) => roomAfter(app, id, now, sent));
   const room = app.loadConfig().eventRooms?.find((one) => one.id === id) ?? { id };
-  const url = room.url ?? tokenUrl;
+  const url = room.url ?? answer.url;
   // A page that was deleted came back under another address.
   const old = text(event.eventToken);
   if (old && old !== eventToken) await app.use(eventPages).rebuildSequences(event, type, url, { id, token: old }, app);
-  const rec = await store.patch(type, recordId, {
+  const fields = {
     eventToken,
     eventUrl: url,
     registrationUrl: url,
     pageInstallId: app.loadConfig().installId,
     unpublishedAt: undefined,
-  } as object);
-  const mails = await app
-    .use(eventSequences)
-    .ensure({ type, rec: (rec ?? event) as EventRecord })
-    .then(() => '')
-    .catch((error: unknown) => `The page is live, but its emails could not be made: ${reasonOf(error)}`);
-  const isOver = page.endsAt > 0 && page.endsAt < app.now();
-  const warning = mails || (isOver && 'The event’s day has passed, so its page takes no registrations.');
-  // Who can't be written to would be asked about at every change of the page.
-  const { length: withoutLink } = (event._withoutLink ?? []).filter((invited) => {
-    const person = store.get('contact', invited);
-    return person?.email && !_doNotContact(person);
-  });
+  };
+  const rec = (await app.store.patch(type, recordId, fields as object)) as EventRecord | undefined;
+  const warning = await troubleWith(app, { type, rec: rec ?? event }, page);
+  const withoutLink = lackingLink(app, event);
   return { ok: true, room, url, ...(warning && { warning }), ...(withoutLink > 0 && { withoutLink }) };
 }
 
