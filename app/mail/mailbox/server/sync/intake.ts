@@ -9,7 +9,7 @@ import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiles, mailFiling } from '../door.ts';
-import { contactAt, isNoStranger, isOwnSide } from '../filing/context.ts';
+import { contactAt, isNoStranger, isOwnSide, type MailContext } from '../filing/context.ts';
 import { tellFeatures } from '../hooks.ts';
 import { aboutFor } from '../filing/partner-domain.ts';
 import { _mailResolveCompany } from '../filing/resolve.ts';
@@ -80,16 +80,13 @@ export function makeIntake(app: App, config: Config): Intake {
     return found.flat().toSorted((a, b) => timeOf(b).localeCompare(timeOf(a)));
   }
 
-  async function add(given: Email, mailboxFolder = ''): Promise<Taken> {
-    const isReceived = given.dir === 'in';
-    const { mailClass, listUnsub: _wayOut, ...asPersons } = given;
-    const mail = isReceived && mailClass === 'bulk' && (await answersUser(given)) ? asPersons : given;
-    // Taken for each mail: an account that was made for the one before has to be known.
-    const context = await app.use(mailFiling)._mailCtxCached(config);
-    const contact = contactAt(mail.addr ?? '', context);
-    const isReport = mail.dsnText || /^(?:mailer-daemon|postmaster)@/.test(mail.addr ?? '');
-    if (isReceived && config.inboxContactsOnly && !isReport && !isNoStranger(mail.addr ?? '', context)) return 'skipped';
-    const group = isReceived ? routeRules(mail.addr ?? '') : '';
+  /** Whose mail it is: what its conversation was filed under by hand, what it names, whom it came from, or what was filed before. */
+  async function filedUnder(
+    mail: Email,
+    group: string,
+    context: MailContext,
+  ): Promise<Pick<Email, 'companyId' | 'companyPinned' | 'contactId'>> {
+    const { addr = '', dir } = mail;
     const before = await mailsBefore(mail);
     const there = before.find(({ companyId = '' }) => context.maps.byId.has(companyId))?.companyId;
     const isPinned = before.some((one) => one.companyPinned && one.companyId === there);
@@ -97,22 +94,35 @@ export function makeIntake(app: App, config: Config): Intake {
     const companyId =
       (isPinned && there) ||
       aboutFor(mail, context) ||
-      _mailResolveCompany(mail, mail.dir ?? 'in', context) ||
-      (!group && !isOwnSide(mail.addr ?? '', context) && there) ||
-      (isReceived && !group ? await accountOfSender(mail, context) : '');
+      _mailResolveCompany(mail, dir ?? 'in', context) ||
+      (!group && !isOwnSide(addr, context) && there) ||
+      (dir === 'in' && !group && (await accountOfSender(mail, context)));
     // The user may have said whose an address is that no record has.
-    const contactId = contact?.id ?? before.find((one) => one.contactId && one.addr === mail.addr)?.contactId;
-    const folder = (isReceived && folderRules(mail.addr ?? '')) || mailboxFolder;
+    const contactId = contactAt(addr, context)?.id ?? before.find((one) => one.contactId && one.addr === mail.addr)?.contactId;
+    return { ...(companyId && { companyId }), ...(isPinned && { companyPinned: true }), ...(contactId && { contactId }) };
+  }
+
+  async function add(given: Email, mailboxFolder = ''): Promise<Taken> {
+    const { mailClass, listUnsub: _wayOut, ...asPersons } = given;
+    const isReceived = given.dir === 'in';
+    const mail = isReceived && mailClass === 'bulk' && (await answersUser(given)) ? asPersons : given;
+    const { addr = '' } = mail;
+    // Taken for each mail: an account that was made for the one before has to be known.
+    const context = await app.use(mailFiling)._mailCtxCached(config);
+    const isReport = mail.dsnText || /^(?:mailer-daemon|postmaster)@/.test(addr);
+    if (isReceived && config.inboxContactsOnly && !isReport && !isNoStranger(addr, context)) return 'skipped';
+    const group = isReceived ? routeRules(addr) : '';
+    const folder = (isReceived && folderRules(addr)) || mailboxFolder;
+    const filed = await filedUnder(mail, group, context);
     await store.put(
       'email',
       {
         ...mail,
-        ...(isReceived && muteSet.has(mail.addr ?? '') && { inboxHidden: true, mutedAt: new Date(app.now()).toISOString() }),
+        ...(isReceived && muteSet.has(addr) && { inboxHidden: true, mutedAt: new Date(app.now()).toISOString() }),
         ...(folder && { inboxFolder: folder }),
         ...(group && { inboxGroup: group }),
-        ...(companyId && { companyId }),
-        ...(isPinned && { companyPinned: true }),
-        ...(contactId && { contactId, contactEmail: mail.addr ?? '' }),
+        ...filed,
+        ...(filed.contactId && { contactEmail: addr }),
       },
       asSync,
     );
