@@ -146,37 +146,57 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
       if (!subject.emails.has(address) && !own.has(address) && !done.former.includes(address)) done.former.push(address);
   }
 
-  async function judge(table: TableName, stored: Stored): Promise<void> {
+  /** The row as it stands, where it may concern the person. */
+  function concerned(table: TableName, stored: Stored): AnyRecord | null {
     const isHistory = table === historyTable;
-    if (!subject.mayMention(stored.data, NAME_TABLES.has(table) || isHistory) && !(isHistory && isOfRemoved(stored))) return;
+    if (!subject.mayMention(stored.data, NAME_TABLES.has(table) || isHistory) && !(isHistory && isOfRemoved(stored))) return null;
     // What was written since the page was read must not be lost.
-    const row = apply && !isHistory ? store.get(table, stored.id) : parse(stored);
-    if (row && isHistory && subject.ids.has(String(row['entityId'] ?? ''))) noteFormer(row as Partial<AuditRow>);
-    // So its history, which is judged later, stays as well.
-    if (row && !isHistory && isOfNamesake(row, subject)) subject.ofNamesakes.add(row.id);
-    const verdict = row && (verdictOn(table, row, subject, own) ?? (isHistory && isOfRemoved(stored) ? 'scrub' : undefined));
-    if (!row || !verdict) return;
-    const shows = areas.hasRoom(table) && (!apply || verdict === 'review');
-    const kept = shows ? keep(table, row, verdict) : undefined;
-    const { url, publishedAt, unpublishedAt = '', title, entityName } = row as { [field: string]: string | undefined };
-    if (apply && verdict !== 'review') {
-      try {
-        await change(table, row, verdict);
-        done.changed.push({ table, id: row.id, verdict });
-        if (verdict === 'delete') removed.add(row.id);
-      } catch (error) {
-        done.errors += 1;
-        app.log(`[privacy] a row of ${table} could not be changed: ${reasonOf(error)}`);
-        return;
-      }
+    return apply && !isHistory ? store.get(table, stored.id) : parse(stored);
+  }
+
+  function verdictFor(table: TableName, row: AnyRecord, stored: Stored): Verdict | undefined {
+    if (table === historyTable) {
+      if (subject.ids.has(String(row['entityId'] ?? ''))) noteFormer(row as Partial<AuditRow>);
+      return verdictOn(table, row, subject, own) ?? (isOfRemoved(stored) ? 'scrub' : undefined);
     }
-    areas.add(table, verdict, kept);
+    // So its history, which is judged later, stays as well.
+    if (isOfNamesake(row, subject)) subject.ofNamesakes.add(row.id);
+    return verdictOn(table, row, subject, own);
+  }
+
+  /** Whether it could be done. */
+  async function carryOut(table: TableName, row: AnyRecord, verdict: Verdict): Promise<boolean> {
+    try {
+      await change(table, row, verdict);
+      done.changed.push({ table, id: row.id, verdict });
+      if (verdict === 'delete') removed.add(row.id);
+      return true;
+    } catch (error) {
+      done.errors += 1;
+      app.log(`[privacy] a row of ${table} could not be changed: ${reasonOf(error)}`);
+      return false;
+    }
+  }
+
+  function count(table: TableName, row: AnyRecord, verdict: Verdict): void {
     done.totals[verdict] += 1;
     done.counts[table] = (done.counts[table] ?? 0) + 1;
+    const { url, publishedAt, unpublishedAt = '', title, entityName } = row as { [field: string]: string | undefined };
     if (row['audioPath'] && verdict === 'scrub') done.recordings.push(subject.without(title || 'a call'));
     if (table !== 'prospect_room') return;
     done.zones += 1;
     if (url && publishedAt && publishedAt > unpublishedAt) done.live.push(subject.without(title || entityName || 'a page'));
+  }
+
+  async function judge(table: TableName, stored: Stored): Promise<void> {
+    const row = concerned(table, stored);
+    const verdict = row && verdictFor(table, row, stored);
+    if (!row || !verdict) return;
+    const shows = areas.hasRoom(table) && (!apply || verdict === 'review');
+    const kept = shows ? keep(table, row, verdict) : undefined;
+    if (apply && verdict !== 'review' && !(await carryOut(table, row, verdict))) return;
+    areas.add(table, verdict, kept);
+    count(table, row, verdict);
   }
 
   for (const pagesNaming of app.gather('pagesNaming')) {

@@ -164,13 +164,35 @@ function winning(
   });
 }
 
+const isUsersOwn = ({ own, rf }: FieldsChange, { installId }: RecSyncView): boolean => own === true && rf === installId;
+
+/** Who looks after a record from now on, where the change says so. */
+function newKeeper(
+  record: AnyRecord | null,
+  incoming: FieldsChange,
+  sender: string,
+  view: RecSyncView,
+): Pick<AnyRecord, 'syncedFromInstall'> | undefined {
+  // What a lost computer had shared with the one that replaces it belongs to that.
+  if (record?.syncedFromInstall && isUsersOwn(incoming, view)) return { syncedFromInstall: undefined };
+  return isSendersToo(record, incoming, sender, view) ? { syncedFromInstall: sender } : undefined;
+}
+
+/** A record that is new here, as its maker's. */
+function newHere(app: App, incoming: FieldsChange, sender: string, view: RecSyncView): AnyRecord {
+  const { rid: id, by } = incoming;
+  const maker = isInstallId(by) ? by : sender;
+  const isMine = isUsersOwn(incoming, view) || maker === view.installId;
+  return isMine ? { id } : { id, syncedFromInstall: maker, ...makerOf(app, maker) };
+}
+
 async function applyFields(app: App, given: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
   // Nor does its type come back, which the user may have deleted with it.
   if (isPartOfDeleted(app, given)) return false;
   await _rsEnsureType(app, given.type, given.def);
   await takeOwnFields(app, given);
   const incoming = inNewNames(app, given);
-  const { type, rid, f, ft, rf, own, by } = incoming;
+  const { type, rid, f, ft } = incoming;
   if (!isTaking(app, type, view)) return false;
   await keepBoth(app, type, incoming, (field) => isTaken(view, sender, field));
   const record = app.store.get(type, rid) as AnyRecord | null;
@@ -182,27 +204,21 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
 
   const held = timesHere(record, clock);
   const taken = winning(record, held, incoming, sender, view);
-  const isOwn = own === true && rf === view.installId;
-  const isHandedOver = isOwn && Boolean(record?.syncedFromInstall);
-  const isGivenAway = isSendersToo(record, incoming, sender, view);
+  const keeper = newKeeper(record, incoming, sender, view);
   const isWhole = 'createdAt' in f;
-  if (!(record ? taken.length : Object.keys(f).length) && !isHandedOver && !isGivenAway) {
+  if (!(record ? taken.length : Object.keys(f).length) && !keeper) {
     // Its keeper may have shared it with fewer or more people since, and nothing else: what is done here goes on to those alone.
     if (clock && record?.syncedFromInstall === sender && isWhole) _rsClockPut(app, type, rid, { ...clock, aud: incoming.aud });
     return false;
   }
   const [fields, times] = [valuesOf(app, f, taken), Object.fromEntries(taken.map((field) => [field, ft[field]!]))];
-  const maker = isInstallId(by) ? by : sender;
-  const isMine = isOwn || maker === view.installId;
-  const made = record ?? (isMine ? { id: rid } : { id: rid, syncedFromInstall: maker, ...makerOf(app, maker) });
-  // What a lost computer had shared with the one that replaces it belongs to that from now on.
-  const owner = isHandedOver ? { syncedFromInstall: undefined } : isGivenAway ? { syncedFromInstall: sender } : {};
-  const write = { ...made, ...fields, id: rid, ...owner };
+  const write = { ...(record ?? newHere(app, incoming, sender, view)), ...fields, id: rid, ...keeper };
   const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true, times }))) as AnyRecord;
   // Whole, it tells for whom it is.
   const aud = isWhole ? incoming.aud : clock?.aud;
   const seen = clock?.seen && Object.fromEntries(Object.entries(clock.seen).filter(([field]) => !taken.includes(field)));
   _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times }, seen, ...(stored.syncedFromInstall && { aud }) });
+  const isHandedOver = keeper !== undefined && !stored.syncedFromInstall;
   tellOthers(app, incoming, { record, stored, fields, times, isHandedOver, isBack }, sender, view);
   const other = isBack && clock?.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;
   if (other) await giveUp(app, type, other, { t: app.now(), sender, view, into: rid, wasChanged: true, isForAll: false });
