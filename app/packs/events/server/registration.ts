@@ -5,6 +5,7 @@ import { firmNamed } from '#book/companies/shared/company-name.ts';
 import { areOthers } from '#book/contacts/shared/same-person.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { heirs } from '#book/records/server/door.ts';
+import { addressIndex } from '#book/search/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { phoneGiven } from '#book/records/shared/phone-number.ts';
 import { type EventRecord, registrationState } from '../shared/event.ts';
@@ -41,10 +42,10 @@ async function leadOf(app: App, registration: Registration, eventId: string): Pr
   const { store } = app;
   const [known] = await store.find('lead', { eventRegId: regIdOf(registration) });
   if (known) return known;
-  const guests = await store.find('lead', { eventId });
-  return guests.find(
-    (lead) => comparable(lead.email) === comparable(registration.email) && !isOnPage(app, lead) && !areOthers(lead, registration),
-  );
+  const addressed = (await app.use(addressIndex)()).withAddress(registration.email);
+  const leads = addressed.flatMap(({ type, id }) => (type === 'lead' && store.get('lead', id)) || []);
+  const isGuests = (lead: Lead): boolean => lead.eventId === eventId && comparable(lead.email) === comparable(registration.email);
+  return leads.find((lead) => isGuests(lead) && !isOnPage(app, lead) && !areOthers(lead, registration));
 }
 
 /** The guests who have a seat without having registered on the page; whoever walked in is one of them. */
