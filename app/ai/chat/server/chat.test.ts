@@ -11,7 +11,7 @@ import { askAssistant } from '../shared/ask-routes.ts';
 import { chatInbox, chatPeople, chatThread, closeChat, type Inbox, notifyRecipient, readChat } from '../shared/conversations.ts';
 import { plan, teammates } from './org-connect.ts';
 import { remindOfUnread } from './reminders.ts';
-import { briefMarkdown, slugOf } from './write-document.ts';
+import { briefMarkdown, page, slugOf } from './write-document.ts';
 
 const mailed: string[] = [];
 let isOnline = false;
@@ -168,6 +168,13 @@ test.each([
 ])('a document of %i characters that is not filed claims no file', async (length, why) => {
   const written = await app.use(aiTools).executeAiTool('write_document', { title: 'Review', markdown: 'x'.repeat(length) });
   expect(written).toMatchObject({ failed: true, actions: [], result: expect.stringContaining(why) });
+});
+
+test('a text that begins with its own title has it once', async () => {
+  const headings = async (markdown: string): Promise<string[]> =>
+    [...(await page('Müller & Söhne: Review', '', markdown)).matchAll(/<h1>(.*?)<\/h1>/g)].map(([, heading = '']) => heading);
+  expect(await headings('# **Müller & Söhne: Review**\n\nAll is well.')).toEqual(['Müller &amp; Söhne: Review']);
+  expect(await headings('# Summary\n\nAll is well.')).toHaveLength(2);
 });
 
 test('a brief is written out without its source marks, the newest changes first', () => {

@@ -15,6 +15,7 @@ expose(later(webPages, ofWebPages));
 panel({
   key: 'documents',
   label: 'Files',
+  also: 'documents',
   icon: 'text',
   tables: ['document', 'folder', 'email', 'email_send'],
   open(place) {

@@ -45,14 +45,15 @@ test('the best answer leads wherever it comes from, weak ones are few, and the A
   expect(ordered.slice(0, 4)).toEqual(['Bolt', 'Bolt list', 'Bolts & nuts', 'Thunderbolt']);
   expect([ordered.length, ordered.at(-1)]).toEqual([10, 'Ask zovira: bolt']);
   expect(on._zvPaletteOrder(weak, 'bolt')).toHaveLength(10);
-  const meant = { ...row('settings', 'Screws'), isMeant: true };
-  expect(words(on._zvPaletteOrder([...weak, meant], 'bolt'))[0]).toBe('Screws');
+  const meant = [row('settings', 'Bolts of lightning'), row('page', 'Screws')].map((one) => ({ ...one, isMeant: true }));
+  expect(words(on._zvPaletteOrder([...weak, ...meant.toReversed()], 'bolt')).slice(0, 2)).toEqual(['Screws', 'Bolts of lightning']);
   expect(on._zvPaletteOrder(rows, '')).toBe(rows);
 });
 
 test.each([
   ['apollo', 'Halden Pharma Wholesale', false],
   ['help', 'Crestvale Butchers', false],
+  ['notes', 'Stanland Oysters', false],
   ['hpw', 'Halden Pharma Wholesale', true],
   ['hal whole', 'Halden Pharma Wholesale', true],
   ['marsvik seafod', 'Marsvik Seafood', true],

@@ -39,20 +39,20 @@ const names = (type: string, term: string): boolean =>
   term.length >= shortestTypeName && _typeNames(type).some((name) => name.startsWith(term));
 
 function rankOf({ kind, label, sub, isMeant }: Row, term: string): number {
-  // The server found a person by more than their row shows; another word for a page or an action counts as one of its name.
-  const rank = Math.max(_cmdkRank(plain(label), plain(sub), term), isMeant ? 3 : kind === 'contact' ? 2 : 0);
+  // The server found a person by more than their row shows. Who types "mail" means the inbox, and not the settings of that name.
+  const least = isMeant ? (kind === 'page' ? 4 : 3) : kind === 'contact' ? 2 : 0;
+  const rank = Math.max(_cmdkRank(plain(label), plain(sub), term), least);
   return rank < 2.5 && !(kind in later) && names(kind, term) ? 2.5 : rank;
 }
 
-/** Whether a term reads as a short or misspelt form of a text: its letters stand close together, or begin words. */
+/** Whether a term reads as a short or misspelt form of a text: its letters stand close together from the start of a word, or begin words. */
 function isShortFor(term: string, text: string): boolean {
   const letters = [...term.replace(/\s/g, '')];
-  const places = [...text].flatMap((letter, at) => (letter === letters[0] ? at : []));
-  const isClose = places.some((first) => {
-    const last = letters.reduce((at, letter) => (at < 0 ? at : text.indexOf(letter, at) + 1 || -1), first);
-    return last >= 0 && last - first <= 2 * letters.length;
-  });
   const starts = [...text.matchAll(/(?<![\p{L}\p{N}])[\p{L}\p{N}]/gu)].map(({ index }) => index);
+  const isClose = starts.some((first) => {
+    const last = letters.reduce((at, letter) => (at < 0 ? at : text.indexOf(letter, at) + 1 || -1), first);
+    return text[first] === letters[0] && last >= 0 && last - first <= 2 * letters.length;
+  });
   const ends = letters.reduce<number[]>(
     (before, letter) => {
       const next = before.length ? [...before.map((at) => at + 1), ...starts.filter((at) => at > Math.min(...before))] : [];

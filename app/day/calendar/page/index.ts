@@ -28,7 +28,7 @@ expose(later(types, ofTypes));
 panel({
   key: 'activities',
   label: 'Activities',
-  also: 'activity tasks reminders to-dos',
+  also: 'activity tasks reminders to-dos todos',
   icon: 'activity',
   tables: ['activity'],
   open: (place) => on._actOpenPanel(place),

@@ -13,7 +13,7 @@ expose({ _zvCfgEnsure });
 panel({
   key: 'inbox',
   label: 'Inbox',
-  also: 'mail email',
+  also: 'mails emails',
   icon: 'inbox',
   tables: ['email', 'email_send', 'email_rule', 'company', 'partner', 'contact', 'lead', 'document', 'folder'],
   open: () => on._inboxOpenPanel(),

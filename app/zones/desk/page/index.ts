@@ -4,6 +4,7 @@ import { panel } from '#core/page/panels.ts';
 panel({
   key: 'shared-accounts',
   label: 'Shares',
+  also: 'zones',
   icon: 'share',
   tables: ['prospect_room'],
   open: () => on.loadSharesPage(),

@@ -8,21 +8,24 @@ interface ListPanel {
   key: string;
   type: string;
   icon: IconKey;
+  /** What else people call these records. */
+  also?: string;
 }
 
 const builtIn: ListPanel[] = [
-  { key: 'companies', type: 'company', icon: 'building' },
-  { key: 'allcontacts', type: 'contact', icon: 'users' },
-  { key: 'opportunities', type: 'opportunity', icon: 'handshake' },
+  { key: 'companies', type: 'company', icon: 'building', also: 'accounts customers clients' },
+  { key: 'allcontacts', type: 'contact', icon: 'users', also: 'people' },
+  { key: 'opportunities', type: 'opportunity', icon: 'handshake', also: 'deals' },
   { key: 'custom:lead', type: 'lead', icon: 'leads' },
   { key: 'custom:partner', type: 'partner', icon: 'link' },
   { key: 'custom:product', type: 'product', icon: 'package' },
 ];
 
-function addPanel({ key, type, icon }: ListPanel): void {
+function addPanel({ key, type, icon, also }: ListPanel): void {
   panel({
     key,
     label: listLabel(type),
+    also,
     icon,
     open: async (place) => {
       // Back and Forward track nothing, and say so only while they ask for the page.
