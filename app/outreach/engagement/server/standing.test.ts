@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { importRoute } from '#mail/mailbox/shared/import.ts';
+import { convertRecord } from '#book/records/shared/convert.ts';
 import { companyDealRatings, companyRelationship } from '../shared/relationship-routes.ts';
 
 const ago = (days: number): string => new Date(Date.now() - days * 86_400_000).toISOString();
@@ -85,5 +86,9 @@ test('mail that came before an account was on file counts for it, from a personâ
       { id: 'cy', evidence: '' },
     ],
   });
+
+  await app.api(convertRecord, { fromType: 'company', id: 'sea', toType: 'partner' });
+  const asPartner = await app.api(companyRelationship, { companyId: 'sea' });
+  expect(asPartner).toMatchObject({ perContact: [{ id: 'ann', evidence: '2 replies' }, { id: 'bo' }, { id: 'cy' }] });
   await app.close();
 });

@@ -106,7 +106,8 @@ async function engagementInNotes(notes: readonly Note[], people: readonly Contac
 
 async function standingOf(app: App, companyId: string): Promise<AccountStanding> {
   const { store, loadConfig, now: time } = app;
-  const people = (await store.find('contact', { companyId })).filter((contact) => !isUnderReview(contact));
+  const theirs = store.get('partner', companyId) ? { partnerId: companyId } : { companyId };
+  const people = (await store.find('contact', theirs)).filter((contact) => !isUnderReview(contact));
   const [communication, notes] = await Promise.all([
     communicationWith(app, { companyId, people }),
     store.findAny('note', { companyId: [companyId], entityId: [companyId] }),

@@ -7,6 +7,7 @@ import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { linksChanged } from '#core/shared/records.ts';
 import { companyRelationship, type PersonStanding } from '#outreach/engagement/shared/relationship-routes.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
@@ -59,7 +60,7 @@ async function readPeople(context: CardContext): Promise<readonly Member[] | und
 }
 
 export async function readStanding({ type, id, record }: CardContext): Promise<{ [contactId: string]: PersonStanding }> {
-  const companyId = firstText(record, 'companyId') || (type === 'company' ? id : '');
+  const companyId = firstText(record, 'companyId') || (isAccount(type) ? id : '');
   const answer = companyId
     ? await ask(companyRelationship, { companyId, name: firstText(record, 'companyName', 'company', 'name') })
     : undefined;
