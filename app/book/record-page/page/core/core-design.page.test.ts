@@ -53,6 +53,11 @@ test('the app keeps a record’s id to itself, and shows the ID that somebody ga
   expect(keys.filter((key) => isSystemField('company', key, { ID: '471100', Vertical: 'Food' }))).toEqual(['id', 'vertical']);
 });
 
+test('the partner that a contact works for is their company, and no further field', () => {
+  const works = { company: 'Harbor', partnerName: 'Harbor', region: 'North' };
+  expect(Object.keys(works).filter((key) => isSystemField('contact', key, works))).toEqual(['partnerName']);
+});
+
 test('the host by whose link a lead came is kept folded; a reference of the user’s own is not; nor does a list show how it was made', () => {
   expect(['Contact-7a1121b1', 'Spring fair'].map((ref) => isSystemField('lead', 'ref', { ref }))).toEqual([true, false]);
   expect([{ colFilters: {} }, {}].map((more) => isSystemField('list', 'kind', { kind: 'rules', ...more }))).toEqual([true, false]);
