@@ -88,6 +88,12 @@ export function splitName(whole: string): PersonParts {
   return { first, last: [last, plain.slice(name.length), ...notes].join('') };
 }
 
+/** "JOHN & MARY SMITH" is John Smith, and "JOHN DOE & MARY ROE" John Doe. */
+export function firstOfCouple(names: string): string {
+  const [first = '', second] = names.split(/\s+(?:&|and)\s+/i);
+  return second && !first.includes(' ') ? `${first} ${splitName(second).last}`.trim() : first;
+}
+
 /** The names of a record in whose parts a comma or a backslash stands: the first may hold the whole name, "Jane Smith, Realtor". */
 export function mendedParts(first: string, last: string): PersonParts {
   const parts = last.trim() ? { first, last } : splitName(first);

@@ -3,8 +3,9 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { mayBeSameFirstName } from '#book/contacts/shared/same-person.ts';
+import { _ctNameKey, mayBeSameFirstName, wholeNameKey } from '#book/contacts/shared/same-person.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
+import { namesOf } from '#book/contacts/shared/person-name.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
@@ -18,7 +19,7 @@ export interface ContactIndex {
   byEmail(address: unknown): string | undefined;
   /** A couple may share a number: whoever goes by another first name than the one given is somebody else. */
   byPhone(number: unknown, firstName?: string): string | undefined;
-  /** All who go by this name, in any case; its accents may be missing, as in counties' records. */
+  /** All who go by this name, in any case; its accents may be missing, as in counties' records. Where nobody does, those whom lists write so: "Lee, Ann", "Dr. Ann Lee". */
   byName(name: unknown): readonly string[];
   has(id: string): boolean;
 }
@@ -44,7 +45,9 @@ export function makeContactIndex(app: App): () => Promise<ContactIndex> {
         for (const key of new Set(phones.map((field) => number(contact[field]))))
           if (key) numbers.set(key, [...(numbers.get(key) ?? []), id]);
         const name = plain(personName(contact) || contact.name);
-        for (const written of new Set([name, comparableName(name)])) if (written) names.set(written, [...(names.get(written) ?? []), id]);
+        const { first, last } = namesOf(contact);
+        for (const written of new Set([name, comparableName(name), _ctNameKey(first, last)]))
+          if (written) names.set(written, [...(names.get(written) ?? []), id]);
       });
       return {
         byEmail: (address) => emails.get(plain(address)),
@@ -52,7 +55,7 @@ export function makeContactIndex(app: App): () => Promise<ContactIndex> {
           numbers
             .get(number(typed))
             ?.find((id) => mayBeSameFirstName(firstName, firstText(app.store.get('contact', id) ?? {}, 'firstName', 'name'))),
-        byName: (name) => names.get(plain(name)) ?? names.get(comparableName(name)) ?? [],
+        byName: (name) => names.get(plain(name)) ?? names.get(comparableName(name)) ?? names.get(wholeNameKey(text(name))) ?? [],
         has: (id) => ids.has(id),
       };
     },

@@ -8,7 +8,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
-import { splitName } from '#book/contacts/shared/person-name.ts';
+import { firstOfCouple } from '#book/contacts/shared/person-name.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -100,12 +100,6 @@ async function withoutOwner(app: App, county: County, { zips = [], cities = [] }
     if (isOurs === county.id && isInside && firstText(home, 'address') && !firstText(home, 'owner', 'ownerRef')) found.push(home.id);
   });
   return found;
-}
-
-/** "JOHN & MARY SMITH" is John Smith, and "JOHN DOE & MARY ROE" John Doe. */
-function firstOfCouple(names: string): string {
-  const [first = '', second] = names.split(/\s+(?:&|and)\s+/i);
-  return second && !first.includes(' ') ? `${first} ${splitName(second).last}`.trim() : first;
 }
 
 export function makeCountyOwners(app: App): CountyOwners {

@@ -5,7 +5,9 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps, mapInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
-import { contactIndex } from '#packs/homes/server/door.ts';
+import { firstOfCouple } from '#book/contacts/shared/person-name.ts';
+import { contactIndex, openAddressBook } from '#packs/homes/server/door.ts';
+import { partsOf } from '#packs/homes/shared/address-key.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import type { Offer } from '#packs/homes/shared/home-records.ts';
 import { isClosed, type Transaction } from '#packs/homes/shared/transaction.ts';
@@ -76,10 +78,19 @@ export function makeCandidates(app: App): () => Promise<Candidates> {
       for (const name of new Set([plain(home['name']), plain(home['address'])]))
         if (name) homesByName.set(name, homesByName.has(name) ? undefined : home.id);
     });
-    const contactNamed = (name: string): string | undefined => {
-      const [only, ...others] = contacts.byName(name);
+    const deals = await store.findLiteSoon('transaction', dealFields);
+    const isListed = (row: Fields): boolean => homes.has(text(row['property'])) || homesByName.has(plain(row['property']));
+    // Other lists write an address their own way: "10 Elm Court, Astoria".
+    const addresses = deals.every(isListed) ? undefined : await openAddressBook(app);
+    function homeNamed(name: string): string | undefined {
+      const { street, ...town } = partsOf(name);
+      return homesByName.has(plain(name)) ? homesByName.get(plain(name)) : addresses?.find(street, town);
+    }
+    /** Of a couple, the first whom they name. */
+    function contactNamed(name: string): string | undefined {
+      const [only, ...others] = [name, firstOfCouple(name)].map(contacts.byName).find((found) => found.length) ?? [];
       return others.length ? undefined : only;
-    };
+    }
     /** The record that a field names: by its reference, by its id, or by a name that only one has. */
     function _hvRef(record: Fields, field: string, type: 'contact' | 'property'): string | undefined {
       const has = (id: string): boolean => (type === 'contact' ? contacts.has(id) : homes.has(id));
@@ -87,7 +98,7 @@ export function makeCandidates(app: App): () => Promise<Candidates> {
       const named = text(record[field]);
       if (reference && has(reference)) return reference;
       if (!named || has(named)) return named || undefined;
-      return type === 'contact' ? contactNamed(named) : homesByName.get(plain(named));
+      return type === 'contact' ? contactNamed(named) : homeNamed(named);
     }
 
     const found = new Map<string, Candidate>();
@@ -97,7 +108,7 @@ export function makeCandidates(app: App): () => Promise<Candidates> {
       const key = `${one.contactId}|${one.propertyId}`;
       if (!found.has(key)) found.set(key, { key, ...one, hasSold: false });
     };
-    await eachInSteps(await store.findLiteSoon('transaction', dealFields), (row) => {
+    await eachInSteps(deals, (row) => {
       const deal: Fields & { id: string } = row;
       const side = text(deal['side']);
       if (!isClosed(deal)) return;

@@ -112,7 +112,11 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
   await app.use(homeValues)._hvMonthlyTick();
   const [mail, ...others] = await app.store.find('scheduled_email', { kind: 'home_value' });
   expect(others).toEqual([]);
-  expect(mail).toMatchObject({ contactId: 'walter', status: 'paused', inlineBody: expect.stringMatching(/about \$500,000.*Ida Alm$/s) });
+  expect(mail).toMatchObject({
+    contactId: 'walter',
+    status: 'paused',
+    inlineBody: expect.stringMatching(/about \$500,000.*about \$\d+,000<.*Ida Alm$/s),
+  });
   expect(await app.api(homeValueClients, {})).toMatchObject({ rows: [{}, { monthly: true, queuedThisMonth: true }] });
 
   await app.store.patch('contact', 'vip', { email: 'vera@mail.example' });
@@ -203,4 +207,26 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
   await app.store.patch('property', 'juniper', { owner: '', ownerRef: '' });
   // The board may have asked for the marking as well.
   await expect.poll(async () => (await app.use(clientMarks)._hvMarkClients(), app.store.get('contact', 'walter')?.clientStatus)).toBe('');
+});
+
+test('closings from a list find their buyers and homes however the list writes them', async () => {
+  const people = [
+    ['wei', 'Wei', 'Zhang'],
+    ['ute', 'Dr. Ute', 'Müller'],
+    ['lena', 'Lena', 'Marsh'],
+    ['tom', 'Tom', 'Marsh'],
+  ] as const;
+  for (const [id, firstName, lastName] of people) await app.store.put('contact', { id, firstName, lastName });
+  await app.store.put('property', { id: 'elm', address: '10 NW Elm Ct', city: 'Cedar Bend' });
+  await app.store.put('property', { id: 'elm-far', address: '10 NW Elm Ct', city: 'Astoria' });
+  for (const [id, buyer] of Object.entries({ wei: 'Zhang, Wei', ute: 'Ute Müller', lena: 'Lena & Tom Marsh', tom: 'Tom Marsh' }))
+    await app.store.put('transaction', {
+      id: `of-${id}`,
+      transactionStatus: 'Closed',
+      buyer,
+      property: '10 Northwest Elm Court, Cedar Bend',
+    });
+  const board = await app.api(homeValueClients, {});
+  const keys = board.ok ? board.rows.map(({ key }) => key) : [];
+  expect(keys.filter((key) => /elm/.test(key)).toSorted()).toEqual(['lena|elm', 'tom|elm', 'ute|elm', 'wei|elm']);
 });

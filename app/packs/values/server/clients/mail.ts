@@ -34,7 +34,7 @@ export function homeValueMail({ first, address, report, hood, signature }: HomeV
     ? [
         row('What it would bring today', `about ${fullMoney(value)}`),
         ...(gain ? [row(gain > 0 ? 'More than you paid' : 'Less than you paid', fullMoney(Math.abs(gain)))] : []),
-        ...(equity && equity > 0 ? [row('Yours, after the loan', `about ${fullMoney(equity)}`)] : []),
+        ...(equity && equity > 0 ? [row('Yours, after the loan', `about ${fullMoney(Math.round(equity / 1000) * 1000)}`)] : []),
       ]
     : [];
   const area =
