@@ -38,6 +38,8 @@ test('metrics are read from every way in which people keep them', async () => {
   const sized = ['## Size', 'Seats', 'Sites, open', '## Term', 'Months'];
   const asked: [MetricsUpload, { [product: string]: string[] }][] = [
     [{ text: '## Size\nSeats\nSites, open\n\n##Term\nMonths\nSeats' }, { '': sized }],
+    [{ text: '### Size\n•\tSeats\n- Sites, open\n## Term\n2. Months' }, { '': sized }],
+    [{ text: '# of seats\n24 hour service' }, { '': ['# of seats', '24 hour service'] }],
     [{ text: 'Seats,Sites', commaSplit: true }, { '': ['## Seats', 'Sites'] }],
     [{ text: 'Size\tSeats\nSize\tSites, open\nTerm\tMonths' }, { '': sized }],
     [
@@ -57,8 +59,8 @@ test('metrics are read from every way in which people keep them', async () => {
     [file('m.json', 'Seats\nMonths'), { '': ['Seats', 'Months'] }],
   ];
   for (const [upload, metrics] of asked) expect(await metricsIn(upload), JSON.stringify(upload)).toEqual(metrics);
-  const book = workbookOf({ A: [[' Seats '], []] }, { bookType: 'biff8' });
-  expect(await metricsIn({ filename: 'm.XLS', data: book.toString('base64') })).toEqual({ '': ['Seats'] });
+  const book = workbookOf({ A: [[' Seats '], [], ['Sites,\nopen']] }, { bookType: 'biff8' });
+  expect(await metricsIn({ filename: 'm.XLS', data: book.toString('base64') })).toEqual({ '': ['Seats', 'Sites, open'] });
   await expect(metricsIn(file('m.xlsx', 'Seats'))).rejects.toThrow();
   expect(_pmInterpret([['SKU'], ['Chill']])).toEqual({ multi: true, groups: [] });
 });

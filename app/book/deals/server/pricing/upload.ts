@@ -10,7 +10,8 @@ const mostRows = 5000;
 /** The cells of an uploaded file or of pasted text, trimmed, without empty rows. */
 export async function _pmGridFromUpload({ filename = 'metrics.txt', data, text = '', commaSplit }: MetricsUpload): Promise<string[][]> {
   const grid = data ? await readGrid(filename, Buffer.from(data.replace(/^data:[^,]*,/, ''), 'base64')) : splitLines(text, commaSplit);
-  const rows = grid.map((row) => row.map((cell) => cell.trim()));
+  // A cell of a spreadsheet may hold several lines, and a metric is one.
+  const rows = grid.map((row) => row.map((cell) => cell.replace(/\s+/g, ' ').trim()));
   return rows.filter((row) => row.some(Boolean)).slice(0, mostRows);
 }
 
@@ -37,8 +38,12 @@ async function readBook(bytes: Buffer): Promise<string[][]> {
   }
 }
 
+/** What a list in a mail, a document or Markdown puts before its lines. */
+const listMark = /^\s*(?:[-–*•·▪◦●○☐]|\d{1,2}[.)])\s+/;
+
 function splitLines(text: string, commaSplit = false): string[][] {
-  return text.split(/\r?\n/).map((line) => {
+  return text.split(/\r?\n/).map((written) => {
+    const line = written.replace(listMark, '').replace(/^\s*#{3,}/, '##');
     if (line.includes('\t')) return line.split('\t');
     return commaSplit && !line.startsWith('##') ? line.split(',') : [line];
   });
