@@ -171,8 +171,10 @@ test('a quote with a ramp has the same figures in its preview, its PDF and its m
 
 test('a listing’s net sheet and its offers follow a changed payoff at once', async () => {
   await using app = await startApp();
-  await save(app, 'on_market', { id: 'l1', name: '4 Elm St', address: '4 Elm St', listPrice: 1_000_000, netSheet: { commissionPct: 5 } });
+  const netSheet = { commissionPct: 5, price: 1_000_000 };
+  await save(app, 'on_market', { id: 'l1', name: '4 Elm St', address: '4 Elm St', listPrice: 1_100_000, netSheet });
   const page = await openRecord(app, 'on_market', 'l1');
+  expect(await page.getByLabel('Sale price').inputValue()).toBe('1,000,000');
   await button(page, 'Record an offer').click();
   await page.getByLabel('Buyer', { exact: true }).fill('The Bergs');
   await button(page, 'Record the offer').click();

@@ -47,12 +47,15 @@ function outcome({ record }: DealMoney): Html {
   ]);
 }
 
+/** As people write it; to the last digit, for a tax may be 1.1275 per 1,000. */
+const typed = (amount: number | undefined): string | undefined => amount?.toLocaleString('en-US', { maximumFractionDigits: 6 });
+
 function sheetBox(type: string, dm: DealMoney): Html {
   const { id, netSheet = {} } = dm.record;
   const cell = ([key, label]: [string, string]): Html => {
     const placeholder = (key === 'price' && askingPrice(dm.record).toLocaleString('en-US')) || '0';
     const more = { id: `dm-${key}`, 'data-nsk': key, class: 'num', inputmode: 'decimal', placeholder };
-    return field({ label, over: true, value: netSheet[key as keyof NetSheet], change: call('_dmSave', type, id, element), more });
+    return field({ label, over: true, value: typed(netSheet[key as keyof NetSheet]), change: call('_dmSave', type, id, element), more });
   };
   return html`<div data-dm><div class="form">${Object.entries({ price: 'Sale price', ...assumptionLabels }).map(cell)}</div><div data-dmnet>${outcome(dm)}</div></div>`;
 }
