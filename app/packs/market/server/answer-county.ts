@@ -22,6 +22,7 @@ import {
   saveSource,
   searchCounty,
   updateSource,
+  type County,
   type CountySource,
   type Places,
   type RoleMap,
@@ -86,8 +87,8 @@ async function nearOnFile(app: App): Promise<string> {
   return knownCounties.find(({ state }) => !states.size || states.has(state))?.id ?? '';
 }
 
-/** The state in which most of its owners have their post; a layer itself names none. */
-async function stateOf(app: App, county: { url: string; map: RoleMap }): Promise<string> {
+/** What some of its rows tell of a county: how they write a home's zip, and its state, in which most owners have their post. */
+async function toldByRows(app: App, county: { url: string; map: RoleMap }): Promise<Required<Pick<County, 'state' | 'longZips'>>> {
   const plan = _mlrPlan(county, await _mlrLayerFields(app, county));
   const [where, outFields] = [`${fieldOf(county.map, 'owner')} IS NOT NULL`, _mlrPlanFields(county, plan).join(',')];
   const sample = { where, outFields, returnGeometry: 'false', resultRecordCount: '60', f: 'json' };
@@ -97,7 +98,8 @@ async function stateOf(app: App, county: { url: string; map: RoleMap }): Promise
     return post.ok ? post.state : [];
   });
   const [most] = Object.entries(Object.groupBy(states, (code) => code)).toSorted(([, a = []], [, b = []]) => b.length - a.length);
-  return most?.[0] ?? '';
+  const zips = features.map(({ attributes = {} }) => attributes[fieldOf(county.map, 'zip')]);
+  return { state: most?.[0] ?? '', longZips: zips.some((zip) => typeof zip === 'string' && /^\s*\d{5}-?\d{4}/.test(zip)) };
 }
 
 /** Starts a read that nobody waits for; what fails stands in its status. */
@@ -173,7 +175,7 @@ export const answerCounty: Answered[] = [
           dateText,
           name: sent.name || 'A county',
           nameOrder: sent.nameOrder === 'last-first' ? 'last-first' : 'first-last',
-          state: await stateOf(app, { url, map: checked }),
+          ...(await toldByRows(app, { url, map: checked })),
         } satisfies Partial<CountySource>);
       }
       let id = '';

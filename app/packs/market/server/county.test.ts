@@ -4,7 +4,7 @@ import { features } from '#features.server.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startCensus, type Census } from '../../../../services/stand-ins/census.ts';
-import { startCounties, type Counties } from '../../../../services/stand-ins/counties.ts';
+import { startCounties, type Attributes, type Counties, type MapLayer, type Parcel } from '../../../../services/stand-ins/counties.ts';
 import * as routes from '../shared/county.ts';
 import { neighbourhoodOf, readMarket, refreshMarket, rereadNeighbourhood } from '../shared/neighbourhood.ts';
 import { countyOwners } from './pull/owners.ts';
@@ -214,4 +214,37 @@ test('of the counties that are due the one read longest ago is read, and one tha
   expect(state).toMatchObject({ county: 'Clatsop County', failed: '', running: false });
   await _ctyAutoSweep();
   expect(state.county).toBe('Clatsop County');
+});
+
+test('flats whose number stands in a field of its own are homes of their own, also where zips have nine digits', async () => {
+  const taxlots = counties.layers[0]!;
+  const flat = (n: number, more: Attributes): Parcel => ({
+    attributes: { ...taxlots.parcels[n]!.attributes, SITUS_ADDR: '12 PIER ST', SITUS_ZIP: '97444-1020', DEED_DATE: Date.now(), ...more },
+  });
+  const flats: MapLayer = {
+    ...taxlots,
+    service: 'Land/Flats',
+    fields: { ...taxlots.fields, SITUS_UNIT: 'esriFieldTypeString' },
+    parcels: [
+      flat(1, { SITUS_UNIT: '1', OWNER_LINE: 'DOE JANE' }),
+      flat(2, { SITUS_UNIT: '2B', OWNER_LINE: 'ROE BOB', MAIL_ADDR_1: '12 PIER ST UNIT 2B', MAIL_ZIP: '97444' }),
+      flat(3, { SITUS_UNIT: '3', SITUS_ADDR: '12 PIER ST APT 3', OWNER_LINE: 'POE ANN' }),
+      // Where nothing tells two flats apart, no home gets the facts of both.
+      flat(4, { SITUS_ADDR: '14 PIER ST', OWNER_LINE: 'LIND EVA' }),
+      flat(6, { SITUS_ADDR: '14 PIER ST', OWNER_LINE: 'BERG TOM' }),
+    ],
+  };
+  counties.layers.push(flats);
+  const url = counties.layerUrl(flats);
+  const probe = await app.api(routes.probeCounty, { url });
+  if (!probe.ok) throw new Error(probe.error);
+  await app.api(routes.saveSource, { county: '__custom', url, map: probe.map, nameOrder: 'last-first', zips: '97444', run: true });
+  await done(() => app.use(countyPull).state.running);
+  const homes = await app.store.find('property', { zip: '97444' });
+  expect(homes.map(({ address, owner, ownerAbsentee }) => [address, owner, ownerAbsentee]).toSorted()).toEqual([
+    ['12 Pier St #1', 'Jane Doe', 'Yes'],
+    ['12 Pier St #2B', 'Bob Roe', 'No'],
+    ['12 Pier St Apt 3', 'Ann Poe', 'Yes'],
+    ['14 Pier St', 'Eva Lind', 'Yes'],
+  ]);
 });

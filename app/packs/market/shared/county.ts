@@ -51,6 +51,8 @@ export interface County {
   map: RoleMap;
   /** The text fields that hold dates as eight digits. */
   dateText: { [field: string]: 'yyyymmdd' };
+  /** Its homes' zips have the four digits behind them, at least some. */
+  longZips?: boolean;
 }
 
 /** What the latest read of a county found. */
@@ -64,7 +66,7 @@ export interface ReadCounts {
 }
 
 /** A county that the user watches, with their patch in it. */
-export interface CountySource extends Partial<Pick<County, 'name' | 'state' | 'url' | 'nameOrder' | 'map' | 'dateText'>> {
+export interface CountySource extends Partial<Pick<County, 'name' | 'state' | 'url' | 'nameOrder' | 'map' | 'dateText' | 'longZips'>> {
   id: string;
   /** A known county, or the id under which one that the user found was saved. */
   county: string;

@@ -71,11 +71,12 @@ export function _reCtyWatch(): void {
 
 function soldRow({ propertyId, address, city, owner, was, deed, price, known, away, contact }: SoldRow): Html {
   const facts = [was && `was ${was}`, away && 'post goes elsewhere', !known && 'new on file', price && fullMoney(price)];
+  // Some owners are withheld, as those of judges are.
   const add = contact
     ? html`<span class="muted">✓ On file</span>`
-    : button({ label: '+ Contact', small: true, press: call('_reCtyMakeRecord', propertyId, element) });
+    : owner && button({ label: '+ Contact', small: true, press: call('_reCtyMakeRecord', propertyId, element) });
   return row({
-    title: `${address}${city && `, ${city}`} — ${owner}`,
+    title: `${address}${city && `, ${city}`}${owner && ` — ${owner}`}`,
     detail: facts.filter(Boolean).join(' · '),
     figure: nearDay(deed),
     actions: html`${add}${button({ label: 'Open', small: true, press: call('_reCtyOpenHome', propertyId, element) })}`,

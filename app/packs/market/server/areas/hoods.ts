@@ -14,7 +14,7 @@ import { fewestPrices, smallestPrice, type Hood, type Sale, type Scope } from '.
 import { _ctyDateWin, countRows, readRows } from '../rolls/layer.ts';
 import { _ctyTitle } from '../rolls/owner-names.ts';
 import { _ctyFieldList, fieldOf } from '../rolls/roles.ts';
-import { _ctyMapRow, _ctyPrice, _ctySqlCity, _ctyStreet, _ctyZip, isHome, sqlTowns, type CountyRow } from '../rolls/rows.ts';
+import { _ctyMapRow, _ctyPrice, _ctySqlCity, _ctyStreet, _ctyZip, isHome, sqlTowns, zipIs, type CountyRow } from '../rolls/rows.ts';
 import { countyOfHome } from '../rolls/sources.ts';
 
 const dayMs = 86_400_000;
@@ -35,14 +35,17 @@ export function _nbhScopeOf(home: Partial<Property>, { map }: Pick<County, 'map'
 }
 
 /** What selects every home of a scope; empty where the county can't name it. */
-export function _nbhWhere({ map }: Pick<County, 'map'>, { kind, value, city }: Pick<Scope, 'kind' | 'value' | 'city'>): string {
+export function _nbhWhere(
+  { map, longZips }: Pick<County, 'map' | 'longZips'>,
+  { kind, value, city }: Pick<Scope, 'kind' | 'value' | 'city'>,
+): string {
   const is = (role: 'city' | 'subdivision', [name, ...others]: readonly string[]): string => {
     const field = fieldOf(map, role);
     if (!field || !name) return '';
     return others.length ? `UPPER(${field}) IN ('${[name, ...others].join("','")}')` : `UPPER(${field}) = '${name}'`;
   };
   if (kind === 'county') return '1=1';
-  if (kind === 'zip') return fieldOf(map, 'zip') && _ctyZip(value) ? `${fieldOf(map, 'zip')} = '${_ctyZip(value)}'` : '';
+  if (kind === 'zip') return zipIs({ map, longZips }, value);
   if (kind === 'town') return is('city', sqlTowns(value));
   // A subdivision's name is unique only inside a town.
   const named = is('subdivision', [_ctySqlCity(value)]);

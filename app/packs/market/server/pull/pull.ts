@@ -5,7 +5,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
-import type { Town } from '#packs/homes/shared/address-key.ts';
+import { homeKey, type Town } from '#packs/homes/shared/address-key.ts';
 import { contactIdOf, isOnMarket } from '#packs/homes/shared/listing.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
 import { lotWords } from '#packs/homes/shared/lot-size.ts';
@@ -178,10 +178,12 @@ async function readSource(app: App, source: CountySource, county: County, log: (
     const row = _ctyMapRow(county, attributes);
     const post = postOf(attributes, plan, row);
     const facts = factsOf(county, row, post);
-    const key = row.parcel || `${facts.address} ${facts.zip}`;
+    // Of flats that their county doesn't tell apart, one stands for the house.
+    const keys = [row.parcel, `${homeKey(facts.address)} ${row.zip || row.city}`].filter(Boolean);
     // A plot without a house number is no home that anybody could find.
-    if (seen.has(key) || !isNumbered(facts.address) || (source.homesOnly && !isHome(county.map, row))) return void (skipped += 1);
-    seen.add(key);
+    if (keys.some((key) => seen.has(key)) || !isNumbered(facts.address) || (source.homesOnly && !isHome(county.map, row)))
+      return void (skipped += 1);
+    for (const key of keys) seen.add(key);
     ready.push({ row, facts, away: post.away });
   });
   for (const { row, facts, away } of ready) {

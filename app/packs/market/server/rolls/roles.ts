@@ -9,6 +9,8 @@ interface Rule {
   pats: readonly string[];
   /** Where no field holds the whole: those that make it together, in their order. */
   parts?: readonly { pat: string; optional?: true }[];
+  /** Belongs behind the others where a roll keeps it apart. */
+  beside?: RegExp;
   /** May be a numbered run, as the lines of an address are. */
   many?: true;
   /** Takes only fields that hold dates. */
@@ -20,6 +22,10 @@ const notLand = String.raw`^(?!.*(LOT|LAND|LND|PARCEL|ACRE|SHAPE|GEO))`;
 
 const street = '(ST|STR|STREET|ROAD)';
 const ofHome = (part: string): string => `${notThePost}.*(^|_|SITUS|SITE|PROP(ERTY)?|LOC(ATION)?|PHY(S(ICAL)?)?)(${part})$`;
+
+/** The field that holds the number of a flat. */
+const unitField =
+  /^(?:(?:SITUS|SITE|PROP(?:ERTY)?|LOC(?:ATION)?|PHY(?:S(?:ICAL)?)?)_?)?(?:ADDR(?:ESS)?_?)?(?:UNIT|APT)(?:_?(?:NO|NUM|NUMBER|NBR))?$/i;
 
 /** In the order in which the roles claim their fields: the owner's post before the house. */
 export const CTY_ROLES: readonly Rule[] = [
@@ -69,6 +75,7 @@ export const CTY_ROLES: readonly Rule[] = [
       { pat: ofHome(`${street}_?(NAME|NM)|STR(EET)?`) },
       { pat: ofHome(`${street}_?(TYPE|TYP|SUF|SUFFIX|SFX)`), optional: true },
     ],
+    beside: unitField,
   },
   {
     role: 'city',
@@ -190,7 +197,7 @@ export function _ctyAutoMap(
   const map: RoleMap = {};
   const claimed = new Set<string>();
   const isDate = ({ name, type }: LayerField): boolean => type === 'esriFieldTypeDate' || Object.hasOwn(dateText, name);
-  for (const { role, pats, parts = [], many, date } of rules) {
+  for (const { role, pats, parts = [], beside, many, date } of rules) {
     const free = fields.filter((field) => !claimed.has(field.name) && (!date || isDate(field))).map(({ name }) => name);
     const first = (text: string): string[] => {
       const tried = pattern(text);
@@ -207,10 +214,18 @@ export function _ctyAutoMap(
       : [];
     const taken = name ? [name, ...run] : inParts();
     if (!taken[0]) continue;
+    taken.push(...free.filter((one) => beside?.test(one) && !taken.includes(one)).slice(0, 1));
     map[role] = taken.length > 1 ? taken : taken[0];
     for (const one of taken) claimed.add(one);
   }
   return { map, missing: CTY_ROLE_NEEDED.filter((role) => !map[role]) };
+}
+
+/** The fields of a home's address, and beside them the one that holds the number of its flat. */
+export function addressFieldsOf({ address }: RoleMap): { street: readonly string[]; unit: string } {
+  const fields = _ctyFieldList(address);
+  const last = fields.at(-1) ?? '';
+  return fields.length > 1 && unitField.test(last) ? { street: fields.slice(0, -1), unit: last } : { street: fields, unit: '' };
 }
 
 export const _ctyCan = (map: RoleMap = {}): { owner: boolean; sold: boolean } => ({

@@ -78,7 +78,14 @@ test('the fields of a layer are told apart by their names', () => {
     _ctyAutoMap(texts('OWNER MAIL_ADDR SITUS_STREET_TYPE SITUS_HOUSE_NO SITUS_PREDIR SITUS_STREET_NAME')).map.address,
     _ctyAutoMap(texts('OWNER MAIL_HOUSE_NO MAIL_STREET ST_NUM ST_NAME')).map.address,
     _ctyAutoMap(texts('OWNER STREET_NAME TAXLIST_NUM SITUS_ST')).map.address,
-  ]).toEqual([['SITUS_HOUSE_NO', 'SITUS_PREDIR', 'SITUS_STREET_NAME', 'SITUS_STREET_TYPE'], ['ST_NUM', 'ST_NAME'], undefined]);
+    // And the number of a flat, which no count of units is.
+    _ctyAutoMap(texts('OWNER SITE_ADDR NO_UNITS UNITS SITE_UNIT')).map.address,
+  ]).toEqual([
+    ['SITUS_HOUSE_NO', 'SITUS_PREDIR', 'SITUS_STREET_NAME', 'SITUS_STREET_TYPE'],
+    ['ST_NUM', 'ST_NAME'],
+    undefined,
+    ['SITE_ADDR', 'SITE_UNIT'],
+  ]);
   expect(_ctyAutoMap(texts('OWNER XFER_DT'), { XFER_DT: 'yyyymmdd' }).map).toEqual({ owner: 'OWNER', deedDate: 'XFER_DT' });
   expect(
     _ctyAutoMap(texts('A2 A3 A1 B'), {}, [

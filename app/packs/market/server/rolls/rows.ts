@@ -1,11 +1,11 @@
 // One row of a county's roll, and what it says of a home.
 import { unaccented } from '#core/shared/searched.ts';
-import { streetOf, TOWN_WORDS } from '#packs/homes/shared/address-key.ts';
+import { homeKey, streetOf, TOWN_WORDS } from '#packs/homes/shared/address-key.ts';
 import { _bzNum } from '#packs/homes/shared/zone-content.ts';
 import type { County, CountyRole, CountySource, RoleMap } from '../../shared/county.ts';
 import { _ctyDateWin, type Attributes } from './layer.ts';
 import { oneLine } from './owner-names.ts';
-import { _ctyFieldList, fieldOf } from './roles.ts';
+import { _ctyFieldList, addressFieldsOf, fieldOf } from './roles.ts';
 
 const dayMs = 86_400_000;
 /** Further from its deed a price belongs to another sale. */
@@ -65,15 +65,25 @@ export interface CountyRow extends Record<RowText | 'fullAddress' | 'state', str
   deedMs: number;
 }
 
+/** The home's address with the number of its flat, which some rolls have in both places. */
+function addressIn(row: Attributes, map: RoleMap, town: { city: string; zip: string; state: string }): string {
+  const { street, unit } = addressFieldsOf(map);
+  const line = _ctyVal(row, { address: [...street] }, 'address');
+  const flat = oneLine(row[unit]).replace(/^#\s*/, '');
+  if (!line || !/[1-9]|^[a-z]$/i.test(flat) || homeKey(line).endsWith(` ${homeKey(flat)}`)) return line;
+  return `${_ctyStreet(line, town.city, town.zip, town.state)} ${/^[a-z]+\b.*\d/i.test(flat) ? flat : `#${flat}`}`;
+}
+
 export function _ctyMapRow({ map, state }: Pick<County, 'map' | 'state'>, row: Attributes): CountyRow {
   const value = (role: CountyRole): string => _ctyVal(row, map, role);
+  const [city, zip] = [value('city'), _ctyZip(value('zip'))];
   return {
     parcel: value('parcel'),
     owner: value('owner'),
     mail: value('mail'),
-    fullAddress: value('address'),
-    city: value('city'),
-    zip: _ctyZip(value('zip')),
+    fullAddress: addressIn(row, map, { city, zip, state }),
+    city,
+    zip,
     state,
     deedMs: _ctyWhenMs(row[fieldOf(map, 'deedDate')]),
     deedNumber: value('deedNumber'),
@@ -125,17 +135,29 @@ export function isHome(map: RoleMap, { use, yearBuilt, sqft }: Pick<CountyRow, '
   return built.length === 0 || built.some(Boolean) || /\b(?:RES|SINGLE|SFR|CONDO|TOWNH|DUPLEX|DWELL)/i.test(use);
 }
 
+/** What selects the homes in a zip; empty where the county can't name it. */
+export function zipIs({ map, longZips }: Pick<County, 'map' | 'longZips'>, value: unknown): string {
+  const [field, zip] = [fieldOf(map, 'zip'), _ctyZip(value)];
+  if (!field || !zip) return '';
+  return longZips ? `${field} LIKE '${zip}%'` : `${field} = '${zip}'`;
+}
+
 /** The homes of a source's patch that changed hands in its window. */
 export function _ctyWhere(county: County, { days, zips = [], cities = [] }: Partial<CountySource>, nowMs: number): string {
   const span = _ctyDays(days);
   const dated = fieldOf(county.map, 'deedDate');
   if (!dated)
     throw new Error(`This county has no field saying when a home changed hands, so there is no such thing as the last ${span} days on it.`);
-  const list = (given: readonly unknown[], clean: (value: unknown) => string | string[]): string =>
-    [...new Set((Array.isArray(given) ? given : []).flatMap(clean).filter(Boolean))].map((one) => `'${one}'`).join(',');
-  const [zip, city] = [fieldOf(county.map, 'zip'), fieldOf(county.map, 'city')];
-  const [inZips, inTowns] = [list(zips, _ctyZip), list(cities, sqlTowns)];
-  const patch = [zip && inZips && `${zip} IN (${inZips})`, city && inTowns && `UPPER(${city}) IN (${inTowns})`].filter(Boolean);
+  const list = (given: readonly unknown[], clean: (value: unknown) => string | string[]): string[] => [
+    ...new Set((Array.isArray(given) ? given : []).flatMap(clean).filter(Boolean)),
+  ];
+  const within = (field: string, values: readonly string[]): string =>
+    field && values.length ? `${field} IN (${values.map((one) => `'${one}'`).join(',')})` : '';
+  const [wanted, city] = [list(zips, _ctyZip), fieldOf(county.map, 'city')];
+  const patch = [
+    ...(county.longZips ? wanted.map((zip) => zipIs(county, zip)) : [within(fieldOf(county.map, 'zip'), wanted)]),
+    within(city && `UPPER(${city})`, list(cities, sqlTowns)),
+  ].filter(Boolean);
   return [_ctyDateWin(county, dated, nowMs - span * dayMs, nowMs + dayMs), patch.length && `(${patch.join(' OR ')})`]
     .filter(Boolean)
     .join(' AND ');

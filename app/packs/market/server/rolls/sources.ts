@@ -16,7 +16,7 @@ export function _ctySrcCounty(source: CountySource | undefined): County | undefi
   if (!source) return undefined;
   const known = _ctyCounty(source.county);
   if (known) return known;
-  const { county, name, state, url, nameOrder, map, dateText } = source;
+  const { county, name, state, url, nameOrder, map, dateText, longZips } = source;
   if (!url || !map || !_ctyFieldList(map.owner).length) return undefined;
   return {
     id: county || 'custom',
@@ -29,6 +29,7 @@ export function _ctySrcCounty(source: CountySource | undefined): County | undefi
     nameOrder: nameOrder || '',
     map,
     dateText: { ...dateText },
+    ...(longZips && { longZips }),
   };
 }
 
