@@ -7,6 +7,7 @@ import { text } from '#book/records/shared/first-text.ts';
 import { openAddressBook, sales } from '#packs/homes/server/door.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
 import type {} from '#packs/market/shared/county.ts';
+import { uncapitalized } from '#packs/market/shared/title-case.ts';
 import type { Closing, ListingCard } from '../shared/feeds.ts';
 import { _siteListingTwin, _siteMlsKey, readOnFile, type OnFile } from './twins.ts';
 
@@ -60,7 +61,20 @@ export async function landClosings(app: App, cards: readonly ListingCard[]): Pro
     if (before && before.closePrice === closePrice && before.closeDate === closeDate) continue;
     await noteSale(app, card, book.find(address, card), known);
     // Kept last: what stopped half-way comes again.
-    const sold = { address, city, state, zip, closePrice, closeDate, sqft, beds, baths, yearBuilt, propertyType, mls };
+    const sold = {
+      address: uncapitalized(address),
+      city: uncapitalized(city),
+      state,
+      zip,
+      closePrice,
+      closeDate,
+      sqft,
+      beds,
+      baths,
+      yearBuilt,
+      propertyType,
+      mls,
+    };
     await app.store.put('mls_closing', { id, ...sold });
   }
   await dropOldClosings(app);

@@ -179,9 +179,11 @@ test('a paged feed pulled twice gives each listing and photo once, and a closing
 
 test('a listing that its agent has not finished comes once others may see it', async () => {
   const landing = await openLanding(app, 'mls');
-  const written = { ListingId: 'N1', UnparsedAddress: '70 Fir Street', City: 'Cedar Bend', PostalCode: '97103', ListPrice: 500_000 };
+  const written = { ListingId: 'N1', UnparsedAddress: '70 FIR ST NW #2B', City: 'CEDAR BEND', PostalCode: '97103', ListPrice: 500_000 };
   expect(await landing.land(_mlsCard('reso', { ...written, StandardStatus: 'Incomplete' }, ''))).toBeUndefined();
   expect(await landing.land(_mlsCard('reso', { ...written, StandardStatus: 'Active' }, ''))).toMatchObject({ created: true });
+  // Buyers read its address on their pages, and it is not shouted there.
+  expect(await app.store.find('property', { address: '70 Fir St NW #2B' })).toMatchObject([{ city: 'Cedar Bend' }]);
 });
 
 test('a listing that a service tells of no more leaves the market, and is back once it is told of again', async () => {

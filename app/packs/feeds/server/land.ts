@@ -7,6 +7,7 @@ import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { contactIndex, listings, openAddressBook, sales, surroundings, type HomeFacts } from '#packs/homes/server/door.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
 import { BP_ACTIVE_RE, isOnMarket } from '#packs/homes/shared/listing.ts';
+import { uncapitalized } from '#packs/market/shared/title-case.ts';
 import type { ListingCard, Pulled } from '../shared/feeds.ts';
 import type { PhotoSource } from './photos.ts';
 import { plainWords } from './sites/read-listing.ts';
@@ -184,7 +185,8 @@ export async function openLanding(
   }
 
   return {
-    async land(card) {
+    async land(given) {
+      const card = { ...given, address: uncapitalized(given.address), city: uncapitalized(given.city) };
       const twin = _siteListingTwin(card, card.address ? book.find(card.address, card) : undefined, known);
       const ended = Date.parse(card.closeDate);
       const isOver = BP_ACTIVE_RE.test(card.status) && !(isClosed(card.status) && app.now() - ended < yearMs);

@@ -12,7 +12,7 @@ import { _bzNum } from '#packs/homes/shared/zone-content.ts';
 import type { County } from '../../shared/county.ts';
 import { fewestPrices, smallestPrice, type Hood, type Sale, type Scope } from '../../shared/neighbourhood.ts';
 import { _ctyDateWin, countRows, readRows } from '../rolls/layer.ts';
-import { _ctyTitle } from '../rolls/owner-names.ts';
+import { _ctyTitle } from '../../shared/title-case.ts';
 import { _ctyFieldList, fieldOf } from '../rolls/roles.ts';
 import { _ctyMapRow, _ctyPrice, _ctySqlCity, _ctyStreet, _ctyZip, isHome, sqlTowns, zipIs, type CountyRow } from '../rolls/rows.ts';
 import { countyOfHome } from '../rolls/sources.ts';

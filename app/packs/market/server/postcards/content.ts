@@ -10,7 +10,7 @@ import { _bzNum } from '#packs/homes/shared/zone-content.ts';
 import type { Sale } from '../../shared/neighbourhood.ts';
 import type { CardKind, MailingSpec } from '../../shared/postcard.ts';
 import { hoods } from '../areas/hoods.ts';
-import { _ctyTitle } from '../rolls/owner-names.ts';
+import { _ctyTitle } from '../../shared/title-case.ts';
 import { _mlrScope } from './audience.ts';
 import { _lsHomeFor, _mlrCoverFile, _mlrSoldPrice } from './home.ts';
 

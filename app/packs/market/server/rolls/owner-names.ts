@@ -1,22 +1,10 @@
 // Owners as counties write them: in capitals, several in one value, tags behind them.
+import { capital } from '#core/shared/capital.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import type { County } from '../../shared/county.ts';
-
-/** Stay in capitals. */
-const CTY_KEEP_CAPS: ReadonlySet<string> = new Set('LLC LLP LP PLLC PC USA US PO NE NW SE SW II III IV HOA FBO IRA DBA RV'.split(' '));
+import { _ctyTitle } from '../../shared/title-case.ts';
 
 export const oneLine = (text: unknown): string => (text === null || text === undefined ? '' : String(text)).replace(/\s+/g, ' ').trim();
-
-const capital = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1);
-export function _ctyTitle(given: string): string {
-  const words = given.toLowerCase().replace(/[\p{L}\p{N}'’-]+/gu, (word) => {
-    if (CTY_KEEP_CAPS.has(word.toUpperCase()) || /^(?:\d+[a-z]|[nsew]?\d+[nsew]\d+)$/.test(word)) return word.toUpperCase();
-    if (/^mc\p{L}{2,}$/u.test(word)) return `Mc${capital(word.slice(2))}`;
-    if (/^o['’]\p{L}{2,}$/u.test(word)) return `O${word.charAt(1)}${capital(word.slice(2))}`;
-    return capital(word).replace(/-\p{L}/gu, (pair) => pair.toUpperCase());
-  });
-  return oneLine(words);
-}
 
 /** In a person's name only a number stays in capitals: "KIM SE JIN" is no south-east. */
 const ofPerson = (given: string): string =>
