@@ -26,6 +26,7 @@ import { answerIntake } from './intake/answer-intake.ts';
 import { answerPhotos } from './home-photos.ts';
 import { _ifSweep } from './intake/forms.ts';
 import { answerInspections } from './inspections/answer-inspections.ts';
+import { followReport } from './inspections/filing.ts';
 import { matchTokens } from './mails/match-tokens.ts';
 import { makeSentHomes, sentHomes } from './mails/sent-homes.ts';
 import { answerMatches } from './matching/board.ts';
@@ -153,6 +154,9 @@ export const homes: ServerFeature = {
     );
     void followSellerPage(app, write).catch((error: unknown) =>
       app.log(`[seller-zone] a listing still names a page that is down: ${reasonOf(error)}`),
+    );
+    void followReport(app, write).catch((error: unknown) =>
+      app.log(`[inspection] a deleted report still stands on its home: ${reasonOf(error)}`),
     );
     void noteOnHome(app, write).catch((error: unknown) => app.log(`[homes] a sale was not noted on its home: ${reasonOf(error)}`));
   },

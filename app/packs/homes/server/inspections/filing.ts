@@ -1,7 +1,9 @@
 // Inspections on a home: kept on the listing and on its property, and shown on every Rudi Zadu with that home.
 import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, newId, type Table } from '#core/shared/records.ts';
+import type { Document } from '#book/documents/shared/document.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { inspectionKey } from '#zones/builder/shared/buyers.ts';
 import { publishing } from '#zones/hub/server/door.ts';
@@ -179,14 +181,19 @@ export function addReportPages({ store }: App, { blocks = [] }: ZonePayload): vo
   }
 }
 
-/** Puts into a page the inspections of its homes that it lacks; gives how many. */
+/** Puts into a page the inspections of its homes that it lacks, and takes out those that left them; gives how many. */
 export function _bzInspectionsMerge(app: App, payload: ZonePayload, zoneId: string): number {
   const block = payload.blocks?.find(({ kind }) => kind === 'bz_inspections');
   const off = new Set(block?.brought);
-  const rows = (block?.rows ?? []) as InspectionRow[];
+  const homes = homesOn(payload);
+  const filed = inspectionsOn(app, homes, zoneId);
+  const isGone = ({ home, inspId }: InspectionRow): boolean =>
+    Boolean(inspId) && homes.some(({ id }) => home === `listing:${id}`) && !filed.some((row) => row.inspId === inspId);
+  const shown = (block?.rows ?? []) as InspectionRow[];
+  const rows = shown.filter((row) => !isGone(row));
   const known = new Map(rows.map((row) => [row.inspId || `${row.home}|${_inspKey(text(row.item), text(row.when))}`, row]));
-  let added = 0;
-  for (const row of inspectionsOn(app, homesOn(payload), zoneId)) {
+  let added = shown.length - rows.length;
+  for (const row of filed) {
     const before = known.get(text(row.inspId)) ?? known.get(`${row.home}|${_inspKey(text(row.item), text(row.when))}`);
     row.note ||= before?.note ?? '';
     if (!before && off.has(inspectionKey(row))) continue;
@@ -235,6 +242,21 @@ export async function _bzInspectionsRefresh(app: App, listingId: string, why = '
     }
   }
   return result;
+}
+
+/** With its report an inspection leaves the home, and the pages that show it: it may have been another home's. */
+export async function followReport(app: App, { table, action, record, into }: Write): Promise<void> {
+  if (table !== 'document' || action !== 'delete' || into) return;
+  const { id, entityType, entityId } = record as Document;
+  const { listing, property } = await _inspHomeFor(app, `${entityType === 'property' ? 'property' : 'listing'}:${entityId}`);
+  const isOf = ({ docId }: Inspection): boolean => docId === id;
+  const gone = [...rowsOf(listing), ...rowsOf(property)].filter(isOf);
+  if (!gone.length) return;
+  const left = (home: object): object => ({ inspections: rowsOf(home).filter((row) => !isOf(row)) });
+  if (listing) await app.store.patch(listing._type, listing.id, left(listing));
+  if (property) await app.store.patch('property', property.id, left(property));
+  for (const inspId of new Set(gone.map((row) => row.inspId))) await app.store.remove('inspection_pages', inspId);
+  await _bzInspectionsRefresh(app, listing?.id ?? '', 'an inspection report that was deleted');
 }
 
 /** The homes that an inspection can be filed on from a buyer's page: those they saw, those that fit, and the agent's own. */

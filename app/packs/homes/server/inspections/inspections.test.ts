@@ -155,6 +155,15 @@ test('an inspection stands on the listing and its property; filed again, it keep
   const other: ZonePayload = { pastDays: payload.pastDays! };
   expect(_bzInspectionsMerge(app, other, 'Y')).toBe(1);
   expect(other.blocks).toMatchObject([{ rows: [{ who: 'Lou', note: '' }] }]);
+
+  // A report of another home, filed here by a slip, is taken back by deleting it.
+  await app.store.put('document', { id: 'D', entityType: 'on_market', entityId: home!.id, filename: 'Other.pdf' });
+  await _inspFile(app, { home: `listing:${home!.id}`, row: { kind: 'Sewer', when: '2030-03-09' }, pages, docId: 'D' });
+  expect(_bzInspectionsMerge(app, other, 'Y')).toBe(1);
+  await app.store.remove('document', 'D');
+  const left = () => [app.store.get('on_market', home!.id), app.store.get('property', propertyId)].map((one) => one?.inspections?.length);
+  await expect.poll(left).toEqual([1, 1]);
+  expect([_bzInspectionsMerge(app, other, 'Y'), other.blocks![0]!.rows]).toMatchObject([1, [{ item: 'Roof' }]]);
   await app.close();
 });
 
