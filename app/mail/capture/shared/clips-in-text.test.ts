@@ -77,6 +77,8 @@ test.each([
   ['Visit us at Neue Hauptstr. 5, 10115 Berlin', ['Neue Hauptstr. 5', '', 'Berlin', '', '10115']],
   ['Keizersgracht 123, 1015 CJ Amsterdam', ['Keizersgracht 123', '', 'Amsterdam', '', '1015 CJ']],
   ['12 rue de la Paix, 75002 Paris', ['12 rue de la Paix', '', 'Paris', '', '75002']],
+  ['An der Alster 3, 20099 Hamburg', ['An der Alster 3', '', 'Hamburg', '', '20099']],
+  ['C/ Mayor 12, 28013 Madrid', ['C/ Mayor 12', '', 'Madrid', '', '28013']],
   ['I love 1203 Gulf Shore Blvd N and would make an offer', ['1203 Gulf Shore Blvd N', '', '', '', '']],
   ['3401 Pelican Bay Blvd #302, Naples FL 34108 MLS 224001122', ['3401 Pelican Bay Blvd', '302', 'Naples', 'FL', '34108']],
   ['PO Box 1234, Astoria, OR 97103', null],

@@ -67,11 +67,20 @@ const town = rawLines`
   (?:\s\([A-Z]{2}\))?$
 `;
 const ofStreet =
-  'straße strasse str\\. weg platz allee gasse ring damm ufer markt straat gracht laan plein kade gatan vägen gade vej gata veien katu'
+  'straße strasse str\\. weg platz allee gasse ring damm ufer markt wall stieg steig hof graben chaussee kai straat gracht laan plein kade gatan vägen gade vej vejen gaten gata veien katu'
     .split(' ')
     .map((word) => `[${word[0]}${word[0]!.toUpperCase()}]${word.slice(1)}`)
     .join('|');
 const onContinent: readonly RegExp[] = [
+  // "Am Hafen 12", "An der Alster 3", "Unter den Linden 5".
+  new RegExp(
+    rawLines`
+      (?<![\p{L}])(?<street>
+        (?:[AI]m|Beim|Zu[mr]|(?:An|Auf|Bei|Hinter|In|Unter|Vor) de[mnr])\s\p{Lu}[\p{L}-]+(?:\s\p{Lu}[\p{L}-]+)?\s\d{1,4}\s?[a-z]?(?:\s?[-/]\s?\d{1,4})?
+      )${town}
+    `,
+    'u',
+  ),
   new RegExp(
     rawLines`
       (?<![\p{L}])(?<street>
@@ -82,7 +91,7 @@ const onContinent: readonly RegExp[] = [
     'u',
   ),
   new RegExp(
-    String.raw`(?<street>(?:Calle|Avenida|Avda?\.|Plaza|Paseo|Via|Viale|Piazza|Corso|Rua)\s\p{Lu}[\p{L} .]{1,40},?\s\d{1,4})${town}`,
+    String.raw`(?<street>(?:C/\s?|(?:Calle|Avenida|Avda?\.|Plaza|Paseo|Via|Viale|Piazza|Corso|Rua)\s)\p{Lu}[\p{L} .]{1,40},?\s\d{1,4})${town}`,
     'u',
   ),
   new RegExp(
