@@ -127,7 +127,7 @@ export function _proposalHtml(deal: Named, opts: ProposalOptions, totals: Totals
   const forWhom = [party.name && `Prepared for ${party.name}`, deal.name].filter(Boolean).join(' · ');
   return `<div style="${font};max-width:640px;font-size:14px;line-height:1.4;color:#111827;background:#ffffff">${logo}
 <div style="padding:0 8px;font-size:20px;font-weight:700">${escaped(titleOf(opts))}</div><div style="padding:2px 8px 12px;${small}">${escaped(forWhom)}</div>
-<table cellspacing="0" cellpadding="0" style="width:100%;border-collapse:collapse;font-size:14px;color:#111827">${makers.head}${(totals.periods.length ? rows : yearRows)(totals, makers)}${sums.join('')}</table></div>`;
+<table cellspacing="0" cellpadding="0" style="width:100%;border-collapse:collapse;font-size:14px;color:#111827"><thead>${makers.head}</thead><tbody>${(totals.periods.length ? rows : yearRows)(totals, makers)}${sums.join('')}</tbody></table></div>`;
 }
 
 /** The whole page that is printed. */

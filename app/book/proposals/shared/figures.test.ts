@@ -79,6 +79,8 @@ test('what was typed stays text in the document, its page and its mail', () => {
   const page = _proposalPdfDoc(document, { name: 'Loggers' }, { v: 2 }, { orgName: 'Quill & Co' }, new Date(2026, 11, 21));
   expect(page).not.toMatch(/<(i|b|img|u|s|a)>/);
   expect(page).toContain('Quill &amp; Co<br>Version 2 · December 21, 2026');
+  // What stands in the head of a table is printed on each page of a long one.
+  expect(page).toMatch(/<thead><tr><th[^>]*>Item</);
   const to = _zvQuotePickTo([
     { email: '@x.example' },
     { email: 'gone@x.example', main: true, noMail: true },

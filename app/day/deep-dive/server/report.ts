@@ -30,7 +30,7 @@ function table(heads: readonly string[], rows: readonly (readonly string[])[]): 
   const cell = (tag: 'th' | 'td', text: string): string =>
     `<${tag} style="text-align:left;vertical-align:top;padding:5px 12px 5px 0;border-bottom:1px solid #ddd${text.length < 13 ? ';white-space:nowrap' : ''}">${xmlText(text)}</${tag}>`;
   const line = (tag: 'th' | 'td', cells: readonly string[]): string => `<tr>${cells.map((text) => cell(tag, text)).join('')}</tr>`;
-  return `<table style="border-collapse:collapse;width:100%;font-size:12.5px">${line('th', heads)}${rows.map((row) => line('td', row)).join('')}</table>`;
+  return `<table style="border-collapse:collapse;width:100%;font-size:12.5px"><thead>${line('th', heads)}</thead><tbody>${rows.map((row) => line('td', row)).join('')}</tbody></table>`;
 }
 
 const andMore = (all: readonly unknown[], most: number): string => (all.length > most ? `<p>And ${all.length - most} more.</p>` : '');
