@@ -41,6 +41,8 @@ export function _zvSiteLookBar(useMark: string, cancelMark: string): void {
     for (const type of ['pointerdown', 'mousedown', 'click']) button.addEventListener(type, take, true);
   }
   document.body.append(host);
+  // Many sites draw their whole page anew once their script has come.
+  setInterval(() => document.getElementById(id) || document.body?.append(host), 500);
 }
 
 /** Runs in the visited page: what it looks like, as the browser worked it out. */
