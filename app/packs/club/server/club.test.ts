@@ -130,6 +130,7 @@ test('a payment that is typed in a list counts at once', async () => {
   const saved = await ask(app, saveRecord, { type: 'dues_payment', record: payment });
   const entityId = 'id' in saved ? saved.id : '';
   await expect.poll(() => app.store.get('club_member', 'Mara')?.duesStatus).toBe('Partial');
+  expect((await ask(app, club.memberDues, { id: 'Mara' })).dues.payments).toMatchObject([{ payer: 'Mara', amount: 60 }]);
   await ask(app, deleteRecord, { entityType: 'dues_payment', entityId });
   await expect.poll(() => app.store.get('club_member', 'Mara')?.duesStatus).toBe('Unpaid');
 });
@@ -163,10 +164,11 @@ test('a parent who is written down after the child leads to it, by name or by ad
   await member(app, 'Theo', { contact: 'dana@okafor.example' });
   await member(app, 'Ines', { contact: 'Dana Halloran' });
   await member(app, 'Lea', { contact: 'Okafor, Dana' });
+  await member(app, 'Ole', { contact: 'Mama <dana@okafor.example>, Ben Okafor' });
   await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Okafor', email: 'dana@okafor.example' });
-  await expect.poll(() => app.store.getLinked('dana').toSorted()).toEqual(['Lea', 'Mara', 'Theo']);
+  await expect.poll(() => app.store.getLinked('dana').toSorted()).toEqual(['Lea', 'Mara', 'Ole', 'Theo']);
   await app.store.patch('club_member', 'Mara', { contact: 'Dana Halloran' });
-  await expect.poll(() => app.store.getLinked('dana').toSorted()).toEqual(['Lea', 'Theo']);
+  await expect.poll(() => app.store.getLinked('dana').toSorted()).toEqual(['Lea', 'Ole', 'Theo']);
 });
 
 test('what is worked out of the payments is shown, and nobody is asked for it', async () => {

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
+import { everyAddress } from '#core/shared/header-addresses.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
@@ -67,7 +68,9 @@ function namedContacts(member: { contact?: unknown; contactRef?: unknown }): str
   const lines = str(member.contact).split(/[;\n]/);
   // Lists from elsewhere hold "Okafor, Dana".
   const lastFirst = lines.flatMap((line) => (/^[^,]+,[^,]+$/.test(line) ? line.split(',').toReversed().map(str).join(' ') : []));
-  const names = [...lines.flatMap((line) => line.split(',')).map(str), ...lastFirst];
+  // As mail programs and phones copy people: "Dana Okafor <dana@okafor.example>".
+  const addresses = str(member.contact).match(everyAddress) ?? [];
+  const names = [...addresses, ...lines.flatMap((line) => line.split(',')).map(str), ...lastFirst];
   return [reference ?? '', ...names].filter(Boolean);
 }
 
@@ -163,9 +166,10 @@ export function duesOf(member: ClubMember, season: ClubSeason | undefined, { pay
     balance: Math.max(0, cents(owed - paid)),
     status: isWaived ? 'Waived' : owed <= 0 ? 'No dues set' : paid >= owed - 0.005 ? 'Paid' : paid > 0 ? 'Partial' : 'Unpaid',
     lastPaid: str(own[0]?.paidDate),
-    payments: own.map(({ id, payer, amount, paidDate, method, paymentNote }) => ({
+    payments: own.map(({ id, name, payer, amount, paidDate, method, paymentNote }) => ({
       id,
-      payer: str(payer),
+      // One that was typed or imported may say who paid in its name alone.
+      payer: str(payer) || str(name),
       amount: num(amount),
       paidDate: str(paidDate),
       method: str(method),
