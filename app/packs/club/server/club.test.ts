@@ -10,7 +10,7 @@ import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import * as club from '../shared/club.ts';
 import { daysOf, practiceDates } from '../shared/practice-days.ts';
-import { shares } from './dues.ts';
+import { followCalendar, shares } from './dues.ts';
 
 async function start(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -105,6 +105,20 @@ test('what was paid last year does not pay for a season of the same name', async
   await app.store.patch('club_season', 's', { endDate: '2020-01-01' });
   await app.store.put('club_season', { id: 'next', name: 'Spring', startDate: '2020-01-02', duesAmount: '120' });
   expect(await ask(app, club.memberDues, { id: 'Mara' })).toMatchObject({ season: { id: 'next' }, dues: { paid: 0, balance: 120 } });
+});
+
+test('on the day on which another season begins, nobody has paid for it yet', async () => {
+  const app = await start();
+  await app.store.patch('club_season', 's', { endDate: '2999-05-31' });
+  await app.store.put('club_season', { id: 'next', name: 'Fall', startDate: '2999-06-01', duesAmount: '120' });
+  await member(app, 'Mara');
+  await ask(app, club.markPaid, { memberId: 'Mara' });
+  let day = '2999-05-31T12:00';
+  const settle = followCalendar({ ...app, now: () => Date.parse(day) });
+  const after = async (): Promise<unknown> => (await settle(), app.store.get('club_member', 'Mara')?.duesStatus);
+  expect(await after()).toBe('Paid');
+  day = '2999-06-01T12:00';
+  expect(await after()).toBe('Unpaid');
 });
 
 test('dues that are paid before the season begins are offered to its riders, and a season’s name may return each year', async () => {

@@ -112,8 +112,22 @@ export async function followDues(app: App, write: Write): Promise<void> {
   const payments = [record, previous].filter((one) => one !== undefined) as DuesPayment[];
   const isMeant = (member: ClubMember): boolean =>
     isSeason ? isActive(member) : isPayment ? payments.some((one) => isFor(one, member)) : member.id === record.id;
-  const members = club.members.filter(isMeant);
-  for (const member of members) await writeBack(app, member, duesOf(member, seasonOf(member, club), club));
+  await settleDues(app, club, isMeant);
+}
+
+async function settleDues(app: App, club: Club, isMeant: (member: ClubMember) => boolean): Promise<void> {
+  for (const member of club.members.filter(isMeant)) await writeBack(app, member, duesOf(member, seasonOf(member, club), club));
+}
+
+/** What members owe changes over night where another season begins, for which nobody has paid. */
+export function followCalendar(app: App): () => Promise<void> {
+  let settled = '';
+  return async () => {
+    const day = today(app);
+    if (day === settled) return;
+    settled = day;
+    await settleDues(app, load(app, day), isActive);
+  };
 }
 
 export async function readBoard(app: App, id: string): Promise<DuesBoard | Reply> {

@@ -18,12 +18,23 @@ import {
   venmoScan,
 } from '../shared/club.ts';
 import { CLUB } from './club-pack-def.ts';
-import { followDropped, followDues, followMember, readBoard, readMemberDues, recordPayment, scanVenmo, settlePayment } from './dues.ts';
+import {
+  followCalendar,
+  followDropped,
+  followDues,
+  followMember,
+  readBoard,
+  readMemberDues,
+  recordPayment,
+  scanVenmo,
+  settlePayment,
+} from './dues.ts';
 import { syncGroupLists, readGroups } from './groups.ts';
 import { followFamily } from './records.ts';
 import { enterRacers, seriesGenerate, rollCallSave, entryPatch, followSeries, planSeries, readRacers, readRollCall } from './practices.ts';
 import { followTitle } from './titles.ts';
 
+const quarterHourMs = 15 * 60_000;
 const id = z.string();
 const text = z.string().optional();
 const ids = z.array(z.string()).optional();
@@ -38,6 +49,7 @@ export const club: ServerFeature = {
   },
   onWrite: (write, app) =>
     Promise.all([followDues(app, write), followFamily(app, write), followDropped(app, write), followSeries(app, write)]),
+  start: (app) => app.every('dues of a season that begins', quarterHourMs, followCalendar(app)),
   routes: [
     answer(memberDues, { id }, (sent, app) => readMemberDues(app, sent.id)),
     answer(duesBoard, { id }, (sent, app) => readBoard(app, sent.id)),
