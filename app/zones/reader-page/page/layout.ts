@@ -19,7 +19,7 @@ import { highlightsBanner } from './cards/highlights.ts';
 import { contactsFooter } from './cards/people.ts';
 import { renderGoal } from './cards/summaries.ts';
 import { closedScreen } from './entrance.ts';
-import { customerPanes, isForCustomer, type Arrangement, type Pane } from './sections.ts';
+import { customerPanes, isForCustomer, isQuestionnaire, type Arrangement, type Pane } from './sections.ts';
 import { wzAsideFor, wzPages } from './work/pages.ts';
 
 function previewBar(): Html {
@@ -27,11 +27,12 @@ function previewBar(): Html {
   return html`<p class="zp-preview-bar">Preview — ${whose}. Nothing here is live.</p>`;
 }
 
-function topBar({ title, sharedBy, booking }: ZonePayload): Html {
+function topBar(payload: ZonePayload): Html {
+  const { title, sharedBy, booking } = payload;
   const live = zone.live > 1 && html`<span class="zp-live" title="People with this zone open right now">${zone.live} here now</span>`;
   return html`<header class="zp-top">
     <b class="zp-org">${dotted(sharedBy?.company || booking?.org, title && html`<span>${title}</span>`)}</b>
-    ${!booking && html`<div class="zp-row">${live}${_whoChipFill()}${takeHomeButtons()}${roomExportMenu()}</div>`}
+    ${!booking && !isQuestionnaire(payload) && html`<div class="zp-row">${live}${_whoChipFill()}${takeHomeButtons()}${roomExportMenu()}</div>`}
   </header>`;
 }
 
@@ -77,7 +78,7 @@ function updatesCard(payload: ZonePayload): Markup {
 export function zrAside(payload: ZonePayload): Html {
   const people = wzAsideFor(zone.active) || contactsFooter(payload);
   const own = renderBlocks(blocksOf(payload).filter(({ col }) => col === 'side'));
-  return html`<aside class="zp-aside"><h2 class="zp-unseen">People and updates</h2>${people}${updatesCard(payload)}${own}${requestCard()}${subscribeCard()}</aside>`;
+  return html`<aside class="zp-aside"><h2 class="zp-unseen">People and updates</h2>${people}${updatesCard(payload)}${own}${!isQuestionnaire(payload) && [requestCard(), subscribeCard()]}</aside>`;
 }
 
 const badge = (count?: number): Content => count !== undefined && html`<span class="zp-count">${count}</span>`;

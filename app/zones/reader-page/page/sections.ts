@@ -45,6 +45,12 @@ export function isForCustomer({ work, zoneKind }: ZonePayload): boolean {
   return !work && zoneKind !== 'team';
 }
 
+/** One form that is sent once: its owner reads the answers, and would never see what else were written there. */
+export function isQuestionnaire({ blocks = [] }: ZonePayload): boolean {
+  const [only, ...more] = blocks;
+  return only?.kind === 'form' && only.once === true && !more.length;
+}
+
 export function customerPanes(payload: ZonePayload): Pane[] {
   const { agenda = [], caseKit } = payload;
   const panes = blockPanes(blocksOf(payload));
@@ -57,5 +63,5 @@ export function customerPanes(payload: ZonePayload): Pane[] {
     panes.splice(1, 0, { key: 'agenda', label: agendaTab, count: agenda.length, body });
   }
   if (caseKit) panes.push({ key: 'case', label: 'Business case', body: () => businessCase(caseKit) });
-  return [...panes, questionsPane(payload)];
+  return isQuestionnaire(payload) ? panes : [...panes, questionsPane(payload)];
 }

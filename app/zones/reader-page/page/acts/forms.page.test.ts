@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { html } from '#core/page/html.ts';
 import { inBrowser, nothingDrawn, zone } from '../base/state.ts';
+import { render } from '../layout.ts';
 import { formPanelHtml, formSend } from './forms.ts';
 
 test('a note may have lines, and its box is free for the next once it was sent; short answers stay to be looked at', async () => {
@@ -27,4 +28,21 @@ test('a note may have lines, and its box is free for the next once it was sent; 
   await formSend(1, seats);
   expect(sent).toMatchObject([{ fields: { 'Your note': 'We are away.\nUse the side door.' } }, { fields: { 'How many?': '5' } }]);
   expect([boxOf(note).value, boxOf(seats).value]).toEqual(['', '5']);
+});
+
+test('a page that is one form offers nothing that its owner would not see', () => {
+  const form = { id: 'f', kind: 'form', title: 'About your home', fields: ['Which town?'], once: true };
+  const offered = (blocks: object[]): string[] => {
+    zone.PAYLOAD = { title: 'x', blocks } as typeof zone.PAYLOAD;
+    document.body.innerHTML = html`<div id="zone">${render()}</div>`.text;
+    return ['Ask a question', 'Make a request', 'Subscribe', 'Send my answers'].filter((words) =>
+      [...document.querySelectorAll('button:not(dialog *)')].some(({ textContent }) => textContent.includes(words)),
+    );
+  };
+  expect(offered([{ ...form, submitLabel: 'Send my answers' }])).toEqual(['Send my answers']);
+  expect(offered([form, { id: 's', kind: 'section', title: 'News', body: 'x' }])).toEqual([
+    'Ask a question',
+    'Make a request',
+    'Subscribe',
+  ]);
 });
