@@ -5,7 +5,7 @@ import type { LeadNews } from '../shared/news.ts';
 
 const mostKept = 200;
 
-/** The leads that nobody entered, here or on a colleague’s install, the latest last. Windows ask for what is new since they opened, so none is kept longer than the server runs. */
+/** Of the leads that nobody entered, here or on a colleague’s install, and of others who came forward, the latest last. Windows ask for what is new since they opened, so none is kept longer than the server runs. */
 export const arrivals: Service<LeadNews[]> = service('lead arrivals');
 
 function newsOf({ id, createdAt, name, email, source, company }: AnyRecord): LeadNews {
@@ -18,7 +18,10 @@ function newsOf({ id, createdAt, name, email, source, company }: AnyRecord): Lea
 const known: ReadonlySet<string> = new Set(['user', 'sync', 'import']);
 
 export function noteArrival(list: LeadNews[], { action, table, actor, record }: Write): void {
-  if (action !== 'create' || table !== 'lead' || known.has(actor)) return;
-  list.push(newsOf(record));
+  if (action === 'create' && table === 'lead' && !known.has(actor)) addNews(list, newsOf(record));
+}
+
+export function addNews(list: LeadNews[], news: LeadNews): void {
+  list.push(news);
   if (list.length > mostKept) list.shift();
 }

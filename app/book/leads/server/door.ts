@@ -2,6 +2,8 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { LeadConverted } from '../shared/convert.ts';
 import type { Lead } from '../shared/lead.ts';
 
+export { addNews, arrivals } from './arrivals.ts';
+
 export interface LeadScores {
   /** Puts the live score on each of these leads, in place. */
   _attachLeadScores(leads: Lead[]): Promise<void>;

@@ -7,8 +7,8 @@ export interface LeadNews {
   at: string;
   title: string;
   sub: string;
-  entityType: 'lead';
+  entityType: 'lead' | 'contact';
   entityId: string;
 }
-/** The leads that came from outside after `since`; `latest` is the time of the newest there is. */
+/** Who came from outside after `since`; `latest` is the time of the newest there is. */
 export const leadNews: Route<{ since: string }, { ok: true; latest: string; items: LeadNews[] }> = route('GET', '/api/notify/leads');

@@ -7,6 +7,7 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { addNews, arrivals } from '#book/leads/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -129,7 +130,10 @@ export async function _ifApply(app: App, form: IntakeForm, { fields = {}, at }: 
   const lines = answered.map(([question, answer]) => `${question}\n${answer.trim()}`);
   const note = { title, text: [title, ...lines].join('\n\n'), date: at, system: true, kind: 'intake_form', source: form.id };
   const filed = await app.use(notes).addNoteToEntity('contact', contact.id, note);
-  return { ok: filed !== null };
+  if (!filed) return { ok: false };
+  const news = { title: `${displayName('contact', contact)} answered your questions`, sub: title, entityId: contact.id };
+  addNews(app.use(arrivals), { kind: 'lead', at: new Date(app.now()).toISOString(), entityType: 'contact', ...news });
+  return { ok: true };
 }
 
 async function fileSearch(app: App, contact: Contact, wishes: { [field: string]: string | number }): Promise<void> {

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
+import { leadNews } from '#book/leads/shared/news.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { _ifMoney } from '../../shared/home-price.ts';
 import { _ifSpec, addPerson, intakeEmail } from '../../shared/intake.ts';
@@ -140,4 +141,5 @@ test('answers reach the search once, and one that can’t be filed yet is asked 
   expect(await _ifPull(ida, ida.loadConfig(), form)).toEqual({ ok: true, applied: 0 });
   expect(ida.store.getAll('buyer_need')).toMatchObject([{ areas: 'Cedar Bend', priceMax: 450_000, bedsMin: 3 }]);
   expect(await ida.store.find('note', { kind: 'intake_form' })).toMatchObject([{ text: expect.stringContaining('Mill Lake') }]);
+  expect(await ida.api(leadNews, { since: '' })).toMatchObject({ items: [{ title: 'Ana answered your questions', entityId: contact.id }] });
 });
