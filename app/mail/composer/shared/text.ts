@@ -1,26 +1,13 @@
+import { linksIn } from '#core/shared/links-in.ts';
+
 const marks: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
 
 export const escapeText = (text: string): string => text.replace(/[&<>]/g, (mark) => marks[mark] ?? mark);
 
-/** A web address in typed text; a token such as `{{First Name}}` in it may hold blanks. */
-const webAddress = /(\b(?:https?:\/\/|www\.(?=[^\s"<>.]+\.))(?:\{\{[^{}\n]*\}\}|[^\s"<>])+)/i;
-/** The marks that end a sentence or a bracket, and no address. */
-const closingMarks = /(?<![!'),.:;?\]])[!'),.:;?\]]+$/;
-
-function linked(found: string): string {
-  const marks = found.search(closingMarks);
-  // "…/Pier_(harbor)" has a bracket of its own.
-  const isOpen = found[marks] === ')' && found.lastIndexOf('(', marks) > found.lastIndexOf(')', marks - 1);
-  const end = marks < 0 ? found.length : marks + Number(isOpen);
-  const address = escapeText(found.slice(0, end));
-  return `<a href="${/^www\./i.test(address) ? 'https://' : ''}${address}">${address}</a>${found.slice(end)}`;
-}
-
 /** Some words as HTML; their web addresses can be followed, for not every mail program makes links of them. */
-export const linkedWords = (text: string): string =>
-  text
-    .split(webAddress)
-    .map((piece, at) => (at % 2 ? linked(piece) : escapeText(piece)))
+export const linkedWords = (words: string): string =>
+  linksIn(words)
+    .map(({ text, address }) => (address ? `<a href="${escapeText(address)}">${escapeText(text)}</a>` : escapeText(text)))
     .join('');
 
 /** Typed text as HTML that reads the same. */

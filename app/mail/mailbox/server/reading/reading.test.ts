@@ -15,7 +15,7 @@ test('a body is shown as safe HTML, without the padding of marketing mail', () =
   expect(_sanitizeEmailHtml('Ask <b.lee@firm.example>\nor <a@firm.example>')).toBe(
     'Ask &lt;b.lee@firm.example&gt;<br>or &lt;a@firm.example&gt;',
   );
-  expect(_sanitizeEmailHtml('Read https://harlow.example/a.b.')).toContain('>https://harlow.example/a.b</a>.');
+  expect(_sanitizeEmailHtml('Read it (https://harlow.example/a.b).')).toContain('>https://harlow.example/a.b</a>).');
   expect(_sanitizeEmailHtml('<p onclick="x()">Hi<script>x()</script></p>')).toBe('<p>Hi</p>');
 });
 

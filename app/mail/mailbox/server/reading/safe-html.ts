@@ -1,4 +1,5 @@
 import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
+import { linksIn } from '#core/shared/links-in.ts';
 import { bareLinks } from '#mail/filing/shared/links.ts';
 import { withoutPadding } from '../../shared/reading/padding.ts';
 
@@ -15,11 +16,11 @@ export function _sanitizeEmailHtml(body: string): string {
 
 const escapes: { readonly [mark: string]: string } = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
 
-/** Plain text with its web addresses as links. The mark that ends a sentence is no part of one. */
-function fromText(text: string): string {
+/** Plain text with its web addresses as links. */
+function fromText(plain: string): string {
   const escaped = (piece: string): string => piece.replace(/[&<>]/g, (mark) => escapes[mark]!);
-  const pieces = bareLinks(text).split(/(https?:\/\/[^\s"'<>]*[^\s"'<>.,;:!])/i);
-  const link = (url: string): string => `<a href="${url}" target="_blank" rel="noopener">${url}</a>`;
-  const html = pieces.map((piece, at) => (at % 2 ? link(escaped(piece)) : escaped(piece)));
+  const link = (address: string, words: string): string =>
+    `<a href="${escaped(address)}" target="_blank" rel="noopener">${escaped(words)}</a>`;
+  const html = linksIn(bareLinks(plain)).map(({ text, address }) => (address ? link(address, text) : escaped(text)));
   return html.join('').replace(/\r\n?|\n/g, '<br>');
 }

@@ -1,6 +1,7 @@
 // The escaping rules, and the small pieces of which the page is made.
 import { attributes, escape, html, trusted, type Call, type Html } from '#core/page/html.ts';
 import { initials } from '#core/shared/initials.ts';
+import { linksIn } from '#core/shared/links-in.ts';
 import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { _mdHtmlApp } from '../../shared/markdown.ts';
 import { act, element } from './act.ts';
@@ -41,9 +42,8 @@ export function tile(address: string | undefined, inner: Content): Html {
   return isLink(address) ? outLink(address, inner, 'zp-tile') : html`<div class="zp-tile">${inner}</div>`;
 }
 
-/** An address ends where the brackets or quotes around it do, and before the sentence's own punctuation. */
-export function _linkify(text: string = ''): Html {
-  return html`${text.split(/(https?:\/\/[^\s<>"“”«»]*[^\s<>"“”«».,;:!?)])/).map((part, at) => (at % 2 ? outLink(part, part) : part))}`;
+export function _linkify(plain: string = ''): Html {
+  return html`${linksIn(plain).map(({ text, address }) => (address ? outLink(address, text) : text))}`;
 }
 
 export function mdHtml(text: string = ''): Markup {
