@@ -25,7 +25,8 @@ export interface MetricsUpload {
 export interface UploadedMetrics {
   /** Whether the upload names products. */
   multi: boolean;
-  groups: { product: string; metrics: string[] }[];
+  /** `leftOut` counts the lines beyond those that a product can be given at once. */
+  groups: { product: string; metrics: string[]; leftOut?: number }[];
 }
 
 /** What a deal is about, and the questions that a quote for it needs answered. */

@@ -38,7 +38,7 @@ export const saveAnswers: Route<{ opportunityId: string; values: { [metric: stri
 /** What a file would load: the metrics of one product, or of several that it names. */
 export interface MetricsPreview {
   ok: true;
-  groups: { productId?: string; product: string; metrics: string[] }[];
+  groups: { productId?: string; product: string; metrics: string[]; leftOut?: number }[];
 }
 /** A file in base64, or text that was pasted. */
 export interface MetricsSource {

@@ -7,6 +7,7 @@ import { unread } from '#core/page/unread-card.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import { type DealMetrics, dealMetrics, type ProductMetrics, productMetrics } from '../../shared/pricing-routes.ts';
+import { questionsOf } from './rows.ts';
 import { resumeTyped } from './unsaved.ts';
 
 declare module '#core/page/sections.ts' {
@@ -48,7 +49,8 @@ function answerCell(id: string, metric: string, { values, valuesMeta }: DealMetr
 }
 
 function dealCard(id: string, pm: DealMetrics): Html {
-  if (!pm.fields.length) {
+  const questions = questionsOf(pm);
+  if (!questions.length) {
     const [product] = pm.products;
     const lead = product && button({ label: `Open ${product.name}`, small: true, press: call('_entityOpenLinked', 'product', product.id) });
     return empty({
@@ -56,7 +58,7 @@ function dealCard(id: string, pm: DealMetrics): Html {
       ...(lead && { action: lead }),
     });
   }
-  const cells = pm.fields.map((line) => {
+  const cells = questions.map((line) => {
     const heading = headingOf(line);
     return heading === undefined ? answerCell(id, line, pm) : html`<h3>${heading}</h3>`;
   });
@@ -83,7 +85,7 @@ registerSection({
       iconButton({ label: 'Paste a list', icon: 'addlist', small: true, press: call('_pmImportPaste', id) }),
       iconButton({ label: 'Load from a file', icon: 'upload', small: true, press: call('_pmImportPick', id) }),
     ];
-    const take = ('metrics' in pm ? pm.metrics : pm.fields).length > 0 && [
+    const take = ('metrics' in pm ? pm.metrics : questionsOf(pm)).length > 0 && [
       iconButton({ label: 'Copy as a table', icon: 'copy', small: true, press: call('_pmCopy', type, id) }),
       iconButton({ label: 'Export for a spreadsheet', icon: 'download', small: true, press: call('_pmExport', type, id) }),
     ];

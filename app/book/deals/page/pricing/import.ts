@@ -68,12 +68,13 @@ export async function _pmImportPreview(upload: MetricsSource, wasRead?: () => vo
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not load the metrics', msg: answer.error });
   wasRead?.();
   const known = answer.groups.filter(({ productId }) => productId);
-  const lines = answer.groups.map(({ productId, product, metrics }) => {
+  const lines = answer.groups.map(({ productId, product, metrics, leftOut }) => {
     const title = productId ? product : `${product || 'No product'} — not on file, left out`;
     const list = metrics.map((line) =>
       headingOf(line) === undefined ? html`<li>${line}</li>` : html`<li class="strong">${headingOf(line)}</li>`,
     );
-    return html`${sectionHead({ title, count: metrics.filter((line) => headingOf(line) === undefined).length })}<ul class="pm-preview">${list}</ul>`;
+    const rest = leftOut && html`<li class="late">Too long to load at once: the last ${counted(leftOut, 'line')} will be left out.</li>`;
+    return html`${sectionHead({ title, count: metrics.filter((line) => headingOf(line) === undefined).length })}<ul class="pm-preview">${list}${rest}</ul>`;
   });
   openDialog({
     title: `Load ${upload.filename ?? 'the pasted list'}`,

@@ -87,6 +87,13 @@ test('an answer that was typed and not saved waits on its deal, and on no other'
   expect(doors().value).toBe('');
 });
 
+test('the answer to a question that was reworded since stays on the card', async () => {
+  served.answers['/api/pricing-metrics'] = { ...deal, values: { Seats: '12', Twon: 'Astoria', Doors: '' } };
+  await draw('opportunity', 'o4');
+  expect(document.querySelector<HTMLInputElement>('[data-k="Twon"]')?.value).toBe('Astoria');
+  expect((await on._pmRows('opportunity', 'o4'))?.rows.slice(4)).toEqual([['No longer asked', 'Twon', 'Astoria', 'you', '', '']]);
+});
+
 test.each([
   ['x'.repeat(80), `pricing-metrics-${'x'.repeat(60)}.csv`],
   ['?!', 'pricing-metrics.csv'],

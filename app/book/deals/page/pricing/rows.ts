@@ -5,7 +5,7 @@ import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { systemMark, toCsv } from '#book/records/shared/sheet-files.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
-import { type AnsweredBy, dealMetrics, productMetrics } from '../../shared/pricing-routes.ts';
+import { type AnsweredBy, type DealMetrics, dealMetrics, productMetrics } from '../../shared/pricing-routes.ts';
 
 export interface MetricRows {
   title: string;
@@ -18,6 +18,12 @@ export const answerInputs = (): HTMLInputElement[] => [...document.querySelector
 /** What stands in the lines of a deal's card, by its question. */
 export function answersIn(inputs: readonly HTMLInputElement[]): { [metric: string]: string } {
   return Object.fromEntries(inputs.map(({ dataset, value }) => [dataset['k'] ?? '', value]));
+}
+
+/** A deal's questions. The answers to those that were reworded since, or whose product was taken off the deal, come last. */
+export function questionsOf({ fields, values }: DealMetrics): string[] {
+  const left = Object.keys(values).filter((metric) => values[metric] && !fields.includes(metric));
+  return left.length ? [...fields, '## No longer asked', ...left] : fields;
 }
 
 function underHeadings<Row>(lines: readonly string[], write: (section: string, metric: string) => Row): Row[] {
@@ -48,7 +54,7 @@ export async function _pmRows(type: string, id: string): Promise<MetricRows | un
   const answer = await ask(dealMetrics, { opportunityId: id });
   if (!answer.ok) return undefined;
   const typed = answersIn(answerInputs());
-  const rows = underHeadings(answer.fields, (section, metric) => {
+  const rows = underHeadings(questionsOf(answer), (section, metric) => {
     const saved = answer.values[metric] ?? '';
     const value = typed[metric] ?? saved;
     const by = value === saved ? answer.valuesMeta[metric] : undefined;

@@ -129,9 +129,9 @@ export const answerPricing: Answered[] = [
         all.find((one) => comparable(one[field]) === comparable(product));
       return {
         ok: true,
-        groups: groups.map(({ product, metrics }) => {
+        groups: groups.map(({ product, ...lines }) => {
           const match = multi && product ? (called('name', product) ?? called('sku', product)) : own;
-          return { ...(match && { productId: match.id }), product: match?.name ?? product, metrics };
+          return { ...(match && { productId: match.id }), product: match?.name ?? product, ...lines };
         }),
       };
     },

@@ -59,7 +59,11 @@ export function _pmInterpret(grid: readonly string[][]): UploadedMetrics {
   }
   return {
     multi: columns.product >= 0,
-    groups: Array.from(groups.values(), ({ product, metrics }) => ({ product, metrics: metrics.slice(0, mostLines) })),
+    groups: Array.from(groups.values(), ({ product, metrics }) => ({
+      product,
+      metrics: metrics.slice(0, mostLines),
+      ...(metrics.length > mostLines && { leftOut: metrics.length - mostLines }),
+    })),
   };
 }
 

@@ -62,6 +62,8 @@ test('metrics are read from every way in which people keep them', async () => {
   const book = workbookOf({ A: [[' Seats '], [], ['Sites,\nopen']] }, { bookType: 'biff8' });
   expect(await metricsIn({ filename: 'm.XLS', data: book.toString('base64') })).toEqual({ '': ['Seats', 'Sites, open'] });
   await expect(metricsIn(file('m.xlsx', 'Seats'))).rejects.toThrow();
+  const long = Array.from({ length: 75 }, (_, at) => [`Question ${at}`]);
+  expect(_pmInterpret(long)).toMatchObject({ groups: [{ metrics: { length: 60 }, leftOut: 15 }] });
   expect(_pmInterpret([['SKU'], ['Chill']])).toEqual({ multi: true, groups: [] });
 });
 
