@@ -62,23 +62,21 @@ export function _taskWhoWhere(task: Partial<Activity>, who: TaskWho): TaskLink {
     ofDeal(task, who) ||
     ofNote(task, who) ||
     ofAccount(isAccount(entityType) && entityId ? entityId : companyId, who) ||
-    (person && { linkedType: 'contact', linkedId: person.id, linkedName: nameOfPerson(person.id, who), company: '', via: person.via }) ||
+    (person && { ...personLink(person.id, who), company: '', via: person.via }) ||
     ofRecord(task, who) ||
     nowhere
   );
 }
 
-const nameOfPerson = (id: string, who: TaskWho): string => who.nameOf(who.peopleById.get(id)!);
+function personLink(id: string, who: TaskWho): Pick<TaskLink, 'linkedType' | 'linkedId' | 'linkedName'> {
+  const linkedType = who.recordName('lead', id) ? 'lead' : 'contact';
+  return { linkedType, linkedId: id, linkedName: who.nameOf(who.peopleById.get(id)!) };
+}
 
-function ofPerson(
-  { entityType = '', companyId = '' }: Partial<Activity>,
-  { id, via }: { id: string; via: string },
-  who: TaskWho,
-): TaskLink {
+function ofPerson({ companyId = '' }: Partial<Activity>, { id, via }: { id: string; via: string }, who: TaskWho): TaskLink {
   const person = who.peopleById.get(id)!;
   const company = who.coById.get(companyId) || firstText(person, 'company') || (who.coById.get(firstText(person, 'companyId')) ?? '');
-  const linkedType = via === 'record' ? entityType : 'contact';
-  return { linkedType, linkedId: id, linkedName: nameOfPerson(id, who), company, via };
+  return { ...personLink(id, who), company, via };
 }
 
 function ofDeal(task: Partial<Activity>, who: TaskWho): TaskLink | undefined {
