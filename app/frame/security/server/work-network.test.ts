@@ -53,6 +53,18 @@ test('a service that only the system’s proxy reaches is reached through it, by
   expect(asked.toSorted()).toEqual(['--proxy', 'find-certificate']);
 });
 
+test('where a firewall shows its own page for one address, the other is tried', async () => {
+  const blocked = await startStandIn([[/^POST/, () => ({ status: 403, bytes: Buffer.from('<h1>Blocked by your company</h1>') })]]);
+  const service = await startStandIn([[/^POST/, () => ({ json: { ok: true } })]]);
+  onTestFinished(async () => void (await Promise.all([blocked.close(), service.close()])));
+  const { network } = await networkOf('');
+  expect(await network.post('Signing in', [blocked.url, service.url], {})).toMatchObject({ ok: true, body: '{"ok":true}' });
+  expect(await network.post('Signing in', [blocked.url], {})).toEqual({
+    ok: false,
+    error: expect.stringMatching(/HTTP 403.*corporate proxy/),
+  });
+});
+
 test('a direct post fails with a code, and a hint names the host only where that helps', async () => {
   const silent = await startStandIn([[/^POST/, () => new Promise(() => {})]]);
   onTestFinished(() => silent.close());

@@ -50,6 +50,12 @@ export async function _httpsPostJson(
   }
 }
 
+/** A firewall answers in a blocked service's place, with a page of its own. */
+function ofService(posted: Posted): Posted {
+  if (/^\s*\{/.test(posted.body)) return posted;
+  throw failure(`${posted.status < 500 ? 'proxy refused, ' : ''}HTTP ${posted.status}`, '');
+}
+
 /** One more sentence, with a space before it, on what to do about a failure. */
 export function _signInHint(reason: string, host?: string): string {
   const tail = host ? ` or ask IT to allow ${host}` : '';
@@ -95,7 +101,9 @@ export function makeWorkNetwork(app: App): WorkNetwork {
       };
       for (const way of [usually, asTheSystem])
         for (const url of addresses) {
-          const posted = await way(url).catch((error: unknown) => void failures.push(error));
+          const posted = await way(url)
+            .then((answer) => answer && ofService(answer))
+            .catch((error: unknown) => void failures.push(error));
           if (posted) return { ok: true, ...posted };
         }
       const reason = _signInWhy(failures[0]);
