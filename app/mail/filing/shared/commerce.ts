@@ -17,7 +17,7 @@ export const _CM_BILL_RE: RegExp = new RegExp(
   rawLines`
     \b(?:
       your (?:[\w'’.&-]+ ){0,3}(?:e-?)?(?:bill|statement)|
-      (?:bill|invoice|statement)(?: (?!for |of )\S+){0,6} is (?:now )?(?:ready|available|(?:past |over)?due)|
+      (?:bill|invoice|statement)(?:(?: (?!for |of )\S+){0,6} is)? (?:now )?(?:ready|available|(?:past |over)?due)|
       (?:new|your|you have an?) (?:bill|invoice) from|new (?:e-?bill|billing statement)|bill(?:ing)? (?:notice|notification|reminder)|
       sent you an? (?:new )?(?:bill|invoice)|payment request from|
       invoice #?(?=[\w-]*\d)[\w-]+ from|(?:amount|balance|payment|past|rent|bill)(?: of \$[\d,.]+)? (?:is )?due

@@ -74,6 +74,7 @@ test('an order has a number, tracking or a status', () => {
   expect(order('Delivered', numbers[0])).toMatchObject({ tracking: [], amount: null });
   expect(order('New order #1043 from Dana Cole', 'You received a new order. Total $87.00')).toBeUndefined();
   expect(order('Your new order from Thai Basil is on its way', 'Order #1044')?.orderNo).toBe('1044');
+  expect(order('We received your order! #W10461', 'Total $20.00')?.orderNo).toBe('W10461');
   expect(order('Your Orlick.com order of “Tea”', 'Order #1045')?.orderNo).toBe('1045');
   expect(order('Update: Package scheduled for delivery tomorrow', ups)?.status).toBe('shipped');
   expect(order('Delivery attempted: your package', ups)?.status).toBe('shipped');

@@ -51,7 +51,7 @@ function trackingIn(text: string, config: Config): Tracking[] {
 /** An order's number holds a digit: "order confirmation" names none. Small shops count from #1001. */
 const orderNumber = new RegExp(
   rawLines`
-    order ?(?:confirmation )?(?:number|no\.?|#|:)? ?[:#]? ?(?=[a-z-]*\d)((?:(?<=#)\d{3}|[a-z0-9][a-z0-9-]{3})[a-z0-9-]{1,21})\b
+    order(?:!(?= ?#))? ?(?:confirmation )?(?:number|no\.?|#|:)? ?[:#]? ?(?=[a-z-]*\d)((?:(?<=#)\d{3}|[a-z0-9][a-z0-9-]{3})[a-z0-9-]{1,21})\b
     (?=[\s.,)]|$)
   `,
   'i',

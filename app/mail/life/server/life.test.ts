@@ -316,6 +316,17 @@ test('a bill is of whom its sender calls itself, and paid once the payment is co
   expect(await billed()).toMatchObject({ status: 'paid' });
 });
 
+test.each([
+  ['Verizon', 'bills@verizonwireless.com', 'Your bill is ready', 'Verizon'],
+  ['Dr. Lee Dental', 'billing@leedental.example', 'New statement available', 'Lee Dental'],
+  ['City of Tacoma', 'noreply@invoicecloud.net', 'Utility bill available', 'City of Tacoma'],
+  ['Hale Plumbing', 'quickbooks@notification.intuit.com', 'Reminder: your invoice is due', 'Hale Plumbing'],
+])('the bill of %s from %s is theirs', async (fromName, from, subject, payee) => {
+  await receive(from, from, ago(1), subject, `Amount due $61.20 Due date: ${ahead(9)}`, { fromName });
+  await scan();
+  expect(await app.store.find('mail_bill', { emailId: from })).toMatchObject([{ payee, amount: 61.2 }]);
+});
+
 test('an order that a shop system confirms is the shop’s, and so is its place', async () => {
   for (const [shop, no] of [
     ['Little Lamp Shop', 2042],

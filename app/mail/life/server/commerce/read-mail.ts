@@ -142,8 +142,15 @@ async function settleBill({ store }: App, { domain, at }: Source, mail: Email): 
 
 const receiptTable = tableName('mail_receipt');
 
-/** Payment services, which write in the name of every shop that takes money through them. */
-const paymentServices = /^(?:stripe|paypal|squareup|square|paddle|gumroad|lemonsqueezy|shopify|shopifyemail|klarna|toasttab|clover)\./;
+/** Payment and billing services, which write in the name of everybody who takes money through them. */
+const paymentServices = new RegExp(
+  rawLines`
+    ^(?:
+      stripe|paypal|squareup|square|paddle|gumroad|lemonsqueezy|shopify|shopifyemail|klarna|toasttab|clover|
+      intuit|xero|freshbooks|waveapps|invoicecloud
+    )\.
+  `,
+);
 
 const plain = (name: string): string => name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
 
@@ -155,12 +162,13 @@ function sellerIn({ subject = '', fromName = '' }: Email, domain: string, brand:
   return (named ?? (isService ? '' : fromName)).replace(/[.!\s]+$/, '');
 }
 
-/** A brand as its own mail writes it: "Statefarm" is "State Farm", and "Pge" is "PG&E". */
+/** A brand as its own mail writes it: "Statefarm" is "State Farm", "Pge" is "PG&E" and "Verizonwireless" is "Verizon". */
 function asWritten(brand: string, fromName: string = ''): string {
   const words = fromName.split(/\s+/);
-  const beginnings = words.map((_, at) => words.slice(0, at + 1).join(' '));
-  const written = beginnings.find((name) => plain(name) === plain(brand) && /\p{Lu}/u.test(name));
-  return written?.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '') ?? brand;
+  const parts = words.flatMap((_, from) => words.slice(from).map((_, more) => words.slice(from, from + more + 1).join(' ')));
+  const isShort = plain(fromName).length > 3 && plain(brand).startsWith(plain(fromName));
+  const written = isShort ? fromName : parts.find((name) => plain(name) === plain(brand));
+  return written && /\p{Lu}/u.test(written) ? written.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N}]+$/gu, '') : brand;
 }
 
 /** Whom an invoice is from, where a bookkeeping service sends it; one "from December 2026" is of that month. */
@@ -205,10 +213,10 @@ export async function readCommerce(app: App, mail: Email): Promise<void> {
   const refunded = order && /\brefund/i.test(subject) ? _cmAmountNear(_cmPlainText(mail), [/refund\w*/]) : null;
   if (order) await writeOrder(app, ofSeller, order, refunded);
   const bill = billInMail(mail);
-  const from = (biller.exec(subject) ?? whoBills.exec(subject))?.[1] ?? payee;
+  const from = (biller.exec(subject) ?? whoBills.exec(subject))?.[1] ?? (seller || payee);
   // Bookkeeping programs send the user a copy of their own invoices.
   const isOwn = comparableName(from) === comparableName(_deriveOrg(app.loadConfig()).orgName);
-  if (bill && !isOwn) await writeBill(app, source, from, bill);
+  if (bill && !isOwn) await writeBill(app, ofSeller, from, bill);
   if (_CM_PAID_RE.test(subject) && !/\b(?:no|not|if|refund\w*)\b/i.test(subject)) await settleBill(app, source, mail);
   const receipt = _mailExtractReceipt(mail, seller || payee);
   if (receipt) await writeReceipt(app, { ...ofSeller, seller }, receipt);
