@@ -188,20 +188,22 @@ export async function _tsCorpRender(): Promise<void> {
   );
 }
 
+/** What an administrator answered stays until it is read: it may come hours later. */
+export function _tsJoinApproved(orgName: string, fingerprint?: string): Promise<void> {
+  const title = `Approved · paired with ${orgName || 'your org'}`;
+  on.showToast({ kind: 'success', title, msg: fingerprint && `Dave Ridu is on. Key ${fingerprint}.`, persistent: true });
+  return keyChanged();
+}
+export function _tsJoinDeclined(reason: string): Promise<void> {
+  on.showToast({ kind: 'error', title: 'Not approved', msg: reason, persistent: true });
+  return _tsPanelRender();
+}
+
 export async function _zvTsCheckJoin(pressed: HTMLButtonElement): Promise<void> {
   Object.assign(pressed, { disabled: true, textContent: 'Checking…' });
   const answer = await ask(routes.checkJoin, {});
-  if (answer.ok && answer.joined) {
-    success(
-      `Approved · paired with ${answer.orgName || answer.orgId || 'your org'}`,
-      answer.fingerprint && `Dave Ridu is on. Key ${answer.fingerprint}.`,
-    );
-    return keyChanged();
-  }
-  if (!answer.ok && (answer as { declined?: boolean }).declined) {
-    on.showToast({ kind: 'error', title: 'Not approved', msg: answer.error });
-    return _tsPanelRender();
-  }
+  if (answer.ok && answer.joined) return _tsJoinApproved(answer.orgName || answer.orgId, answer.fingerprint);
+  if (!answer.ok && (answer as { declined?: boolean }).declined) return _tsJoinDeclined(answer.error);
   if (answer.ok) on.showToast({ kind: 'info', title: 'Still waiting', msg: 'Your administrator has not approved it yet.' });
   else on.showToast({ kind: 'error', title: 'Could not check', msg: answer.error });
   Object.assign(pressed, { disabled: false, textContent: 'Check again' });

@@ -13,7 +13,7 @@ const { answers } = serve({
   'GET /api/org/roster': { ok: true, orgId: 'org', people },
   '/api/org/roster/dept': { ok: true },
 });
-expose({ _ldRenderLost: async () => {}, _ldBtn: () => html`` });
+expose({ _ldRenderLost: async () => {}, _ldBtn: () => html``, _rsBootStatus: async () => {}, _rsPanelRender: async () => {} });
 await import('./second-half.ts');
 
 test('the next department can be typed while the last one is saved', async () => {
@@ -142,4 +142,11 @@ test('a teammate who is being typed in stays while the record changes, and the f
   expect([name.isConnected, name.value]).toEqual([true, 'Dana']);
   await on._orgAddMember();
   expect([document.getElementById('orgRecordMount')!.textContent, name.value]).toEqual([expect.stringContaining('Dana'), '']);
+});
+
+test('who asked to join hears the administrator’s answer on any page', async () => {
+  document.body.innerHTML = '';
+  on.onEvent({ type: 'join_approved', orgName: 'Quill' });
+  on.onEvent({ type: 'join_declined', reason: 'Ask Ann first.' });
+  await vi.waitFor(() => expect(document.body.textContent).toMatch(/paired with Quill.*Not approved.*Ask Ann first/s));
 });

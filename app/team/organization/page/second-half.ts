@@ -1,4 +1,4 @@
-import { expose, later, loader, type LaterOf, type Loader } from '#core/page/handlers.ts';
+import { expose, later, loader, on, wrap, type LaterOf, type Loader } from '#core/page/handlers.ts';
 import * as handlers from './handlers.ts';
 import * as state from './screen/state.ts';
 import './organization.css';
@@ -54,6 +54,8 @@ const ofPairing = [
   '_tsToggle',
   '_tsCorpRender',
   '_zvTsCheckJoin',
+  '_tsJoinApproved',
+  '_tsJoinDeclined',
 ] as const;
 
 const picker: Loader<typeof import('./team-picker.ts')> = loader(() => import('./team-picker.ts'));
@@ -82,3 +84,9 @@ declare module '#core/page/handlers.ts' {
 expose(handlers);
 expose(state);
 expose({ ...later(screen, ofScreen), ...later(pairing, ofPairing), ...later(picker, ofPicker) });
+
+wrap('onEvent', 'organization', (before) => (event) => {
+  if (event.type === 'join_approved') void on._tsJoinApproved(event.orgName, event.fingerprint);
+  if (event.type === 'join_declined') void on._tsJoinDeclined(event.reason);
+  before(event);
+});

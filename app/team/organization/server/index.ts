@@ -3,7 +3,7 @@ import { accountTeamRoutes, nameAddresses, readdressMember, renameSelf } from '.
 import { organizationRoutes } from './answer-organization.ts';
 import { pairingRoutes } from './answer-pairing.ts';
 import { companyDirectory, makeDirectory } from './directory.ts';
-import { checkAgain, pendingOf } from './joining.ts';
+import { followRequest } from './joining.ts';
 import { memberAddresses, ownSide, roster } from './door.ts';
 import { makeOwnSide } from './own-side.ts';
 import { rosterOf } from './people.ts';
@@ -26,9 +26,7 @@ export const organization: ServerFeature = {
   // What a colleague made they mend themselves, once they hear of it.
   addressMoved: (moved, app) => readdressMember(app, moved, !moved.isOwn),
   start(app) {
-    app.every('a request to join the organization', checkedMs, async () => {
-      if (pendingOf(app.loadConfig())) await checkAgain(app);
-    });
+    app.every('a request to join the organization', checkedMs, () => followRequest(app));
     app.every('the user’s name on their accounts', 3_600_000, () => renameSelf(app));
   },
 };

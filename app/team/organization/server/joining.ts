@@ -13,6 +13,7 @@ import type { PendingJoin } from '../shared/config.ts';
 import type { Joined } from '../shared/routes.ts';
 import { _tsInviteParse, pairingString, type Pairing } from './key.ts';
 import { askOwn, askService, heard, organizationOf } from './service.ts';
+import { standing } from './standing.ts';
 
 const joining = 'Join your organization';
 const noKey = 'This computer holds no organization key yet. Join with a team invite, or mint a key.';
@@ -124,6 +125,9 @@ export async function joinByCode(app: App, code: string, asked?: PendingJoin): P
   return { ok: true, ...(answer.claimed && { claimed: answer.claimed }), orgName, orgId };
 }
 
+const isDeclined = (error: unknown): error is Refusal =>
+  error instanceof Refusal && (error.more as { declined?: boolean }).declined === true;
+
 /** Runs the join that waits once more. A refusal by an administrator ends the wait. */
 export async function checkAgain(app: App): Promise<Joined & { joined?: boolean }> {
   const waiting = pendingOf(app.loadConfig());
@@ -134,8 +138,23 @@ export async function checkAgain(app: App): Promise<Joined & { joined?: boolean 
       : await joinByCode(app, waiting.invite, waiting);
     return answer.pending ? answer : { ...answer, joined: true };
   } catch (error) {
-    if (error instanceof Refusal && (error.more as { declined?: boolean }).declined) await pendingClear(app);
+    if (isDeclined(error)) await pendingClear(app);
     throw error;
+  }
+}
+
+/** Asks for whoever waits and is elsewhere in the app; once an administrator has answered, they hear of it there. */
+export async function followRequest(app: App): Promise<void> {
+  const asked = pendingOf(app.loadConfig());
+  if (!asked) return;
+  try {
+    const { joined, orgName, orgId, fingerprint } = await checkAgain(app);
+    if (!joined) return;
+    app.use(standing).changed();
+    app.broadcast({ type: 'join_approved', orgName: orgName || asked.orgName || orgId, fingerprint });
+  } catch (error) {
+    if (!isDeclined(error)) throw error;
+    app.broadcast({ type: 'join_declined', reason: error.message });
   }
 }
 

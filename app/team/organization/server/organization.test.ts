@@ -5,7 +5,7 @@ import { orgRules, teamJournal } from '#team/sync/server/door.ts';
 import { saveSyncSettings, sendEverything } from '#team/sync/shared/routes.ts';
 import { exchange, notedDown, startTeam } from '../../../../services/cloud/testing-team.ts';
 import * as routes from '../shared/routes.ts';
-import { pairingOf } from './joining.ts';
+import { followRequest, pairingOf } from './joining.ts';
 
 test('a mailed invite makes a colleague a member with the organization’s key, once and for their address alone', async () => {
   await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example', 'cy@nib.example']);
@@ -154,8 +154,17 @@ test('a join that waits keeps its invite sealed and from the page, and goes on o
   expect(await ben.api(routes.pendingJoin, {})).toMatchObject({ pending: null });
   await ben.api(routes.joinTeam, { invite });
   expect(await ben.api(routes.checkJoin, {})).toMatchObject({ ok: true, pending: true });
+  // Whoever waits hears the answer wherever they are in the app.
+  const told = vi.spyOn(ben, 'broadcast');
+  const answers = (): object[] => told.mock.calls.flatMap(([event]) => (event.type.startsWith('join_') ? [event] : []));
+  await followRequest(ben);
+  expect(answers()).toEqual([]);
+  await ann.api(routes.declineJoin, { installId });
+  await followRequest(ben);
+  await ben.api(routes.joinTeam, { invite });
   await ann.api(routes.approveJoin, { installId });
-  expect(await ben.api(routes.checkJoin, {})).toMatchObject({ ok: true, joined: true });
+  await followRequest(ben);
+  expect(answers()).toMatchObject([{ type: 'join_declined' }, { type: 'join_approved', orgName: 'Quill' }]);
   expect(await ben.api(routes.orgAdmin, {})).toMatchObject({ asked: '', paired: true });
   expect(pairingOf(ben.loadConfig())).toEqual(pairingOf(ann.loadConfig()));
 });

@@ -105,6 +105,13 @@ export const pendingJoin: Route<object, { ok: true; pending: Omit<PendingJoin, '
   '/api/teamsync/join/pending',
 );
 /** A refusal with `declined` says that an administrator said no. */
+declare module '#core/shared/events.ts' {
+  interface ServerEvents {
+    /** An administrator has answered a request to join that waited. */
+    join_approved: { orgName: string; fingerprint?: string | undefined };
+    join_declined: { reason: string };
+  }
+}
 export const checkJoin: Route<object, Joined & { joined?: boolean }> = route('POST', '/api/teamsync/join/check');
 
 export const teamInvite: Route<{ label?: string; email: string; it?: boolean }, { ok: true; invite: string; code: string }> = route(
