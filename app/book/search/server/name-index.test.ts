@@ -9,6 +9,7 @@ test('companies and people are found by whole words, addresses and numbers, and 
   const { store } = app;
   await store.put('company', { id: 'harlow', companyName: 'Harlow & Sons, Inc.' });
   await store.put('company', { id: 'art', companyName: 'Art' });
+  await store.put('company', { id: 'jaeger', companyName: 'Jäger Kühlung GmbH & Co. KG' });
   await store.put('company', { id: 'volga', companyName: 'Волга' });
   await store.put('contact', { id: 'ann', name: 'Ann O’Neil', email: 'Ann@harlow.example', mobile: '+1 (503) 555-0148' });
   await store.put('contact', { id: 'juergen', firstName: 'Dr. Jürgen', lastName: 'Krüger' });
@@ -23,7 +24,11 @@ test('companies and people are found by whole words, addresses and numbers, and 
     'Jo Art: lead',
     'ВОЛГА: volga',
   ]);
-  expect(await named('Ann ONeil, Juergen Krueger')).toEqual(['Ann ONeil: ann', 'Juergen Krueger: juergen']);
+  expect(await named('Ann ONeil, Juergen Krueger of Jaeger Kuehlung')).toEqual([
+    'Ann ONeil: ann',
+    'Juergen Krueger: juergen',
+    'Jaeger Kuehlung: jaeger',
+  ]);
   expect(await named('Karen Hill called; Karen Hill, MBA')).toEqual(['Karen Hill: karen', 'Karen Hill, MBA: karen']);
   const names = await app.use(nameIndex)();
   const found = [names.withAddress(' ANN@harlow.example'), names.withAddress('joann@harlow.example'), names.withPhone('5035550148')];

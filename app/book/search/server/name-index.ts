@@ -3,7 +3,7 @@ import { spelledOut, unaccented } from '#core/shared/searched.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { isTouched, keptInStep, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Lite, Store, Write } from '#core/server/store.ts';
-import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { _coNameCanon, withoutLegalForm } from '#book/companies/shared/company-name.ts';
 import { addressFields, otherAddresses } from '#book/contacts/shared/other-addresses.ts';
 import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
@@ -47,7 +47,7 @@ const named: Keys = {
       .filter((key) => key.length > 6);
     if (type === 'company') {
       const name = firstText(row, 'companyName', 'name');
-      const keys = [nameKey(name), nameKey(_coNameCanon(name))].filter(Boolean);
+      const keys = [name, _coNameCanon(name), ...spelledOut(withoutLegalForm(name, 1)).split('\n')].map(nameKey).filter(Boolean);
       return new Set([...keys, ...keys.map(firstWordKey), ...numbers]);
     }
     const written = firstText(row, 'name') || held('firstName', 'lastName').join(' ');

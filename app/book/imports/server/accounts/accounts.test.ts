@@ -181,3 +181,18 @@ test('of two columns with one heading the first counts, and the second where the
     ['Tolland', '555 0103'],
   ]);
 });
+
+test('the street of a branch doesn’t fill the address of a head office in another town', async () => {
+  const app = await startApp();
+  mkdirSync(join(app.dataDir, 'documents'));
+  const absPath = join(app.dataDir, 'documents', 'fair.csv');
+  writeFileSync(absPath, 'Company,Address,Zip,City,Phone\nHarlow,5 Quay,01067,Dresden,555 0101\nOrme,9 Main,60311,Frankfurt,555 0102\n');
+  await app.store.put(tableName('document'), { id: 'doc-1', absPath });
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow', companyCity: 'Ulm' });
+  await app.store.put('company', { id: 'orme', companyName: 'Orme', companyCity: 'Frankfurt am Main' });
+  const mapping = { Company: 'companyName', Address: 'companyAddress', Zip: 'companyZip', City: 'companyCity', Phone: 'companyPhone' };
+  await app.api(accountsImport, { id: 'doc-1', mapping, updateExisting: true });
+  expect(app.store.get('company', 'harlow')).toMatchObject({ companyCity: 'Ulm', companyPhone: '555 0101' });
+  expect(app.store.get('company', 'harlow')).not.toHaveProperty('companyAddress');
+  expect(app.store.get('company', 'orme')).toMatchObject({ companyAddress: '9 Main', companyZip: '60311' });
+});

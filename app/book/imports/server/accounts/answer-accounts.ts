@@ -10,6 +10,7 @@ import { nameOf } from '#book/documents/shared/document.ts';
 import { columns, type FieldFormats, fieldFormats } from '#book/records/server/door.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { withoutOtherAddress } from '#book/records/shared/one-address.ts';
 import { ownDomain, websiteOf } from '#book/records/shared/website.ts';
 import { accountsImport, accountsPreview, type AccountsImport, type AccountsImported, type PreviewRow } from '../../shared/accounts.ts';
 import { _accKeysFor, personsPage } from '../../shared/column-names.ts';
@@ -84,7 +85,7 @@ function changesTo({ type, record }: Account, fields: Fields, overwrite = false)
   const { companyName: _, ...others } = fields;
   const held = (key: string): string => firstText(record, key, ...(key === 'companyUrl' ? ['url'] : []));
   return Object.fromEntries(
-    Object.entries(others).filter(
+    Object.entries(overwrite ? others : withoutOtherAddress(record, others)).filter(
       ([key, value]) => (type === 'company' || !key.startsWith('x_')) && (overwrite ? held(key) !== value : !held(key)),
     ),
   );

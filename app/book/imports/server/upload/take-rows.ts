@@ -11,6 +11,7 @@ import { newId, type AnyRecord, type Table, type TableName } from '#core/shared/
 import { comparable } from '#book/records/shared/comparable.ts';
 import { lacks } from '#book/records/shared/first-text.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
+import { withoutOtherAddress } from '#book/records/shared/one-address.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isStatusName, stageAbroad } from '../../shared/column-names.ts';
 import type { ImportItem, ImportSummary } from '../../shared/import-log.ts';
@@ -148,7 +149,7 @@ async function gather(app: App, { type, matchKey, rows }: GivenRows): Promise<{ 
 }
 
 function missing(record: Fields, fields: Row): Row {
-  return Object.fromEntries(Object.entries(fields).filter(([field]) => lacks(record, field)));
+  return Object.fromEntries(Object.entries(withoutOtherAddress(record, fields)).filter(([field]) => lacks(record, field)));
 }
 
 /** Lists show the day on which a deal closed as its close date. A list that comes back says nothing new by that, and the planned day stays. */

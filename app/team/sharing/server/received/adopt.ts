@@ -16,6 +16,7 @@ import { documentFiling } from '#book/documents/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { isElsewhere } from '#book/records/shared/one-address.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { hasValue } from '../../shared/payload.ts';
@@ -82,14 +83,6 @@ const compared = [
 
 /** What a mail's text says: one of the same name may say something else. */
 const wordsOf = (text: Fields = {}): string => ['name', 'subject', 'body', 'htmlBody'].map((field) => firstText(text, field)).join('\n');
-
-/** 12 Main Street stands in many towns. One town may go by two names, and a zip may be longer in one place. */
-function isElsewhere(row: Fields, shared: Fields): boolean {
-  const said = (field: string): string[] => [row, shared].map((one) => plainName(firstText(one, field)));
-  const zips = said('zip').map((zip) => zip.split(' ')[0]);
-  const [here, there] = zips.every(Boolean) ? zips : said('city');
-  return Boolean(here && there) && here !== there;
-}
 
 /** Accounts that are not on file are told apart by their names. */
 function worksThereToo(row: Fields, shared: Fields): boolean {
