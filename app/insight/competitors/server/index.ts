@@ -22,6 +22,7 @@ import { _compRecount, dealsNaming } from './deals.ts';
 import { battlecards } from './door.ts';
 import { _compNoteScan, addApproved } from './mentions.ts';
 import { answerOrgMap } from './org-map/answer-org-map.ts';
+import { bothFindings } from './org-map/subject.ts';
 import { research } from './research.ts';
 import { answerSetup, which } from './setup/routes.ts';
 
@@ -46,6 +47,7 @@ function isUncounted({ action, table, record, previous }: Pick<Write, 'action' |
 }
 
 export const competitors: ServerFeature = {
+  keptLists: { company: { orgMap: bothFindings }, opportunity: { orgMap: bothFindings } },
   services: [
     provide(battlecards, (app) => () => _wzBattlecards(app)),
     provide(uncounted, () => ({ deals: [], competitors: new Map(), isCounting: false })),

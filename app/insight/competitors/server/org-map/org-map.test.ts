@@ -5,6 +5,7 @@ import { features } from '#features.server.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
 import { startApollo } from '../../../../../services/stand-ins/apollo.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { battleCards } from '../../shared/competitor.ts';
 import { addToOrg, orgMap, researchOrg } from '../../shared/org-map.ts';
@@ -118,4 +119,20 @@ test('the first competitor brings the record type by which deals find it', async
   expect(await app.api(battleCards, { oppId: 'd1' })).toMatchObject({ noType: false, competitors: [{ record: { name: 'Coldline' } }] });
   // Else its page shows none of what is gathered about it.
   expect(app.use(customTypes).all().get('competitor')?.capabilities).toEqual(expect.arrayContaining(['documents', 'related_records']));
+});
+
+test('a merge of two accounts keeps the seats and the people that were found for either', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const found = { at: '2026-12-02', needed: ['Champion'] };
+  await app.store.put('company', { id: 'Comp-1', orgMap: { ...found, roles: { 'Cont-ada': 'Legal' }, people: [] } });
+  const olav = { name: 'Olav Dahl', title: 'CFO', role: 'Champion' };
+  await app.store.put('company', { id: 'Comp-2', orgMap: { ...found, roles: { 'Cont-bo': 'User' }, people: [olav] } });
+  await app.store.put('contact', { id: 'Cont-ada', firstName: 'Ada', lastName: 'Berg', companyId: 'Comp-1' });
+  await app.store.put('contact', { id: 'Cont-bo', firstName: 'Bo', lastName: 'Lund', companyId: 'Comp-2' });
+  await app.api(dupesMerge, { type: 'company', keepId: 'Comp-1', mergeIds: ['Comp-2'] });
+  expect(await app.api(orgMap, { type: 'company', id: 'Comp-1' })).toMatchObject({
+    contacts: [{ role: 'Legal' }, { role: 'User' }],
+    found: [olav],
+  });
 });

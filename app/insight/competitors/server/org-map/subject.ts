@@ -73,6 +73,18 @@ export function findingKey({ name, apolloId }: Pick<FoundPerson, 'name' | 'apoll
   return wholeNameKey(name) || apolloId || comparableName(name);
 }
 
+/** Where two records of one account are merged, or two colleagues mapped it at once: what both found, the user's own first. */
+export function bothFindings(own: unknown, theirs: unknown): Findings {
+  const [here, there] = [own, theirs].map((one): Findings => ({ at: '', roles: {}, people: [], needed: [], ...(one as object) }));
+  return {
+    at: here!.at > there!.at ? here!.at : there!.at,
+    roles: { ...there!.roles, ...here!.roles },
+    people: [...Map.groupBy([...here!.people, ...there!.people], findingKey).values()].map(([first]) => first!),
+    revealed: { ...there!.revealed, ...here!.revealed },
+    needed: [...new Set([...here!.needed, ...there!.needed])],
+  };
+}
+
 export async function mapOf(app: App, subject: Subject): Promise<OrgMap> {
   const [onFile, members] = await Promise.all([_orgAccountContacts(app, subject), subject.opp && _orgDealMembers(app, subject.opp)]);
   const { at, roles, people: found, revealed = {}, needed } = findingsOf(app, subject);
