@@ -7,7 +7,7 @@ import { ownName } from '#core/shared/self.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import * as routes from '../shared/routes.ts';
-import { companyDirectory, matches } from './directory.ts';
+import { companyDirectory, foundIn } from './directory.ts';
 import { downloads } from '../shared/downloads.ts';
 import { inviteLetter, maySend, okEmail } from './invite-mail.ts';
 import { joinByCode, joinByInvite, leaveTheOrganization, pairingOf, pendingOf } from './joining.ts';
@@ -60,7 +60,7 @@ async function lookUp(
   now = false,
 ): Promise<routes.Directory> {
   const { rows, ...read } = await app.use(companyDirectory).read(now);
-  return { ok: true, ...read, total: rows.length, rows: rows.filter((row) => matches(row, q)).slice(0, Math.min(limit, 200)) };
+  return { ok: true, ...read, total: rows.length, rows: foundIn(rows, q).slice(0, Math.min(limit, 200)) };
 }
 
 const text = z.string().max(4000);

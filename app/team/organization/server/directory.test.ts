@@ -3,7 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { startGoogle } from '../../../../services/stand-ins/google.ts';
 import { directory, refreshDirectory } from '../shared/routes.ts';
-import { refusalOf, rowOf } from './directory.ts';
+import { foundIn, refusalOf, rowOf } from './directory.ts';
 
 const person = (value: string, displayName: string, title = '', department = ''): object => ({
   emailAddresses: [{ value }],
@@ -24,6 +24,13 @@ test('a person of the directory is known by their primary address, and one witho
   expect(rowOf({ photos: [{ url: 'http://photos.example/ann' }], emailAddresses: [{ value: 'a@b' }] })).toBeUndefined();
   expect(refusalOf(403, 'People API has not been used in project 7')).toContain('not turned on');
   expect(refusalOf(403, 'forbidden')).toContain('would not share');
+});
+
+test('whoever is called so comes before those in whose title it stands', () => {
+  const rows = ['Ada Berg', 'Björn Tomasson', 'Tom Ålund'].map((displayName, at) =>
+    rowOf(person(`p${at}@x.example`, displayName, 'Customer care'))!,
+  );
+  expect(foundIn(rows, 'tom').map(({ name }) => name)).toEqual(['Björn Tomasson', 'Tom Ålund', 'Ada Berg']);
 });
 
 test('the company’s directory is read page by page once a day, and a refusal leaves what was read', async () => {

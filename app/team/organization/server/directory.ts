@@ -57,6 +57,14 @@ export function matches({ name, email, title, department }: DirectoryRow, q: str
     .every((word) => holds(text, word));
 }
 
+/** Whoever is called so comes before those in whose title it stands: of a hundred in Customer Success, somebody looks for Tom. */
+export function foundIn(rows: readonly DirectoryRow[], q: string): DirectoryRow[] {
+  const words = q.trim().split(/\s+/);
+  const isCalled = ({ name, email }: DirectoryRow): boolean => words.some((word) => holds(` ${name} ${email}`, ` ${word}`));
+  const found = rows.filter((row) => matches(row, q));
+  return [...found.filter(isCalled), ...found.filter((row) => !isCalled(row))];
+}
+
 export function refusalOf(status: number, message: string): string {
   const said = cut(message);
   if (status === 403 && /has not been used|is disabled|not been enabled/i.test(said))
