@@ -128,15 +128,19 @@ test('who has another address there than here is one person, and colleagues who 
   hubspot.objects['contacts'] = [
     row('3', { firstname: 'Ann', lastname: 'Lee', email: 'ann@home.example' }),
     row('4', { firstname: 'Cy', lastname: 'Roe', email: 'info@harlow.example' }),
+    row('5', { firstname: 'Ed', lastname: 'Orr', email: 'office@harlow.example' }),
   ];
   const app = await started(connected(hubspot));
+  await app.store.put('contact', { id: 'di', firstName: 'Di', lastName: 'Moe', email: 'office@harlow.example' });
   await app.store.put('contact', { id: 'ann', firstName: 'Ann', email: 'ann@harlow.example', altEmail: 'ann@home.example' });
   await app.store.put('contact', { id: 'bo', firstName: 'Bo', email: 'bo@harlow.example', altEmail: 'info@harlow.example' });
   await bringOver(app, 'hubspot');
   expect(app.store.getAll('contact').map(({ firstName, email }) => [firstName, email])).toEqual([
+    ['Di', 'office@harlow.example'],
     ['Ann', 'ann@harlow.example'],
     ['Bo', 'bo@harlow.example'],
     ['Cy', 'info@harlow.example'],
+    ['Ed', 'office@harlow.example'],
   ]);
 });
 

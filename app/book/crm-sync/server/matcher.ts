@@ -6,6 +6,7 @@ import { identityOf } from '#book/imports/shared/identity.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { namesOf as namesIn } from '#book/contacts/shared/person-name.ts';
+import { areOthers } from '#book/contacts/shared/same-person.ts';
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
@@ -51,8 +52,11 @@ export async function matcher(store: Store, type: TableName, idField?: string): 
     const others = kind === 'company' ? account.kept(row) : [];
     for (const key of [...keysOf(kind, row, idField), ...others]) if (!firsts.has(key)) firsts.set(key, row.id);
   });
-  return (incoming, isFree) =>
-    [...keysOf(kind, incoming, idField), ...(kind === 'company' ? account.asked(incoming as Fields) : [])]
-      .flatMap((key) => firsts.get(key) ?? [])
-      .find(isFree);
+  const isOther = (incoming: object, id: string): boolean => kind === 'person' && areOthers(incoming, store.get(type, id) ?? {});
+  return (incoming, isFree) => {
+    const own = idField && firsts.get(`i:${firstText(incoming, idField)}`);
+    const keys = [...namesOf(kind, incoming), ...(kind === 'company' ? account.asked(incoming as Fields) : [])];
+    const known = keys.flatMap((key) => firsts.get(key) ?? []).filter((id) => !isOther(incoming, id));
+    return [...(own ? [own] : []), ...known].find(isFree);
+  };
 }

@@ -1,5 +1,5 @@
 import { unaccented } from '#core/shared/searched.ts';
-import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { isClosing, OPP_STAGES } from '#book/deals/shared/stages.ts';
 
 /** Empty where the value is not carried. */
 export type SyncFieldType =
@@ -81,6 +81,11 @@ export function stageOf(label: unknown): string {
   const form = normalForm(label);
   const known = stageTests.find(([test]) => test.test(form))?.[1] ?? OPP_STAGES.find((stage) => normalForm(stage) === form);
   return form && (known ?? String(label).trim());
+}
+
+/** The app tells by a stage's name how a deal ended: one that ends deals in other words, such as "Signed", goes by ours. */
+export function stageLabel(label: string, ended: 'won' | 'lost' | false): string {
+  return !ended || isClosing(stageOf(label)) ? label : ended === 'won' ? 'Closed Won' : 'Closed Lost';
 }
 
 const ownTypes: readonly [foreign: RegExp, dataType: string, input: string][] = [

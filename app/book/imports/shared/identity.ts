@@ -4,7 +4,7 @@ import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { namesOf as namesIn } from '#book/contacts/shared/person-name.ts';
-import { mayShareName } from '#book/contacts/shared/same-person.ts';
+import { areOthers as arePeople, mayShareName } from '#book/contacts/shared/same-person.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { comparable, comparableName } from '#book/records/shared/comparable.ts';
@@ -44,6 +44,8 @@ const person: Identity = {
     return named.flatMap((name) => [`name ${name}`, ...(hasCompany ? [`name ${name} with e-mail`] : [])]);
   },
   mayMean: (row, record) => mayShareName(namesIn(row), namesIn(record)),
+  // A list that has Ben at info@ says nothing of Ann, who is on file there.
+  areTwo: arePeople,
 };
 
 function partsOf(record: Fields): { emails: string[]; named: string[] } {

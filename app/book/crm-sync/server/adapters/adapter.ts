@@ -1,8 +1,7 @@
 /** What the sync asks of each CRM, and what all of their adapters do alike. */
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
-import { isClosing } from '#book/deals/shared/stages.ts';
-import { stageOf, type ObjectKind, type SyncFieldType } from '../../shared/plan.ts';
+import type { ObjectKind, SyncFieldType } from '../../shared/plan.ts';
 import type { Values } from '../../shared/sync.ts';
 
 export interface SourceField {
@@ -151,11 +150,6 @@ export function labelled(options: Choice[], text: unknown): Choice | undefined {
         .trim()
         .toLowerCase(),
   );
-}
-
-/** The app tells by a stage's name how a deal ended: one that ends deals in other words, such as "Signed", goes by ours. */
-export function stageLabel(label: string, ended: 'won' | 'lost' | false): string {
-  return !ended || isClosing(stageOf(label)) ? label : ended === 'won' ? 'Closed Won' : 'Closed Lost';
 }
 
 /** What a field is sent as, and how it reads afterwards; or why it is not sent, where that needs saying. */

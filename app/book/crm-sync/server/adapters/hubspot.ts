@@ -1,6 +1,6 @@
 import type { Config } from '#core/shared/config.ts';
 import type { HubspotClient } from '#book/imports/server/door.ts';
-import { stageOf, type ObjectKind, type SyncFieldType } from '../../shared/plan.ts';
+import { stageOf, stageLabel, type ObjectKind, type SyncFieldType } from '../../shared/plan.ts';
 import {
   aNumber,
   answerOf,
@@ -14,7 +14,6 @@ import {
   pushed,
   schemaOf,
   severalChoices,
-  stageLabel,
   SystemTrouble,
 } from './adapter.ts';
 import type { Adapter, Choice, Described, DescribedObject, SourceRow, Writing } from './adapter.ts';

@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { CrmSignIns } from '#mail/mailbox/server/door.ts';
-import { stageOf, type ObjectKind, type SyncFieldType } from '../../shared/plan.ts';
+import { stageOf, stageLabel, type ObjectKind, type SyncFieldType } from '../../shared/plan.ts';
 import type { Values } from '../../shared/sync.ts';
 import {
   addressIn,
@@ -17,7 +17,6 @@ import {
   requestOf,
   schemaOf,
   severalChoices,
-  stageLabel,
   yesOrNo,
 } from './adapter.ts';
 import type { Adapter, Described, DescribedObject, SourceRow, Writing } from './adapter.ts';

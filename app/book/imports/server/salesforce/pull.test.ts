@@ -100,3 +100,41 @@ test('of two accounts of one name, one is the partner of that name, and a compan
     expect(people).toMatchObject([{ partnerId: 'k' }, { companyId: company!.id }]);
   }
 });
+
+test('people and deals that are on file already come in no second time, and nobody gets another’s name', async () => {
+  const at = { LastModifiedDate: '2026-03-01T10:00:00.000+0000', AccountId: 'A1' };
+  const object = { label: '', labelPlural: '', fields: [] };
+  const ended = { StageName: 'Auftrag erteilt', IsClosed: true, IsWon: true, CloseDate: '2025-02-01' };
+  const org = await startSalesforce({
+    Account: { ...object, records: [{ ...at, Id: 'A1', Name: 'Harlow' }] },
+    Contact: {
+      ...object,
+      records: [
+        { ...at, Id: 'C1', FirstName: 'Ben', LastName: 'Orr', Email: 'info@harlow.example' },
+        { ...at, Id: 'C2', FirstName: 'Eva', LastName: 'Weiß' },
+      ],
+    },
+    Opportunity: {
+      ...object,
+      records: [
+        { ...at, Id: 'O1', Name: 'Renewal', ...ended },
+        { ...at, Id: 'O2', Name: 'Renewal', StageName: 'Proposal/Price Quote' },
+      ],
+    },
+  });
+  const app = await startTestApp(features);
+  onTestFinished(async () => void (await Promise.all([app.close(), org.close()])));
+  await app.saveConfig({ sfLoginHost: org.url, sfOAuth: { refreshToken: 'refresh' } });
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow' });
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee', email: 'info@harlow.example', companyId: 'harlow' });
+  await app.store.put('contact', { id: 'eva', firstName: 'Dr. Eva', lastName: 'Weiss', email: 'eva@harlow.example', companyId: 'harlow' });
+  await app.store.put('opportunity', { id: 'own', name: 'Renewal', stage: 'Qualified', companyId: 'harlow' });
+  expect(await app.api(salesforcePull, { objects: ['account', 'contact', 'opportunity'] })).toMatchObject({
+    objects: { contact: { created: 1, updated: 1 }, opportunity: { created: 1, updated: 1 } },
+  });
+  expect(app.store.get('contact', 'ann')).toMatchObject({ lastName: 'Lee' });
+  expect(app.store.getAll('opportunity')).toMatchObject([
+    { id: 'own', stage: 'Proposal' },
+    { name: 'Renewal', stage: 'Closed Won' },
+  ]);
+});

@@ -6,13 +6,13 @@ import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
-import { type Account, accountWith, companies, partnerIndex, worksAt } from '#book/companies/server/door.ts';
-import { stageOf } from '#book/crm-sync/shared/plan.ts';
+import { type Account, accountWith, partnerIndex, worksAt } from '#book/companies/server/door.ts';
+import { stageLabel, stageOf } from '#book/crm-sync/shared/plan.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
-import { addressIndex } from '#book/search/server/door.ts';
 import { crmSignIns } from '#mail/mailbox/server/door.ts';
 import { importLog } from '../door.ts';
 import { standFor, stayingId } from '../merged-ids.ts';
+import { finderFor } from './on-file.ts';
 import {
   _sfMapFor,
   salesforceFields,
@@ -35,17 +35,6 @@ const kinds = {
 /** Whether a pull is under way: two at once would each make the same records. */
 export const salesforcePulling: Service<{ isUnderWay: boolean }> = service('the Salesforce pull');
 
-/** Finds the record that a row is, where it has not come from Salesforce before. */
-async function finderFor({ use }: App, key: SalesforceObject): Promise<(values: Row) => string | undefined> {
-  if (key === 'opportunity') return () => undefined;
-  if (key === 'contact') {
-    const names = await use(addressIndex)();
-    return ({ email }) => names.withAddress(String(email ?? '')).find(({ type }) => type === 'contact')?.id;
-  }
-  const index = await use(companies).index();
-  return ({ companyUrl, companyName }) => index.at(String(companyUrl ?? '')) ?? index.named(String(companyName ?? ''));
-}
-
 /** The account of the book that a Salesforce account became or was found to be: a company, or a partner. */
 async function accountFrom({ store }: App, sfId: unknown): Promise<Account | undefined> {
   for (const type of ['company', 'partner'].map(tableName)) {
@@ -67,6 +56,11 @@ async function partnerFinder(app: App): Promise<(sfId: string, values: Row, isCo
     const named = accountWith(app.store, partners.named(String(companyName ?? '')) ?? partners.at(String(companyUrl ?? '')));
     return named && 'sfId' in named.record ? undefined : named;
   };
+}
+
+/** Some end their deals in stages of their own, such as "Signed". */
+function stageIn({ IsClosed, IsWon }: Row, stage: unknown): string {
+  return stageOf(stageLabel(String(stage ?? ''), IsClosed === true && (IsWon === true ? 'won' : 'lost')));
 }
 
 /** A deal with a partner names it as such, and has no account by that. */
@@ -98,10 +92,10 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
     const sfId = String(row['Id']);
     // The record that stays has a row of its own.
     if (stayingId(store, 'sfId', type, sfId) !== sfId) return void merged.push(row);
-    const values: Row = Object.fromEntries(map.map(({ sf, zv }) => [zv, zv === 'stage' ? stageOf(row[sf]) : (row[sf] ?? '')]));
+    const values: Row = Object.fromEntries(map.map(({ sf, zv }) => [zv, zv === 'stage' ? stageIn(row, row[sf]) : (row[sf] ?? '')]));
     const account = await accountFrom(app, row['AccountId']);
     const [known] = await store.find(type, { sfId });
-    const matched = known ? null : store.get(type, find(values) ?? '');
+    const matched = known ? null : store.get(type, (await find(values, account)) ?? '');
     const partner = known ? undefined : await partnerOf?.(sfId, values, Boolean(matched));
     // The fields are those of companies: a partner stays as it is, and its people are found by it.
     if (partner) return void (await store.patch(tableName('partner'), partner.id, { sfId }, { actor: 'import', onlyChanges: true }));
@@ -136,8 +130,8 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
     await take(row);
   }
 
-  const times = ['LastModifiedDate', ...(key === 'opportunity' ? ['CreatedDate'] : [])];
-  const fields = new Set(['Id', ...times, ...(key === 'account' ? [] : ['AccountId']), ...map.map(({ sf }) => sf)]);
+  const told = ['LastModifiedDate', ...(key === 'opportunity' ? ['CreatedDate', 'IsClosed', 'IsWon'] : [])];
+  const fields = new Set(['Id', ...told, ...(key === 'account' ? [] : ['AccountId']), ...map.map(({ sf }) => sf)]);
   const since = changedUpTo && ` WHERE LastModifiedDate >= ${new Date(changedUpTo).toISOString()}`;
   try {
     for (

@@ -192,6 +192,13 @@ test('people who share an address are as many as their list has, also when it co
   expect(stored('contact').slice(-2)).toMatchObject([{ lastName: 'Moe' }, { firstName: 'Cat', jobTitle: 'Buyer' }]);
 });
 
+test('somebody else with the address of a contact is another contact', async () => {
+  await upload('contact', [{ name: 'Ann Sund', email: 'info@sund.example' }]);
+  expect(await upload('contact', [{ name: 'Ben Orr', email: 'info@sund.example' }])).toMatchObject({ created: 1 });
+  expect(await upload('contact', [{ name: 'Dr. Anna Vik', email: 'info@sund.example' }])).toMatchObject({ updated: 1 });
+  expect(stored('contact').slice(-2)).toMatchObject([{ lastName: 'Vik' }, { lastName: 'Orr' }]);
+});
+
 test('a lead whose list writes the last name first is on file', async () => {
   await upload('lead', [{ name: 'Zoe Park', company: 'Moe' }]);
   expect(await upload('lead', [{ name: 'Park, Zoe', company: 'Moe', phone: '503-555-0101' }])).toMatchObject({ updated: 1 });
