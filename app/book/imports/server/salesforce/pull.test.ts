@@ -138,3 +138,23 @@ test('people and deals that are on file already come in no second time, and nobo
     { name: 'Renewal', stage: 'Closed Won' },
   ]);
 });
+
+test('a later pull leaves what only the user knows or has changed since, and takes what changed there', async () => {
+  const harlow: Record<string, unknown> = { Id: 'A1', Name: 'Harlow', Phone: '5035550101', Industry: 'Ice', Website: 'harlow.example' };
+  harlow['LastModifiedDate'] = '2026-03-01T10:00:00.000+0000';
+  const org = await startSalesforce({ Account: { label: '', labelPlural: '', fields: [], records: [harlow] } });
+  const app = await startTestApp(features);
+  onTestFinished(async () => void (await Promise.all([app.close(), org.close()])));
+  await app.saveConfig({ sfLoginHost: org.url, sfOAuth: { refreshToken: 'refresh' } });
+  await app.store.put('company', { id: 'harlow', companyName: 'Harlow', companyEmployees: 240 });
+  const pull = (full = false) => app.api(salesforcePull, { objects: ['account'], full });
+  await pull();
+  await app.store.patch('company', 'harlow', { companyPhone: '(503) 555-0199' });
+  expect(await pull()).toMatchObject({ objects: { account: { updated: 0 } } });
+  Object.assign(harlow, { Industry: 'Cold storage', Website: null });
+  expect(await pull()).toMatchObject({ objects: { account: { updated: 1 } } });
+  const now = { companyEmployees: 240, companyIndustry: 'Cold storage', companyUrl: '' };
+  expect(app.store.get('company', 'harlow')).toMatchObject({ ...now, companyPhone: '(503) 555-0199' });
+  await pull(true);
+  expect(app.store.get('company', 'harlow')).toMatchObject({ ...now, companyPhone: '(503) 555-0101' });
+});

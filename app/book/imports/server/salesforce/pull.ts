@@ -1,4 +1,5 @@
 /** The one-way pull of the Salesforce card: each field lands where the user's map says. */
+import { createHash } from 'node:crypto';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
@@ -58,6 +59,14 @@ async function partnerFinder(app: App): Promise<(sfId: string, values: Row, isCo
   };
 }
 
+/** What Salesforce last said of a record, by field: a few letters tell whether it says something else now. Empty values have none. */
+type Marks = { readonly [field: string]: string };
+function marksOf(values: Row): Marks {
+  const filled = Object.entries(values).filter(([, value]) => value !== '' && value !== null && value !== undefined);
+  const markOf = (value: unknown): string => createHash('sha256').update(String(value)).digest('base64url').slice(0, 8);
+  return Object.fromEntries(filled.map(([field, value]) => [field, markOf(value)]));
+}
+
 /** Some end their deals in stages of their own, such as "Signed". */
 function stageIn({ IsClosed, IsWon }: Row, stage: unknown): string {
   return stageOf(stageLabel(String(stage ?? ''), IsClosed === true && (IsWon === true ? 'won' : 'lost')));
@@ -99,12 +108,16 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
     const partner = known ? undefined : await partnerOf?.(sfId, values, Boolean(matched));
     // The fields are those of companies: a partner stays as it is, and its people are found by it.
     if (partner) return void (await store.patch(tableName('partner'), partner.id, { sfId }, { actor: 'import', onlyChanges: true }));
-    const record: AnyRecord | null = known ? store.get(type, known.id) : matched?.['sfId'] ? null : matched;
-    // What Salesforce does not know must not empty what the user had before the two met.
-    const given = Object.entries(values).filter(([field, value]) => value !== '' || (known && record?.[field]));
+    const record = matched?.['sfId'] ? null : (store.get(type, known?.id ?? matched?.id ?? '') as AnyRecord | null);
+    const told = marksOf({ ...values, ...(account && { AccountId: row['AccountId'] }) });
+    const before = (record?.['_sfTold'] ?? {}) as Marks;
+    // What the user changed here since stays until it changes there too; what was never known there empties nothing.
+    const isTaken = (field: string): boolean => (told[field] ?? '') !== (before[field] ?? '') || (full && Boolean(told[field]));
+    const given = Object.entries(values).filter(([field]) => isTaken(field));
     // Whom Salesforce has, nobody needs to review any more.
     const reviewed = record && isUnderReview(record) && { _pendingConfirm: undefined };
-    const change = { ...Object.fromEntries(given), sfId, ...(account && belongsTo(account, key)), ...reviewed };
+    const belongs = account && isTaken('AccountId') && belongsTo(account, key);
+    const change = { ...Object.fromEntries(given), sfId, _sfTold: told, ...belongs, ...reviewed };
     const version = store.tableVersion(type);
     const saving = store.put(
       type,
@@ -130,8 +143,8 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
     await take(row);
   }
 
-  const told = ['LastModifiedDate', ...(key === 'opportunity' ? ['CreatedDate', 'IsClosed', 'IsWon'] : [])];
-  const fields = new Set(['Id', ...told, ...(key === 'account' ? [] : ['AccountId']), ...map.map(({ sf }) => sf)]);
+  const dates = ['LastModifiedDate', ...(key === 'opportunity' ? ['CreatedDate', 'IsClosed', 'IsWon'] : [])];
+  const fields = new Set(['Id', ...dates, ...(key === 'account' ? [] : ['AccountId']), ...map.map(({ sf }) => sf)]);
   const since = changedUpTo && ` WHERE LastModifiedDate >= ${new Date(changedUpTo).toISOString()}`;
   try {
     for (
