@@ -21,7 +21,16 @@ declare module '#core/shared/records.ts' {
 
 const endings: { readonly [mime: string]: string } = { 'image/jpeg': 'jpg', 'image/png': 'png', 'image/webp': 'webp', 'image/gif': 'gif' };
 const largest = 8 * 1024 ** 2;
+/** What goes out as it is; larger photos are made to fit a screen, for a phone loads all of a page. */
+const smallEnough = 400 * 1024;
 const idOf = (siteId: string, name: string): string => `${siteId}.${name}`;
+
+async function forScreens(path: string): Promise<Buffer> {
+  const { default: sharp } = await import('sharp');
+  // Browsers show a photo whose end is missing, too.
+  const picture = sharp(path, { failOn: 'none' }).rotate().resize(1800, 1800, { fit: 'inside', withoutEnlargement: true });
+  return picture.flatten({ background: '#fff' }).jpeg({ quality: 84 }).timeout({ seconds: 25 }).toBuffer();
+}
 
 async function jpegOfPhone(app: App, bytes: Uint8Array): Promise<Buffer | undefined> {
   const folder = await mkdtemp(join(tmpdir(), 'zovira-photo-'));
@@ -63,6 +72,8 @@ export async function dropPhotos({ store }: App, siteId: string): Promise<void> 
 
 /** What every browser shows, also under another ending. */
 const shownAsIs = /^image\/(?:jpe?g|png|webp|gif|avif)$/i;
+/** These may move, or are small for what they show. */
+const staysLarge = /^image\/(?:gif|avif)$/i;
 
 /** A document's picture, when it is one and not too large. What only some browsers show becomes a JPEG. */
 export async function readDoc(app: App, id: string): Promise<Uint8Array | undefined> {
@@ -70,12 +81,10 @@ export async function readDoc(app: App, id: string): Promise<Uint8Array | undefi
   const type = store.get('document', id)?.mimeType ?? '';
   if (!/^image\//i.test(type)) return undefined;
   const path = await use(documentFiling).pathOf(id);
-  if (!path || (await stat(path)).size > largest) return undefined;
-  if (shownAsIs.test(type)) return readFile(path);
-  if (isHeic(path, type)) return jpegOf(app, path);
-  const { default: sharp } = await import('sharp');
-  const picture = sharp(path).rotate().resize(1800, 1800, { fit: 'inside', withoutEnlargement: true });
-  return picture.flatten({ background: '#fff' }).jpeg({ quality: 84 }).timeout({ seconds: 25 }).toBuffer();
+  const size = path ? (await stat(path)).size : Infinity;
+  if (!path || size > largest) return undefined;
+  if (shownAsIs.test(type) && (size <= smallEnough || staysLarge.test(type))) return readFile(path);
+  return isHeic(path, type) ? jpegOf(app, path) : forScreens(path);
 }
 
 /** The bytes of a photo by its source on a page. */

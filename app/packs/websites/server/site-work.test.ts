@@ -169,6 +169,19 @@ test('a photo that not every browser shows goes out as a JPEG, and one that can�
   expect([(photo![1].body as Buffer).subarray(0, 3).toString('hex'), more, built.missing]).toEqual(['ffd8ff', [], [`doc:${id}`]]);
 });
 
+test('a camera’s photo goes out as large as a screen can show, upright', async () => {
+  const { app } = await start();
+  const { default: sharp } = await import('sharp');
+  const noise = { type: 'gaussian', mean: 128, sigma: 60 } as const;
+  const taken = sharp({ create: { width: 2400, height: 1600, channels: 3, background: 'red', noise } });
+  const bytes = await taken.withMetadata({ orientation: 6 }).jpeg({ quality: 90 }).toBuffer();
+  const filed = { entityType: 'company', entityId: 'c', filename: 'a.jpg', mimeType: 'image/jpeg' };
+  const { id } = await app.use(documentFiling).file(filed, bytes);
+  const photo = (await readDoc(app, id))!;
+  expect(await sharp(photo).metadata()).toMatchObject({ format: 'jpeg', width: 1200, height: 1800 });
+  expect(photo.length).toBeLessThan(bytes.length / 2);
+});
+
 test('an iPhone’s photos stand on a site as JPEGs, where the computer can make them', async () => {
   const jpeg = Buffer.from('ffd8ffe0', 'hex');
   const sips = async (_: string, args: readonly string[]): Promise<Ran> => {
