@@ -55,8 +55,9 @@ export async function openFeeds(place: HTMLElement): Promise<void> {
     body: html`<p>Your own listings arrive here from the MLS, with their photos, and follow every change. What sold in your patch comes too.</p>
       <div id="mlsMount"><div id="mlsFeeds"></div><div id="mlsForm"></div></div>`,
   }).text;
-  _mlsState.editing = null;
   await _mlsLoad();
+  // Whoever looks up the credential in their mail finds the form as they left it.
+  _mlsFormPaint();
 }
 
 /** The card shows only where homes are sold, and only on its own page of Settings. */
@@ -142,8 +143,8 @@ function _mlsFormPaint(): void {
       ${field({ label: secrets[auth], type: 'password', hint: feed.secret ? 'One is kept. Type here only to replace it.' : undefined, more: { id: inputId('secret'), autocomplete: 'new-password' } })}
       ${style === 'reso' && text('originatingSystem', 'MLS', 'Only where the service serves several.')}
       ${text('agentMlsId', 'Your agent id', whose)}
-      <div class="acts">${checkbox({ label: 'Pull by itself every day', checked: feed.auto, more: { id: inputId('auto') } })}
-      ${checkbox({ label: 'Also read what sold in my patch', checked: feed.pullSold, more: { id: inputId('pullSold') } })}</div>
+      <div class="acts">${checkbox({ label: 'Pull by itself every day', checked: feed.auto, more: { id: inputId('auto'), value: 'auto' } })}
+      ${checkbox({ label: 'Also read what sold in my patch', checked: feed.pullSold, more: { id: inputId('pullSold'), value: 'sold' } })}</div>
       ${formFoot('mlsFormMsg', button({ label: 'Cancel', press: call('_mlsEdit', null) }), button({ label: 'Save the feed', kind: 'primary', press: call('_mlsSave', element) }))}`,
   );
 }

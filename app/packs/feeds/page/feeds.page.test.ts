@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
@@ -24,6 +25,7 @@ const { answers, asked } = serve({
   '/api/mls/feed/test': { ok: true, n: 1, sample: [{ address: '1 Elm St', city: 'Cedar Bend', status: 'Active' }] },
 });
 const { openFeeds } = await import('./feeds-card.ts');
+const { openSettings, switchConfigTab } = await import('#frame/settings/page/frame.ts');
 
 const input = (name: string): HTMLInputElement => document.querySelector<HTMLInputElement>(`#mlsF_${name}`)!;
 
@@ -56,6 +58,21 @@ test('a feed keeps its credential and what was typed, whichever service is chose
   answers['/api/mls/feeds'] = { ok: false, error: 'off' };
   await on._mlsLoad();
   expect([place.hidden, place.dataset['packOff']]).toEqual([true, '1']);
+});
+
+test('who leaves Settings to look up the credential finds the form again, with what was typed and ticked', async () => {
+  answers['/api/mls/feeds'] = { ok: true, providers, feeds, job: null };
+  settingsCard({ tab: 'integrations', label: 'MLS feeds', open: openFeeds });
+  const place = document.createElement('div');
+  document.body.replaceChildren(place);
+  await openSettings(place);
+  await switchConfigTab('integrations');
+  on._mlsEdit('');
+  input('label').value = 'Coast';
+  input('auto').click();
+  await openSettings(place);
+  expect([input('label').value, input('auto').checked, input('pullSold').checked]).toEqual(['Coast', false, true]);
+  on._mlsEdit(null);
 });
 
 test('a pull that runs already is followed to its end', async () => {
