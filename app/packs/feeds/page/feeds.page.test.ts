@@ -62,7 +62,7 @@ test('a feed keeps its credential and what was typed, whichever service is chose
 
 test('who leaves Settings to look up the credential finds the form again, with what was typed and ticked', async () => {
   answers['/api/mls/feeds'] = { ok: true, providers, feeds, job: null };
-  settingsCard({ tab: 'integrations', label: 'MLS feeds', open: openFeeds });
+  settingsCard({ tab: 'integrations', label: 'MLS feeds', icon: 'home', open: openFeeds });
   const place = document.createElement('div');
   document.body.replaceChildren(place);
   await openSettings(place);
