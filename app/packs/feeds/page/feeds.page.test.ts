@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
-import { settingsCard } from '#core/page/settings-cards.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import { rememberTyped } from '#core/page/typed-lines.ts';
 
 openFrame();
 const providers = [
@@ -25,7 +25,6 @@ const { answers, asked } = serve({
   '/api/mls/feed/test': { ok: true, n: 1, sample: [{ address: '1 Elm St', city: 'Cedar Bend', status: 'Active' }] },
 });
 const { openFeeds } = await import('./feeds-card.ts');
-const { openSettings, switchConfigTab } = await import('#frame/settings/page/frame.ts');
 
 const input = (name: string): HTMLInputElement => document.querySelector<HTMLInputElement>(`#mlsF_${name}`)!;
 
@@ -62,15 +61,16 @@ test('a feed keeps its credential and what was typed, whichever service is chose
 
 test('who leaves Settings to look up the credential finds the form again, with what was typed and ticked', async () => {
   answers['/api/mls/feeds'] = { ok: true, providers, feeds, job: null };
-  settingsCard({ tab: 'integrations', label: 'MLS feeds', icon: 'home', open: openFeeds });
   const place = document.createElement('div');
   document.body.replaceChildren(place);
-  await openSettings(place);
-  await switchConfigTab('integrations');
+  await openFeeds(place);
   on._mlsEdit('');
   input('label').value = 'Coast';
   input('auto').click();
-  await openSettings(place);
+  // Settings does so with every card.
+  const typeAgain = rememberTyped(place);
+  await openFeeds(place);
+  typeAgain();
   expect([input('label').value, input('auto').checked, input('pullSold').checked]).toEqual(['Coast', false, true]);
   on._mlsEdit(null);
 });

@@ -219,6 +219,21 @@ test('a listing that was deleted or merged is not made anew by the next pull, un
   expect(await ids()).toHaveLength(2);
 });
 
+test('what is corrected at the listing service is corrected on the home, and what the user changed stays until then', async () => {
+  const landing = await openLanding(app, 'mls');
+  const written = { ListingId: 'C1', UnparsedAddress: '90 Fir Street', City: 'Cedar Bend', StandardStatus: 'Active', BedroomsTotal: 3 };
+  const land = async (BathroomsTotalDecimal: number, LivingArea: number): Promise<unknown> => {
+    await landing.land(_mlsCard('reso', { ...written, BathroomsTotalDecimal, LivingArea }, ''));
+    const [home] = await app.store.find('property', { address: '90 Fir Street' });
+    return [home?.beds, home?.baths, home?.sqft].map(Number);
+  };
+  expect(await land(2, 1700)).toEqual([3, 2, 1700]);
+  const [home] = await app.store.find('property', { address: '90 Fir Street' });
+  await app.store.patch('property', home!.id, { beds: 4, sqft: 1750 });
+  expect(await land(2.5, 1700)).toEqual([4, 2.5, 1750]);
+  expect(await land(2.5, 1800)).toEqual([4, 2.5, 1800]);
+});
+
 test('a home that its agent lists anew stays on the market when its former number is taken off', async () => {
   const landing = await openLanding(app, 'mls');
   const land = (ListingId: string, StandardStatus: string, ListPrice = 500_000): Promise<unknown> =>

@@ -5,7 +5,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { contactIndex, listings, openAddressBook, sales, surroundings, type HomeFacts } from '#packs/homes/server/door.ts';
-import type { Listing } from '#packs/homes/shared/home-records.ts';
+import type { Listing, Property } from '#packs/homes/shared/home-records.ts';
 import { BP_ACTIVE_RE, isOnMarket } from '#packs/homes/shared/listing.ts';
 import { uncapitalized } from '#packs/market/shared/title-case.ts';
 import type { ListingCard, Pulled } from '../shared/feeds.ts';
@@ -63,9 +63,13 @@ const homeFacts = ({ address, city, state, zip, beds, baths, sqft, lotSize, year
   propertyType,
 });
 
+const whatIsSaid = (said: Pulled): Pulled => Object.fromEntries(Object.entries(said).filter(([, value]) => value));
+/** What a source may correct of a home. */
+const toldOfHome = ({ beds, baths, sqft, lotSize, yearBuilt, propertyType }: ListingCard): Pulled =>
+  whatIsSaid({ beds, baths, sqft, lotSize, yearBuilt, propertyType });
 /** What a source says of a listing, as far as it says anything. */
 function toldBy({ price, status, description, listDate, dom, closePrice, closeDate }: ListingCard): Pulled {
-  const said = {
+  return whatIsSaid({
     listPrice: price,
     listingStatus: status,
     description,
@@ -73,8 +77,7 @@ function toldBy({ price, status, description, listDate, dom, closePrice, closeDa
     daysOnMarket: listDate ? '' : dom,
     soldPrice: closePrice,
     closeDate,
-  };
-  return Object.fromEntries(Object.entries(said).filter(([, value]) => value));
+  });
 }
 const ofSale = new Set(['listingStatus', 'soldPrice', 'closeDate']);
 
@@ -114,6 +117,18 @@ export async function openLanding(
     const key = offers.find((one) => one.type === type)?.key;
     if (!agent || !key || text(listing[key]) || text(listing[`${key}Ref`])) return {};
     return { [key]: agent.name, ...(agent.ref && { [`${key}Ref`]: agent.ref }) };
+  }
+
+  /** Fills what a home lacks, and corrects what this source has told otherwise before; gives whether it did. */
+  async function followHome(home: Property, card: ListingCard): Promise<boolean> {
+    await book.fill(home, homeFacts(card), options.reason);
+    const { id, pulled } = home;
+    if (source === 'site' && pulled?.mls) return false;
+    const [told, before] = [toldOfHome(card), pulled?.[source] ?? {}];
+    const corrected = Object.entries(told).filter(([key, value]) => before[key] !== undefined && before[key] !== value);
+    const fields = { ...Object.fromEntries(corrected), pulled: { ...pulled, [source]: { ...before, ...told } } };
+    await store.patch('property', id, fields, { ...options, onlyChanges: true });
+    return corrected.length > 0;
   }
 
   async function update(type: TableName, id: string, card: ListingCard, propertyId: string | undefined): Promise<boolean> {
@@ -194,12 +209,12 @@ export async function openLanding(
 
       const ownHome = twin?.propertyId ? store.get('property', twin.propertyId) : null;
       const home = ownHome ?? (card.address ? (await book.home(homeFacts(card), options.reason)).property : null);
-      if (ownHome) await book.fill(ownHome, homeFacts(card), options.reason);
+      const isCorrected = home !== null && (await followHome(home, card));
       if (twin) {
         const changed = await update(twin.type, twin.id, card, home?.id);
         const stored = store.get(twin.type, twin.id);
         if (stored) known[known.indexOf(twin)] = onFile(twin.type, stored);
-        return { type: twin.type, id: twin.id, created: false, changed };
+        return { type: twin.type, id: twin.id, created: false, changed: changed || isCorrected };
       }
       if (source === 'site' && (await isJustSold(home!.id, card))) return undefined;
       const landed = await create(card, home!.id);

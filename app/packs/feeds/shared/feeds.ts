@@ -38,9 +38,12 @@ declare module '#core/shared/config.ts' {
   }
 }
 
-/** What a source said of a listing: what the user has changed since stays until the source says something else. */
+/** What a source said of a listing or its home: what the user has changed since stays until the source says something else. */
 export type Pulled = { [field: string]: string | number };
 declare module '#packs/homes/shared/home-records.ts' {
+  interface Property {
+    pulled?: { mls?: Pulled; site?: Pulled };
+  }
   interface Listing {
     pulled?: { mls?: Pulled; site?: Pulled };
     /** Under which numbers the listing service offers it now: the word of the first holds. */
