@@ -73,6 +73,9 @@ export function sourceWords(source: string): string {
   return /^[a-z]+(?:[-_][a-z]+)+$/.test(source) ? capital(source.replace(/_auto$/, '').replace(/[-_]/g, ' ')) : source;
 }
 
+/** Where the post of a home's owner goes; the field holds whether they live elsewhere. */
+export const ownerPostWords = (isAbsentee: unknown): string => (/^y/i.test(String(isAbsentee)) ? 'elsewhere' : 'at the house');
+
 /** What a box says that is ticked or not. */
 export const yesOrNo = (isTicked: boolean): string => (isTicked ? 'Yes' : 'No');
 

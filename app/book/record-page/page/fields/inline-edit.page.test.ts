@@ -39,6 +39,7 @@ test('how an event is held stands in words, and its key is not to be typed', () 
   const row = String(on._edtRenderFieldVal('eventFormat', 'in_person', 'text'));
   expect(row).toContain('In person');
   expect(row).not.toContain('in_person');
+  expect(String(on._edtRenderFieldVal('ownerAbsentee', 'Yes', 'text', 'Owner’s post'))).toContain('>elsewhere<');
 });
 
 test('a typed amount is stored as its number', async () => {

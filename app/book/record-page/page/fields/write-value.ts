@@ -2,7 +2,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { figure, pill } from '#core/page/kit/marks.ts';
 import { capital } from '#core/shared/capital.ts';
-import { cellText, sourceWords } from '#book/records/shared/cell-value.ts';
+import { cellText, ownerPostWords, sourceWords } from '#book/records/shared/cell-value.ts';
 import { isRefType, readRef, refBeside } from '#book/records/shared/ref-routes.ts';
 import { fmtPhoneUS, telOf } from '#book/records/shared/phone-number.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
@@ -26,6 +26,16 @@ function reference(key: string, text: string): Html {
   return html`<button${attributes({ type: 'button', class: 'link', title: `Open ${text}`, 'data-own': 1, onclick: call('_refOpen', target) })}>${words}</button>`;
 }
 
+/** A key in small letters, as the app stores it. */
+const keyWords = (text: string): string => capital(text.replaceAll('_', ' '));
+/** The fields that hold something else than what a reader is told. */
+const inWords: { readonly [key: string]: (text: string) => string } = {
+  event_type: keyWords,
+  eventFormat: keyWords,
+  source: sourceWords,
+  ownerAbsentee: ownerPostWords,
+};
+
 /** A value as a reader sees it: an address leads there, figures are set as figures. */
 export function writeValue(key: string, value: unknown, type: string): Html {
   if (typeof value === 'boolean') return html`<span>${value ? 'Yes' : 'No'}</span>`;
@@ -40,9 +50,7 @@ export function writeValue(key: string, value: unknown, type: string): Html {
   if (type === 'percent' && number !== undefined) return figure(`${_trim(number)}%`);
   if (type === 'number' && number !== undefined) return figure(_grp(number));
   if (type === 'pill') return pill(text, 'muted');
-  // What kind of event it is, and how it is held, are stored as keys in small letters.
-  if (key === 'event_type' || key === 'eventFormat') return html`<span>${capital(text.replaceAll('_', ' '))}</span>`;
-  if (key === 'source') return html`<span>${sourceWords(text)}</span>`;
+  if (Object.hasOwn(inWords, key)) return html`<span>${inWords[key]!(text)}</span>`;
   const date = type === 'date' ? _rcDate(key, value) : undefined;
   const tone = date?.color === '#dc2626' ? 'late' : date?.color ? 'soon' : '';
   return date ? html`<span title="${date.rel}">${figure(date.text, tone)}</span>` : html`<span title="${text}">${clockText(text)}</span>`;

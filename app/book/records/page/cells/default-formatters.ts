@@ -6,6 +6,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { scoresOf, type AuditScores } from '#book/companies/shared/analysis.ts';
 import { _cfDayOf, _zvTodayLocal, localDay, shownForm } from '../../shared/calendar-day.ts';
 import type { Formatter } from '../grid/state.ts';
+import { ownerPostWords } from '../../shared/cell-value.ts';
 import { emptyMark, isEmpty, readJson, tinted, toned, toneFor, type Tone } from './marks.ts';
 
 const dayMs = 86_400_000;
@@ -20,8 +21,10 @@ function buyerFits(value: unknown, row: AnyRecord): Html {
 
 function ownerAbsentee(value: unknown): Html {
   if (isEmpty(value)) return emptyMark;
-  if (!/^y/i.test(String(value))) return html`<span class="muted">at the house</span>`;
-  return tinted('elsewhere', 'amber', 'Their post goes somewhere other than the house');
+  const words = ownerPostWords(value);
+  return words !== 'elsewhere'
+    ? html`<span class="muted">${words}</span>`
+    : tinted(words, 'amber', 'Their post goes somewhere other than the house');
 }
 
 const statusTones: { readonly [status: string]: Tone } = { replied: 'green', 'opt-out': 'red', REMOVE: 'red' };
