@@ -32,7 +32,9 @@ const done = async (isRunning: () => boolean): Promise<void> => {
 test('an unknown county is found, checked on real rows, and read: its sales become homes on file', async () => {
   // These homes lie in Oregon, of which no county is known.
   expect(await app.api(routes.countyOptions, {})).toMatchObject({ near: '' });
-  const search = await app.api(routes.searchCounty, { q: 'Clatsop County' });
+  const search = await app.api(routes.searchCounty, { q: 'Clatsop County, OR' });
+  const asked = counties.received.filter(({ path }) => path === '/search').map(({ query }) => query.get('q'));
+  expect(asked).toContain('Clatsop County parcels AND type:"Feature Service"');
   const taxlots = counties.layerUrl(counties.layers[0]!);
   expect(search).toMatchObject({ ok: true, candidates: [{ title: 'Clatsop Taxlots', url: taxlots, dates: expect.any(Array) }] });
   expect(search.ok && search.candidates[0]!.dates).toContainEqual({ name: 'DEED_DATE', last30: 3 });

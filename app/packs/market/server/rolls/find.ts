@@ -46,7 +46,8 @@ async function eachOf<Item, Result>(items: readonly Item[], work: (item: Item) =
   return results.filter((result) => result !== undefined);
 }
 
-const plain = (term: string): string => oneLine(term.replace(/[",()]/g, ' '));
+/** Without what the directories take for a part of their query: "Linn County, OR" asks for no alternative. */
+const plain = (term: string): string => oneLine(term.replace(/[",()]|\b(?:AND|OR|NOT)\b/g, ' '));
 
 /** The public directory of map layers, asked by its best matches and by views: a small county's roll has few of these. */
 export async function _ctySearchOnce(app: App, shape: string, term: string): Promise<Found[]> {
