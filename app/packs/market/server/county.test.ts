@@ -210,7 +210,10 @@ test('of the counties that are due the one read longest ago is read, and one tha
   const readAt = () => app.loadConfig().countySources!.map(({ lastRunAt }) => lastRunAt);
   counties.refuse = () => ({ status: 503 });
   await _ctyAutoSweep();
-  expect([state.county, state.failed, readAt()]).toEqual(['Second', 'HTTP 503 from the county', ['2026-01-02T00:00:00Z', '']]);
+  const down = 'HTTP 503 from the county';
+  expect([state.county, state.failed, readAt()]).toEqual(['Second', down, ['2026-01-02T00:00:00Z', '']]);
+  // A county that moved its map is told where it is watched, also after a restart.
+  expect(await app.api(routes.pullStatus, {})).toMatchObject({ sources: [{}, { name: 'Second', failed: down }] });
   counties.refuse = undefined;
   await _ctyAutoSweep();
   expect(state).toMatchObject({ county: 'Clatsop County', failed: '', running: false });

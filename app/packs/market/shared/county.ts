@@ -79,6 +79,8 @@ export interface CountySource extends Partial<Pick<County, 'name' | 'state' | 'u
   auto?: boolean;
   lastRunAt?: string;
   last?: ReadCounts;
+  /** Why the latest read failed; empty since one that didn't. */
+  failed?: string;
 }
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {

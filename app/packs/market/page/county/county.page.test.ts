@@ -125,10 +125,20 @@ test('the line on the page of zones tells of the read, the first county or none'
 
 test('a county that is watched already shows its own patch, so that reading it again keeps that', async () => {
   const known = ['wake-nc', 'maricopa-az'].map((id) => ({ id, name: id, state: 'NC', covers: '', note: '', canFilterHomes: true }));
-  const watched = { ...source, county: 'wake-nc', zips: ['27601'], cities: ['Cary', 'Apex'], days: 90, homesOnly: false, auto: false };
+  const watched = {
+    ...source,
+    county: 'wake-nc',
+    zips: ['27601'],
+    cities: ['Cary', 'Apex'],
+    days: 90,
+    homesOnly: false,
+    auto: false,
+    failed: 'HTTP 404',
+  };
   answers['/api/county/options'] = { ok: true, known, near: 'wake-nc', sources: [watched], zips: [{ zip: '97103', n: 3 }] };
   answers['/api/county/pull/status'] = status;
   await on._reCtyOpen();
+  expect(box('reCtySources').textContent).toContain('the last try failed: HTTP 404');
   await on._reCtyGoRun();
   const patch = { county: 'wake-nc', zips: '27601', cities: 'Cary, Apex', days: 90, homesOnly: false, auto: false };
   expect(sent('/api/county/sources/save')).toMatchObject(patch);

@@ -93,13 +93,13 @@ function paintReport({ report, failed }: Pick<PullState, 'report' | 'failed'>): 
   drawInto('reCtyReport', failed ? html`<p class="says late" role="alert">${failed}</p>` : report ? reportHtml(report) : html``);
 }
 
-function sourceRow({ id, name, zips = [], cities = [], auto, lastRunAt, last, can }: ShownSource): Html {
+function sourceRow({ id, name, zips = [], cities = [], auto, lastRunAt, last, failed, can }: ShownSource): Html {
   const patch = [...cities, ...zips];
   const where = patch.length > 4 ? `${patch.slice(0, 4).join(', ')} +${patch.length - 4}` : patch.join(', ');
   const read = lastRunAt ? `read ${nearDay(lastRunAt)}${last ? `, ${counted(last.homes, 'home')}` : ''}` : 'not read yet';
   return html`${row({
     title: name,
-    detail: [where || 'the whole county', read].join(' · '),
+    detail: html`${where || 'the whole county'} · ${read}${failed && html` · <span class="late">the last try failed: ${failed}</span>`}`,
     actions: html`${can.sold && button({ label: 'Read now', small: true, press: call('_reCtySourceRun', id, element) })}
       ${can.owner && button({ label: 'Look up owners', small: true, press: call('_reCtyOwnersFill', id, element) })}
       ${button({ label: 'Remove', small: true, kind: 'danger', press: call('_reCtySourceRemove', id, name) })}`,

@@ -235,11 +235,12 @@ export function makeCountyPull(app: App): CountyPull {
       const { homes, changedOwner, absentee, ...more } = await readSource(app, source, county, log);
       state.report = { homes, changedOwner, absentee, ...more };
       log(`${counted(homes, 'home')} changed hands, ${changedOwner} of them on file before.`);
-      await _ctySourceNote(app, sourceId, { lastRunAt: more.at, last: { homes, changedOwner, absentee } });
+      await _ctySourceNote(app, sourceId, { lastRunAt: more.at, last: { homes, changedOwner, absentee }, failed: '' });
     } catch (error) {
       state.failed = reasonOf(error);
       log(`${county.name} was not read: ${state.failed}`);
       failedAt.set(sourceId, app.now());
+      await _ctySourceNote(app, sourceId, { failed: state.failed });
     } finally {
       state.running = false;
     }
