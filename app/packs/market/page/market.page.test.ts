@@ -185,6 +185,14 @@ test('the card of a neighbourhood shows older figures with the reason, and a fai
   await expect.poll(() => box('nbh_H').textContent).toContain('Albany');
   later.mockRestore();
 
+  // Who adds the key that the Census wants finds its figures at once.
+  answers['/api/neighborhood'] = { ok: true, hood: { ...hood, acs: { none: 'nokey' } }, none: '', stale: '' };
+  await on._nbhLoad('H');
+  const acs = { zip: '97322', year: 2024, at: '', people: 9000, thin: false, medianAge: 38 };
+  answers['/api/neighborhood'] = { ok: true, hood: { ...hood, acs }, none: '', stale: '' };
+  readOnce('H');
+  await expect.poll(() => box('nbh_H').textContent).toContain('median age');
+
   answers['/api/neighborhood'] = { ok: false, error: '' };
   await on._nbhLoad('H', true);
   expect(sent('/api/neighborhood')).toEqual({ propertyId: 'H', refresh: true });

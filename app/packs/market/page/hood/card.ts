@@ -65,8 +65,10 @@ const lookAgainMs = 60_000;
 export function readOnce(propertyId: string): void {
   const known = _nbhState[propertyId];
   if (known?.loading) return;
-  if (!known?.hood) void _nbhLoad(propertyId);
-  else if (Date.now() - known.readAt > lookAgainMs) void lookAgain(propertyId, known);
+  if (!known?.hood) return void _nbhLoad(propertyId);
+  // Who comes back from the settings has given the Census its key.
+  const lacksKey = 'none' in known.hood.acs && known.hood.acs.none === 'nokey';
+  if (lacksKey || Date.now() - known.readAt > lookAgainMs) void lookAgain(propertyId, known);
 }
 
 async function lookAgain(propertyId: string, known: HoodRead): Promise<void> {

@@ -141,6 +141,7 @@ test('names come out of capitals, each the way its county writes them', () => {
     '123 MAIN ST APT 4B': '123 Main St Apt 4B',
     'W123N456 PINE ST': 'W123N456 Pine St',
     'SMITH-JONES LLC': 'Smith-Jones LLC',
+    '8 FM 1960 RD': '8 FM 1960 Rd',
   };
   for (const [given, title] of Object.entries(titles)) expect(_ctyTitle(given)).toBe(title);
   const split = (owner: string, nameOrder: County['nameOrder']) => _ctyPerson({ nameOrder }, owner);
