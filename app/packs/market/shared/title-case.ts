@@ -2,7 +2,9 @@
 import { capital } from '#core/shared/capital.ts';
 
 /** Stay in capitals. */
-const CTY_KEEP_CAPS: ReadonlySet<string> = new Set('LLC LLP LP PLLC PC NA USA US PO NE NW SE SW II III IV HOA FBO IRA DBA RV FM MLK'.split(' '));
+const CTY_KEEP_CAPS: ReadonlySet<string> = new Set(
+  'LLC LLP LP PLLC PC NA USA US PO NE NW SE SW II III IV HOA FBO IRA DBA RV FM MLK'.split(' '),
+);
 
 export function _ctyTitle(given: string): string {
   const words = given.toLowerCase().replace(/[\p{L}\p{N}'’-]+/gu, (word) => {
