@@ -10,7 +10,12 @@ mnr manor; mdw meadow; mdws meadows; ml mill; mls mills; msn mission; mtwy motor
 pky; psge passage; pne pine; pnes pines; pl place; pln plain; plns plains; plz plaza; pt point; pts points; prt port; pr prairie; rnch ranch;
 rpds rapids; rst rest; rdg ridge; riv river; rd road; rds roads; rte route; shr shore; shrs shores; skwy skyway; spg spring; spgs springs; sq square
 sqr; sta station; strm stream; st street str strt saint; smt summit; ter terrace terr; trwy throughway; trce trace; trak track; trl trail trails; tunl tunnel;
-tpke turnpike trnpk; un union; vly valley; via viaduct; vw view; vws views; vlg village; vis vista; wl well; wls wells`;
+tpke turnpike trnpk; un union; vly valley; via viaduct; vw view; vws views; way wy; vlg village; vis vista; wl well; wls wells`;
+
+/** Streets that are counted: lists write "5th Ave", and people "Fifth Avenue". */
+const numbered = `
+1st first; 2nd second; 3rd third; 4th fourth; 5th fifth; 6th sixth; 7th seventh; 8th eighth; 9th ninth; 10th tenth; 11th eleventh; 12th twelfth;
+13th thirteenth; 14th fourteenth; 15th fifteenth; 16th sixteenth; 17th seventeenth; 18th eighteenth; 19th nineteenth; 20th twentieth`;
 
 const directions = 'n north; s south; e east; w west; ne northeast; nw northwest; se southeast; sw southwest';
 
@@ -22,7 +27,7 @@ function shortForms(groups: string): Map<string, string> {
   return new Map(pairs);
 }
 
-const _ADDR_SUFFIX: ReadonlyMap<string, string> = shortForms(suffixes);
+const _ADDR_SUFFIX: ReadonlyMap<string, string> = shortForms(`${suffixes};${numbered}`);
 const directionals = shortForms(directions);
 
 /** The form under which two spellings of one building are equal: "500 North Main Street" is "500 n main st". */
@@ -32,6 +37,8 @@ export function _addrKey(street: string | null | undefined, unit?: string | null
     .replaceAll('’', "'")
     // "N.E." is one direction, as "NE" is.
     .replace(/\b([ns])\. ?([ew])(?:\.|(?= ))/g, '$1$2 ')
+    // "US-101", "U.S. Highway 101" and "Hwy 101" are one road.
+    .replace(/\b(?:u\. ?s\.|us|state)[ -]+(?:(?:hwy|highway|route|rte)\.?[ -]+)?(?=\d)/g, 'hwy ')
     .replace(/[.,#]/g, ' ')
     .split(/\s+/)
     .map((word) => _ADDR_SUFFIX.get(word) ?? directionals.get(word) ?? word);

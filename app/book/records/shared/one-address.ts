@@ -1,7 +1,11 @@
 import { unaccented } from '#core/shared/searched.ts';
 import { firstText, type Fields } from './first-text.ts';
 
-const zipOf = (record: object): string => firstText(record, 'companyZip', 'zip').split(' ')[0]!;
+/** "97103-1234" is in 97103, and "D-80331" is 80331. */
+const zipOf = (record: object): string =>
+  firstText(record, 'companyZip', 'zip')
+    .replace(/(?<=^\d{5})[ -]?\d{4}$|^[a-z]{1,3}-(?=\d)|\s/gi, '')
+    .toLowerCase();
 const townOf = (record: object): string => {
   const words = unaccented(firstText(record, 'companyCity', 'city')).match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
   return words.map((word) => `${word} `).join('');
