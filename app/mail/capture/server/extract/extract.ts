@@ -40,20 +40,22 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
   );
   const ownDomains = own.map(workDomain).filter(Boolean);
   const isColleague = ({ email = '' }: CapturedContact): boolean => own.includes(email) || ownDomains.includes(workDomain(email));
-  const isOwnFirm = (line: string): boolean => ownDomains.some((domain) => beginsAs(line, domain.slice(0, domain.indexOf('.'))));
-  const met = oneEach(blocks.flatMap(peopleIn)).map((one) => ({ ...one, ...namedApart(one, blocks) }));
+  const isOwnFirm = (line: string): boolean => beginsAs(line, ...ownDomains);
+  const apart = namesApart(blocks);
+  const met = oneEach(blocks.flatMap(peopleIn)).map((one) => asWritten(one, apart));
   const [contacts, colleagues] = [met.filter((one) => !isColleague(one)), met.filter(isColleague)];
   const rows = blocks.flat().map(listedOn);
   const named = rows.flatMap((row) => row ?? []);
   // One alone may be a sentence with a link.
-  const listed = named.filter(({ name, domain }) => named.length > 1 || beginsAs(name, domain.slice(0, domain.indexOf('.'))));
+  const listed = named.filter(({ name, domain }) => named.length > 1 || beginsAs(name, domain));
   const sites = contacts.map(({ email }) => workDomain(email)).filter(Boolean);
-  const firms = blocks
+  const lines = blocks
     .flat()
     .filter((_, at) => !rows[at])
-    .flatMap(betweenStrokes)
-    .filter((line) => (isFirm(line) && !isOwnFirm(line)) || sites.some((site) => isNamedAfter(line, site)))
-    .filter((line) => !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));
+    .flatMap(betweenStrokes);
+  const firms = [...new Set(lines)]
+    .filter((line) => !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)))
+    .filter((line) => (isFirm(line) && !isOwnFirm(line)) || isNamedAfter(line, ...sites));
   const prose = blocks
     .filter(isProse)
     .map((lines) => lines.join('\n'))
@@ -88,20 +90,24 @@ const withoutStars = (text: string): string => text.replace(/(?<![\p{L}\d*])(\*{
 /** What a firm's gateway says above each mail, and its lawyers below. */
 const isAdded = (block: string): boolean => withoutNotice(`.\n${block}`).trim() === '.' || withoutWarning(`${block}\n\n.`).trim() === '.';
 
-/** A name may stand in a block without a post, and its address below the firm's: then the block tells how the name is written. */
-function namedApart(one: CapturedContact, blocks: readonly string[][]): Partial<CapturedContact> {
-  const nameIn = (lines: readonly string[]): string | undefined => lines.find((line) => isPerson(line) && isAddressOf(one, { name: line }));
-  const block = one.email ? blocks.find((lines) => nameIn(lines) && !lines.some((line) => line.includes(one.email!))) : undefined;
-  if (!block) return {};
-  const { phone, mobile } = numbersIn(block.join('\n'));
-  return { name: nameIn(block)!, ...(phone && { phone }), ...(mobile && { mobile }) };
+/** The names in blocks without an address, each with the numbers beside it. */
+function namesApart(blocks: readonly string[][]): CapturedContact[] {
+  const without = blocks.filter((lines) => !lines.some((line) => line.includes('@')));
+  return without.flatMap((lines) => lines.filter(isPerson).map((name) => ({ name, ...numbersIn(lines.join('\n')) })));
+}
+
+/** Where a name stands above the firm and the address below it, the address alone doesn't tell how the name is written. */
+function asWritten(one: CapturedContact, apart: readonly CapturedContact[]): CapturedContact {
+  const { name, phone, mobile } = apart.find((other) => isAddressOf(one, other)) ?? {};
+  return name ? { ...one, name, ...(phone && { phone }), ...(mobile && { mobile }) } : one;
 }
 
 /** Whose address it is that stands alone: "t.weber@…" is Tom Weber's, and "emma.th@…" Emma Thompson's. */
-function isAddressOf({ name, email = '' }: CapturedContact, person: CapturedContact): boolean {
+function isAddressOf({ name, email }: CapturedContact, person: CapturedContact): boolean {
+  if (!email || person.email) return false;
   const isRead = name === email || name === nameFromAddress(email);
   const local = email.replace(/@.*/, '');
-  return isRead && !person.email && (endsAs(local, person.name.split(' ').at(-1) ?? '') || isShortFor(local, person.name));
+  return isRead && (endsAs(local, person.name.split(' ').at(-1) ?? '') || isShortFor(local, person.name));
 }
 
 /** A signature may stand in several blocks, with the name in one and the address in another. */

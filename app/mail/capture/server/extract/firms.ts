@@ -26,8 +26,7 @@ export function companiesOf(named: readonly CapturedCompany[]): CapturedCompany[
   const all = [...new Set(found.values())];
   // A page whose address is info@fernhaus.example names its firm elsewhere: Fernhaus Technik GmbH.
   for (const site of all.filter(({ name }) => !name)) {
-    const start = site.domain.slice(0, site.domain.indexOf('.'));
-    const meant = all.filter(({ name, domain }) => name && !domain && beginsAs(name, start));
+    const meant = all.filter(({ name, domain }) => name && !domain && beginsAs(name, site.domain));
     if (meant.length !== 1) continue;
     site.name = meant[0]!.name;
     all.splice(all.indexOf(meant[0]!), 1);

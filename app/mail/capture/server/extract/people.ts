@@ -80,9 +80,12 @@ const spellingsOf = (name: string): string[] =>
 export const endsAs = (text: string, name: string): boolean =>
   spellingsOf(name).some((one) => one.length > 2 && spellingsOf(text)[0]!.endsWith(one));
 
-/** Whether a name begins with a site's own: "Kälte & Söhne" at kaelte.de. */
-export const beginsAs = (name: string, site: string): boolean =>
-  site.length > 3 && spellingsOf(name).some((one) => one.startsWith(site.replaceAll('-', '')));
+/** Whether a name begins with that of one of these sites: "Kälte & Söhne" at kaelte.de. */
+export function beginsAs(name: string, ...domains: readonly string[]): boolean {
+  const spellings = spellingsOf(name);
+  const starts = domains.map((domain) => domain.slice(0, domain.indexOf('.')).replaceAll('-', ''));
+  return starts.some((start) => start.length > 3 && spellings.some((one) => one.startsWith(start)));
+}
 
 /** Whether every part of an address begins a word of a name, as in "emma.th" for Emma Thompson. */
 export function isShortFor(local: string, name: string): boolean {
@@ -113,8 +116,8 @@ function isNamedLike(line: string, domain: string): boolean {
 
 const inCapitals = /^(?:(?:\p{Lu}[\p{L}'’-]*|&|of|and|the|und|de|et) ?){1,6}$/u;
 /** "Tarn Ice Works" among the lines of somebody at tarnice.com. */
-export function isNamedAfter(line: string, domain: string): boolean {
-  return inCapitals.test(line) && beginsAs(line, domain.slice(0, domain.indexOf('.')));
+export function isNamedAfter(line: string, ...domains: readonly string[]): boolean {
+  return inCapitals.test(line) && beginsAs(line, ...domains);
 }
 
 /** Many small firms write from Gmail: there, "Coastal Realty" stands below the post. */
