@@ -230,13 +230,18 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
   ],
   [
     'names under their addresses, which could be anybody’s',
-    'ann@harlow.example\nAnn Lee\nben@harlow.example\nBen Orr',
+    'k17@harlow.example\nAnn Lee\nk18@harlow.example\nBen Orr',
     {
       contacts: [
-        { name: 'ann@harlow.example', email: 'ann@harlow.example' },
-        { name: 'ben@harlow.example', email: 'ben@harlow.example' },
+        { name: 'k17@harlow.example', email: 'k17@harlow.example' },
+        { name: 'k18@harlow.example', email: 'k18@harlow.example' },
       ],
     },
+  ],
+  [
+    'an inquiry that names its writer at one place and their address at another',
+    'Hello, I am Peter Schmitz from Schmitz Transport and we need 200 loggers. Please write to peter@schmitz.example.',
+    { contacts: [{ name: 'Peter Schmitz', email: 'peter@schmitz.example' }] },
   ],
   [
     'a signature from Japan',

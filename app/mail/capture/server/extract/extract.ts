@@ -15,6 +15,7 @@ import {
   isPerson,
   isShortFor,
   listedOn,
+  nameElsewhere,
   numbersIn,
   peopleIn,
   workDomain,
@@ -41,8 +42,7 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
   const ownDomains = own.map(workDomain).filter(Boolean);
   const isColleague = ({ email = '' }: CapturedContact): boolean => own.includes(email) || ownDomains.includes(workDomain(email));
   const isOwnFirm = (line: string): boolean => beginsAs(line, ...ownDomains);
-  const apart = namesApart(blocks);
-  const met = oneEach(blocks.flatMap(peopleIn)).map((one) => asWritten(one, apart));
+  const met = everybodyIn(text, blocks);
   const [contacts, colleagues] = [met.filter((one) => !isColleague(one)), met.filter(isColleague)];
   const rows = blocks.flat().map(listedOn);
   const named = rows.flatMap((row) => row ?? []);
@@ -94,6 +94,16 @@ const isAdded = (block: string): boolean => withoutNotice(`.\n${block}`).trim() 
 function namesApart(blocks: readonly string[][]): CapturedContact[] {
   const without = blocks.filter((lines) => !lines.some((line) => line.includes('@')));
   return without.flatMap((lines) => lines.filter(isPerson).map((name) => ({ name, ...numbersIn(lines.join('\n')) })));
+}
+
+/** Who writes of more people gives a list of them, whose names stand with their addresses. */
+const mostNamed = 5;
+
+function everybodyIn(text: string, blocks: readonly string[][]): CapturedContact[] {
+  const apart = namesApart(blocks);
+  const found = oneEach(blocks.flatMap(peopleIn)).map((one) => asWritten(one, apart));
+  if (found.length > mostNamed) return found;
+  return found.map((one) => (one.name === one.email ? { ...one, name: nameElsewhere(text, one.email) || one.name } : one));
 }
 
 /** Where a name stands above the firm and the address below it, the address alone doesn't tell how the name is written. */

@@ -140,6 +140,23 @@ function nameBefore(line: string, email: string): string {
   return from >= 0 && isPerson(name) ? name : '';
 }
 
+/** No people: "Head Office 503-555-0142". */
+const desk =
+  /\b(?:office|service|support|sales|line|desk|free|help|phone|tel|number|centre|center|hours|us|reception|emergency|info|team|staff|directory)\b/i;
+
+/** Whom a text names somewhere, and then gives only their address: "My name is Ann Lee … write to ann@lee.example". */
+export function nameElsewhere(text: string, email: string): string {
+  const runs = text.match(/\p{Lu}[\p{L}'’-]+(?: \p{Lu}[\p{L}'’-]+)+/gu) ?? [];
+  const names = runs.map((run) => {
+    const words = run.split(' ');
+    const at = words.findIndex((word) => isMadeOf(email, word));
+    const from = Math.max(0, Math.min(at, words.length - 2));
+    return at < 0 ? '' : words.slice(from, from + 2).join(' ');
+  });
+  const domain = workDomain(email);
+  return names.find((name) => isPerson(name) && !desk.test(name) && !isNamedAfter(name, domain)) ?? '';
+}
+
 const addressesIn = (line: string): HeaderAddress[] =>
   _emailHeaderAddrs(unheaded(line)).map(({ email, name }) => ({ email, name: isPerson(name) ? name : nameBefore(line, email) || name }));
 
@@ -200,10 +217,6 @@ export function listedOn(line: string): { name: string; domain: string } | undef
   const domain = isPersons ? '' : cells.map((cell) => domOf(siteOn(cell))).find(Boolean);
   return domain && /^(?:(?:\p{Lu}[\p{L}'’.&-]*|\d+|&|of|and|the|und|de|et) ?){1,6}$/u.test(name) ? { name, domain } : undefined;
 }
-
-/** No people: "Head Office 503-555-0142". */
-const desk =
-  /\b(?:office|service|support|sales|line|desk|free|help|phone|tel|number|centre|center|hours|us|reception|emergency|team|staff|directory)\b/i;
 
 /**
  * The people of a list such as "Ann Lee - 503-555-0142", whose numbers may also stand below their names and addresses. Their
