@@ -25,7 +25,7 @@ const stops = [
   { said: [{}] },
 ];
 const feedback = provide(showingFeedback, () => ({
-  _sdDayFeedback: async () => ({ name: 'Saturday', live: true, stops }),
+  _sdDayFeedback: async (dayId) => (dayId === 'next' ? null : { name: 'Saturday', live: true, stops }),
   answersLine: () => '',
   _bzDaySummary: async () => ({ summary: '', summaryAt: '', summaryPending: false }),
 }));
@@ -45,9 +45,11 @@ test('a buyer comes with their searches, their page and their days', async () =>
   await put('buyer_need', { id: 'N', name: 'Coast', contactId: 'ann', budget: '500k', beds: '3+', areas: 'Astoria, Seaside' });
   await put('buyer_zone', { id: 'Z', roomToken: 't', zoneUrl: 'https://z.test/t', zoneLinks: { ann: 'https://z.test/t?ann' } });
   await put('showing_day', { id: 'D' });
+  const planned = [{ id: 's1', at: '11:00', address: '7 Mill Court', town: 'Astoria', price: '349000', listingId: 'M' }];
+  await put('showing_day', { id: 'next', name: 'Sunday', date: '2027-01-03', stops: planned });
   const activity = Array.from({ length: 10 }, (_, at) => ({ kind: 'question', at: `t${at}`, text: `Q${at}` }));
   await put('prospect_room', { id: 'R', entityType: 'buyer_zone', entityId: 'Z', activity, content: { qa: [{ at: 't9', a: 'Yes' }] } });
-  for (const id of ['Z', 'D']) await app.store.link('ann', id);
+  for (const id of ['Z', 'D', 'next']) await app.store.link('ann', id);
 
   const lines = (await _reContextForAI('contact', 'ann', app)).split('\n');
   expect(lines).toEqual(
@@ -64,6 +66,8 @@ test('a buyer comes with their searches, their page and their days', async () =>
       '    Ann Lee: no ratings - wrote: "Dark"',
       '    Bo: no ratings - wrote: "Too loud" (internal)',
       '- a stop - no feedback yet',
+      'Showing day "Sunday" on 2027-01-03, no feedback yet:',
+      '- 11:00 7 Mill Court, Astoria [listing M] - $349,000',
     ]),
   );
   expect(lines.filter((line) => line.includes('Someone'))).toHaveLength(8);

@@ -4,7 +4,7 @@ import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts'
 import { customTypes } from '#book/records/server/door.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { _bzBuyers } from './buyers.ts';
-import { dayBlock, internal, listingBlock, needBlock, zoneBlock } from './context-blocks.ts';
+import { dayBlock, internal, listingBlock, needBlock, planBlock, zoneBlock } from './context-blocks.ts';
 import { listings } from './door.ts';
 
 const mostOfAKind = 5;
@@ -42,12 +42,16 @@ export async function _reContextForAI(type: string, id: string, app: App): Promi
   const household = isOwnPage ? [...together, ..._bzBuyers(app, id)].map(({ name }) => name) : [];
   const person = type === 'contact' ? app.store.get('contact', id) : null;
   const own = new Set([...household, ...(person ? [personName(person)] : [])]);
-  const days = await Promise.all((await of('showing_day')).map((day) => dayBlock(app, day.id, own)));
+  const days: string[] = [];
+  for (const day of await of('showing_day')) {
+    const rated = await dayBlock(app, day.id, own);
+    days.push(...(rated.length ? rated : planBlock(day)));
+  }
   const homes: string[] = [];
   for (const { type: kind } of app.use(listings).onOffer())
     for (const listing of await of(kind)) homes.push(...listingBlock(app, listing, kind));
 
-  const sections = { 'BUYER SEARCHES': searches, 'RUDI ZADUS': zones.flat().map(forBuyers), 'SHOWING DAYS': days.flat(), LISTINGS: homes };
+  const sections = { 'BUYER SEARCHES': searches, 'RUDI ZADUS': zones.flat().map(forBuyers), 'SHOWING DAYS': days, LISTINGS: homes };
   return Object.entries(sections)
     .flatMap(([heading, lines]) => phrase(`=== ${heading} ===\n`, lines.filter(Boolean).join('\n')) || [])
     .join('\n\n');

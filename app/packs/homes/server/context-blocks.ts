@@ -5,6 +5,7 @@ import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { showingFeedback } from '#packs/showings/server/door.ts';
+import type { Stop } from '#packs/showings/shared/showing-day.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { _bnCriteria, BN_NUM } from '../shared/criteria.ts';
 import type { Listing } from '../shared/home-records.ts';
@@ -47,6 +48,15 @@ export async function dayBlock(app: App, dayId: string, own: ReadonlySet<string>
     ...stops,
     own.size ? recap : internal(recap),
   ];
+}
+
+/** A day that nobody has said anything of yet: where it leads, and when. */
+export function planBlock(day: AnyRecord): string[] {
+  const stops = listOf<Stop>(day['stops']).map(({ at, address, headline, town, listingId, price }) => {
+    const home = `${address || headline || 'a home'}${phrase(', ', town)}${phrase(' [listing ', listingId, ']')}${phrase(' - ', money(price))}`;
+    return `- ${phrase('', at, ' ')}${home}`;
+  });
+  return stops.length ? [`Showing day ${quotedName(day)}${phrase(' on ', day['date'])}, no feedback yet:`, ...stops] : [];
 }
 
 function wantsOf(need: AnyRecord): string[] {
