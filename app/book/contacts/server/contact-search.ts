@@ -6,7 +6,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import { findable, hasLeftOut, lookedFor, unaccented, wordsTyped } from '#core/shared/searched.ts';
-import { numberIn } from '#book/records/shared/phone-number.ts';
+import { withNumber } from '#book/records/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameInOne } from '#book/search/shared/unspaced.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
@@ -23,19 +23,6 @@ const everyContact = 99_999;
 
 const nameOf = (row: Row): string => displayName('contact', row).toLowerCase();
 
-const phones = ['phone', 'mobile', 'workPhone', 'directPhone'] as const;
-
-/** Those who have a number, with or without its country; nobody for other texts. */
-async function withNumber(store: Store, text: string): Promise<ReadonlySet<string>> {
-  const found = new Set<string>();
-  const isSame = numberIn(text);
-  if (!isSame) return found;
-  await eachInSteps(await store.findLiteSoon('contact', phones), (row) => {
-    if (phones.some((field) => row[field] && isSame(row[field]))) found.add(row.id);
-  });
-  return found;
-}
-
 interface Match {
   id: string;
   name: string;
@@ -46,7 +33,7 @@ async function matches({ store, use }: App, { q = '', state, includePartner, wit
   const { term, without } = lookedFor(q.trim().toLowerCase());
   const wanted = term.trim();
   const words = wordsTyped(withoutTitle(wanted));
-  const called = await withNumber(store, wanted);
+  const called = await withNumber(store, 'contact', wanted);
   const sideOf = await use(wall)._wallSideMap();
   const found: Match[] = [];
   await eachInSteps(await store.findLiteSoon('contact', fields), (row) => {

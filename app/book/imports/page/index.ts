@@ -10,7 +10,13 @@ declare module '#core/page/handlers.ts' {
 }
 mirror(upload);
 mirror(run);
-panel({ key: 'upload', label: 'Import', icon: 'import', open: async (place) => (await import('./import/screen.ts')).openImport(place) });
+panel({
+  key: 'upload',
+  label: 'Import',
+  also: 'csv excel spreadsheet',
+  icon: 'import',
+  open: async (place) => (await import('./import/screen.ts')).openImport(place),
+});
 panel({ key: 'run', label: 'Run', icon: 'play', open: async (place) => (await import('./run/screen.ts')).openRun(place) });
 if (onMac)
   settingsCard({

@@ -36,7 +36,8 @@ const dialled = (phone: unknown): string =>
 
 /** Tells whether a phone's number is the one that was typed, with or without its country; nothing where no number was. */
 export function numberIn(typed: string): ((phone: unknown) => boolean) | undefined {
-  const wanted = isOnePhone(typed) ? dialled(typed) : '';
+  // "0221/555 0148": many part the area code so.
+  const wanted = isOnePhone(typed.replace(/^([+\d\s()]{2,10})\//, '$1 ')) ? dialled(typed) : '';
   if (wanted.length < leastDigits) return undefined;
   return (phone) => {
     const digits = dialled(phone);

@@ -52,6 +52,10 @@ test('records are found by their names and addresses, the near ones first', asyn
   // So she stands in a signature or on a list.
   expect([await ids({ q: 'Frau Dr. Ana Berg, MBA' }), await ids({ q: 'Dr. Ben Berg' })]).toEqual([['p1'], []]);
 
+  await app.store.patch('company', 'c1', { companyPhone: '+49 221 555 0148' });
+  await app.store.put('lead', { id: 'l1', name: 'Cleo Moe', mobile: '0221 5550148' } as { id: string });
+  expect([await ids({ q: '0221/555-0148' }), await ids({ q: '0221 5550148', type: 'company' })]).toEqual([['c1', 'l1'], ['c1']]);
+
   expect(await search({ scope: 'contact:p1' })).toMatchObject([
     { id: 'c1', scoped: true, via: 'Ana Berg' },
     { id: 'o1', scoped: true, via: 'Harlow & Sons' },

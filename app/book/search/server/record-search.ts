@@ -1,13 +1,13 @@
 import type { App } from '#core/server/app.ts';
 import { domOf } from '#core/shared/domain.ts';
-import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { findable, searched, spelledOut } from '#core/shared/searched.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { _recLite } from '#book/lists/shared/list-rules.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
-import { customTypes, type AnyFound } from '#book/records/server/door.ts';
+import { calledTypes, customTypes, withNumber, type AnyFound } from '#book/records/server/door.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
@@ -47,6 +47,16 @@ export function makeRecordSearch(app: App): RecordSearch {
       return { title: name, body: [wordOfType(type), withoutMarks(name), spelledOut(name), nameInOne(record), ...others].join(' ') };
     },
   });
+
+  /** Whose phone number it is. */
+  async function callers(q: string, type: string): Promise<AnyFound[]> {
+    const found: AnyFound[] = [];
+    for (const table of calledTypes.filter((one) => !type || one === type)) {
+      const ids = [...(await withNumber(store, table, q))].slice(0, most);
+      for (const record of store.findLeanIds(table, ids)) found.push({ type: tableName(table), record: record as AnyRecord });
+    }
+    return found;
+  }
 
   /** By a page's address that was pasted, or by a firm's whole name where it is on file without its "Inc.". */
   async function findPasted(q: string, also: readonly string[]): Promise<Found[]> {
@@ -94,7 +104,9 @@ export function makeRecordSearch(app: App): RecordSearch {
         .filter((one) => fits(one) && holdsAll(one, words))
         .slice(0, most);
       const isNear = new Set(near.map(({ record }) => record.id));
-      const all = !isEnough(words) ? [] : (await findBest(q, words, type)).filter((one) => fits(one) && !isNear.has(one.record.id));
+      const called = await callers(q, type);
+      const named = called.length || !isEnough(words) ? called : await findBest(q, words, type);
+      const all = named.filter((one) => fits(one) && !isNear.has(one.record.id));
       return [
         ...near.map((one) => ({ ...hitOf(app, one, mode), scoped: true as const, via: one.via })),
         ...all.map((one) => hitOf(app, one, mode)),

@@ -28,7 +28,7 @@ expose(later(types, ofTypes));
 panel({
   key: 'activities',
   label: 'Activities',
-  also: 'activity tasks reminders to-dos todos',
+  also: 'activity tasks meetings reminders to-dos todos',
   icon: 'activity',
   tables: ['activity'],
   open: (place) => on._actOpenPanel(place),

@@ -12,9 +12,8 @@ import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { fieldsOf, isProtected, SUPERSEDED } from '#book/records/shared/columns.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { isOnePhone } from '#book/records/shared/phone-number.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
-import { nameIndex, textSearch } from '#book/search/server/door.ts';
+import { textSearch } from '#book/search/server/door.ts';
 import { _mailHappened } from '#mail/mailbox/shared/message.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -68,17 +67,8 @@ async function searchWritings(app: App, q: string, tables: readonly string[]): P
 
 /** Records by their name, or by the phone number that they have. */
 async function recordsFound(app: App, q: string, type: string): Promise<RecordHit[]> {
-  const search = async (words: string, of: string): Promise<RecordHit[]> => {
-    const { results } = await askSelf(app, recordSearch, { q: words, type: of, mode: isFromOutside() ? 'work' : 'both' });
-    return results.filter(({ otherSide }) => !otherSide);
-  };
-  const callers = isOnePhone(q) ? (await app.use(nameIndex)()).withPhone(q).filter((one) => !type || one.type === type) : [];
-  if (!callers.length) return search(q, type);
-  const hits = callers.slice(0, 20).map(async (one) => {
-    const named = await search(displayName(one.type, app.store.get(one.type, one.id) ?? {}), one.type);
-    return named.filter(({ id }) => id === one.id);
-  });
-  return (await Promise.all(hits)).flat();
+  const { results } = await askSelf(app, recordSearch, { q, type, mode: isFromOutside() ? 'work' : 'both' });
+  return results.filter(({ otherSide }) => !otherSide);
 }
 
 const searchRecords: AiTool = {

@@ -92,6 +92,13 @@ test('a deal is found by the partner whom it is with', async () => {
   });
 });
 
+test('a phone number finds the company that has it', async () => {
+  const hit = { id: 'c9', entityType: 'company', entityLabel: 'Company', name: 'Marsvik' };
+  served.answers['/api/entity-search'] = { ok: true, results: [hit, { ...hit, id: 'p9', entityType: 'contact', name: 'Dana' }] };
+  type('(503) 555-0148');
+  await vi.waitFor(() => expect(rows()).toEqual(['Marsvik', 'Ask zovira: (503) 555-0148']));
+});
+
 test('what the server finds joins the rows, unless the user typed on', async () => {
   const late = Promise.withResolvers<unknown>();
   served.answers['/api/allcontacts'] = late.promise;

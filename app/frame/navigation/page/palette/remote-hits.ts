@@ -1,12 +1,15 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { showToast } from '#core/page/toast.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { numberIn } from '#book/records/shared/phone-number.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
 import { searchAll, type SearchHit } from '#book/search/shared/search-all.ts';
 import { _zvUiMode } from '../mode.ts';
 import { makeRow, marked, recordRow, type Row } from './row.ts';
@@ -29,6 +32,16 @@ async function contactRows(term: string): Promise<Row[]> {
   });
 }
 
+/** Others whose phone number was typed. */
+async function callerRows(term: string): Promise<Row[]> {
+  const answer = numberIn(term) && (await ask(recordSearch, { q: term, mode: _zvUiMode() }));
+  const callers = answer && answer.ok ? answer.results.filter(({ entityType, otherSide }) => entityType !== 'contact' && !otherSide) : [];
+  return callers.map(({ id, entityType, entityLabel, name }) => ({
+    ...recordRow(entityType, id, 'phone', html`${name}`, entityLabel),
+    isMeant: true,
+  }));
+}
+
 async function contentRows(term: string): Promise<Row[]> {
   const answer = await ask(searchAll, { q: term, mode: _zvUiMode() });
   if (!('results' in answer)) return [];
@@ -45,7 +58,7 @@ async function contentRows(term: string): Promise<Row[]> {
 
 /** What only the server knows; nothing when the user typed on meanwhile. */
 export async function _cmdkRemoteHits(term: string, seq: number): Promise<Row[] | undefined> {
-  const rows = await Promise.all([contactRows(term), contentRows(term)]);
+  const rows = await Promise.all([callerRows(term), contactRows(term), contentRows(term)]);
   return seq === on._cmdkSeq ? rows.flat() : undefined;
 }
 
