@@ -51,6 +51,8 @@ function actionLine({ id, preview, status, result }: LogRow['actions'][number]):
   return html`<div class="phone-line"><span>${result || preview}</span>${status === 'proposed' ? choices : pill(status, 'muted')}</div>`;
 }
 
+const opening = (label: string, type: string, id: string): Html => button({ label, small: true, press: call('_openEntityPage', type, id) });
+
 function _mobileLogRow({ id, text, capturedAt, aboutText, filedTo, unfiled, parse, tags, activity, actions }: LogRow, at: number): Html {
   const found = [
     phrase('about “', aboutText, '”'),
@@ -61,7 +63,7 @@ function _mobileLogRow({ id, text, capturedAt, aboutText, filedTo, unfiled, pars
   ].filter(Boolean);
   return html`<article class="phone-note">
     <div class="phone-line">
-      <span>${unfiled ? pill('Unfiled', 'amber') : html`<b>${filedTo?.label}</b>`} <span class="muted">${when.format(new Date(capturedAt))}</span></span>
+      <span>${unfiled ? pill('Unfiled', 'amber') : filedTo && opening(filedTo.label, filedTo.type, filedTo.id)} <span class="muted">${when.format(new Date(capturedAt))}</span></span>
       ${button({ label: 'Read again', small: true, press: call('_mobileLogRescan', id, element) })}
       ${button({ label: 'Assign', small: true, press: call('_mobileLogReassign', at) })}
     </div>
@@ -74,7 +76,7 @@ function conflictRow({ id, entityType, entityId, name, conflicts, capturedAt }: 
   const shown = (value: string): string => (value ? `“${value}”` : 'nothing');
   return html`<article class="phone-note">
     <div class="phone-line">
-      <span>${pill('Changed here meanwhile', 'amber')} ${button({ label: name, small: true, press: call('_openEntityPage', entityType, entityId) })} <span class="muted">${when.format(new Date(capturedAt))}</span></span>
+      <span>${pill('Changed here meanwhile', 'amber')} ${opening(name, entityType, entityId)} <span class="muted">${when.format(new Date(capturedAt))}</span></span>
       ${button({ label: 'Keep what is here', small: true, press: call('_mobileConflictSettle', id, false) })}
       ${button({ label: 'Use the phone’s', small: true, kind: 'line', press: call('_mobileConflictSettle', id, true) })}
     </div>

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
 import { accountWith, companies, type Account } from '#book/companies/server/door.ts';
@@ -37,7 +38,8 @@ function rowOf({ store }: App, note: Note, actions: MobileAction[]): LogRow {
   };
   const { id, entityType = '', entityId = '', companyId = '' } = note;
   const task = store.get('activity', promisedActivityId(note));
-  const datePhrase = /follow[ -]?up\s+([^.,;\n]{1,40})/i.exec(textOf(note))?.[1] ?? '';
+  const whenSaid = /follow[ -]?up\s+([^.,;\n]{1,40})/i.exec(textOf(note))?.[1] ?? '';
+  const datePhrase = extractDate(whenSaid, new Date(capturedAtOf(note)))?.phrase ?? whenSaid;
   return {
     id,
     text: textOf(note),

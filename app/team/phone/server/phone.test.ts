@@ -387,11 +387,13 @@ test('a note waits unfiled only until whom it names is on file, with a title or 
   expect(await captureNote(app, { text: 'Coldline wants to renew.' })).toMatchObject({ entityId: 'cold' });
   expect(await captureNote(app, { text: 'Call back Uwe Krüger.' })).toMatchObject({ entityId: 'uwe' });
 
-  const { id: met } = await captureNote(app, { text: 'Ran into Bo Lind. Follow up in 3 days.' });
+  const { id: met } = await captureNote(app, { text: 'Ran into Bo Lind. Follow up with him in 3 days #fair' });
   const [action] = app.store.getAll('mobile_action');
   expect(await app.api(settleAction, { id: action!.id, do: 'run' })).toMatchObject({ result: 'Added Bo Lind.' });
   const [bo] = await app.store.find('contact', { lastName: 'Lind' });
   expect(app.store.get('note', met)).toMatchObject({ entityType: 'contact', entityId: bo!.id });
+  const log = await app.api(mobileLog, {});
+  expect(log.ok && log.rows.find(({ id }) => id === met)).toMatchObject({ activity: { datePhrase: 'in 3 days' } });
 
   const { id: noteId } = await captureNote(app, { text: 'Nordwind needs two more rooms.' });
   expect(await app.api(mobileLog, {})).toMatchObject({ unfiled: 1 });
