@@ -157,6 +157,8 @@ async function _zvMailIntakeSet(mode: string): Promise<void> {
     if (answer.ok) choice.defaultChecked = choice.value === mode;
     else choice.checked = choice.defaultChecked;
   if (!answer.ok) return;
+  // The switches below stand for the same two settings, and save what differs from what they know.
+  on._cfgShown('cfgIntakeStatus', body);
   const older = { cfgInboxAutoProvision: body.inboxAutoProvision, cfgInboxContactsOnly: body.inboxContactsOnly };
   for (const [id, isOn] of Object.entries(older)) {
     const box = document.getElementById(id) as HTMLInputElement | null;

@@ -17,6 +17,7 @@ const status = (more: Partial<SsoStatus>): SsoStatus =>
 const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok: true, types: {} }, '/api/sso/status': status({}) });
 openFrame();
 const { on } = await import('#core/page/handlers.ts');
+await import('#frame/settings/page/index.ts');
 const { showIntegrations } = await import('./mail-sign-in.ts');
 const { openSso } = await import('./sso-card.ts');
 const own = { gmailEmail: 'ann@quill.example', gmailAppPassword: 'x' };
@@ -54,6 +55,9 @@ test('where the sign-in connects Gmail nothing else is asked, but what comes in 
   document.querySelector<HTMLInputElement>('#zvMailIntake [value=contacts]')?.click();
   await expect.poll(() => document.querySelector('#zvMailIntake .says')?.textContent).toContain('Saved.');
   expect(asked.at(-1)?.body).toEqual({ inboxAutoProvision: false, inboxContactsOnly: true });
+  // The switch for the same setting, turned off again, is saved.
+  await on._cfgStore('cfgIntakeStatus', { inboxContactsOnly: false });
+  expect(asked.at(-1)?.body).toEqual({ inboxContactsOnly: false });
 
   // What could not be saved does not look chosen.
   answers['POST /api/config'] = { ok: false, error: 'The disk is full.' };

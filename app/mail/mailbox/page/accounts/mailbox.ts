@@ -63,7 +63,10 @@ const intake = () => ({
 
 export async function _saveMailIntake(): Promise<void> {
   const change = intake();
-  if (await on._cfgSave(change, intakeStatus, { ms: 2500 })) setValue('cfgInboxSyncDepth', change.inboxSyncDepth);
+  if (!(await on._cfgSave(change, intakeStatus, { ms: 2500 }))) return;
+  setValue('cfgInboxSyncDepth', change.inboxSyncDepth);
+  // Beside a company's sign-in the same is chosen in its own words.
+  if (document.getElementById('zvMailIntake')) await on._zvSsoIntegrations();
 }
 
 function trySignIn(email: string): Promise<LoginTests | Refused> {
