@@ -46,13 +46,14 @@ test('the Sent tab leaves each row out for its first reason; stamped rows are fo
     { status: 'sent', accountEmail: 'me@gmail.com', inboxDone: true },
     { inboxFolder: 'f', inboxHidden: true },
     { inboxHidden: true, deletedAt: '2026-01-01', isBounce: true },
+    { status: 'sent', syncedFromInstall: 'colleague' },
   ];
   for (const [at, row] of rows.entries()) await app.store.put('email_send', { id: `s${at}`, ...row });
   expect(await app.api(sentDiagnosis, { acct: 'me@quill.example' })).toMatchObject({
-    byAccount: { '': 4, 'me@gmail.com': 1 },
-    excluded: { account: 1, foldered: 1, hidden: 1, archived: 0, done: 0 },
-    hiddenBreakdown: { deleted: 1, bounce: 0 },
-    samplesExcluded: [{ id: 's2' }, { reason: 'foldered' }, { hiddenCause: 'deleted' }],
+    byAccount: { '': 5, 'me@gmail.com': 1 },
+    excluded: { account: 1, foldered: 1, hidden: 2, archived: 0, done: 0 },
+    hiddenBreakdown: { deleted: 1, bounce: 0, other: 1 },
+    samplesExcluded: [{ id: 's2' }, { reason: 'foldered' }, { hiddenCause: 'deleted' }, { hiddenCause: 'other' }],
     shown: 1,
     draftsFiltered: 1,
     sampleNotSent: [{ id: 's1', sendClass: 'unsent' }],

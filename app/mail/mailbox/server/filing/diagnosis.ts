@@ -83,7 +83,8 @@ async function diagnoseSent({ store, loadConfig }: App, acctQ: string): Promise<
     const reasons: [LeftOut, unknown][] = [
       ['account', !acctOk(mailboxOf(row))],
       ['foldered', row.inboxFolder],
-      ['hidden', row.inboxHidden || row.deletedAt],
+      // A colleague's mail stands on its account alone.
+      ['hidden', row.inboxHidden || row.deletedAt || row.syncedFromInstall],
       ['archived', row.inboxArchived],
       ['done', row.inboxDone],
     ];
