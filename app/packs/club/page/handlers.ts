@@ -16,6 +16,8 @@ import {
   seriesPlan,
   syncGroups,
   venmoScan,
+  type Assigned,
+  type Assignment,
   type RollCall,
 } from '../shared/club.ts';
 import {
@@ -87,10 +89,19 @@ export async function _clubVenmo(seasonId: string, pressed: HTMLButtonElement): 
   await redrawBoard(seasonId);
 }
 
+/** The second half of a double press finds nothing to press. */
+async function settle(sent: Assignment): Promise<Assigned | Refused> {
+  const picker = place('clubpick', sent.paymentId);
+  if (picker) picker.inert = true;
+  const answer = await ask(assignPayment, sent);
+  if (picker) picker.inert = false;
+  return answer;
+}
+
 export async function _clubAssign(seasonId: string, paymentId: string): Promise<void> {
   const memberIds = pickedFor(paymentId);
   if (!memberIds.length) return trouble('Assign', { ok: false, error: 'Pick the member this payment is for.' });
-  const answer = await ask(assignPayment, { paymentId, memberIds });
+  const answer = await settle({ paymentId, memberIds });
   if (!answer.ok) return trouble('Assign', answer);
   const parts = 'assigned' in answer ? answer.assigned.map(({ name, amount }) => `${name} ${money(amount)}`) : [];
   showToast({ kind: 'success', title: 'Payment assigned', msg: parts.join(', ') });
@@ -98,7 +109,7 @@ export async function _clubAssign(seasonId: string, paymentId: string): Promise<
 }
 
 export async function _clubNotDues(seasonId: string, paymentId: string): Promise<void> {
-  const answer = await ask(assignPayment, { paymentId, notDues: true });
+  const answer = await settle({ paymentId, notDues: true });
   if (!answer.ok) return trouble('Assign', answer);
   await redrawBoard(seasonId);
 }
