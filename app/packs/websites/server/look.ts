@@ -57,7 +57,7 @@ img{max-width:100%;display:block}
 .site-head nav a{text-decoration:none;padding:9px 12px;border-radius:8px}
 .site-head nav a:hover{background:#f3f4f6}
 .site-head nav a[aria-current]{font-weight:600;box-shadow:inset 0 -2px var(--accent);border-radius:0}
-.menu{display:none;font:inherit;background:none;border:1px solid #d1d5db;border-radius:8px;padding:9px 14px;cursor:pointer}
+.menu{display:none;flex:none;font:inherit;background:none;border:1px solid #d1d5db;border-radius:8px;padding:9px 14px;cursor:pointer}
 .band{padding:clamp(40px,7vw,72px) 0}
 .band:not(.soft)+.band:not(.soft){padding-top:0}
 .wrap>h2:not(:first-child){margin-top:1.3em}
@@ -71,7 +71,7 @@ img{max-width:100%;display:block}
 .beside>*{min-width:0}
 .wide{width:100%;max-height:520px;object-fit:cover;border-radius:16px;margin-top:28px}
 .beside img,.person img{border-radius:14px}
-.button,form button{display:inline-block;font:600 1rem/1.2 var(--body);color:var(--on-accent);background:var(--accent);border:0;border-radius:10px;padding:14px 22px;text-decoration:none;cursor:pointer}
+.button,form button{display:inline-block;overflow-wrap:anywhere;font:600 1rem/1.2 var(--body);color:var(--on-accent);background:var(--accent);border:0;border-radius:10px;padding:14px 22px;text-decoration:none;cursor:pointer}
 .button:hover,form button:hover{filter:brightness(.94)}
 form button:disabled{opacity:.6}
 .photos{display:grid;gap:12px;grid-template-columns:repeat(auto-fill,minmax(210px,1fr))}
@@ -129,6 +129,7 @@ input,select,textarea{width:100%;font:inherit;color:inherit;background:#fff;bord
 @media (max-width:720px){
 .scripted .menu{display:block}
 .site-head .wrap{flex-wrap:wrap}
+.brand{overflow-wrap:anywhere}
 .scripted .brand{flex:1}
 .scripted .site-head nav{display:none;width:100%;flex-direction:column;padding-bottom:12px}
 .scripted .site-head nav.open{display:flex}
