@@ -9,6 +9,8 @@ export interface FeedHome {
   price: number;
   status: 'Active' | 'Pending' | 'Closed';
   agent: string;
+  /** Ida Berg, unless it says otherwise. */
+  agentName?: string;
   /** ISO time of the latest change. */
   changed: string;
   beds?: number;
@@ -76,7 +78,7 @@ const asRepliers = (home: FeedHome): object => {
     updatedOn: home.changed,
     address: { streetNumber, streetName: streetName.join(' '), city: home.city, state: 'OR', zip: home.zip },
     details: { numBedrooms: home.beds, numBathrooms: home.baths, sqft: home.sqft, description: home.remarks },
-    agents: [{ agentId: home.agent, name: 'Ida Berg' }],
+    agents: [{ agentId: home.agent, name: home.agentName ?? 'Ida Berg' }],
     images: home.photos,
   };
 };

@@ -14,11 +14,13 @@ interface FeedsState {
   providers: FeedProvider[];
   feeds: ShownFeed[];
   job: FeedPull | null;
+  /** The zips whose sales are read. */
+  patch: string[];
   loaded: boolean;
   /** The feed in the form; without an id it is a new one. */
   editing: EditedFeed | null;
 }
-const _mlsState: FeedsState = { providers: [], feeds: [], job: null, loaded: false, editing: null };
+const _mlsState: FeedsState = { providers: [], feeds: [], job: null, patch: [], loaded: false, editing: null };
 /** The stored feed as it was when the form opened; none for a new one. */
 let opened: ShownFeed | undefined;
 
@@ -77,8 +79,8 @@ async function _mlsLoad(): Promise<void> {
       one instanceof HTMLElement && one !== own && one.dataset['cfgTab'] === cfgTab && one.dataset['cfgSub'] === cfgSub,
   );
   own.hidden = beside?.hidden ?? false;
-  const { providers, feeds, job } = answer;
-  Object.assign(_mlsState, { providers, feeds, job, loaded: true });
+  const { providers, feeds, job, patch } = answer;
+  Object.assign(_mlsState, { providers, feeds, job, patch, loaded: true });
   _mlsPaint();
   // It may have begun by itself, or in another window.
   if (job?.running) followIn(pollMs);
@@ -122,7 +124,7 @@ function _mlsPaint(): void {
 
 /** Only what the chosen service asks for is shown. */
 function _mlsFormPaint(): void {
-  const { editing: feed, providers } = _mlsState;
+  const { editing: feed, providers, patch } = _mlsState;
   if (!feed) return drawInto('mlsForm', html``);
   const provider = providers.find(({ id }) => id === feed.provider) ?? providers[0];
   const { auth = 'bearer', style = 'reso', base = '' } = provider ?? {};
@@ -145,6 +147,7 @@ function _mlsFormPaint(): void {
       ${text('agentMlsId', 'Your agent id', whose)}
       <div class="acts">${checkbox({ label: 'Pull by itself every day', checked: feed.auto, more: { id: inputId('auto'), value: 'auto' } })}
       ${checkbox({ label: 'Also read what sold in my patch', checked: feed.pullSold, more: { id: inputId('pullSold'), value: 'sold' } })}</div>
+      ${!patch.length && html`<p class="hint">Your patch is the ZIP codes that you name under Market. You have named none yet, so no sales are read.</p>`}
       ${formFoot('mlsFormMsg', button({ label: 'Cancel', press: call('_mlsEdit', null) }), button({ label: 'Save the feed', kind: 'primary', press: call('_mlsSave', element) }))}`,
   );
 }

@@ -20,7 +20,7 @@ const feed = {
 };
 const feeds = [{ ...feed, agentMlsId: 'ida1', secret: '••••', lastPullAt: '', lastError: '', auto: true, pullSold: false }];
 const { answers, asked } = serve({
-  '/api/mls/feeds': { ok: true, providers, feeds, job: null },
+  '/api/mls/feeds': { ok: true, providers, feeds, job: null, patch: ['97103'] },
   '/api/mls/feed/save': { ok: true, id: 'F' },
   '/api/mls/feed/test': { ok: true, n: 1, sample: [{ address: '1 Elm St', city: 'Cedar Bend', status: 'Active' }] },
 });
@@ -60,7 +60,7 @@ test('a feed keeps its credential and what was typed, whichever service is chose
 });
 
 test('who leaves Settings to look up the credential finds the form again, with what was typed and ticked', async () => {
-  answers['/api/mls/feeds'] = { ok: true, providers, feeds, job: null };
+  answers['/api/mls/feeds'] = { ok: true, providers, feeds, job: null, patch: ['97103'] };
   const place = document.createElement('div');
   document.body.replaceChildren(place);
   await openFeeds(place);
@@ -72,6 +72,11 @@ test('who leaves Settings to look up the credential finds the form again, with w
   await openFeeds(place);
   typeAgain();
   expect([input('label').value, input('auto').checked, input('pullSold').checked]).toEqual(['Coast', false, true]);
+  // Who serves no ZIP code yet would wait for sales in vain.
+  expect(place.textContent).not.toContain('You have named none yet');
+  answers['/api/mls/feeds'] = { ok: true, providers, feeds, job: null, patch: [] };
+  await openFeeds(place);
+  expect(place.textContent).toContain('You have named none yet');
   on._mlsEdit(null);
 });
 
@@ -90,10 +95,10 @@ test('a pull that runs already is followed to its end', async () => {
     photosAdded: 0,
     sold: 0,
   };
-  answers['/api/mls/feeds'] = { ok: true, providers, feeds, job };
-  answers['/api/mls/pull/status'] = { ok: true, job: { ...job, running: false } };
+  answers['/api/mls/feeds'] = { ok: true, providers, feeds, job, patch: [] };
+  answers['/api/mls/pull/status'] = { ok: true, job: { ...job, running: false }, patch: [] };
   await openFeeds(place);
   expect(place.textContent).toContain('Pulling Coast');
-  answers['/api/mls/feeds'] = { ok: true, providers, feeds, job: { ...job, running: false } };
+  answers['/api/mls/feeds'] = { ok: true, providers, feeds, job: { ...job, running: false }, patch: [] };
   await expect.poll(() => place.textContent).toContain('The last pull read 3 listings');
 });

@@ -7,6 +7,7 @@ import { newId } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import * as routes from '../shared/feeds.ts';
 import type { ListingFeed, ShownFeed } from '../shared/feeds.ts';
+import { patchOf } from './closings.ts';
 import { providersOf } from './providers.ts';
 import { feedPulls } from './pull-feed.ts';
 import { whyNot } from './why-not.ts';
@@ -43,7 +44,7 @@ export const answerFeeds: Answered[] = [
     if (!isPackOn(app)) return refuse(409, packOff);
     const config = app.loadConfig();
     const providers = providersOf(config).map(({ id: key, label, style, auth, base }) => ({ id: key, label, style, auth, base }));
-    return { ok: true, providers, feeds: (config.mlsFeeds ?? []).map(shown), job: app.use(feedPulls).job() };
+    return { ok: true, providers, feeds: (config.mlsFeeds ?? []).map(shown), job: app.use(feedPulls).job(), patch: patchOf(config) };
   }),
   answer(
     routes.saveFeed,

@@ -219,6 +219,18 @@ test('a listing that was deleted or merged is not made anew by the next pull, un
   expect(await ids()).toHaveLength(2);
 });
 
+test('of an office’s listings each is its own agent’s', async () => {
+  const saved = await app.api(saveFeed, feedAt('repliers', { label: 'office', agentMlsId: '', pullSold: false }));
+  if (!saved.ok) throw new Error(saved.error);
+  service.homes = [home('O1', '1 Tern Way'), home('O2', '2 Tern Way', { agent: 'dana-1', agentName: 'Dana Kessler' })];
+  await app.use(feedPulls)._mlsPullRun(saved.id);
+  const whose = await Promise.all(['O1', 'O2'].map(async (mlsNumber) => (await app.store.find('on_market', { mlsNumber }))[0]));
+  expect(whose.map((one) => [one?.['listingAgent' as 'name'], one?.listingAgentRef])).toEqual([
+    ['Ida Berg', 'contact:ida'],
+    ['Dana Kessler', undefined],
+  ]);
+});
+
 test('what is corrected at the listing service is corrected on the home, and what the user changed stays until then', async () => {
   const landing = await openLanding(app, 'mls');
   const written = { ListingId: 'C1', UnparsedAddress: '90 Fir Street', City: 'Cedar Bend', StandardStatus: 'Active', BedroomsTotal: 3 };

@@ -59,7 +59,8 @@ export function makeFeedPulls(app: App): FeedPulls {
   async function pull(feed: ListingFeed, job: FeedPull): Promise<Partial<ListingFeed>> {
     const provider = providerOf(feed);
     const cards = await _mlsQueryMine(feed, provider, feed.changedTo);
-    const landing = await openLanding(app, 'mls', { byItself: job.auto });
+    // Without an agent the service gives those of a whole office, and names whose each is.
+    const landing = await openLanding(app, 'mls', { whose: feed.agentMlsId ? 'me' : 'page', byItself: job.auto });
     for (const card of cards) {
       await pause();
       const landed = await landing.land(card);

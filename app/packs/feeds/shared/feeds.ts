@@ -154,10 +154,11 @@ export interface ShownFeed
 /** Of a stored feed, what is not sent stays as it is. */
 export type FeedToSave = Partial<Omit<ShownFeed, 'lastPullAt' | 'lastError'>>;
 
-export const listFeeds: Route<object, Done<{ providers: FeedProvider[]; feeds: ShownFeed[]; job: FeedPull | null }>> = route(
-  'GET',
-  '/api/mls/feeds',
-);
+/** With `patch`, the zips whose sales are read. */
+export const listFeeds: Route<
+  object,
+  Done<{ providers: FeedProvider[]; feeds: ShownFeed[]; job: FeedPull | null; patch: string[] }>
+> = route('GET', '/api/mls/feeds');
 export const saveFeed: Route<FeedToSave, Done<{ id: string }>> = route('POST', '/api/mls/feed/save');
 export const removeFeed: Route<{ id: string }, Done> = route('POST', '/api/mls/feed/remove');
 /** Asks the service for the agent's listings and writes nothing. */
