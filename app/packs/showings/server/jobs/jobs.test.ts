@@ -64,6 +64,9 @@ test('a stop that moves by an hour earns fresh mails, in place of those that wai
   await app.store.patch('on_market', 'elm', { listPrice: 1_100_000, listingStatus: 'Sold' });
   expect(await app.runFor('offer_read')).toEqual([]);
   await app.store.patch('on_market', 'elm', { listingStatus: 'Active' });
+  await app.store.patch(table, 'day', { hosted: { agentName: 'Vi Moss' } });
+  expect(await app.runFor('offer_read')).toEqual([]);
+  await app.store.patch(table, 'day', { hosted: undefined } as object);
   expect(await app.runFor('offer_read')).toMatchObject([{ why: [{}, 'Its price has changed since its read'] }]);
 });
 

@@ -40,6 +40,8 @@ const publishing: Work = async function* ({ app, queue }, day) {
 };
 
 const offerReads: Work = async function* ({ app, queue, attempt, now }, day) {
+  // Another agent brings buyers of their own to the user's listing.
+  if (day.hosted) return;
   for (const { listingId: id, listingType, address = 'a stop' } of app.answers(offerReadHtml) ? day.stops : []) {
     const [type, stamp] = [listingType || 'on_market', `showing_prep:offer:${day.id}:${id}`];
     if (!id || (await queue.seen(stamp))) continue;
