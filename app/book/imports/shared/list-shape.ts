@@ -24,6 +24,14 @@ function plainHeaders({ headers, rows }: ListTable): string[] {
   return isDirectory && !rows.some((row) => personsPage.test(String(row[site]))) ? headers.with(name, 'Company') : [...headers];
 }
 
+const sumWords = /^(?:(?:grand |sub)?total|(?:gesamt)?summe|gesamt|somme|totale|suma):?$/i;
+
+/** The line under a sheet that adds up its numbers, and is nobody's. */
+function isSum(row: readonly string[]): boolean {
+  const [first = '', ...others] = row.map((cell) => String(cell ?? '').trim()).filter(Boolean);
+  return sumWords.test(first) && others.every((cell) => /\d/.test(cell) && !/\p{L}{4}|@/u.test(cell));
+}
+
 /** Whether a table lists people, companies or both; null for any other table. */
 export function _listShape(table: Partial<ListTable>): ListShape | null {
   if (!Array.isArray(table.headers) || !Array.isArray(table.rows) || !table.rows.length) return null;
@@ -32,9 +40,10 @@ export function _listShape(table: Partial<ListTable>): ListShape | null {
   const has = (...fields: string[]): boolean => fields.some((field) => map.includes(field));
   const people = has('email', 'lastName', 'name') && has('email', 'jobTitle', 'firstName', 'company', 'phone');
   const companies = has('company') || (has('companyUrl') && !people);
-  const rows = (table.rows as readonly unknown[][]).filter((row) => row.some((cell) => String(cell ?? '').trim()));
+  const filled = (table.rows as string[][]).filter((row) => row.some((cell) => String(cell ?? '').trim()));
+  const rows = isSum(filled.at(-1) ?? []) ? filled.slice(0, -1) : filled;
   const least = has('email') ? 1 : 2;
-  return (people || companies) && rows.length >= least ? { headers, map, people, companies, rows: rows as string[][] } : null;
+  return (people || companies) && rows.length >= least ? { headers, map, people, companies, rows } : null;
 }
 
 /** A row's cells by what they hold; a column called "URL" may well hold the profiles of people. */

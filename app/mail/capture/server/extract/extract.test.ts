@@ -82,6 +82,17 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     },
   ],
   [
+    'a sheet with its title above and its sum below',
+    'Customers in the north\t\t\n\nCompany\tWebsite\tRevenue\nHarlow\tharlow.example\t12000\nOrr\torr.example\t8000\nTotal\t\t$20,000',
+    {
+      companies: [
+        { name: 'Harlow', domain: 'harlow.example' },
+        { name: 'Orr', domain: 'orr.example' },
+      ],
+      contacts: [],
+    },
+  ],
+  [
     'a table that an AI wrote',
     'Here are two buyers:\n\n| Name | Email | Company |\n|:-----|-------|---------|\n| **Ann Lee** | [ann@harlow.example](mailto:ann@harlow.example) | Harlow Foods |\n| Ben Orr | ben@gmail.com | Orr Ltd |\n\nShall I look for more?',
     {

@@ -30,9 +30,15 @@ function strokedTable(lines: readonly string[]): { headers: string[]; rows: stri
   return { headers: cells(lines[at - 1]!), rows: filled.map(cells) };
 }
 
+/** A sheet's title stands alone above its headings, mostly with an empty line between. */
+function withoutTitle(lines: readonly string[]): readonly string[] {
+  const headings = lines.findIndex((line) => line.split('\t').filter((cell) => cell.trim()).length > 1);
+  return headings > 0 && headings <= 3 ? lines.slice(headings) : lines;
+}
+
 /** The table of people or companies that a text is, copied from a sheet or a page; null for any other text. */
 export function tableIn(text: string): ListShape | null {
-  const lines = withoutEnds(text).split(/\r?\n/);
+  const lines = withoutTitle(withoutEnds(text).split(/\r?\n/));
   const stroked = strokedTable(lines);
   if (stroked) return _listShape(stroked);
   const isTable = /[\t,;]/.test(lines[0]!);
