@@ -7,7 +7,7 @@ import { newId } from '#core/shared/records.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
 import { accountWith, companies } from '#book/companies/server/door.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { wholeAmount } from '#book/records/shared/field-format.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { dayAndTime, whyUnread } from '#book/records/shared/typed-field.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -46,7 +46,7 @@ function readFields(sent: DealFields, now: string, stored?: Opportunity): DealFi
   const typed = (key: keyof DealFields): string => (sent[key] === stored?.[key] ? '' : String(sent[key] ?? '').trim());
   if (stored?.name && sent.name?.trim() === '') return 'The opportunity needs a name.';
   if (typed('amount')) {
-    const amount = readAmount(sent.amount);
+    const amount = wholeAmount(sent.amount);
     if (amount === undefined) return whyUnread('currency', typed('amount'));
     fields.amount = amount;
   }

@@ -5,7 +5,7 @@ import { _cfDayOf } from '../shared/calendar-day.ts';
 import { isUnclearDay, readDay } from '../shared/read-day.ts';
 import type { FieldDef } from '../shared/column-registry.ts';
 import { isProtected, labelOf } from '../shared/columns.ts';
-import { _fieldFmtNormValue, guessFormat, isFieldFormat, type FieldFormat } from '../shared/field-format.ts';
+import { _fieldFmtNormValue, guessFormat, isFieldFormat, typedSum, type FieldFormat } from '../shared/field-format.ts';
 import { firstText, type Fields } from '../shared/first-text.ts';
 import { nearDay } from '../shared/near-day.ts';
 import { displayName, personName } from '../shared/record-name.ts';
@@ -101,7 +101,7 @@ export function makeFieldFormats(app: App): FieldFormats {
       const holdsDay = /^\d{4}-\d\d-\d\d$/.test(String(before)) && readDay(text) !== '';
       const kind = valueKind(type, field) ?? (holdsDay ? 'date' : undefined);
       if (!kind) continue;
-      const value = readValue(field, kind, text);
+      const value = readValue(field, kind, text) ?? (kind === 'currency' ? typedSum(field, text) : undefined);
       if (value === undefined) return `${fieldLabels(app, type)(field)}: ${whyUnread(kind, text)}`;
       Object.assign(read, { [field]: value });
     }

@@ -329,16 +329,17 @@ test('every way in reads amounts and days alike, and refuses what it can’t rea
   for (const type of ways) {
     await app.store.put('opportunity', { id: 'typed', name: 'Roof', amount: 7 });
     await type('amount', '1.500,00');
+    expect(app.store.get('opportunity', 'typed')).toMatchObject({ amount: 1500 });
+    await type('amount', '12.500');
     await type('closeDate', '31/01/2027');
     for (const [field, text] of [
       ['amount', '312,00O'],
       ['amount', 'twelve'],
-      ['amount', '2.500'],
       ['closeDate', 'soon'],
       ['contactEmail', 'dana at x'],
     ] as const)
       expect(await type(field, text)).toMatchObject({ ok: false, error: expect.stringContaining(`“${text}” is no`) });
-    expect(app.store.get('opportunity', 'typed')).toMatchObject({ amount: 1500, closeDate: '2027-01-31' });
+    expect(app.store.get('opportunity', 'typed')).toMatchObject({ amount: 12_500, closeDate: '2027-01-31' });
   }
 });
 

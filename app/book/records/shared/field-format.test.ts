@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _fieldFmtNormValue, guessFormat, isCode } from './field-format.ts';
+import { _fieldFmtNormValue, guessFormat, isCode, typedSum } from './field-format.ts';
 
 test('what was paid or bid is a figure; a year, a phone or an id is none', () => {
   const figures = ['Amount paid', 'Bid', 'Fleet size', 'phones'];
@@ -78,6 +78,10 @@ test('text that is one number is stored as that number, and no other text is tou
     ['', ''],
   ])
     expect(_fieldFmtNormValue('percent', text)).toBe(stored);
+});
+
+test('what a deal is worth has no three decimals, but the price of a litre may', () => {
+  expect([typedSum('amount', '12.500 €'), typedSum('unit_price', '1.799')]).toEqual([12_500, undefined]);
 });
 
 test('a field is named for what it holds', () => {

@@ -126,6 +126,11 @@ export function wholeAmount(value: unknown): number | undefined {
   return readAmount(value) ?? readAmount(value, ',');
 }
 
+/** What somebody typed into a field for money. Only prices, such as that of a litre, have three decimals. */
+export function typedSum(field: string, typed: unknown): number | undefined {
+  return /price|rate/i.test(field) ? readAmount(typed) : wholeAmount(typed);
+}
+
 /** The mark before the decimals in a column, where some of its cells show it and none says otherwise. */
 export function decimalMarkOf(cells: readonly string[]): DecimalMark | undefined {
   const shown = new Set<DecimalMark>();

@@ -7,7 +7,7 @@ import { isTableName, tableName } from '#core/shared/records.ts';
 import { isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { companyContacts, type Member } from '#book/contacts/shared/people-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { wholeAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { namesakes } from '#book/records/shared/namesakes.ts';
 import { linkRecords, recordList } from '#book/records/shared/record-routes.ts';
@@ -42,7 +42,7 @@ async function readChoices(companyId: string): Promise<{ people: Choice[]; produ
 
 function typed(dialog: ParentNode): Partial<Opportunity> | string {
   const value = (name: string): string => dialog.querySelector<HTMLInputElement | HTMLSelectElement>(`[name=${name}]`)?.value.trim() ?? '';
-  const amount = readAmount(value('amount'));
+  const amount = wholeAmount(value('amount'));
   const termMonths = Number(value('termMonths'));
   if (!value('name')) return 'The opportunity needs a name.';
   if (value('amount') && amount === undefined) return whyUnread('currency', value('amount'));

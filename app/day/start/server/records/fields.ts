@@ -16,7 +16,7 @@ import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { _cfDayOf, localDay, shownForm } from '#book/records/shared/calendar-day.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
 import { COUNTED, labelOf, STAMPS } from '#book/records/shared/columns.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { readAmount, typedSum } from '#book/records/shared/field-format.ts';
 import { type Fields, firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
@@ -244,7 +244,7 @@ function plannedValue(app: App, type: Table, record: AnyRecord, { key, label, ki
   if (stage) return { to: stage };
   if (stage === '') return `${label}: there is no stage “${typed}”. The stages are ${OPP_STAGES.join(', ')}.`;
   // A price is stored as a number, also where the type's definition doesn't say so.
-  const amount = kind === 'currency' ? readAmount(typed) : undefined;
+  const amount = kind === 'currency' ? typedSum(key, typed) : undefined;
   if (kind === 'currency' && amount === undefined) return `${label}: “${typed}” is no amount. Write it like 1.04M or 875k.`;
   const date = kind === 'date' && !readDay(typed) && dayInWords(typed, app.now());
   const read = app.use(fieldFormats).readTyped(type, { [key]: amount ?? (date || typedLike(record[key], typed)) }, record);

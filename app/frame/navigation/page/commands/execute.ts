@@ -8,7 +8,7 @@ import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { createDeal } from '#book/deals/shared/deal-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { wholeAmount } from '#book/records/shared/field-format.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
@@ -122,7 +122,7 @@ const amounts = [
 
 async function addDeal(text: string): Promise<void> {
   const typed = amounts.map((form) => form.exec(text)?.[0]).find(Boolean) ?? '';
-  const amount = readAmount(typed.replace(/\s?(?:dollars|euros?)$/i, ''));
+  const amount = wholeAmount(typed.replace(/\s?(?:dollars|euros?)$/i, ''));
   if (typed && amount === undefined) return said(whyUnread('currency', typed), true);
   const { rest, company, companyId, where } = atAccount(text.replace(typed, ' ').replace(/\s+/g, ' ').trim());
   const name = rest.replace(/\s+(?:for|worth)$/i, '');
