@@ -18,9 +18,11 @@ test('what is due or overdue becomes a task once, and again when its date moves'
   await app.store.put(deals, { id: 'c', status: 'Invoiced', paymentDue: inDays(0) });
   await app.store.put(deals, { id: 'd', status: 'Paid', draftDue: inDays(0) });
   await app.store.put(deals, { id: 'e', status: 'Invoiced', rate: 900, paidSoFar: '900', paymentDue: inDays(-5) });
+  await app.store.put(deals, { id: 'f', brand: 'Elm', status: 'Deposit paid', invoiceNumber: '8', paymentDue: inDays(-4) });
   await app.store.put(tableName('content_piece'), { id: 'p', name: 'Reel', status: 'Scheduled', publishDate: inDays(-2) });
   const titles = async () => (await app.runFor('creator')).map(({ title }) => title);
   expect(await titles()).toEqual([
+    'Chase invoice 8 — Elm — 4 days overdue',
     'Publish or reschedule: Reel — 2 days overdue',
     'Chase invoice 7 — Oak — 1 day overdue',
     'Draft to brand — Birch — due in 3 days',

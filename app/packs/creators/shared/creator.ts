@@ -100,9 +100,13 @@ function doneLines({ deliverablesDone = [] }: BrandDeal): unknown[] {
   }
 }
 
-/** By its status, or once the fee is in; "unpaid" is no paid. */
+/** "Unpaid" is no paid, and of "Deposit paid" or "50% paid" the rest is still to come. */
+export const saysPaid = (status: string): boolean =>
+  /\bpaid/i.test(status) && !/\b(?:part(?:ly|ial(?:ly)?)?|half|deposit|advance|(?!100)\d+ ?%)(?!\w)/i.test(status);
+
+/** By its status, or once the fee is in. */
 export const isPaidUp = ({ status, rate, paidSoFar }: Pick<BrandDeal, 'status' | 'rate' | 'paidSoFar'>): boolean =>
-  /\bpaid/i.test(str(status)) || (num(rate) > 0 && num(paidSoFar) >= num(rate));
+  saysPaid(str(status)) || (num(rate) > 0 && num(paidSoFar) >= num(rate));
 
 export function deliverablesOf(deal: BrandDeal): DealMoney['deliverables'] {
   const done = new Set(doneLines(deal).map(Number));

@@ -2,7 +2,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { daysBetween } from '#ai/agents/shared/days.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { isDelivered, isPaidUp, type BrandDeal } from './creator.ts';
+import { isDelivered, isPaidUp, saysPaid, type BrandDeal } from './creator.ts';
 
 export interface Deadline {
   kind: 'deliverable' | 'invoice' | 'unpublished';
@@ -18,7 +18,10 @@ export interface Deadline {
 
 const deliverables = { draftDue: 'Draft to brand', publishBy: 'Publish by', deliverableDue: 'Deliverables due' };
 
-export const isOpenDeal = (deal: AnyRecord): boolean => !/\bpaid|lost|declined|cancel/i.test(firstText(deal, 'status'));
+export function isOpenDeal(deal: AnyRecord): boolean {
+  const status = firstText(deal, 'status');
+  return !saysPaid(status) && !/lost|declined|cancel/i.test(status);
+}
 
 /** What a creator owes within some days or is owed, the most overdue first. */
 export function due(deals: readonly AnyRecord[], pieces: readonly AnyRecord[], today: string, within = 3): Deadline[] {
