@@ -121,7 +121,7 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
       azienda|bedrijf|företag|virksomhed|bedrift|aussteller|exposant|expositor|espositore
     `,
   ],
-  ['website', 'webseite|internetseite|site (?:web|internet)|sitio web|sito(?: web)?|hjemmeside|hemsida|nettside'],
+  ['website', 'webseite|internet(?:seite|adresse|auftritt)?|site (?:web|internet)|sitio web|sito(?: web)?|hjemmeside|hemsida|nettside'],
   ['mobile', 'mobil(?:telefon|nummer)?|handy(?:nummer)?|portable|móvil|celular|cellulare|mobiel'],
   [
     'phone',

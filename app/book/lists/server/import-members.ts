@@ -1,5 +1,6 @@
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
+import { areOthers } from '#book/contacts/shared/same-person.ts';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -130,23 +131,26 @@ async function addMembers(
   const companies = await companiesOnFile(app);
   const names = await app.use(nameIndex)();
   const members = new Set(app.store.getLinked(listId));
+
+  async function addContact(person: Person, email: string): Promise<string> {
+    const company = await companyOf(companies, person, email);
+    counts.newContacts += 1;
+    counts.newCompanies += Number(company.isNew);
+    // Whoever was placed by their address is at a company that their row doesn't name.
+    const named = { company: firstText(app.store.get('company', company.id ?? '') ?? {}, 'companyName'), ...person };
+    return createContact(app, { ...named, email, companyId: company.id ?? '' });
+  }
+
   for (const person of people) {
     const email = person['email']!.toLowerCase();
     const about = { entityType: 'contact', name: displayName('contact', person) || email };
-    const known = byEmail.get(email);
+    const sharing = byEmail.get(email) ?? [];
+    // Who has the same address may be somebody else at the office.
+    const known = sharing.find((one) => !areOthers(person, app.store.get('contact', one) ?? {}));
     const reached = known ? undefined : withoutAddress(app, names, person);
-    if (reached) {
-      await app.store.patch('contact', reached, { email });
-      byEmail.set(email, reached);
-    } else if (!known) {
-      const company = await companyOf(companies, person, email);
-      // Whoever was placed by their address is at a company that their row doesn't name.
-      const named = { company: firstText(app.store.get('company', company.id ?? '') ?? {}, 'companyName'), ...person };
-      byEmail.set(email, await createContact(app, { ...named, email, companyId: company.id ?? '' }));
-      counts.newContacts += 1;
-      counts.newCompanies += Number(company.isNew);
-    }
-    const id = byEmail.get(email)!;
+    if (reached) await app.store.patch('contact', reached, { email });
+    const id = known ?? reached ?? (await addContact(person, email));
+    if (!known) byEmail.set(email, [...sharing, id]);
     if ((known || reached) && person['unsubscribed']) await app.store.patch('contact', id, { unsubscribed: true } as object);
     items.push(
       known
@@ -177,10 +181,11 @@ async function addWanted({ store }: App, list: StoredList, people: readonly Want
   return wanted.size - before;
 }
 
-async function contactsByEmail({ use }: App): Promise<Map<string, string>> {
+async function contactsByEmail({ use }: App): Promise<Map<string, string[]>> {
   const contacts = await use(recordRows).read('contact', addressFields);
-  const byEmail = new Map<string, string>();
-  for (const contact of contacts) for (const address of addressesHeld(contact)) byEmail.set(address, contact.id);
+  const byEmail = new Map<string, string[]>();
+  for (const contact of contacts)
+    for (const address of addressesHeld(contact)) byEmail.set(address, [...(byEmail.get(address) ?? []), contact.id]);
   return byEmail;
 }
 

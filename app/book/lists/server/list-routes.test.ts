@@ -309,6 +309,9 @@ test('the people of a file come onto a list once, with the companies they name',
   expect(await app.store.find('contact', { email: 'ase@gmail.com' })).toMatchObject([{ firstName: 'Åse', lastName: 'Lund' }]);
   expect(await other('Ida Holm <ida@gmail.com>\nole@gmail.com')).toMatchObject({ newContacts: 2 });
   expect(await app.store.find('contact', { email: 'ida@gmail.com' })).toMatchObject([{ firstName: 'Ida', lastName: 'Holm' }]);
+  // Colleagues who share the office's address are as many as the file has.
+  expect(await other('Name,E-mail\nHans Vik,info@vik.example\nEva Dahl,info@vik.example')).toMatchObject({ added: 2, newContacts: 2 });
+  expect(await other('Name,E-mail\nEva Dahl,info@vik.example\nHans Vik,info@vik.example')).toMatchObject({ added: 0, newContacts: 0 });
   await other('E-mail,City\ngus@gmail.com,Salem');
   expect(await app.store.find('contact', { email: 'gus@gmail.com' })).toMatchObject([{ personCity: 'Salem' }]);
   await other('E-mail,Unsubscribed\nana@x.example,yes\nfay@x.example,2026-01-02\nben@harlow.example,no');

@@ -6,6 +6,7 @@ import { refuse, Reply } from '#core/server/reply.ts';
 import { inThread } from '#core/server/thread.ts';
 import { workbookLimits } from '#core/server/workbook/workbook.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
+import { areOthers } from '#book/contacts/shared/same-person.ts';
 import { called, nameIndex, peopleCalled, type Names } from '#book/search/server/door.ts';
 import { documentRoster, type PersonRow, type RosterPerson } from '../../shared/roster.ts';
 import { findFile } from '../documents/stored-file.ts';
@@ -13,7 +14,8 @@ import { findFile } from '../documents/stored-file.ts';
 function compare(app: App, names: Names, row: PersonRow): RosterPerson {
   const { first, last } = row.firstName || row.lastName ? { first: row.firstName, last: row.lastName } : splitName(row.name);
   const match =
-    row.email && names.withAddress(row.email).length
+    row.email &&
+    names.withAddress(row.email).some(({ type, id }) => !areOthers({ firstName: first, lastName: last }, app.store.get(type, id) ?? {}))
       ? 'email'
       : peopleCalled(app, names, `${first} ${last}`, row.company).length
         ? 'name and company'

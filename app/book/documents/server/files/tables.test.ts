@@ -45,9 +45,9 @@ test('a sheet’s people are found by their address, or by their name at their c
   await app.store.put('contact', { id: 'ct-1', firstName: 'Dana', lastName: 'Ruiz', email: 'dana@varden.example', companyId: 'co-1' });
   const { id } = await file(
     'Roster.csv',
-    'Fair 2026,,\nName,Company,E-mail\nD R,,DANA@varden.example\nDana Ruiz,Varden,\nDana Ruiz,Varden Labs,\nNobody,,@x',
+    'Fair 2026,,\nName,Company,E-mail\nBen Orr,,dana@varden.example\nD R,,DANA@varden.example\nDana Ruiz,Varden,\nDana Ruiz,Varden Labs,\nNobody,,@x',
   );
   expect(await app.api(documentRoster, { id })).toMatchObject({
-    people: [{ match: 'email' }, { match: 'name and company', companyKnown: true }, { match: '', companyKnown: false }],
+    people: [{ match: '' }, { match: 'email' }, { match: 'name and company', companyKnown: true }, { match: '', companyKnown: false }],
   });
 });
