@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { addContact, fileMessages, linkContact, pinMessages, readMessage } from '#mail/inbox/shared/routes.ts';
 import { mailIndex, mailReading } from '../door.ts';
+import { importRoute } from '../../shared/import.ts';
 import type { Email } from '../../shared/message.ts';
 import { nobodyAnswers } from '../../shared/no-answer.ts';
 import { makeIntake } from './intake.ts';
@@ -49,6 +50,30 @@ test('a mail to oneself is received once the inbox gives it, and sent where othe
     ['out', false],
     ['out', false],
   ]);
+});
+
+test('a reply that was saved as a file is on its thread once, also after a mail program sent it under another name', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const reply = {
+    direction: 'outbound',
+    to: 'Ann <ann@acme.com>',
+    contactEmail: 'ann@acme.com',
+    subject: 'Re: The roof',
+    source: 'eml-export',
+  };
+  for (const [body, messageId] of [
+    ['Red tiles\n\nit is.', '<zv-1@seller.com>'],
+    ['Blue ones, then.', '<zv-2@seller.com>'],
+  ])
+    await app.api(importRoute, { ...reply, body, messageId });
+  const raw =
+    'Message-ID: <outlook@seller.com>\r\nFrom: me@seller.com\r\nTo: ann@acme.com\r\nSubject: Re: The roof\r\n\r\nRed tiles\r\nit is.\r\n\r\nMe';
+  const message = app.use(mailReading).parseMessage(Buffer.from(raw));
+  const given = { account: 'me@seller.com', isUnread: false, isFlagged: false, receivedAt: new Date() };
+  for (const _ of [1, 2])
+    await makeIntake(app, { userEmail: 'me@seller.com' }).take({ message, direction: 'out', handle: { imapMailbox: 'Sent' }, ...given });
+  expect(app.store.getAll('email').map(({ messageId }) => messageId)).toEqual(['<zv-2@seller.com>', '<outlook@seller.com>']);
 });
 
 test('a mail with copies that nobody sees is that of everybody who got it, also where its writer has one in the inbox', async () => {

@@ -144,6 +144,7 @@ export function makeIntake(app: App, config: Config): Intake {
       mail.id = (await ids).get(bareMessageId(mail.messageId ?? '')) ?? mail.id;
       const stored = store.get('email', mail.id);
       const taken = stored ? await refresh(app, stored, mail, arrival, folder) : await add(mail, folder);
+      if (taken === 'added' && mail.dir === 'out') await dropSavedCopy(app, mail);
       count(taken, mail);
       if (taken !== 'skipped') await keepLarge(app, mail.id, arrival.message);
       const received = taken === 'added' && mail.dir === 'in' && store.get('email', mail.id);
@@ -211,6 +212,19 @@ export async function keepLarge({ store, use }: App, id: string, { large }: Pars
     const attachments = filesNow().map((file, at) => (at === index ? { ...file, size, hasFile: true, cleared: false } : file));
     await store.patch('email', id, { attachments, attMeta: _zvAttMetaOf(attachments) ?? [] }, asSync);
   }
+}
+
+const inOneLine = ({ body = '' }: Email): string => body.replace(/\s+/g, ' ').trim();
+
+/**
+ * A reply that was saved as a file stands on its thread already. The mail program that sends it gives the message a name of
+ * its own, so its copy from the mailbox takes the place of that one.
+ */
+async function dropSavedCopy({ store }: App, sent: Email): Promise<void> {
+  const saved = await store.find('email', { addr: sent.addr ?? '', source: 'eml-export' });
+  const isCopy = (one: Email): boolean =>
+    !one.accountEmail && one.subject === sent.subject && one.body !== undefined && inOneLine(sent).startsWith(inOneLine(one).slice(0, 200));
+  for (const { id } of saved.filter(isCopy)) await store.remove('email', id, asSync);
 }
 
 /** Mails stored under another id, as older books and imports have them. */
