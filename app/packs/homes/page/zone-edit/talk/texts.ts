@@ -4,6 +4,7 @@ import { call, element, on, value, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, figure, tabs, textArea } from '#core/page/kit.ts';
 import { asksBeforeLeaving } from '#core/page/leaving.ts';
+import { linked } from '#core/page/linked.ts';
 import { type Group, groupThread, sendText, sendToGroup } from '#outreach/texts/shared/routes.ts';
 import type { StartZone } from '../../../shared/start-routes.ts';
 import { byId } from '../find.ts';
@@ -104,7 +105,7 @@ function paintAll(zone: StartZone): void {
   place.innerHTML = card({
     title: `Text ${namesOf(people)}`,
     actions: ways,
-    body: html`${lines.map(({ who, fromMe, text, at }) => html`<div class="zt-line"><b>${fromMe ? 'You' : who}</b><span class="grow cut">${text || 'an attachment'}</span>${figure(mailTime(at), 'muted')}</div>`)}
+    body: html`${lines.map(({ who, fromMe, text, at }) => html`<div class="zt-line"><b>${fromMe ? 'You' : who}</b><span class="grow">${text ? linked(text) : 'an attachment'}</span>${figure(mailTime(at), 'muted')}</div>`)}
       <div class="zt-write">${textArea({ label: 'Text to everyone', bare: true, rows: 2, value: typed, input: call('_ztAllTyped', zone.id, value), more: { id: 'ztAllBox', placeholder: 'Text message' } })}
       <div class="zt-row"><span class="grow"></span>${button({ label: isSending ? 'Sending…' : 'Send to everyone', icon: 'send', kind: 'line', disabled: isSending, press: call('_ztTextAll', element) })}</div></div>`,
   }).text;
