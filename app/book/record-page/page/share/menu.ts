@@ -41,8 +41,17 @@ function liveWays({ type, id, record }: Open, noun: string): MenuItem[] {
   ];
 }
 
+const meetingFile: MenuItem = {
+  id: 'edIcs',
+  icon: 'calendar',
+  label: 'Calendar file (.ics)',
+  detail: 'click to save, or drag into a calendar',
+};
+
 /** The ways that hand out the record's card. */
 function cardWays({ type, id, record }: Open, noun: string): MenuItem[] {
+  // An address book holds people and organisations.
+  const hasCard = !/^(?:activity|opportunity|product)$/.test(type);
   const onMac = /mac/i.test(navigator.userAgent);
   const contacts: MenuItem = {
     id: 'edToContacts',
@@ -50,9 +59,16 @@ function cardWays({ type, id, record }: Open, noun: string): MenuItem[] {
     label: 'Add to Contacts',
     detail: 'add or update it in the Mac Contacts app',
   };
+  const card: MenuItem = {
+    id: 'edVcf',
+    icon: 'download',
+    label: 'vCard (.vcf)',
+    detail: 'click to save, or drag into Contacts, Mail or the Finder',
+  };
   return [
-    ...(onMac ? [{ ...contacts, run: () => on._zvToContactsApp(type, id, displayName(type, record) || id) }] : []),
-    { id: 'edVcf', icon: 'download', label: 'vCard (.vcf)', detail: 'click to save, or drag into Contacts, Mail or the Finder' },
+    ...(hasCard && onMac ? [{ ...contacts, run: () => on._zvToContactsApp(type, id, displayName(type, record) || id) }] : []),
+    ...(hasCard ? [card] : []),
+    ...(type === 'activity' ? [meetingFile] : []),
     { icon: 'mail', label: 'Email it', detail: `a new mail with the ${noun}’s details`, run: () => on._zvShareEmail() },
   ];
 }
@@ -71,6 +87,6 @@ export function _edShare(pressed?: Element): void {
   const menu = openMenu(pressed ?? document.getElementById('edShareMenu') ?? document.body, entriesFor(open), 'Share', 'end');
   // Any sooner, the press that opens the menu would close it.
   if (button) setTimeout(() => Object.assign(button, { popoverTargetElement: menu, popoverTargetAction: 'hide' }));
-  const card = menu.querySelector<HTMLElement>('#edVcf');
-  if (card) on._zvExportChip(card, { type: open.type, id: open.id });
+  const file = menu.querySelector<HTMLElement>('#edVcf, #edIcs');
+  if (file) on._zvExportChip(file, { kind: file.id === 'edIcs' ? 'ics' : 'vcard', type: open.type, id: open.id });
 }

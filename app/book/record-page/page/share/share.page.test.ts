@@ -21,6 +21,17 @@ test('the menu offers the ways to share a record', () => {
   expect(labels()).toEqual(['Share with a teammate or a partner', 'vCard (.vcf)', 'Email it']);
 });
 
+test('only what an address book can hold leaves as a card, and a meeting as a calendar file', async () => {
+  const files: unknown[] = [];
+  for (const type of ['opportunity', 'activity']) {
+    await openBoard([{ type: 'hull', enabled: true, w: 6, h: 1 }], type);
+    vi.spyOn(on, '_zvExportChip').mockImplementation((_, spec) => void files.push(spec));
+    on._edShare();
+    files.push(labels().at(-2));
+  }
+  expect(files).toEqual(['Put it on a teammate’s page', { kind: 'ics', type: 'activity', id: 'b-1' }, 'Calendar file (.ics)']);
+});
+
 test('a press on the button of the open menu closes it', async () => {
   const button = page.elementLocator(document.getElementById('edShareMenu')!);
   const isOpen = (): boolean => document.querySelector('.menu:popover-open') !== null;

@@ -84,8 +84,10 @@ test('a meeting keeps its time, lasts at least a quarter of an hour, and folds i
   );
   expect(filename).toBe(`Roof walls ${'x'.repeat(69)}.ics`);
 
-  await put('activity', { id: 'Act-2', dueDate: '2026-03-02', activityType: 'call' });
-  expect(_icsFor(app.store, 'Act-2')!.text).toContain('DTSTART;VALUE=DATE:20260302\r\nDTEND;VALUE=DATE:20260303\r\nSUMMARY:call\r\n');
+  await put('activity', { id: 'Act-2', dueDate: '2026-03-02', activityType: 'online_meeting' });
+  expect(_icsFor(app.store, 'Act-2')!.text).toContain(
+    'DTSTART;VALUE=DATE:20260302\r\nDTEND;VALUE=DATE:20260303\r\nSUMMARY:Online meeting\r\n',
+  );
   await put('activity', { id: 'Act-5', date: '2026-03-02' });
   expect(_icsFor(app.store, 'Act-5')!.text).toContain('DTSTART;VALUE=DATE:20260302\r\n');
   const fair = { allDay: true, dueDate: '2026-03-02', endDate: '2026-03-04', meetingStart: '2026-03-01T23:00:00Z' };

@@ -1,6 +1,7 @@
 import type { Store } from '#core/server/store.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { daysOf } from '#day/calendar/shared/activity-days.ts';
+import { typeLabel } from '#day/calendar/shared/activity-types.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { contentLines, escapeText, fileName, openAddress, product, type BuiltFile } from './content-lines.ts';
 
@@ -12,7 +13,7 @@ export function _icsFor(store: Store, id: string): BuiltFile | undefined {
   const start = activity && readTime(activity, 'meetingStart', 'dueDate', 'date');
   if (!activity || !start) return undefined;
   const account = accountWith(store, firstText(activity, 'companyId'))?.name;
-  const subject = firstText(activity, 'subject', 'activityType') || 'Meeting';
+  const subject = firstText(activity, 'subject') || typeLabel(firstText(activity, 'activityType') || 'meeting');
   const address = openAddress('activity', id);
   const description = [firstText(activity, 'notes'), account && `Account: ${account}`, `Open in zovira: ${address}`];
   const text = contentLines([
