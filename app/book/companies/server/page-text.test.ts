@@ -11,6 +11,9 @@ test('a page reads as its title, its description and its words', () => {
     <body onload="x"><!-- <p>old</p> --><script>if (1 < 2) "</p>"</script ><h1>Cold</h1>that&nbsp;lasts</body>`;
   expect(pageText(page)).toBe('Title: Harlow &amp; Sons\nMeta: Ice, since 1911\nHarlow Sons Cold that lasts');
   expect(pageText('<p>Bare<script>never closed')).toBe('Title: \nBare');
+  expect(pageText('M&uuml;hlstra&szlig;e 5, M&#252;nchen &ndash; 12 rue de l&rsquo;&Eacute;glise&nbsp;&#60;p')).toBe(
+    'Title: \nMühlstraße 5, München 12 rue de l’Église &#60;p',
+  );
   for (const part of ['<script', '<meta', '<title', '<!--', '&a', '<'])
     expect(pageText(part.repeat(200_000)).length).toBeLessThan(2_000_000);
 });
