@@ -13,6 +13,12 @@ test('a designed mail keeps its looks', () => {
   );
 });
 
+test('light words keep the dark ground of their mail', () => {
+  const bodies = ['bgcolor="#111" text="#eee"', 'bgcolor="white"', 'style="margin:0; background-color: #111 !important;color:#eee"'];
+  const dark = '<div style="background:#111;color:#eee">x</div>';
+  expect(bodies.map((given) => _sanitizeHtmlAllow(`<html><body ${given}>x</body></html>`))).toEqual([dark, 'x', dark]);
+});
+
 test('a web address without its scheme leads there all the same', () => {
   expect(_sanitizeHtmlAllow('<a href="www.harlow.com/x">x</a><a href="//harlow.com">x</a><img src="//harlow.com/a.png">')).toBe(
     `<a href="https://www.harlow.com/x" ${link}>x</a><a href="https://harlow.com" ${link}>x</a><img src="https://harlow.com/a.png" />`,

@@ -103,8 +103,24 @@ export function _sanitizeHtmlAllow(html: string): string {
     allowedSchemes: ['http', 'https', 'mailto', 'tel', 'cid', 'data'],
     nonTextTags: ['script', 'style', 'textarea', 'option', 'xmp', 'title'],
     parseStyleAttributes: false,
-    transformTags: { '*': (tagName, given) => ({ tagName, attribs: safeAttributes(tagName, given, tagName === 'p' ? lineStyle : '') }) },
+    transformTags: {
+      '*': (tagName, given) => ({ tagName, attribs: safeAttributes(tagName, given, tagName === 'p' ? lineStyle : '') }),
+      body: (tagName, given) => {
+        const style = safeStyle(groundOf(given));
+        return { tagName: style ? 'div' : tagName, attribs: { style } };
+      },
+    },
   });
+}
+
+const white = /^(?:white|#fff(?:fff)?|rgb\(255, ?255, ?255\)|none|transparent|inherit|initial)$/i;
+
+/** The colours of a whole mail that isn't white: its light words would not be seen without them. */
+function groundOf({ style = '', bgcolor = '', text = '' }: sanitizeHtml.Attributes): string {
+  const valueOf = (name: string): string => new RegExp(`(?:^|;)\\s*${name}\\s*:\\s*([^;!]+)`, 'i').exec(style)?.[1]?.trim() ?? '';
+  const ground = valueOf('background-color') || valueOf('background') || bgcolor;
+  const ink = valueOf('color') || text;
+  return ground && !white.test(ground) ? `background:${ground}${ink && `;color:${ink}`}` : '';
 }
 
 /** How mail programs mark a signature, this one included. One mark stays for all, so that a quote can leave it out. */
