@@ -11,16 +11,29 @@ const tag = new RegExp(`</?(?:${names})[\\s/>]`, 'i');
 /** A mail's text or HTML, safe to stand in the app's own page. */
 export function _sanitizeEmailHtml(body: string): string {
   const text = withoutPadding(body);
-  return tag.test(text) ? _sanitizeHtmlAllow(text) : fromText(text);
+  return tag.test(text) ? withBareLinks(_sanitizeHtmlAllow(text)) : linked(bareLinks(text)).replace(/\r\n?|\n/g, '<br>');
 }
 
 const escapes: { readonly [mark: string]: string } = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
+const escaped = (text: string): string => text.replace(/[&<>]/g, (mark) => escapes[mark]!);
+const unescaped = (text: string): string => text.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
+
+const link = (address: string, words: string): string =>
+  `<a href="${escaped(address)}" target="_blank" rel="noopener">${escaped(words)}</a>`;
 
 /** Plain text with its web addresses as links. */
-function fromText(plain: string): string {
-  const escaped = (piece: string): string => piece.replace(/[&<>]/g, (mark) => escapes[mark]!);
-  const link = (address: string, words: string): string =>
-    `<a href="${escaped(address)}" target="_blank" rel="noopener">${escaped(words)}</a>`;
-  const html = linksIn(bareLinks(plain)).map(({ text, address }) => (address ? link(address, text) : escaped(text)));
-  return html.join('').replace(/\r\n?|\n/g, '<br>');
+function linked(plain: string): string {
+  return linksIn(plain)
+    .map(({ text, address }) => (address ? link(address, text) : escaped(text)))
+    .join('');
+}
+
+/** The mails of web forms are HTML with bare addresses in it. In safe HTML, each mark stands for a tag. */
+function withBareLinks(html: string): string {
+  let links = 0;
+  const pieces = html.split(/(<[^>]*>)/).map((piece, at) => {
+    if (at % 2) links += Number(piece.startsWith('<a ')) - Number(piece === '</a>');
+    return at % 2 || links || !/https?:|www\./i.test(piece) ? piece : linked(unescaped(piece));
+  });
+  return pieces.join('');
 }
