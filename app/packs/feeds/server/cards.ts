@@ -31,6 +31,13 @@ const zip = (said: string): string => said.slice(0, 5);
 const spaced = (said: string): string =>
   said.includes(' ') ? said : said.replaceAll(/(?<!\b(?:Mc|Mac|De|Du|La|Le|Sea))(?<=\p{Ll})(?=\p{Lu})/gu, ' ');
 
+/** Without a decimal, a service counts a half bath like a whole one: of 2.5 baths it says 3. */
+function bathsOf(record: Fields): string {
+  const [full, half] = [number(record, 'BathroomsFull'), number(record, 'BathroomsHalf')];
+  const said = _mlsS(record, 'BathroomsTotalDecimal', 'BathroomsTotalInteger');
+  return half && !number(record, 'BathroomsTotalDecimal') && said === String(full + half) ? String(full + half / 2) : said;
+}
+
 export function _mlsCardReso(record: Fields): ListingCard {
   const media = list(record['Media']).map((one) => Object(one) as Fields);
   const acres = _mlsS(record, 'LotSizeAcres');
@@ -50,7 +57,7 @@ export function _mlsCardReso(record: Fields): ListingCard {
     ...place,
     price: number(record, 'ListPrice'),
     beds: _mlsS(record, 'BedroomsTotal'),
-    baths: _mlsS(record, 'BathroomsTotalDecimal', 'BathroomsTotalInteger'),
+    baths: bathsOf(record),
     sqft: number(record, 'LivingArea', 'BuildingAreaTotal'),
     lotSize: Number(acres) ? lotWords(`${acres} ac`) : _mlsS(record, 'LotSizeArea'),
     yearBuilt: _mlsS(record, 'YearBuilt'),

@@ -93,6 +93,10 @@ test('what a service writes without spaces is read as its words', () => {
     { MediaURL: 'https://mls.example/1.jpg', MediaCategory: 'Photo', Order: 1 },
   ];
   expect(_mlsCard('reso', { Media: media }, '').photos).toEqual(['https://mls.example/1.jpg']);
+  const baths = { BathroomsFull: 2, BathroomsHalf: 1, BathroomsTotalInteger: 3 };
+  expect(
+    [{}, { BathroomsTotalDecimal: 2.75 }, { BathroomsTotalInteger: 4 }].map((more) => _mlsCard('reso', { ...baths, ...more }, '').baths),
+  ).toEqual(['2.5', '2.75', '4']);
   const rented = { City: 'McMinnville', PropertyType: 'ResidentialLease', StandardStatus: 'Closed', ClosePrice: 2400 };
   expect(_mlsCard('reso', rented, '')).toMatchObject({ city: 'McMinnville', status: 'Leased', closePrice: 0 });
 });
