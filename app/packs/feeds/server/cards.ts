@@ -129,6 +129,17 @@ export function _mlsCardRepliers(record: Fields, imagesUrl: string): ListingCard
   };
 }
 
+/** The short forms by which SimplyRETS sorts homes that name no kind of their own. */
+const homeKinds: { readonly [code: string]: string } = {
+  RES: 'Residential',
+  CND: 'Condominium',
+  MLF: 'Multi-family',
+  LND: 'Land',
+  FRM: 'Farm',
+  CRE: 'Commercial',
+  RNT: 'Rental',
+};
+
 export function _mlsCardSimplyRets(record: Fields): ListingCard {
   const [address, property, mls] = [at(record, 'address'), at(record, 'property'), at(record, 'mls')];
   const [sales, agent] = [at(record, 'sales'), at(record, 'agent')];
@@ -145,8 +156,8 @@ export function _mlsCardSimplyRets(record: Fields): ListingCard {
     sqft: number(property, 'area'),
     lotSize: _mlsS(property, 'lotSize'),
     yearBuilt: _mlsS(property, 'yearBuilt'),
-    propertyType: _mlsS(property, 'subType', 'type'),
-    status: _mlsS(mls, 'status'),
+    propertyType: spaced(_mlsS(property, 'subType')) || homeKinds[_mlsS(property, 'type')] || _mlsS(property, 'type'),
+    status: spaced(_mlsS(mls, 'status')),
     mls: _mlsS(record, 'listingId', 'mlsId'),
     dom: _mlsS(mls, 'daysOnMarket'),
     listedBy: joined(_mlsS(agent, 'firstName'), _mlsS(agent, 'lastName')),

@@ -97,6 +97,11 @@ test('what a service writes without spaces is read as its words', () => {
   expect(
     [{}, { BathroomsTotalDecimal: 2.75 }, { BathroomsTotalInteger: 4 }].map((more) => _mlsCard('reso', { ...baths, ...more }, '').baths),
   ).toEqual(['2.5', '2.75', '4']);
+  const kinds = [{ type: 'RES' }, { type: 'RES', subType: 'SingleFamilyResidence' }];
+  expect(kinds.map((property) => _mlsCard('simplyrets', { property }, '').propertyType)).toEqual([
+    'Residential',
+    'Single Family Residence',
+  ]);
   const rented = { City: 'McMinnville', PropertyType: 'ResidentialLease', StandardStatus: 'Closed', ClosePrice: 2400 };
   expect(_mlsCard('reso', rented, '')).toMatchObject({ city: 'McMinnville', status: 'Leased', closePrice: 0 });
 });
