@@ -8,16 +8,20 @@ import { propertyIdOf } from '../shared/listing.ts';
 import { openAddressBook } from './address-book.ts';
 import { listings } from './door.ts';
 
-/** A sheet of listings says where they are and no more: each is joined to the home at its address, where that is on file. */
+/** A sheet of listings or closings says where they are and no more: each is joined to the home at its address, where that is on file. */
 export async function joinImported(type: Table, ids: readonly string[], app: App): Promise<void> {
   const { store, use } = app;
-  if (!use(listings).isOffered(type) || !store.count('property')) return;
+  const isClosing = type === 'transaction';
+  if (!isClosing && !use(listings).isOffered(type)) return;
   const alone = store.findLeanIds(type, [...new Set(ids)]).filter((listing) => !propertyIdOf(listing));
   const book = alone.length ? await openAddressBook(app) : undefined;
   for (const listing of alone) {
-    const { street, city, zip } = partsOf(firstText(listing, 'address', 'property', 'name'));
+    const said = firstText(listing, 'address', 'property', 'name');
+    const { street, city, zip } = partsOf(said);
     const refId = book?.find(lineOf(street, listing), { city: firstText(listing, 'city') || city, zip: firstText(listing, 'zip') || zip });
     if (refId) await app.api(setRef, { entityType: type, entityId: listing.id, key: 'property', refType: 'property', refId });
+    // The home may come with the next sheet, and is known by its address then.
+    else if (isClosing && !firstText(listing, 'property')) await store.patch(type, listing.id, { property: said });
     const due = pause();
     if (due) await due;
   }

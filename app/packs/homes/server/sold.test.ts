@@ -95,5 +95,23 @@ test('listings of a sheet are joined to the homes at their addresses, and to non
   const flat = JSON.stringify({ name: '40 Bay St', 'Unit #': '2b' });
   await app.request('/api/save-upload?type=on_market&source=mls.csv&total=1', { method: 'POST', body: flat });
   expect(await app.store.find('on_market', { propertyRef: 'property:b' })).toHaveLength(1);
+
+  // Closings too; of a home that is not on file yet the address stays with them.
+  const closed = { transactionStatus: 'Closed', side: 'Buyer' };
+  const closings = [
+    { name: '12 Elm St', buyer: 'Ann Lee', closingDate: '2019-03-01', ...closed },
+    { name: '12 Elm St', buyer: 'Tom Roe', closingDate: '2024-05-02', ...closed },
+    { name: '7 Pine Ct, Salem, OR', buyer: 'Eva Lind', closingDate: '2024-05-02', ...closed },
+  ];
+  for (const _ of ['once', 'again']) {
+    const sent = closings.map((row) => JSON.stringify(row)).join('\n');
+    await app.request('/api/save-upload?type=transaction&source=closings.csv&total=3', { method: 'POST', body: sent });
+    const held = await app.store.find('transaction', {});
+    expect(held.map(({ buyer, closingDate, property }) => [buyer, closingDate, property]).toSorted()).toEqual([
+      ['Ann Lee', '2019-03-01', '12 Elm Street'],
+      ['Eva Lind', '2024-05-02', '7 Pine Ct, Salem, OR'],
+      ['Tom Roe', '2024-05-02', '12 Elm Street'],
+    ]);
+  }
   await app.close();
 });

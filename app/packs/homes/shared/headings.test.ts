@@ -17,8 +17,10 @@ test('the columns of a list of homes are known as listing services and assessors
       'Lot Size Acres',
       'Yr Built',
       'Owner Name 1',
+      'Sold Price',
+      'Close Date',
     ),
-  ).toEqual(['address', 'city', 'zip', 'beds', 'baths', 'sqft', 'lotSize', 'yearBuilt', 'owner']);
+  ).toEqual(['address', 'city', 'zip', 'beds', 'baths', 'sqft', 'lotSize', 'yearBuilt', 'owner', 'lastSalePrice', 'lastSaleDate']);
   expect(fields('on_market', 'Full Address', 'MLS #', 'List Price', 'Status', 'CDOM', 'Listing Agent', 'Public Remarks', 'Beds')).toEqual([
     'name',
     'mlsNumber',
@@ -29,4 +31,7 @@ test('the columns of a list of homes are known as listing services and assessors
     'description',
     '',
   ]);
+  const closings = ['Property Address', 'Buyer Name', 'Sellers', 'Side', 'Status', 'Close Date', 'Sold Price', 'GCI', 'Buyer Agent'];
+  const known = ['name', 'buyer', 'seller', 'side', 'transactionStatus', 'closingDate', 'salePrice', 'commission', ''];
+  expect(fields('transaction', ...closings)).toEqual(known);
 });

@@ -30,6 +30,8 @@ export const homeHeadings: { readonly [type: string]: Headings } = {
     ['propertyType', /^(?:property|home|prop)(?: sub)? ?type$|^type$/i],
     ['owner', /^owner(?: ?name)?(?: ?1)?$/i],
     ['hoaFee', /^(?:hoa|association)(?: (?:fees?|dues))?$/i],
+    ['lastSalePrice', /^(?:last )?(?:sold|sale|closed?) price$/i],
+    ['lastSaleDate', /^(?:last )?(?:sold|sale|clos(?:ed?|ing)) date$/i],
     ['annualTax', /^(?:(?:annual|property|yearly) )*tax(?:es)?(?: amount)?$/i],
   ],
   on_market: [
@@ -45,5 +47,17 @@ export const homeHeadings: { readonly [type: string]: Headings } = {
     ['closeDate', /^(?:clos(?:e|ing)|sold|sale) date$/i],
     ['listingAgent', /^(?:list(?:ing)? )?agent(?: (?:full )?name)?$/i],
     ['description', /^(?:public )?remarks$/i],
+  ],
+  // What an agent has closed, as brokerages and agents keep their lists of it.
+  transaction: [
+    ['name', address],
+    ['side', /^(?:(?:our|my|transaction|deal) )?side(?: represented)?$|^represent(?:ed|ing|ation)$/i],
+    ['transactionStatus', /^(?:(?:transaction|deal|contract|escrow) )?status$/i],
+    ['salePrice', /^(?:(?:sold|sales?|clos(?:ed?|ing)|purchase|final|contract) )?price$/i],
+    ['closingDate', /^(?:(?:actual )?clos(?:ed?|ing)|sold|sale|settlement|coe)(?: date)?$|^date (?:closed|sold)$|^close of escrow$/i],
+    ['acceptedDate', /^(?:contract|acceptance|accepted|under contract|pending|ratified) date$/i],
+    ['buyer', /^(?:buyer|purchaser)(?:s|\(s\))?(?: name)?s?$/i],
+    ['seller', /^seller(?:s|\(s\))?(?: name)?s?$/i],
+    ['commission', /^(?:(?:gross|total) )?commission(?: (?:income|amount))?$|^gci$/i],
   ],
 };

@@ -127,6 +127,9 @@ export function betterType(): string | undefined {
 /** Half of a person's name, which is nothing's whole name. */
 const partOfName = /^(?:first|last|given|family|middle|fore|sur|nick|user)[ _-]?name$/i;
 
+/** Who has to do with a place, and gives it no name. */
+const ofSomebody = /^(?:buyer|seller|owner|tenant|landlord|client|customer|contact|agent|broker|manager)s?\b/i;
+
 /** A number such as "MLS1234" has none. */
 const aWord = /(?<!\S)\p{L}{2,}(?!\S)/u;
 
@@ -145,6 +148,6 @@ export function nameColumn(
   const called = columns.find(({ header }) => /name$/i.test(header));
   // A place without a name of its own is called by its address, unless the list begins with what it lists, such as "Warehouse".
   const first = distinct.find(({ header, values }) => header === headers[0] && values.some((value) => aWord.test(value)));
-  if (Object.values(taken).includes('address')) return (called ?? first)?.header;
+  if (Object.values(taken).includes('address')) return (called && !ofSomebody.test(called.header) ? called : first)?.header;
   return (called ?? inWords ?? distinct[0] ?? columns[0])?.header;
 }

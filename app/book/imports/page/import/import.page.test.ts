@@ -129,6 +129,7 @@ test('a place is called by its address rather than by whatever else its list say
   upload._uploadCustomDefs['home'] = { type: 'home', fields: ['name', 'address', 'city'] };
   const rows = [['77 Fern Way', 'Cedar', 'A fenced yard']];
   expect(propose(['Address', 'City', 'Description'], rows, 'home')).toEqual({ Address: 'address', City: 'city' });
+  expect(propose(['Address', 'City', 'Buyer Name'], rows, 'home')).toEqual({ Address: 'address', City: 'city' });
   expect(propose(['Address', 'Building name', 'Description'], rows, 'home')).toEqual({ Address: 'address', 'Building name': 'name' });
   // What a list begins with is what it lists, but for a number.
   const depots = [

@@ -79,12 +79,12 @@ export function makeCandidates(app: App): () => Promise<Candidates> {
         if (name) homesByName.set(name, homesByName.has(name) ? undefined : home.id);
     });
     const deals = await store.findLiteSoon('transaction', dealFields);
-    const isListed = (row: Fields): boolean => homes.has(text(row['property'])) || homesByName.has(plain(row['property']));
+    const isListed = (row: Fields): boolean => homes.has(text(row['property'])) || Boolean(homesByName.get(plain(row['property'])));
     // Other lists write an address their own way: "10 Elm Court, Astoria".
     const addresses = deals.every(isListed) ? undefined : await openAddressBook(app);
     function homeNamed(name: string): string | undefined {
       const { street, ...town } = partsOf(name);
-      return homesByName.has(plain(name)) ? homesByName.get(plain(name)) : addresses?.find(street, town);
+      return homesByName.get(plain(name)) ?? addresses?.find(street, town);
     }
     /** Of a couple, the first whom they name. */
     function contactNamed(name: string): string | undefined {
