@@ -222,7 +222,8 @@ test('a short name opens its record with Enter; another text goes to the chat, a
   opened.mockRestore();
 });
 
-test('a name that is sent goes on from "Update a record", and what else is sent ends it', async () => {
+/** Anna Berg is on file, and "update Berg" is understood. */
+function onFileIsAnna(): void {
   const anna = { id: 'p1', entityType: 'contact', entityLabel: 'Contact', name: 'Anna Berg', label: 'Anna Berg', sub: '' };
   answers['/api/entity-search'] = { ok: true, results: [anna] };
   answers['/api/start/fields'] = { ok: true, type: 'contact', id: 'p1', name: 'Anna Berg', label: 'Contact', fields: [], hints: {} };
@@ -230,6 +231,10 @@ test('a name that is sent goes on from "Update a record", and what else is sent 
     const isUpdate = asked.at(-1)?.query.get('q') === 'update Berg';
     return { ok: true, view: 'search', term: 'Berg', ...(isUpdate && { update: {} }) };
   };
+}
+
+test('a name that is sent goes on from "Update a record", and what else is sent ends it', async () => {
+  onFileIsAnna();
   on._zvsFocus('update ');
   await send('Berg');
   await vi.waitFor(() => expect(find('#zvStartStage')?.textContent).toContain('Update contact'));
@@ -248,13 +253,7 @@ test('a name that is sent goes on from "Update a record", and what else is sent 
 test.each(['the home page', 'the classic dashboard, where its tiles stand too'])(
   '"Update a record" goes on with a press on Send, on %s',
   async (where) => {
-    const anna = { id: 'p1', entityType: 'contact', entityLabel: 'Contact', name: 'Anna Berg', label: 'Anna Berg', sub: '' };
-    answers['/api/entity-search'] = { ok: true, results: [anna] };
-    answers['/api/start/fields'] = { ok: true, type: 'contact', id: 'p1', name: 'Anna Berg', label: 'Contact', fields: [], hints: {} };
-    answers['/api/start/ask'] = () => {
-      const isUpdate = asked.at(-1)?.query.get('q') === 'update Berg';
-      return { ok: true, view: 'search', term: 'Berg', ...(isUpdate && { update: {} }) };
-    };
+    onFileIsAnna();
     if (where !== 'the home page') on._zvsStartOff();
     on._zvsFocus('update ');
     expect(box().placeholder).toContain('then pick it');
