@@ -112,11 +112,30 @@ async function addPeople(input: ToolInput, app: App): Promise<string> {
   return said.filter(Boolean).join(' ');
 }
 
+interface Enriched {
+  /** Whether the provider knows the company; nothing where it lacked nothing and was not asked about. */
+  isKnown?: boolean;
+  isFilled: boolean;
+  people: number;
+  /** Why the provider answers no more: one that refuses a company refuses all. */
+  stopped: string;
+}
+
+/** Every match costs credits, so only what lacks something is asked about. */
+async function enrichOne(app: App, { id: companyId, ...facts }: Company, withPeople: boolean): Promise<Enriched> {
+  const answer = lacksAny(facts, CO_FILLS) ? await app.api(apolloCompany, { companyId }) : undefined;
+  if (answer && !answer.ok) return { isFilled: false, people: 0, stopped: answer.error };
+  const company = { ...(answer && { isKnown: answer.matched }), isFilled: answer !== undefined && Object.keys(answer.filled).length > 0 };
+  const isWanted = withPeople && (await app.store.find('contact', { companyId })).some((one) => lacksAny(one, CT_FILLS));
+  const theirs = isWanted ? await app.api(enrichContacts, { companyId }) : { ok: true as const, enriched: 0 };
+  return { ...company, people: theirs.ok ? theirs.enriched : 0, stopped: theirs.ok ? '' : theirs.error };
+}
+
 async function enrichMany(input: ToolInput, app: App): Promise<string> {
   if (!hasProvider(app)) throw new ToolRefusal(NO_PROVIDER);
   const refs = textsOf(listOf(input['companies']));
   if (!refs.length) throw new ToolRefusal('Give companies: their ids or names, from query_records.');
-  const withPeople = input['include_contacts'] === true;
+  const asksPeople = input['include_contacts'] === true;
   const [filled, unknown, unmatched]: [string[], string[], string[]] = [[], [], []];
   let [people, stopped] = [0, ''];
   for (const ref of refs.slice(0, most.companies)) {
@@ -125,23 +144,17 @@ async function enrichMany(input: ToolInput, app: App): Promise<string> {
       unknown.push(ref);
       continue;
     }
-    // Every match costs credits, so only what lacks something is asked about; and a provider that refuses one refuses all.
-    const answer = lacksAny(company, CO_FILLS) ? await app.api(apolloCompany, { companyId: company.id }) : undefined;
-    const isWanted =
-      withPeople &&
-      app.answers(enrichContacts) &&
-      (await app.store.find('contact', { companyId: company.id })).some((one) => lacksAny(one, CT_FILLS));
-    const theirs = answer?.ok !== false && isWanted ? await app.api(enrichContacts, { companyId: company.id }) : undefined;
-    if (answer?.ok && !answer.matched) unmatched.push(displayName('company', company));
-    if (answer?.ok && Object.keys(answer.filled).length) filled.push(displayName('company', company));
-    if (theirs?.ok) people += theirs.enriched;
-    stopped = (answer?.ok === false && answer.error) || (theirs?.ok === false && theirs.error) || '';
+    const done = await enrichOne(app, company, asksPeople && app.answers(enrichContacts));
+    if (done.isKnown === false) unmatched.push(displayName('company', company));
+    if (done.isFilled) filled.push(displayName('company', company));
+    people += done.people;
+    ({ stopped } = done);
     if (stopped) break;
   }
   if (stopped && !filled.length && !people) throw new Error(stopped);
   const said = [
     `${filled.length || people ? '✓ ' : ''}Filled in ${filled.length} of ${counted(refs.length, 'company', 'companies')}${phrase(': ', some(filled))}.`,
-    withPeople && (app.answers(enrichContacts) ? `${counted(people, 'contact')} filled in.` : 'Contacts can’t be enriched in this app.'),
+    asksPeople && (app.answers(enrichContacts) ? `${counted(people, 'contact')} filled in.` : 'Contacts can’t be enriched in this app.'),
     phrase('The provider does not know: ', some(unmatched), '.'),
     phrase('Not on file: ', some(unknown), '.'),
     phrase('The run stopped early: ', stopped),

@@ -23,12 +23,12 @@ import { _transcriptForModel } from '#day/meetings/shared/transcript-readers.ts'
 import { readWhen } from '#day/calendar/shared/written-time.ts';
 import { headerKeyOf } from '#mail/mailbox/shared/reading/languages.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import type { CapturedCompany } from '../../shared/capture.ts';
+import type { Captured, CapturedCompany } from '../../shared/capture.ts';
 import { _captureLinkedIn } from '../../shared/linkedin.ts';
 import { _captureEmail, parseWhen } from '../../shared/pasted-text.ts';
 import { _capturePricing } from '../../shared/pricing.ts';
 import * as routes from '../../shared/selection.ts';
-import { discovery } from '../door.ts';
+import { discovery, type NewCompany } from '../door.ts';
 import { topicIn } from '../extract/events.ts';
 import { extract } from '../extract/extract.ts';
 import { tableIn } from '../extract/tables.ts';
@@ -164,31 +164,37 @@ function unreadIn({ headers, people }: ListShape): string[] {
   return headers.filter((header, at) => header.trim() && !map[at]);
 }
 
-async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion> {
-  const table = tableIn(text);
-  // A list is read row by row when it is taken in.
-  const found = table ? { companies: [], contacts: [] } : extract({ text }, new Date(app.now()), _ownMailIdentity(app.loadConfig()).emails);
-  const profile = _captureLinkedIn(text);
-  const [named = { name: '' }] = found.companies;
-  const mailDomain = named.domain || found.contacts.map(({ email }) => workDomain(email)).find(Boolean) || '';
+/** The account that a text is about, or the company that isn't on file yet. */
+async function accountMeant(
+  app: App,
+  text: string,
+  { companies: [named = { name: '' }], contacts }: Pick<Captured, 'companies' | 'contacts'>,
+): Promise<{ company: Company | null; fresh?: NewCompany | undefined }> {
+  const mailDomain = named.domain || contacts.map(({ email }) => workDomain(email)).find(Boolean) || '';
   const scan = await app.use(discovery).scan();
-  for (const site of table ? [] : _listParseText(text)) scan.pushDS(site.domain);
+  for (const site of _listParseText(text)) scan.pushDS(site.domain);
   const sites = [...scan.domains];
   const findAccount = await accountFinder(app);
-  let company = table ? null : await findAccount(named.name, mailDomain);
-  for (const site of table ? [] : sites) company ??= await findAccount('', site);
+  let company = await findAccount(named.name, mailDomain);
+  for (const site of sites) company ??= await findAccount('', site);
   const domain = mailDomain || sites[0] || '';
-  if (!table && !named.name && !domain) company ??= await accountIn(app, text);
-  if (!table && !company) scan._pushNew(named.name || _domainBrand(domain).brand, domain, 'the captured text');
-  const [fresh] = scan.suggestions();
-  const person = profile ? await personOf(app, profile) : undefined;
-  const meeting = table || profile ? undefined : _captureInvite(text);
-  return {
-    ...(company && { account: { id: company.id, name: displayName('company', company) } }),
-    ...(fresh && {
-      newCompany: { name: fresh.name, domain: fresh.domain, url: fresh.url, phone: named.phone ?? '', address: named.address ?? '' },
-    }),
-    fields: table ? [] : rowsFor(company, named),
+  if (!named.name && !domain) company ??= await accountIn(app, text);
+  if (!company) scan._pushNew(named.name || _domainBrand(domain).brand, domain, 'the captured text');
+  return { company, fresh: scan.suggestions()[0] };
+}
+
+/** A list is read row by row when it is taken in. */
+const ofList = (list: ListShape): routes.CaptureSuggestion => ({
+  fields: [],
+  people: [],
+  list: { rows: list.rows.length, people: list.people, unread: unreadIn(list) },
+  dealFields: [],
+});
+
+async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion> {
+  const profile = _captureLinkedIn(text);
+  const person = profile && (await personOf(app, profile));
+  const ofProfile = {
     ...(profile && {
       linkedin: {
         displayName: profile.name,
@@ -198,10 +204,23 @@ async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion
       },
     }),
     ...(person && { person }),
+  };
+  const list = tableIn(text);
+  if (list) return { ...ofList(list), ...ofProfile };
+  const found = extract({ text }, new Date(app.now()), _ownMailIdentity(app.loadConfig()).emails);
+  const [named = { name: '' }] = found.companies;
+  const { company, fresh } = await accountMeant(app, text, found);
+  const meeting = profile ? undefined : _captureInvite(text);
+  return {
+    ...(company && { account: { id: company.id, name: displayName('company', company) } }),
+    ...(fresh && {
+      newCompany: { name: fresh.name, domain: fresh.domain, url: fresh.url, phone: named.phone ?? '', address: named.address ?? '' },
+    }),
+    fields: rowsFor(company, named),
+    ...ofProfile,
     people: found.contacts.filter(({ email }) => email),
-    ...(table && { list: { rows: table.rows.length, people: table.people, unread: unreadIn(table) } }),
     ...(meeting && { meeting }),
-    dealFields: table ? [] : priceRows(text),
+    dealFields: priceRows(text),
   };
 }
 
