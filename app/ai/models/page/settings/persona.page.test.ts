@@ -10,12 +10,28 @@ const _cfgSave = vi.fn(({ aiPersona }: { aiPersona: AiPersona }) => {
 });
 Object.assign(window, { _cfgSave, _cfgRead: () => Promise.resolve({ aiPersona: stored }), showToast: () => {} });
 const { openPersona } = await import('./cards.ts');
-const { _aiEntryEdit, _aiRoleChanged, aiLibraryAdd, aiPromptAdd, aiSkillAdd, saveAiPersonaConfig } = await import('./persona.ts');
+const { _aiEntryEdit, _aiEntryRemove, _aiRoleChanged, aiLibraryAdd, aiPromptAdd, aiSkillAdd, saveAiPersonaConfig } =
+  await import('./persona.ts');
 
 async function open(): Promise<void> {
   openFrame();
   await openPersona(document.body.appendChild(document.createElement('div')));
 }
+
+test('a text of the library that is too long for the AI says so', async () => {
+  await open();
+  const said = (): (string | null)[] => [...document.querySelectorAll('#aiKnowledgeLibrary .ai-read')].map((line) => line.textContent);
+  for (const [at, length] of [4000, 30_000, 5000, 10].entries()) {
+    aiLibraryAdd('Prices');
+    _aiEntryEdit('knowledge', at, 'content', 'x'.repeat(length));
+  }
+  const part = (read: string, all: string): string => `The AI is given the first ${read} of these ${all} characters.`;
+  const none = 'The texts above leave no room for this one: the AI is not given it.';
+  expect(said()).toEqual(['', part('4,000', '30,000'), part('944', '5,000'), none]);
+  _aiEntryEdit('knowledge', 1, 'enabled', false);
+  expect(said()).toEqual(['', '', part('4,000', '5,000'), '']);
+  for (let at = 3; at >= 0; at--) _aiEntryRemove('knowledge', at);
+});
 
 test('what was added to the libraries and not saved is there again after a look at another page, beside what came meanwhile', async () => {
   await open();

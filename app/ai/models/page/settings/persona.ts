@@ -5,14 +5,16 @@ import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, icon, iconButton, row, sectionHead, textArea } from '#core/page/kit.ts';
 import type { Config } from '#core/shared/config.ts';
+import { grouped } from '#core/shared/counted.ts';
+import { knowledgeRead, type Knowledge } from '../../shared/knowledge.ts';
 import { AI_SKILL_CATALOG, personaPreview, type Skill } from '../../shared/persona.ts';
 import type { AiPersona, SavedPrompt } from '../../shared/prompt-library.ts';
 
-type Knowledge = NonNullable<AiPersona['knowledgeLibrary']>[number] & { _preset?: string };
+type Entry = Knowledge & { _preset?: string };
 type List = 'knowledge' | 'prompts';
 
 /** What is being edited; nothing of it is stored until the card is saved. */
-export let _aiLibraryEntries: Knowledge[] = [];
+export let _aiLibraryEntries: Entry[] = [];
 export let _aiPromptEntries: SavedPrompt[] = [];
 /** The names of the prompts that the card was drawn with: others were added elsewhere since, and stay. */
 let loadedNames = new Set<string>();
@@ -64,6 +66,7 @@ const showOwnWords = (): void => show('aiPersonaRoleOther', typed('aiPersonaRole
 
 export function _aiEntryEdit(list: List, at: number, key: string, given: string | boolean): void {
   Object.assign((list === 'prompts' ? _aiPromptEntries : _aiLibraryEntries)[at] ?? {}, { [key]: given });
+  if (list === 'knowledge') sayWhatIsRead();
 }
 
 export function _aiEntryRemove(list: List, at: number): void {
@@ -83,14 +86,27 @@ function entry(
   return html`<div class="ai-entry">
     ${field({ label: 'Name', value: name, input: call('_aiEntryEdit', list, at, nameKey, value), end: remove })}
     ${textArea({ label: 'Text', bare: true, value: text, input: call('_aiEntryEdit', list, at, textKey, value), more: { placeholder } })}
+    ${list === 'knowledge' && html`<p class="hint ai-read" role="status"></p>`}
     <div class="acts">${ticks.map(([key, label, isOn]) => checkbox({ label, checked: isOn, change: call('_aiEntryEdit', list, at, key, checked) }))}</div>
   </div>`;
 }
 
+/** Says below each text of the library how much of it the AI is given, where that is not all. */
+function sayWhatIsRead(): void {
+  const read = knowledgeRead(_aiLibraryEntries);
+  document.querySelectorAll('#aiKnowledgeLibrary .ai-read').forEach((line, at) => {
+    const [{ content = '', enabled } = {}, { length } = ''] = [_aiLibraryEntries[at], read[at]];
+    const isCut = enabled !== false && content.trim() !== '' && length < content.length;
+    const part = length ? `The AI is given the first ${grouped(length)} of these ${grouped(content.length)} characters.` : '';
+    line.textContent = isCut ? part || 'The texts above leave no room for this one: the AI is not given it.' : '';
+  });
+}
+
 export function _renderAiLibrary(): void {
-  const one = ({ label, content, enabled, _preset }: Knowledge, at: number): Html =>
+  const one = ({ label, content, enabled, _preset }: Entry, at: number): Html =>
     entry('knowledge', at, ['label', label], ['content', content, _preset], [['enabled', 'The AI may use it', enabled !== false]]);
   drawInto('aiKnowledgeLibrary', html`${_aiLibraryEntries.map(one)}`);
+  sayWhatIsRead();
 }
 
 export function _renderAiPrompts(): void {
@@ -180,7 +196,7 @@ export function _loadAiPersonaFields({ aiPersona = {} }: Config): void {
 }
 
 /** The two lists as they are stored. */
-function libraries(knowledge: Knowledge[], prompts: SavedPrompt[]): Required<Pick<AiPersona, 'knowledgeLibrary' | 'promptLibrary'>> {
+function libraries(knowledge: Entry[], prompts: SavedPrompt[]): Required<Pick<AiPersona, 'knowledgeLibrary' | 'promptLibrary'>> {
   return {
     knowledgeLibrary: knowledge
       .filter(({ label, content }) => label || content)
