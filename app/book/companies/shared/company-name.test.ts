@@ -21,7 +21,7 @@ test.each([
 ])('%s is %s', (name, canon) => expect(_coNameCanon(name)).toBe(canon));
 
 test('what people leave where a form wants a company is no firm', () => {
-  const left = ['n/a', 'N.A.', '-', 'None', 'private', 'self-employed', 'k.A.', ' '];
+  const left = ['n/a', 'N.A.', '-', 'None', 'private', 'self-employed', 'Freelancer', 'unknown', 'k.A.', ' '];
   expect(left.map(firmNamed).join('')).toBe('');
   const firms = ['3M', 'NA Foods', 'Private Label Foods', '株式会社 山川', '24/7'];
   expect(firms.map(firmNamed)).toEqual(firms);

@@ -37,7 +37,7 @@ const noFirm = new RegExp(
     ^(?:
       [^\p{L}\p{N}]*|(?:n|k)\W?a\W?|none|no(?: (?:company|business))?|nil|null|not applicable|private?|
       privat(?:e )?(?:person|individual)|personal|individual|(?:my)?self|me|home ?owner|retired|student|self[- ]?employed|
-      selbst(?:st)?ändig|keine?|aucune?|particulier|ningun[ao]|nessun[oa]|geen
+      free[- ]?lancer?|unemployed|unknown|tbd|selbst(?:st)?ändig|freiberufler(?:in)?|keine?|aucune?|particulier|ningun[ao]|nessun[oa]|geen
     )[^\p{L}\p{N}]*$
   `,
   'iu',

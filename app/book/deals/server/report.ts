@@ -34,6 +34,9 @@ const modes: Record<DealReport['mode'], { name: string; asks: string }> = {
 };
 const modeOf = (deal: Opportunity): DealReport['mode'] => _oppOutcome(deal) || 'open';
 
+/** The title that some models begin with; the deal's name stands there. */
+const ownTitle = /^\s*#\s.*\n/;
+
 async function rendered({ store, now }: App, deal: Opportunity, markdown: string): Promise<DealReport> {
   const { _mdToHtml } = await import('#ai/models/shared/md-to-html.ts');
   const [mode, name, at] = [modeOf(deal), deal.name || 'Opportunity', new Date(now())];
@@ -42,7 +45,7 @@ async function rendered({ store, now }: App, deal: Opportunity, markdown: string
   const html = `<div style="max-width:640px;margin:0 auto;font-family:system-ui,-apple-system,'Segoe UI',sans-serif">
 <p style="${small};margin:0">${xmlText([modes[mode].name, company].filter(Boolean).join(' · '))}</p>
 <h1 style="font-size:22px;font-weight:700;margin:2px 0 12px">${xmlText(name)}</h1>
-${_mdToHtml(markdown)}
+${_mdToHtml(markdown.replace(ownTitle, ''))}
 <p style="${small};margin:20px 0 0">Written by AI on ${at.toLocaleDateString('en-US', { dateStyle: 'long' })} from what is on file in zovira.</p>
 </div>`;
   const reportName = `${name} - ${modes[mode].name} - ${localDay(at)}`;
