@@ -102,7 +102,9 @@ test('what is not picked up is written once by the app’s AI, and forgotten aft
 });
 
 test('what the assistant saves while the app’s AI writes stands', async () => {
-  model.say(async () => (await app.api(saveAiWork, { kind: 'deal_report', id: oppId, text: '# Deal report\n\n## Theirs' }), '## Ours\nLate.'));
+  model.say(
+    async () => (await app.api(saveAiWork, { kind: 'deal_report', id: oppId, text: '# Deal report\n\n## Theirs' }), '## Ours\nLate.'),
+  );
   expect(await app.api(writeJobNow, { id: (await report()).jobId })).toMatchObject({ status: 'done' });
   const kept = await report();
   expect(kept).toMatchObject({ saved: true, html: expect.stringContaining('Theirs') });
