@@ -228,6 +228,20 @@ test('a listing that was deleted or merged is not made anew by the next pull, un
   expect(await ids()).toHaveLength(2);
 });
 
+test('a listing that the user has prepared is the one that goes on the market', async () => {
+  await app.store.put('property', { id: 'soon', address: '95 Fir Street', city: 'Cedar Bend' });
+  const prepared = { id: 'prepared', propertyRef: 'property:soon', listingStatus: 'Coming soon', seller: 'Walter Odell' };
+  await app.store.put('on_market', prepared);
+  const landing = await openLanding(app, 'mls');
+  const written = { UnparsedAddress: '95 Fir St', City: 'Cedar Bend', ListPrice: 512_000 };
+  // What they had on offer years ago is another one.
+  await landing.land(_mlsCard('reso', { ...written, ListingId: 'P0', StandardStatus: 'Expired' }, ''));
+  await landing.land(_mlsCard('reso', { ...written, ListingId: 'P1', StandardStatus: 'Active' }, ''));
+  expect(await app.store.find('on_market', { propertyRef: 'property:soon' })).toMatchObject([
+    { id: 'prepared', mlsNumber: 'P1', listingStatus: 'Active', listPrice: 512_000, seller: 'Walter Odell' },
+  ]);
+});
+
 test('of an office’s listings each is its own agent’s', async () => {
   const saved = await app.api(saveFeed, feedAt('repliers', { label: 'office', agentMlsId: '', pullSold: false }));
   if (!saved.ok) throw new Error(saved.error);

@@ -5,7 +5,7 @@ import type { TableName } from '#core/shared/records.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { listings } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
-import { _siteLive, listingStatus, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { _siteLive, isOnMarket, listingStatus, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
 import type { ListingCard } from '../shared/feeds.ts';
 
@@ -42,6 +42,8 @@ export interface OnFile {
   propertyId: string;
   price: number;
   live: boolean;
+  /** The user has entered it before any service offers it. */
+  coming: boolean;
 }
 
 const fields = ['mlsNumber', 'mlsAlso', 'siteUrl', 'siteUrlAlso', 'propertyRef', 'listPrice', 'listingStatus', 'status'];
@@ -56,14 +58,16 @@ function listOf(value: unknown): unknown[] {
 export function onFile(type: TableName, listing: Fields & { id: string }): OnFile {
   const keys = (key: (value: unknown) => string, one: string, also: string): string[] =>
     [listing[one], ...listOf(listing[also])].map(key).filter(Boolean);
+  const [mls, pages] = [keys(_siteMlsKey, 'mlsNumber', 'mlsAlso'), keys(_siteUrlKey, 'siteUrl', 'siteUrlAlso')];
   return {
     id: listing.id,
     type,
-    mls: keys(_siteMlsKey, 'mlsNumber', 'mlsAlso'),
-    pages: keys(_siteUrlKey, 'siteUrl', 'siteUrlAlso'),
+    mls,
+    pages,
     propertyId: propertyIdOf(listing),
     price: BN_NUM(listing['listPrice']),
     live: _siteLive(listingStatus(listing)),
+    coming: !mls.length && !pages.length && /coming soon|draft/i.test(listingStatus(listing)),
   };
 }
 
@@ -76,7 +80,7 @@ export async function readOnFile(app: App): Promise<OnFile[]> {
 
 /**
  * By its MLS number, else by its page, else as the same live home at the same price, which is then known under a second
- * number. One page that shows another home by now is no twin.
+ * number, or as the one that the user has prepared. One page that shows another home by now is no twin.
  */
 export function _siteListingTwin(
   card: Pick<ListingCard, 'mls' | 'url' | 'price' | 'status'>,
@@ -89,6 +93,8 @@ export function _siteListingTwin(
   const isSameHome = (one: OnFile): boolean => !one.propertyId || !propertyId || one.propertyId === propertyId;
   const byPage = page && known.find((one) => one.pages.includes(page) && isSameHome(one));
   if (byPage) return byPage;
-  if (!propertyId || !card.price || !_siteLive(card.status)) return undefined;
-  return known.find((one) => one.live && one.propertyId === propertyId && one.price === card.price);
+  if (!propertyId || !isOnMarket({ listingStatus: card.status })) return undefined;
+  const ofHome = known.filter((one) => one.propertyId === propertyId);
+  const isPriced = card.price > 0 && _siteLive(card.status);
+  return (isPriced ? ofHome.find((one) => one.live && one.price === card.price) : undefined) ?? ofHome.find(({ coming }) => coming);
 }
