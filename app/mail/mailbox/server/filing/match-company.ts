@@ -37,9 +37,9 @@ const isSmall = (text: string): boolean => text === text.toLowerCase() && text !
 /** The longest name counts: "Harlow Roofing" before "Harlow". "Take it to the next level" doesn't name the firm Next Level. */
 function namedIn(subject: string, nameList: CompanyMaps['nameList']): string {
   const small = smallInPlace(subject);
-  const hasCapitals = !isSmall(subject.replace(subjectPrefixes, ''));
+  const isAllSmall = (): boolean => isSmall(subject.replace(subjectPrefixes, ''));
   const isMeant = ({ name, written }: NamedBucket): boolean =>
-    [...placesOf(name, small)].some((at) => !hasCapitals || isSmall(written) || !isSmall(subject.slice(at, at + name.length)));
+    [...placesOf(name, small)].some((at) => !isSmall(subject.slice(at, at + name.length)) || isSmall(written) || isAllSmall());
   const words = new Set(small.match(/[\p{L}\p{N}]+/gu));
   const named = [...words].flatMap((word) => nameList.get(word) ?? []).filter(isMeant);
   return named.reduce((longest, bucket) => (bucket.name.length > longest.name.length ? bucket : longest), { name: '', id: '' }).id;
