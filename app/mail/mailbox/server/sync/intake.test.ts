@@ -68,7 +68,7 @@ test('a reply that was saved as a file is on its thread once, also after a mail 
   ])
     await app.api(importRoute, { ...reply, body, messageId });
   const raw =
-    'Message-ID: <outlook@seller.com>\r\nFrom: me@seller.com\r\nTo: ann@acme.com\r\nSubject: Re: The roof\r\n\r\nRed tiles\r\nit is.\r\n\r\nMe';
+    'Message-ID: <outlook@seller.com>\r\nFrom: me@seller.com\r\nTo: ann@acme.com\r\nSubject: Re: The roof\r\n\r\nME\r\n\r\nMe · Seller\r\nRed tiles\r\nit is.\r\n\r\nOn Mon, Dec 28, 2026 at 9:00 AM Me <me@seller.com> wrote:\r\n> Blue ones, then.';
   const message = app.use(mailReading).parseMessage(Buffer.from(raw));
   const given = { account: 'me@seller.com', isUnread: false, isFlagged: false, receivedAt: new Date() };
   for (const _ of [1, 2])

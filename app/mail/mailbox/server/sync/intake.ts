@@ -7,6 +7,7 @@ import { _modeTagOf } from '../../shared/mailbox-side.ts';
 import { timeOf, wasSent, type AnyMail, type Email, type StoredFile } from '../../shared/message.ts';
 import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
+import { ownWordsOf } from '../../shared/reading/segments.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiles, mailFiling } from '../door.ts';
 import { contactAt, isNoStranger, isOwnSide, type MailContext } from '../filing/context.ts';
@@ -214,17 +215,19 @@ export async function keepLarge({ store, use }: App, id: string, { large }: Pars
   }
 }
 
-const inOneLine = ({ body = '' }: Email): string => body.replace(/\s+/g, ' ').trim();
+const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
 /**
  * A reply that was saved as a file stands on its thread already. The mail program that sends it gives the message a name of
  * its own, so its copy from the mailbox takes the place of that one.
  */
-async function dropSavedCopy({ store }: App, sent: Email): Promise<void> {
-  const saved = await store.find('email', { addr: sent.addr ?? '', source: 'eml-export' });
-  const isCopy = (one: Email): boolean =>
-    !one.accountEmail && one.subject === sent.subject && one.body !== undefined && inOneLine(sent).startsWith(inOneLine(one).slice(0, 200));
-  for (const { id } of saved.filter(isCopy)) await store.remove('email', id, asSync);
+async function dropSavedCopy({ store }: App, { addr = '', subject, body = '' }: Email): Promise<void> {
+  const saved = await store.find('email', { addr, source: 'eml-export' });
+  const words = saved.length ? inOneLine(ownWordsOf(body)) : '';
+  for (const { id, accountEmail, ...one } of saved) {
+    const isCopy = !accountEmail && one.subject === subject && one.body && words.includes(inOneLine(one.body));
+    if (isCopy) await store.remove('email', id, asSync);
+  }
 }
 
 /** Mails stored under another id, as older books and imports have them. */
