@@ -155,6 +155,8 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ],
   ['category', 'kategorie|(?:waren|produkt)gruppe|catégorie|categoría|categoria'],
   ['description', 'beschreibung|descripción|descrizione'],
+  ['question', 'fragen?|kennzahl(?:en)?|questions|pregunta|domanda|vraag'],
+  ['section', 'abschnitt|gruppe|rubrik|rubrique|groupe|sección|sezione'],
   ['close date', 'abschluss(?:datum)?|date de clôture|fecha de cierre'],
 ];
 type Meaning = readonly [english: string, words: RegExp];

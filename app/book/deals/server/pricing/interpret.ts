@@ -1,13 +1,15 @@
+import { fieldIn, type Headings } from '#book/imports/shared/column-names.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import type { UploadedMetrics } from '../door.ts';
 
 const mostLines = 60;
-const headers = {
-  product: ['product', 'product name', 'sku', 'offering'],
-  section: ['section', 'group', 'heading', 'category'],
-  metric: ['metric', 'metrics', 'field', 'name', 'question', 'pricing metric', 'metric name', 'input'],
-};
+/** In English; `fieldIn` knows what they are called abroad. */
+const headings: Headings = [
+  ['product', /^(?:product(?: name)?|sku|offering)$/],
+  ['section', /^(?:section|group|heading|category)$/],
+  ['metric', /^(?:(?:pricing )?metrics?|metric name|field|name|question|input)$/],
+];
 
 interface Columns {
   /** Whether the first row names them. */
@@ -20,13 +22,15 @@ interface Columns {
 
 function columnsOf(grid: readonly string[][]): Columns {
   const first = (grid[0] ?? []).map((cell) =>
-    cell
-      .toLowerCase()
-      .replace(/[^\p{L}\d]+/gu, ' ')
-      .trim(),
+    fieldIn(
+      headings,
+      cell
+        .toLowerCase()
+        .replace(/[^\p{L}\d]+/gu, ' ')
+        .trim(),
+    ),
   );
-  const at = (names: string[]): number => first.findIndex((cell) => names.includes(cell));
-  const [product, section, metric] = [at(headers.product), at(headers.section), at(headers.metric)];
+  const [product, section, metric] = ['product', 'section', 'metric'].map((field) => first.indexOf(field)) as [number, number, number];
   if (product < 0 && section < 0 && metric < 0) {
     const isWide = grid.some((row) => row.length > 1);
     return { named: false, product: -1, section: isWide ? 0 : -1, metric: isWide ? 1 : 0 };

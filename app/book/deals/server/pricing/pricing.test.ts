@@ -46,6 +46,7 @@ test('metrics are read from every way in which people keep them', async () => {
       file('M.CSV', 'Product,Group,Question\r\nChill,Size,Seats\r\nChill,Size,"Sites, open"\r\nFreeze,,Months'),
       { Chill: sized.slice(0, 3), Freeze: ['Months'] },
     ],
+    [{ text: 'Produkt\tAbschnitt\tFrage\nChill\tSize\tSeats\nChill\tSize\tSites, open' }, { Chill: sized.slice(0, 3) }],
     [
       { text: 'Product\tMetric\nChill\tSeats\n\tMonths\nFreeze\tSites\nCHILL\tDoors' },
       { Chill: ['Seats', 'Months', 'Doors'], Freeze: ['Sites'] },
