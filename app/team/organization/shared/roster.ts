@@ -38,29 +38,38 @@ export class Roster {
       source,
       reportsTo,
     };
-    const [email, name] = [row.email.toLowerCase(), nameKey(row.name)];
-    const known = { key: this.#byKey.get(key), email: this.#byEmail.get(email), name: this.#byName.get(name) };
+    const known = this.#known(row);
+    this.offered.push({ ...row, suppressedBy: known?.by ?? '' });
+    if (known) this.#complete(known.person, row);
+    else this.#add(row);
+  }
+
+  #known({ key, email, name, source }: RosterPerson): { by: 'key' | 'email' | 'name'; person: RosterPerson } | undefined {
+    const [byKey, byEmail, byName] = [this.#byKey.get(key), this.#byEmail.get(email.toLowerCase()), this.#byName.get(nameKey(name))];
+    if (byKey) return { by: 'key', person: byKey };
+    if (byEmail) return { by: 'email', person: byEmail };
     // Somebody noted here by name has joined since. Of two members of one name, only the first is them.
-    const hasJoined = source === 'member' && name.includes(' ') && known.name?.hasInstance === false;
-    const suppressedBy = known.key ? 'key' : known.email ? 'email' : known.name && (source === 'org' || hasJoined) ? 'name' : '';
-    this.offered.push({ ...row, suppressedBy });
-    if (suppressedBy) {
-      const taken = known.key ?? known.email ?? known.name;
-      // What was noted of somebody stays known once they use the app themselves.
-      if (taken) for (const field of ['role', 'phone', 'city', 'state', 'dept'] as const) taken[field] ||= row[field];
-      if (taken && hasInstance) {
-        Object.assign(taken, { hasInstance, isSelf: taken.isSelf || isSelf, reportsTo: taken.reportsTo || reportsTo });
-        taken.installId ||= row.installId;
-        // The address that their app reads, and the department that everybody sees.
-        taken.email = row.email || taken.email;
-        taken.dept = row.dept || taken.dept;
-        if (email) this.#byEmail.set(email, taken);
-      }
-      return;
-    }
-    if (key) this.#byKey.set(key, row);
+    const hasJoined = source === 'member' && nameKey(name).includes(' ') && byName?.hasInstance === false;
+    return byName && (source === 'org' || hasJoined) ? { by: 'name', person: byName } : undefined;
+  }
+
+  /** What was noted of somebody stays known once they use the app themselves. */
+  #complete(person: RosterPerson, { hasInstance, isSelf, reportsTo, installId, email, ...noted }: RosterPerson): void {
+    for (const field of ['role', 'phone', 'city', 'state', 'dept'] as const) person[field] ||= noted[field];
+    if (!hasInstance) return;
+    Object.assign(person, { hasInstance, isSelf: person.isSelf || isSelf, reportsTo: person.reportsTo || reportsTo });
+    person.installId ||= installId;
+    // The address that their app reads, and the department that everybody sees.
+    person.email = email || person.email;
+    person.dept = noted.dept || person.dept;
+    if (email) this.#byEmail.set(email.toLowerCase(), person);
+  }
+
+  #add(row: RosterPerson): void {
+    const [email, name] = [row.email.toLowerCase(), nameKey(row.name)];
+    if (row.key) this.#byKey.set(row.key, row);
     if (email) this.#byEmail.set(email, row);
-    if (name && source !== 'org' && !this.#byName.has(name)) this.#byName.set(name, row);
+    if (name && row.source !== 'org' && !this.#byName.has(name)) this.#byName.set(name, row);
     this.people.push(row);
   }
 }

@@ -255,23 +255,29 @@ export function numbersIn(text: string): Pick<CapturedContact, 'phone' | 'mobile
   return { phone: desk || mobile, mobile: desk && mobile };
 }
 
+/** The name in a signature: the one that its address is made of, or else one that isn't the firm's. */
+function nameAmong(lines: readonly string[], address: HeaderAddress | undefined): string {
+  if (address && isPerson(address.name)) return address.name;
+  const domain = workDomain(address?.email);
+  const whole = lines.filter(isPerson);
+  // "Ann Lee | +47 22 33 44 55 | ann@lee.example" has all on one line.
+  const names = whole.length ? whole : lines.flatMap((line) => line.split(/\s*\|\s*|\s+[·–—-]\s+/)).filter(isPerson);
+  return (
+    names.find((name) => address && isMadeOf(address.email, name)) ??
+    // A firm's name often stands over that of its person, and reads like one.
+    names.find((line) => !isNamedLike(line, domain)) ??
+    names[0] ??
+    ''
+  );
+}
+
 /** The people of a block of lines: a list, or the signature of one person. */
 export function peopleIn(given: readonly string[]): CapturedContact[] {
   if (given.flatMap(onePerAddress).flatMap(addressesIn).length > 1) return peopleOf(given);
   const lines = given.map(unlabelled).flatMap(cellsOf).flatMap(namedFirst).map(bareName);
-  const addressed = lines.flatMap(addressesIn);
-  const [address] = addressed;
+  const [address] = lines.flatMap(addressesIn);
   const domain = workDomain(address?.email);
-  // A firm's name often stands over that of its person, and reads like one.
-  const whole = lines.filter(isPerson);
-  // "Ann Lee | +47 22 33 44 55 | ann@lee.example" has all on one line.
-  const names = whole.length ? whole : lines.flatMap((line) => line.split(/\s*\|\s*|\s+[·–—-]\s+/)).filter(isPerson);
-  const named =
-    (address && isPerson(address.name) ? address.name : undefined) ??
-    names.find((name) => address && isMadeOf(address.email, name)) ??
-    names.find((line) => !isNamedLike(line, domain)) ??
-    names[0] ??
-    '';
+  const named = nameAmong(lines, address);
   const job = lines.find((line) => line !== named && isJob(line)) ?? '';
   const others = lines.filter((line) => line !== named && line !== job);
   const firm =
