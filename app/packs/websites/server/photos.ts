@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto';
-import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
-import type { BaseRecord } from '#core/shared/records.ts';
+import { newId, type BaseRecord } from '#core/shared/records.ts';
 import { documentFiling, jpegOf } from '#book/documents/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { isHeic } from '#book/documents/shared/file-kind.ts';
 
 /** A photo that was uploaded for a site; it lies in the database, so that backups hold it. */
@@ -25,11 +26,30 @@ const largest = 8 * 1024 ** 2;
 const smallEnough = 400 * 1024;
 const idOf = (siteId: string, name: string): string => `${siteId}.${name}`;
 
-async function forScreens(path: string): Promise<Buffer> {
+/** Where photos are kept in the size of a screen: a site kept up to date asks for all of them each time. Those of last month go. */
+async function folderOfMonth({ dataDir, now }: App): Promise<string> {
+  const [all, month] = [join(dataDir, 'cache/website'), localDay(new Date(now())).slice(0, 7)];
+  const isNew = await mkdir(join(all, month), { recursive: true });
+  for (const other of isNew ? await readdir(all) : []) if (other !== month) await rm(join(all, other), { recursive: true, force: true });
+  return join(all, month);
+}
+
+async function forScreens(app: App, path: string): Promise<Uint8Array> {
+  const { mtimeMs, size } = await stat(path);
+  const name = createHash('sha256').update(`${path} ${mtimeMs} ${size}`).digest('hex');
+  const folder = await folderOfMonth(app);
+  const kept = join(folder, `${name}.jpg`);
+  const known = await readFile(kept).catch(() => undefined);
+  if (known) return known;
   const { default: sharp } = await import('sharp');
   // Browsers show a photo whose end is missing, too.
   const picture = sharp(path, { failOn: 'none' }).rotate().resize(1800, 1800, { fit: 'inside', withoutEnlargement: true });
-  return picture.flatten({ background: '#fff' }).jpeg({ quality: 84 }).timeout({ seconds: 25 }).toBuffer();
+  const photo = await picture.flatten({ background: '#fff' }).jpeg({ quality: 84 }).timeout({ seconds: 25 }).toBuffer();
+  // It gets its name once it is whole.
+  const growing = join(folder, newId('new-'));
+  await writeFile(growing, photo);
+  await rename(growing, kept);
+  return photo;
 }
 
 async function jpegOfPhone(app: App, bytes: Uint8Array): Promise<Buffer | undefined> {
@@ -84,7 +104,7 @@ export async function readDoc(app: App, id: string): Promise<Uint8Array | undefi
   const size = path ? (await stat(path)).size : Infinity;
   if (!path || size > largest) return undefined;
   if (shownAsIs.test(type) && (size <= smallEnough || staysLarge.test(type))) return readFile(path);
-  return isHeic(path, type) ? jpegOf(app, path) : forScreens(path);
+  return isHeic(path, type) ? jpegOf(app, path) : forScreens(app, path);
 }
 
 /** The bytes of a photo by its source on a page. */

@@ -1,4 +1,6 @@
+import { globSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { systemPrograms, systemProgramsOver, type Ran } from '#core/server/platform/system-programs.ts';
@@ -180,6 +182,12 @@ test('a camera’s photo goes out as large as a screen can show, upright', async
   const photo = (await readDoc(app, id))!;
   expect(await sharp(photo).metadata()).toMatchObject({ format: 'jpeg', width: 1200, height: 1800 });
   expect(photo.length).toBeLessThan(bytes.length / 2);
+  // The next look finds it as it was made, and another photo in its place is made anew.
+  const [kept] = globSync(join(app.dataDir, 'cache/website/*/*.jpg'));
+  await writeFile(kept!, 'kept');
+  expect(String(await readDoc(app, id))).toBe('kept');
+  await writeFile((await app.use(documentFiling).pathOf(id))!, await sharp(bytes).flip().toBuffer());
+  expect((await readDoc(app, id))!.length).toBeGreaterThan(1000);
 });
 
 test('an iPhone’s photos stand on a site as JPEGs, where the computer can make them', async () => {
