@@ -7,6 +7,7 @@ const person = (name: string, email = ''): Person => ({ firstName: name.split('_
 test.each([
   ['Bob_Varn', 'Robert_Varn', 0.97],
   ['Kat_Varn', 'Katherine_Varn', 0.97],
+  ['Bob_Varn', 'Dr. Robert (Bob)_Varn', 0.97],
   ['Tavo_Orlick', 'Tavonder_Orlick', 0.93],
   ['Tavo_Orlick', 'Tavonder_Orlyck', 0.9],
   ['Zelmar_Varn', 'Zelmor_Varn', 0.92],

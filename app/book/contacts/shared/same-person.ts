@@ -2,7 +2,7 @@ import { unaccented } from '#core/shared/searched.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { isOneEditApart } from '#book/records/shared/similarity.ts';
 import { _firstNameCanon } from './first-names.ts';
-import { _NAME_SUFFIX_RE, withoutTitle } from './name-marks.ts';
+import { _NAME_SUFFIX_RE, inBrackets, withoutTitle } from './name-marks.ts';
 import { namesOf, splitName, type PersonParts } from './person-name.ts';
 
 export interface Person {
@@ -24,11 +24,13 @@ const withoutSuffix = (name?: string): string => familyWords(name).join('');
 export const isSameLastName = (a: string, b: string): boolean => letters(withoutSuffix(a)) === letters(withoutSuffix(b));
 /** Lists say "n/a" or "none" of whoever has no address: that is nothing to share. */
 export const plainEmail = (email = ''): string => (email.includes('@') ? email.toLowerCase().trim() : '');
-const given = (firstName = ''): string => letters(withoutTitle(firstName));
+/** "Dr. Robert (Bob)" is Robert. */
+const withoutMarks = (firstName: string): string => withoutTitle(firstName).replace(inBrackets, '').trim() || firstName;
+const given = (firstName = ''): string => letters(withoutMarks(firstName));
 
 /** Two people with the same key are the same person; empty when either name is missing. */
 export function _ctNameKey(firstName: string, lastName: string): string {
-  const first = _firstNameCanon(withoutTitle(firstName));
+  const first = _firstNameCanon(withoutMarks(firstName));
   const last = familyWords(unaccented(lastName)).join(' ');
   return first && last ? `${first}|${last}` : '';
 }
@@ -120,7 +122,7 @@ export function surestKeys({ email, firstName, lastName }: Person): string[] {
 function keysOf({ firstName = '', lastName = '' }: Person, slips: number[]): string[] {
   const first = given(firstName);
   const last = letters(withoutSuffix(lastName));
-  const whole = firstName || lastName ? [`${_firstNameCanon(withoutTitle(firstName))}|${withoutSuffix(unaccented(lastName))}`] : [];
+  const whole = firstName || lastName ? [`${_firstNameCanon(withoutMarks(firstName))}|${withoutSuffix(unaccented(lastName))}`] : [];
   if (!first || !last) return whole;
   const partsOf = (name: string): string[] => (name.length < 4 ? [name] : slips.flatMap((slip) => halvesOf(name, name.length + slip)));
   const firstKeys = new Set([_firstNameCanon(first), `${first.slice(0, 3)}*`, ...partsOf(first)]);

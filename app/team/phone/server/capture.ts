@@ -1,29 +1,43 @@
 // A note from a phone: where it is filed, and what it names that the book lacks.
-import { type Account, accountWith } from '#book/companies/server/door.ts';
+import { type Account, accountIdOf, accountWith } from '#book/companies/server/door.ts';
 import { fmtAmount } from '#book/deals/shared/money.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { parseOpportunity } from '#book/notes/shared/parse/intent.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import type { ParsedNote } from '#book/notes/shared/parse/parse-note.ts';
+import { duplicates } from '#book/records/server/door.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { tokenHash } from '#core/server/http/secret.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { newId } from '#core/shared/records.ts';
+import { type AnyRecord, newId } from '#core/shared/records.ts';
 import type { MobileAction } from '../shared/log.ts';
 import type { Target } from '../shared/near.ts';
 import { _mobileResolveEntity, accountCalled, nameParts } from './resolve.ts';
 
 export const fromPhone = 'mobile';
 
-/** Reads a note; the firm that it names may be on file as a partner, or under a longer name. */
+/** Who is on file as Robert is Bob in a note, where one alone can be meant. */
+async function knownOtherwise(app: App, { name, companyName }: NonNullable<ParsedNote['newPerson']>): Promise<AnyRecord | undefined> {
+  const { firstName, lastName } = nameParts(name);
+  const alike = lastName ? await app.use(duplicates)._findDuplicates('contact', { firstName, lastName }, 0.97) : [];
+  const home = companyName && (await accountCalled(app, companyName));
+  const [found, another] = alike.filter(({ record }) => !companyName || accountIdOf(app.store, record) === home);
+  return another ? undefined : found?.record;
+}
+
+/** Reads a note; whom it names may be on file in another way, as a partner or under a longer name. */
 export async function readPhoneNote(app: App, text: string): Promise<ParsedNote> {
-  const parse = await app.use(notes).readNote(text);
-  const { newCompany, ...known } = parse;
+  const { newPerson, ...others } = await app.use(notes).readNote(text);
+  const known = newPerson && (await knownOtherwise(app, newPerson));
+  const person = known ? { id: known.id, name: displayName('contact', known) } : others.person;
+  const parse: ParsedNote = { ...others, person, ...(newPerson && !known && { newPerson }) };
+  const { newCompany, ...rest } = parse;
   const account = newCompany && accountWith(app.store, await accountCalled(app, newCompany.name));
   if (!account) return parse;
-  return known.company.id ? known : { ...known, company: { id: account.id, name: account.name } };
+  return rest.company.id ? rest : { ...rest, company: { id: account.id, name: account.name } };
 }
 
 type Proposal = Pick<MobileAction, 'kind' | 'args' | 'preview'>;

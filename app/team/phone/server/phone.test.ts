@@ -387,6 +387,10 @@ test('a note waits unfiled only until whom it names is on file, with a title or 
   expect(await captureNote(app, { text: 'Coldline wants to renew.' })).toMatchObject({ entityId: 'cold' });
   expect(await captureNote(app, { text: 'Call back Uwe Krüger.' })).toMatchObject({ entityId: 'uwe' });
 
+  await app.store.put('contact', { id: 'rob', firstName: 'Robert', lastName: 'Jones', companyId: 'tokyo' });
+  expect(await captureNote(app, { text: 'Called Bob Jones, left a voicemail' })).toMatchObject({ entityId: 'rob' });
+  expect(app.store.count('mobile_action')).toBe(0);
+
   const { id: met } = await captureNote(app, { text: 'Ran into Bo Lind. Follow up with him in 3 days #fair' });
   const [action] = app.store.getAll('mobile_action');
   expect(await app.api(settleAction, { id: action!.id, do: 'run' })).toMatchObject({ result: 'Added Bo Lind.' });
@@ -403,6 +407,10 @@ test('a note waits unfiled only until whom it names is on file, with a title or 
   await captureNote(app, { text: 'Met Ida Moe at Nordwind.' });
   const [ida] = await app.store.find('mobile_action', { status: 'proposed' });
   expect(await app.api(settleAction, { id: ida!.id, do: 'run' })).toMatchObject({ result: 'Added Ida Moe to Nordwind Inc.' });
+  // Another of that name works elsewhere.
+  await captureNote(app, { text: 'Met Bob Jones at St. Mary’s Hospital.' });
+  const [other] = await app.store.find('mobile_action', { status: 'proposed' });
+  expect(other?.preview).toBe('Add Bob Jones — new account St. Mary’s Hospital');
 });
 
 test('a note that asks for a deal proposes it, on the account where the note is filed', async () => {

@@ -28,7 +28,7 @@ export interface ParsedNote extends About {
 }
 
 const word = String.raw`(?!I\b|\p{L}*day\b)\p{Lu}[\p{L}\p{N}'’-]*`;
-const firm = String.raw`${word}(?: (?:& )?${word}){0,3}`;
+const firm = String.raw`(?:St\. )?${word}(?: (?:& )?${word}){0,3}`;
 /** "Weber Bau GmbH" and "Smith & Sons" are called too, and are nobody's name. */
 const legalForm = '(?:GmbH|AG|KG|OHG|UG|SE|Inc|Corp|Corporation|LLC|LLP|Ltd|Limited|PLC|plc|BV|SA|SARL|Srl)';
 const legalFirm = String.raw`${word}(?: (?:& )?${word}){0,3}? (?:${legalForm}|& (?:Co|Sons|Söhne|Partners?|Associates)(?:\.? ${legalForm})?)(?![\p{L}\p{N}])`;
