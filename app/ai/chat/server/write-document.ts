@@ -105,8 +105,9 @@ async function run(input: ToolInput, { app, actions }: ToolCall): Promise<string
     throw new ToolRefusal(`No document was written: the text has more than ${MAX_CHARS} characters. Shorten it.`);
   try {
     const pdf = await app.use(pdfPrinter).htmlToPdfBuffer(await page(title, firstText(input, 'subtitle'), body));
-    const filename = `${slugOf(title)}-${localDay(new Date(app.now()))}.pdf`;
-    const { id: docId, entityId: folderId = '' } = await app.use(documentFiling).fileInFolder('Reports', filename, 'application/pdf', pdf);
+    const name = `${slugOf(title)}-${localDay(new Date(app.now()))}.pdf`;
+    const filed = await app.use(documentFiling).fileInFolder('Reports', name, 'application/pdf', pdf);
+    const { id: docId, entityId: folderId = '', filename } = filed;
     actions.push({ type: 'report_file', label: title, docId, folderId, filename, mimeType: 'application/pdf' });
   } catch (error) {
     throw new ToolRefusal(`No document was written: ${reasonOf(error)}`);

@@ -387,3 +387,10 @@ test('a file opens at every moment of its move, and its record stays with one th
     false,
   ]);
 });
+
+test('a report that is made again on the same day goes by a name of its own', async () => {
+  const names: (string | undefined)[] = [];
+  for (const text of ['one', 'two', 'three'])
+    names.push((await app.use(documentFiling).fileInFolder('Reviews', 'Q3: 2026-10-02.pdf', '', Buffer.from(text))).filename);
+  expect(names).toEqual(['Q3 2026-10-02.pdf', 'Q3 2026-10-02 2.pdf', 'Q3 2026-10-02 3.pdf']);
+});

@@ -1,3 +1,4 @@
+import { parse } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { Reply } from '#core/server/reply.ts';
@@ -26,15 +27,25 @@ import { makePdfPrinter } from './pdf/printer.ts';
 import { answerFiles } from './record-files.ts';
 import { answerVault } from './vault/answer-vault.ts';
 import { makeVaultRoot, vaultRoot } from './vault/root.ts';
+import { _vaultSafe } from './vault/tree.ts';
 import { answerWeb } from './web/answer-web.ts';
 import { makeWebReader, webReader } from './web/web-reader.ts';
+
+/** A report that is made again on one day is "… 2.pdf": nothing else tells the two apart in the list of their folder. */
+async function freeName({ store }: App, entityId: string, filename: string): Promise<string> {
+  const { name, ext } = parse(_vaultSafe(filename));
+  let free = name + ext;
+  for (let count = 2; (await store.find('document', { entityId, filename: free })).length; count++) free = `${name} ${count}${ext}`;
+  return free;
+}
 
 function makeDocumentFiling(app: App): DocumentFiling {
   return {
     file: fileBytes.bind(null, app),
     async fileInFolder(name, filename, mimeType, bytes) {
       const { folder } = await folderNamed(app, name, 'system');
-      return fileBytes(app, { entityType: 'folder', entityId: folder.id, filename, mimeType }, bytes);
+      const free = await freeName(app, folder.id, filename);
+      return fileBytes(app, { entityType: 'folder', entityId: folder.id, filename: free, mimeType }, bytes);
     },
     takeOver: takeOver.bind(null, app),
     whyNotLoose: async (path) => whyNotTaken[await sourceAt(app, path)],
