@@ -5,7 +5,7 @@ import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { applyEnrichment, scanForFacts } from '../shared/enrichment.ts';
 
 const text = `Dana Castell, Head of Purchasing, 503-555-0148
-Tomas Whitlock <tomas@marsvik.example>, Plant engineer. We run Fishbooks. Elin Hale, elin@quorvel.example`;
+Tomas Whitlock <tomas@marsvik.example>, Plant engineer. We run Fishbooks. Elin Hale, elin@quorvel.example, www.quorvel.example`;
 
 test('a scan proposes what the text bears out and the records lack, and an apply stores it once', async () => {
   const app = await startTestApp(features);
@@ -14,7 +14,13 @@ test('a scan proposes what the text bears out and the records lack, and an apply
   await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Castell', companyId: 'sea', phone: '5035550148' });
   const tomas = { firstName: 'Tomas', lastName: 'Whitlock', email: 'tomas@marsvik.example', jobTitle: 'Plant engineer' };
   const json = {
-    fields: { companyName: 'Evil Corp', companyIndustry: 'seafood', companyCity: 'Astoria', companyPhone: '212 555 0000' },
+    fields: {
+      companyName: 'Evil Corp',
+      companyIndustry: 'seafood',
+      companyCity: 'Astoria',
+      companyPhone: '212 555 0000',
+      companyUrl: 'https://www.quorvel.example/',
+    },
     tech: { CRM: 'Netbook', 'Finance and ERP': 'Fishbooks' },
     people: [
       { firstName: 'Dana', lastName: 'Castell', jobTitle: 'Head of Purchasing', phone: '503-555-0148' },

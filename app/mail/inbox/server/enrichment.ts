@@ -7,6 +7,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
@@ -229,7 +230,12 @@ const answerScan = answer(scanForFacts, scanned, async ({ companyId, text, sourc
   if (!found) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
   const read = readerOf(prompt);
   const onFile = await peopleOf(app, companyId);
-  const fields = changes(app, 'company', account, accountFields, (key) => read(fieldsIn(found['fields']), key));
+  const { domains } = _ownMailIdentity(app.loadConfig());
+  const fields = changes(app, 'company', account, accountFields, (key) => {
+    const value = read(fieldsIn(found['fields']), key);
+    // The letterhead of a quote is the user's own.
+    return domains.includes(domOf(value)) ? '' : value;
+  });
   let proposals = [...fields, ...techChange(account, fieldsIn(found['tech']))];
   const kept: KeptBack[] = [];
   const latest = deals && accountWith(app.store, companyId);
