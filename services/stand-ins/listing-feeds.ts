@@ -7,7 +7,7 @@ export interface FeedHome {
   city: string;
   zip: string;
   price: number;
-  status: 'Active' | 'Pending' | 'Closed';
+  status: 'Active' | 'Pending' | 'Closed' | 'Withdrawn';
   agent: string;
   /** Ida Berg, unless it says otherwise. */
   agentName?: string;

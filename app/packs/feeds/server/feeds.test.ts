@@ -269,6 +269,19 @@ test('what is corrected at the listing service is corrected on the home, and wha
   expect(await land(2.5, 1800)).toEqual([4, 2.5, 1800]);
 });
 
+test('a home that was taken off and listed anew between two pulls goes on as the same listing', async () => {
+  const saved = await app.api(saveFeed, feedAt('reso', { baseUrl: `${service.url}/again`, pullSold: false }));
+  if (!saved.ok) throw new Error(saved.error);
+  service.homes = [home('K1', '1 Kite Way')];
+  await app.use(feedPulls)._mlsPullRun(saved.id);
+  service.homes = [
+    home('K1', '1 Kite Way', { status: 'Withdrawn', changed: '2026-03-03T10:00:00Z' }),
+    home('K2', '1 Kite Way', { changed: '2026-03-03T11:00:00Z' }),
+  ];
+  expect(await app.use(feedPulls)._mlsPullRun(saved.id)).toMatchObject({ created: 0 });
+  expect(await app.store.find('on_market', { mlsNumber: 'K2' })).toMatchObject([{ mlsAlso: ['K1'], listingStatus: 'Active' }]);
+});
+
 test('a home that its agent lists anew stays on the market when its former number is taken off', async () => {
   const landing = await openLanding(app, 'mls');
   const land = (ListingId: string, StandardStatus: string, ListPrice = 500_000): Promise<unknown> =>
@@ -280,7 +293,9 @@ test('a home that its agent lists anew stays on the market when its former numbe
       ),
     );
   const now = async (): Promise<unknown> =>
-    (await app.store.find('on_market', { mlsNumber: 'H1' })).map(({ listingStatus, listPrice }) => `${listingStatus} ${listPrice}`);
+    (await app.store.find('on_market', { property: '80 Fir Street' })).map(
+      ({ listingStatus, listPrice }) => `${listingStatus} ${listPrice}`,
+    );
   await land('H1', 'Active');
   await land('H2', 'Active');
   await land('H1', 'Withdrawn');

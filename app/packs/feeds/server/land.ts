@@ -88,6 +88,12 @@ function offeredAfter({ offeredAs = [] }: Partial<Listing>, { mls, status }: Lis
   return offeredAs.includes(number) ? offeredAs : [...offeredAs, number];
 }
 
+/** The number under which a home is on offer stands first, before those that it had. */
+function ledBy(number: string | undefined, { mlsNumber = '', mlsAlso = [] }: Partial<Listing>): Partial<Listing> {
+  const now = mlsAlso.find((one) => _siteMlsKey(one) === number);
+  return now ? { mlsNumber: now, mlsAlso: [mlsNumber, ...mlsAlso.filter((one) => one !== now)].filter(Boolean) } : {};
+}
+
 /** What its source offers no longer. It may have been deleted since the pull began, which takes a while. */
 export async function takeOffMarket({ store }: App, source: PhotoSource, { type, id }: Pick<Landed, 'type' | 'id'>): Promise<boolean> {
   const listing = store.get(type, id) as Listing | null;
@@ -150,9 +156,11 @@ export async function openLanding(
     if (closed && news.some(([key]) => ofSale.has(key)))
       await app.use(sales)._listingSold(type, listing, { source, price: card.closePrice, closeDate: card.closeDate });
     const isOwn = ([key]: [string, unknown]): boolean => (closed && ofSale.has(key)) || (!holds(key) && text(listing[key]) !== '');
+    const knownAs = alsoKnownAs(listing, [card.mls], [card.url]);
     const fields: Fields = {
       ...Object.fromEntries(news.filter((one) => !isOwn(one))),
-      ...alsoKnownAs(listing, [card.mls], [card.url]),
+      ...knownAs,
+      ...ledBy(offeredAs[0], { ...listing, ...knownAs }),
       ...(propertyId && !text(listing.propertyRef) && { propertyRef: `property:${propertyId}`, property: card.address }),
       ...signedBy(type, agent, listing),
       ...(String(offeredAs) !== String(listing.offeredAs ?? []) && source === 'mls' && { offeredAs }),

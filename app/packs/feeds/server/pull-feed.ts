@@ -61,7 +61,9 @@ export function makeFeedPulls(app: App): FeedPulls {
     const cards = await _mlsQueryMine(feed, provider, feed.changedTo);
     // Without an agent the service gives those of a whole office, and names whose each is.
     const landing = await openLanding(app, 'mls', { whose: feed.agentMlsId ? 'me' : 'page', byItself: job.auto });
-    for (const card of cards) {
+    // A home that was taken off and listed anew goes on as the same listing: its new number must be known before the old one ends.
+    const hasEnded = ({ status }: ListingCard): number => Number(!isOnMarket({ listingStatus: status }));
+    for (const card of cards.toSorted((a, b) => hasEnded(a) - hasEnded(b))) {
       await pause();
       const landed = await landing.land(card);
       if (!landed) continue;
