@@ -1,9 +1,12 @@
 import ipaddr from 'ipaddr.js';
 
+/** To find by trying that a name is no address takes long, and a newsletter holds hundreds of names. */
+const isNumeric = /^\d[\da-fx.]*$|:/i;
+
 /** The address without the form that carries IPv4 inside IPv6; nothing for what is a name. */
 export function parseAddress(text: string): ipaddr.IPv4 | ipaddr.IPv6 | undefined {
   const bare = text.replace(/^\[|\]$/g, '');
-  return ipaddr.isValid(bare) ? ipaddr.process(bare) : undefined;
+  return isNumeric.test(bare) && ipaddr.isValid(bare) ? ipaddr.process(bare) : undefined;
 }
 
 /** Whether an address lies on the public internet: not this machine, its network or any reserved range. */
