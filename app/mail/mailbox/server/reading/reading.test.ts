@@ -16,6 +16,7 @@ test('a body is shown as safe HTML, without the padding of marketing mail', () =
     'Ask &lt;b.lee@firm.example&gt;<br>or &lt;a@firm.example&gt;',
   );
   expect(_sanitizeEmailHtml('Read it (https://harlow.example/a.b).')).toContain('>https://harlow.example/a.b</a>).');
+  expect(_sanitizeEmailHtml('Name: Ann\r\nCall <b>soon</b>\nBye')).toBe('Name: Ann<br>Call <b>soon</b><br>Bye');
   const form = '<p>Site: &lt;https://a.example/?b&amp;c&gt; <a href="https://d.example"><b>www.d.example</b></a></p>';
   expect(_sanitizeEmailHtml(form)).toBe(
     '<p>Site: &lt;<a href="https://a.example/?b&amp;c" target="_blank" rel="noopener">https://a.example/?b&amp;c</a>&gt; ' +

@@ -1,17 +1,27 @@
 import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
 import { linksIn } from '#core/shared/links-in.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 import { bareLinks } from '#mail/filing/shared/links.ts';
 import { withoutPadding } from '../../shared/reading/padding.ts';
 
-const names = `a|p|div|span|br|table|tr|td|th|tbody|thead|img|ul|ol|li|b|i|strong|em|h[1-6]|blockquote|font|center|hr|pre|u|s|small|sup|sub|
-  figure|figcaption|article|section|header|footer|body|html|style|head`.replace(/\s*\n\s*/g, '');
 /** The name ends there: `<b.lee@firm.example>` is an address. */
-const tag = new RegExp(`</?(?:${names})[\\s/>]`, 'i');
+const tagOf = (names: string): RegExp => new RegExp(`</?(?:${names})[\\s/>]`, 'i');
+const inLine = tagOf('a|span|img|b|i|strong|em|font|u|s|small|sup|sub');
+const ofLayout = tagOf(
+  rawLines`
+    p|div|br|table|tr|td|th|tbody|thead|ul|ol|li|h[1-6]|blockquote|center|hr|pre|figure|figcaption|article|section|header|footer|
+    body|html|style|head
+  `,
+);
+const lineEnds = /\r\n?|\n/g;
 
 /** A mail's text or HTML, safe to stand in the app's own page. */
 export function _sanitizeEmailHtml(body: string): string {
   const text = withoutPadding(body);
-  return tag.test(text) ? withBareLinks(_sanitizeHtmlAllow(text)) : linked(bareLinks(text)).replace(/\r\n?|\n/g, '<br>');
+  if (ofLayout.test(text)) return withBareLinks(_sanitizeHtmlAllow(text));
+  // Web forms write plain lines with a link or a bold word in them.
+  const lines = inLine.test(text) ? withBareLinks(_sanitizeHtmlAllow(text)) : linked(bareLinks(text));
+  return lines.replace(lineEnds, '<br>');
 }
 
 const escapes: { readonly [mark: string]: string } = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
