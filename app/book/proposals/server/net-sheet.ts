@@ -3,7 +3,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isTableName, tableName, type TableName } from '#core/shared/records.ts';
 import { readValue, whyUnread } from '#book/records/shared/typed-field.ts';
-import { assumptionLabels, dealMoney, type NetSheet, saveNetSheet } from '../shared/net-sheet.ts';
+import { askingPrice, assumptionLabels, dealMoney, type NetSheet, ofPrice, saveNetSheet } from '../shared/net-sheet.ts';
 
 const offers = tableName('offer');
 const labels = new Map(Object.entries({ ...assumptionLabels, price: 'Sale price' }));
@@ -24,8 +24,11 @@ export const answerNetSheet: Answered[] = [
     const sheet = new Map(Object.entries((record['netSheet'] ?? {}) as NetSheet));
     for (const [key, text] of Object.entries(typed).filter(([name]) => labels.has(name))) {
       const kind = /Pct$|Per1000$/.test(key) ? 'percent' : 'currency';
-      const amount = readValue(key, kind, text);
-      if (amount === undefined) return refuse(400, `${labels.get(key)}: ${whyUnread(kind, text)}`);
+      const share = kind === 'currency' && key !== 'price' ? ofPrice(text.trim(), sheet.get('price') ?? askingPrice(record)) : undefined;
+      const amount = share ?? readValue(key, kind, text);
+      // Some agents ask a fixed fee, which is no share of the price.
+      if (amount === undefined || (/Pct$/.test(key) && Number(amount) > 100))
+        return refuse(400, `${labels.get(key)}: ${whyUnread(kind, text)}`);
       if (amount === '') sheet.delete(key);
       else sheet.set(key, Number(amount));
     }

@@ -34,8 +34,10 @@ export function sellerNet(price: number, a: Assumptions): SellerNet {
   return { commission, escrow, transfer, net };
 }
 
+export const askingPrice = (listing: AnyRecord): number => _pipeNum(firstText(listing, 'listPrice', 'price', 'askingPrice'));
+
 /** People write an amount, or a share of the price: `20%` down. */
-function ofPrice(typed: string, price: number): number | undefined {
+export function ofPrice(typed: string, price: number): number | undefined {
   const [, percent] = /^(?:up to |max\.? )?([\d.,]+)\s*%/i.exec(typed) ?? [];
   return percent ? Math.round(price * Number(percent.replace(',', '.'))) / 100 : undefined;
 }

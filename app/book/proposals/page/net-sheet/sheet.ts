@@ -11,6 +11,7 @@ import { _pipeNum, fmtAmount } from '#book/deals/shared/money.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import {
+  askingPrice,
   assumptionLabels,
   creditsOf,
   type DealMoney,
@@ -31,8 +32,6 @@ export async function loadSheet({ type, id }: Pick<CardContext, 'type' | 'id'>):
   const answer = await ask(dealMoney, { type: tableName(type), id });
   return answer.ok ? { dm: answer } : {};
 }
-
-const askingPrice = (listing: AnyRecord): number => _pipeNum(firstText(listing, 'listPrice', 'price', 'askingPrice'));
 
 function outcome({ record }: DealMoney): Html {
   const sheet = record.netSheet ?? {};
