@@ -40,7 +40,7 @@ registerSection({
   label: 'Neighborhood',
   desc: 'What sold around the home by public records, and who lives there',
   category: 'core',
-  defaultSize: { w: 7, h: 5 },
+  defaultSize: { w: 7, h: 6 },
   fits: ['property', 'carried'],
   async loadEntity({ type, id, record }) {
     await hood();

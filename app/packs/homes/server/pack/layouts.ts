@@ -70,7 +70,7 @@ export const pageLayouts: { [type: string]: LayoutEntry[] } = {
     { id: 'pg_place', label: 'Place', cards: { local_insights: [1, 1, 12, 8] } },
   ]),
   property: lanes(
-    [buyers, ['local_insights', 5], ['neighbourhood', 5], notes, related, activities],
+    [buyers, ['local_insights', 5], ['neighbourhood', 6], notes, related, activities],
     [photos, details(7), ['price_check', 4], inspections, documents, people],
   ),
   area: lanes([['area_page', 8], notes], [details(5), photos, documents, related]),

@@ -28,6 +28,7 @@ export const types: TypeSketch[] = [
     description: 'Each home, whoever owns it and whether or not it is for sale',
     isPlace: true,
     hero: ['propertyType', 'beds', 'baths', 'sqft'],
+    hiddenFields: ['countySource', 'lat', 'lon', 'hvMonthly', 'hvMonthlyFor', 'hvQueuedMonth', 'hvQueuedFor', 'hvReport'],
     groups: {
       Address: { address: '', city: '', state: '', zip: '', county: '', subdivision: '' },
       Home: { propertyType: 'pill', beds: 'number', baths: 'number', sqft: 'number', lotSize: '', yearBuilt: '', garage: '' },
