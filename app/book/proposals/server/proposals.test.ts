@@ -121,8 +121,8 @@ test('a listing keeps its net sheet as numbers, and knows its offers', async () 
   await app.store.put(listing.type, { id: 'l1', netSheet: { sellerCredits: 500, otherSellerCosts: 9 } });
   await app.store.put(tableName('offer'), { id: 'o1', listingRef: 'on_market:l1' });
   await app.api(saveNetSheet, { ...listing, netSheet: { payoff: '$400,000', commissionPct: '5 %', sellerCredits: '' } });
-  for (const typed of [{ payoff: 'most' }, { commissionPct: '$20,000' }])
-    expect(await app.api(saveNetSheet, { ...listing, netSheet: typed })).toMatchObject({ ok: false });
+  for (const [key, typed] of Object.entries({ payoff: 'most', commissionPct: '$20,000' }))
+    expect(await app.api(saveNetSheet, { ...listing, netSheet: { [key]: typed } })).toMatchObject({ ok: false });
   const money = await app.api(dealMoney, listing);
   expect(money.ok && [money.record.netSheet, money.offers.length]).toEqual([{ payoff: 400_000, commissionPct: 5, otherSellerCosts: 9 }, 1]);
   // What a buyer is credited is mostly named as a share of the price.
