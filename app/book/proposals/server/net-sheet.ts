@@ -27,7 +27,7 @@ export const answerNetSheet: Answered[] = [
       const share = kind === 'currency' && key !== 'price' ? ofPrice(text.trim(), sheet.get('price') ?? askingPrice(record)) : undefined;
       const amount = share ?? readValue(key, kind, text);
       // Some agents ask a fixed fee, which is no share of the price.
-      if (amount === undefined || (/Pct$/.test(key) && Number(amount) > 100))
+      if (amount === undefined || (key.endsWith('Pct') && Number(amount) > 100))
         return refuse(400, `${labels.get(key)}: ${whyUnread(kind, text)}`);
       if (amount === '') sheet.delete(key);
       else sheet.set(key, Number(amount));
