@@ -62,7 +62,13 @@ function nameOfFirm(headers: readonly string[], rows: readonly unknown[][], mapp
   if (others.length > filled.length / 2) mapping[headers[name!]!] = 'company';
 }
 
-/** Proposes a field for each column, no field twice. What nobody can tell is left out. */
+/** The columns of first and of last names, where a sheet has both. */
+export function halvesOfName(headers: readonly string[]): readonly string[] {
+  const halves = ['firstName', 'lastName'].flatMap((half) => headers.find((header) => fieldForHeading(header, 'contact') === half) ?? []);
+  return halves.length === 2 ? halves : [];
+}
+
+/** Proposes a field for each column, no field twice but for a name that stands in two. What nobody can tell is left out. */
 export function propose(headers: readonly string[], rows: readonly unknown[][], type: string): { [column: string]: string } {
   const free = new Map(destinations(type).map((field) => [letters(field), field]));
   const mapping: { [column: string]: string } = {};
@@ -102,7 +108,10 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
         mapping[header] = KEEP + header;
   // A list that was taken out, edited and brought back has these columns too.
   for (const header of headers) if (!Object.hasOwn(mapping, header) && wasKept(header, type)) mapping[header] = KEEP + header;
-  const named = Object.hasOwn(upload._uploadCustomDefs, type) && nameColumn(headers, rows, mapping);
+  if (!Object.hasOwn(upload._uploadCustomDefs, type) || !free.has('name')) return mapping;
+  const halves = halvesOfName(headers).filter((header) => !Object.hasOwn(mapping, header));
+  if (halves.length === 2) return { ...mapping, ...Object.fromEntries(halves.map((half) => [half, 'name'])) };
+  const named = nameColumn(headers, rows, mapping);
   if (named) take(named, 'name');
   return mapping;
 }

@@ -4,6 +4,7 @@ import { showPanel } from '#core/page/panels.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 import { addHeadings } from '../../shared/column-names.ts';
 import { propose } from './destinations.ts';
+import { _applyHeaderMapping } from './mapping.ts';
 import { upload } from './state.ts';
 
 const table = {
@@ -123,6 +124,23 @@ test('a pack says how lists call the fields of its records', () => {
   addHeadings('home', [['beds', /^bedrooms$/i]]);
   expect(propose(['Address', 'Bedrooms'], [['77 Fern Way', '3']], 'home')).toEqual({ Address: 'address', Bedrooms: 'beds' });
   delete upload._uploadCustomDefs['home'];
+});
+
+test('a record that has one name takes it from the columns of first and last names', () => {
+  upload._uploadCustomDefs['rider'] = { type: 'rider', fields: ['name', 'contact'] };
+  addHeadings('rider', [['contact', /^parent name$/i]]);
+  setType('rider');
+  upload._uploadHeaders = ['Last name', 'First name', 'Parent name'];
+  const rows = [
+    ['Núñez', 'Mía', 'Ana Núñez'],
+    ['', 'Theo', ''],
+  ];
+  upload._headerMapping = propose(upload._uploadHeaders, rows, 'rider');
+  expect(upload._headerMapping).toEqual({ 'First name': 'name', 'Last name': 'name', 'Parent name': 'contact' });
+  expect(_applyHeaderMapping(rows)).toEqual([{ name: 'Mía Núñez', contact: 'Ana Núñez' }, { name: 'Theo' }]);
+  on.validateMapping();
+  expect(text('uploadMapStatus')).toBe('✓ 3 column(s) mapped — ready to save');
+  delete upload._uploadCustomDefs['rider'];
 });
 
 test('a place is called by its address rather than by whatever else its list says', () => {

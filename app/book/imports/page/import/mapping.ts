@@ -4,7 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon } from '#core/page/kit.ts';
 import { isProtected, labelOf } from '#book/records/shared/columns.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
-import { betterType, customFields, definitionOf, destinations, propose } from './destinations.ts';
+import { betterType, customFields, definitionOf, destinations, halvesOfName, propose } from './destinations.ts';
 import { drawFields } from './fields.ts';
 import { recordOf, rowProblems, type Mapped } from './problems.ts';
 import { find, inFile, KEEP, showLine, upload, type SheetRow } from './state.ts';
@@ -93,6 +93,12 @@ export function clearMapping(): void {
 
 const nameBehind = (destination: string): string => (destination.startsWith(KEEP) ? destination.slice(KEEP.length) : destination);
 
+/** The column of last names, where it goes to the name of a record as the first names do: the two are one value. */
+function restOfName(): string | undefined {
+  const [first = '', last = ''] = halvesOfName(upload._uploadHeaders);
+  return last && destinationOf(first) === 'name' && destinationOf(last) === 'name' ? last : undefined;
+}
+
 function issuesOf(fields: readonly string[]): string[] {
   const { matchKey } = definitionOf(upload._uploadEntity);
   const repeated = [...new Set(fields.filter((field, at) => fields.indexOf(field) !== at))];
@@ -131,8 +137,10 @@ function showProblems(): void {
 /** Says under the title what the save will do with the map as it is; it never stops the save. */
 export function validateMapping(): void {
   const chosen = Object.values(upload._headerMapping).filter(Boolean);
+  const rest = restOfName();
+  const values = Object.entries(upload._headerMapping).flatMap(([column, to]) => (to && column !== rest ? nameBehind(to) : []));
   const kept = chosen.filter((destination) => destination.startsWith(KEEP)).length;
-  const issues = issuesOf(chosen.map(nameBehind));
+  const issues = issuesOf(values);
   const line = find('uploadMapStatus');
   drawFields();
   showProblems();
@@ -154,11 +162,17 @@ function storedField(destination: string, type: string): string {
 
 /** The columns that go to a field, as the map has them now. */
 export function mappedColumns(): Mapped[] {
-  return upload._uploadHeaders.flatMap((column, at) => {
+  const headers = upload._uploadHeaders;
+  const [[first], rest] = [halvesOfName(headers), restOfName()];
+  const textOf = (column: string): Mapped['of'] => {
+    const at = headers.indexOf(column);
+    return (row) => String(cellOf(row, column, at) ?? '');
+  };
+  return headers.flatMap((column) => {
     const destination = destinationOf(column);
-    return destination
-      ? [{ field: storedField(destination, upload._uploadEntity), of: (row) => String(cellOf(row, column, at) ?? '') }]
-      : [];
+    if (!destination || column === rest) return [];
+    const [own, more] = [textOf(column), rest && column === first ? textOf(rest) : undefined];
+    return [{ field: storedField(destination, upload._uploadEntity), of: more ? (row) => `${own(row)} ${more(row)}` : own }];
   });
 }
 

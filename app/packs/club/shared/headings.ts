@@ -1,0 +1,15 @@
+import type { Headings } from '#book/imports/shared/column-names.ts';
+
+const rider = String.raw`(?:rider|athlete|player|member|child|student|participant)(?:['’]?s)?`;
+const parent = String.raw`(?:(?:parent|guardian|mother|father|mom|dad)s?(?: ?(?:/|or|and) ?guardians?)?)(?:['’]s)?(?: ?1)?`;
+const heading = (words: string): RegExp => new RegExp(`^(?:${words})$`, 'i');
+
+/** What clubs call the columns of their rosters. */
+export const rosterHeadings: Headings = [
+  ['name', heading(`${rider}(?: (?:full )?name)?|full name`)],
+  ['contact', heading(`${parent}(?: (?:full )?name| e-?mail(?: address)?)?`)],
+  ['emergencyPhone', heading(`(?:${parent}|emergency(?: contact)?)(?: ?(?:phone|mobile|cell)(?: number)?| number)`)],
+  ['birthYear', heading('year of birth|yob')],
+  ['group', heading('team|squad|practice group')],
+  ['medicalNotes', heading('allerg(?:y|ies)|medical(?: (?:notes?|conditions?|info(?:rmation)?))?')],
+];
