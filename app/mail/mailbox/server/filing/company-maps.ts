@@ -18,9 +18,9 @@ export interface BucketEntry {
   at: number;
 }
 export interface NamedBucket {
-  /** In lower case. */
+  /** As subjects call it, in lower case. */
   name: string;
-  /** As it is on file. */
+  /** As it is on file: it begins with that name. */
   written: string;
   id: string;
 }
@@ -56,12 +56,15 @@ function domainsOf(url: string): string[] {
   return [...new Set([site, getDomain(site, { allowPrivateDomains: true }) ?? site])];
 }
 
-/** What subjects call a company: few write the "Inc." after it. */
-const calledIn = (name: string): string[] => [...new Set([name, withoutLegalForm(name)])].filter((one) => one.length >= shortestName);
+/** What subjects call a company, in lower case: few write the "Inc." after it. Empty where that is too short to tell. */
+function calledIn(written: string): string {
+  const [name = ''] = [withoutLegalForm(written), written].filter((one) => one.length >= shortestName);
+  return name.toLowerCase();
+}
 
 /** By what the subjects, in lower case, and the addresses of mails name a company or partner. */
-export function marksOf(record: AnyRecord): { names: string[]; domains: string[] } {
-  return { names: calledIn(nameOf(record).toLowerCase()), domains: domainsOf(urlOf(record)) };
+export function marksOf(record: AnyRecord): { name: string; domains: string[] } {
+  return { name: calledIn(nameOf(record)), domains: domainsOf(urlOf(record)) };
 }
 
 /** A large book has a hundred thousand companies: they are read once, in steps, and each write is taken in. */
@@ -86,24 +89,20 @@ export function companyMaps(store: Store): Follower<CompanyMaps> {
     byId.set(row.id, entry);
     return entry;
   }
-  function addNames({ id, name: onFile }: Pick<BucketEntry, 'name'> & { id: string }): void {
-    for (const written of calledIn(onFile)) {
-      const name = written.toLowerCase();
-      const alike = nameList.get(firstWord(name)) ?? [];
-      // Of names that are equally long the first one counts.
-      const before = alike.findLastIndex((one) => placeOf(one.id) < placeOf(id));
-      alike.splice(before + 1, 0, { name, written, id });
-      nameList.set(firstWord(name), alike);
-    }
-  }
-  function dropName(name: string, id: string): void {
+  function addName(written: string, id: string): void {
+    const name = calledIn(written);
+    if (!name) return;
     const word = firstWord(name);
     const alike = nameList.get(word);
-    if (alike?.some((one) => one.id === id))
-      nameList.set(
-        word,
-        alike.filter((one) => one.id !== id),
-      );
+    if (!alike) return void nameList.set(word, [{ name, written, id }]);
+    // Of names that are equally long the first one counts.
+    const before = alike.findLastIndex((one) => placeOf(one.id) < placeOf(id));
+    alike.splice(before + 1, 0, { name, written, id });
+  }
+  function dropName(name: string, id: string): void {
+    const alike = nameList.get(firstWord(name)) ?? [];
+    const at = alike.findIndex((one) => one.id === id);
+    if (at >= 0) alike.splice(at, 1);
   }
 
   /** Works out whose a domain is, from all that have it, in their order. */
@@ -144,7 +143,7 @@ export function companyMaps(store: Store): Follower<CompanyMaps> {
   async function readAll(type: keyof typeof next, fields: readonly (keyof Row)[]): Promise<void> {
     await store.eachLite(type, fields, (row: Row) => {
       const { name, url } = keep(row, type);
-      addNames({ id: row.id, name });
+      addName(name, row.id);
       for (const domain of domainsOf(url)) {
         const all = domainAll.get(domain);
         if (all) all.push(row.id);
@@ -168,9 +167,9 @@ export function companyMaps(store: Store): Follower<CompanyMaps> {
       const marks = [write.previous, write.record, known && { id, ...known }].flatMap((record) => (record ? marksOf(record) : []));
       const domains = new Set(marks.flatMap((one) => one.domains));
       count(-1, id, domains);
-      for (const name of marks.flatMap(({ names }) => names)) dropName(name, id);
+      for (const { name } of marks) dropName(name, id);
       const now = bucketNow(id);
-      if (now) addNames({ id, name: now.name });
+      if (now) addName(now.name, id);
       for (const domain of domains) {
         const others = (domainAll.get(domain) ?? []).filter((one) => one !== id);
         const isHere = now && domainsOf(now.url).includes(domain);

@@ -39,8 +39,12 @@ function namedIn(subject: string, nameList: CompanyMaps['nameList']): string {
   const small = smallInPlace(subject);
   const isAllSmall = (): boolean => isSmall(subject.replace(subjectPrefixes, ''));
   const isMeant = ({ name, written }: NamedBucket): boolean =>
-    [...placesOf(name, small)].some((at) => !isSmall(subject.slice(at, at + name.length)) || isSmall(written) || isAllSmall());
+    small.includes(name) &&
+    [...placesOf(name, small)].some(
+      (at) => !isSmall(subject.slice(at, at + name.length)) || isSmall(written.slice(0, name.length)) || isAllSmall(),
+    );
+  const lengthOf = ({ name, written }: NamedBucket): number => (small.includes(written.toLowerCase()) ? written : name).length;
   const words = new Set(small.match(/[\p{L}\p{N}]+/gu));
   const named = [...words].flatMap((word) => nameList.get(word) ?? []).filter(isMeant);
-  return named.reduce((longest, bucket) => (bucket.name.length > longest.name.length ? bucket : longest), { name: '', id: '' }).id;
+  return named.reduce<NamedBucket | undefined>((best, one) => (best && lengthOf(best) >= lengthOf(one) ? best : one), undefined)?.id ?? '';
 }

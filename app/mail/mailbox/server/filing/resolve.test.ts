@@ -22,6 +22,7 @@ beforeAll(async () => {
     north: { companyName: 'Taught North', url: 'north.taught.example' },
     umlaut: { companyName: 'Frost & Söhne', companyUrl: 'https://www.kühl.example/start' },
     next: { companyName: 'Next Level Inc.' },
+    nextAbroad: { companyName: 'Next Level GmbH' },
     self: { companyName: 'Quill', url: 'quill.example' },
   };
   for (const [id, company] of Object.entries(companies)) await store.put('company', { id, ...company } as { id: string });
@@ -74,6 +75,7 @@ test.each<[string, Partial<Filed>, string, Direction?]>([
   ],
   ['a company named in the subject', { from: 'ann@yahoo.com', subject: 'Re: HARLOW ROOFING, the offer' }, 'harlow'],
   ['a company named without its legal form', { from: 'ann@yahoo.com', subject: 'Invoice for Next Level' }, 'next'],
+  ['one of two that only their legal forms tell apart', { from: 'ann@yahoo.com', subject: 'Next Level GmbH: offer' }, 'nextAbroad'],
   ['a subject in small letters', { from: 'ann@yahoo.com', subject: 'RE: next level invoice' }, 'next'],
   ['a name that is only words here', { from: 'ann@yahoo.com', subject: 'Re: Take it to the next level' }, ''],
   ['a stranger’s question about the user’s own firm', { from: 'ann@yahoo.com', subject: 'About Quill' }, ''],

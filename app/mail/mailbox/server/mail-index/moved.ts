@@ -57,7 +57,7 @@ export function makeMoved(store: Store): Moved {
         else if (table === 'email_rule') add(domains, one['domain']);
         else {
           const marks = marksOf(one);
-          for (const name of marks.names) add(names, name);
+          add(names, marks.name);
           for (const domain of marks.domains) add(domains, domain);
         }
       }
