@@ -13,15 +13,38 @@ export type FindOnFile = (values: Fields, account: Account | undefined) => Promi
 
 const nameKey = (person: object): string => _ctNameKey(namesOf(person).first, namesOf(person).last);
 
+interface Colleague {
+  id: string;
+  hasEmail: boolean;
+}
+
+/** The people of accounts who did not come from Salesforce, by their names: of an account with thousands, each is read once. */
+function colleaguesByName({ use }: App): (account: Account, name: string) => Promise<readonly Colleague[]> {
+  const known = new Map<string, Map<string, Colleague[]>>();
+  return async (account, name) => {
+    if (!known.has(account.id)) {
+      const members = await use(people).of({ companyId: account.id, name: account.name });
+      const own = members.filter(({ record }) => !('sfId' in record));
+      const named = Map.groupBy(own, ({ record }) => nameKey(record));
+      const lean = ([key, found]: [string, typeof own]) =>
+        [key, found.map(({ id, record }) => ({ id, hasEmail: Boolean(record.email) }))] as const;
+      known.set(account.id, new Map([...named].map(lean)));
+    }
+    return known.get(account.id)!.get(name) ?? [];
+  };
+}
+
 /** A person by their address; by their name at the account where one of the two has no address. */
-async function personOnFile(app: App, values: Fields, account: Account | undefined): Promise<string | undefined> {
-  const email = firstText(values, 'email');
-  const known = await contactAt(app, { ...values, email });
-  const key = nameKey(values);
-  if (known || !account || !key) return known?.id;
-  const colleagues = await app.use(people).of({ companyId: account.id, name: account.name });
-  const same = colleagues.filter(({ record }) => nameKey(record) === key && !('sfId' in record) && !(email && record.email));
-  return same.length === 1 ? same[0]!.id : undefined;
+function personFinder(app: App): FindOnFile {
+  const called = colleaguesByName(app);
+  return async (values, account) => {
+    const email = firstText(values, 'email');
+    const known = await contactAt(app, { ...values, email });
+    const name = nameKey(values);
+    if (known || !account || !name) return known?.id;
+    const same = (await called(account, name)).filter(({ hasEmail }) => !email || !hasEmail);
+    return same.length === 1 ? same[0]!.id : undefined;
+  };
 }
 
 /** A deal by its name at the account. Last year's "Renewal" is another one than this year's. */
@@ -38,7 +61,7 @@ async function dealOnFile({ store }: App, values: Fields, account: Account | und
 
 export async function finderFor(app: App, key: SalesforceObject): Promise<FindOnFile> {
   if (key === 'opportunity') return (values, account) => dealOnFile(app, values, account);
-  if (key === 'contact') return (values, account) => personOnFile(app, values, account);
+  if (key === 'contact') return personFinder(app);
   const index = await app.use(companies).index();
   return async (values) => index.at(firstText(values, 'companyUrl')) ?? index.named(firstText(values, 'companyName'));
 }
