@@ -67,6 +67,8 @@ export interface RowSettings {
   takesPartners?: boolean;
   /** Gives a row that names no company the account on file at its mail domain. */
   placesByMail?: boolean;
+  /** The user picked them one by one: their rules take such accounts for new ones, and those of a list for imported. */
+  oneByOne?: boolean;
 }
 export interface RowCounts {
   /** Rows that found an account on file, and those accounts. */

@@ -35,7 +35,7 @@ export async function saveCapture(app: App, chosen: Chosen): Promise<Kept> {
 
 /** Finds or makes each company, and fills what its record lacks. */
 async function saveCompanies(app: App, captured: readonly CapturedCompany[]): Promise<{ found: Candidate[]; made: number }> {
-  const { coFor, counts } = await app.use(listAccounts).forRows({ source: '', mayCreate: true, takesPartners: true });
+  const { coFor, counts } = await app.use(listAccounts).forRows({ source: '', mayCreate: true, takesPartners: true, oneByOne: true });
   const found: Candidate[] = [];
   for (const { name, domain = '', phone, address, city, state, zip } of captured) {
     const company = await coFor({ company: name, companyUrl: domain });

@@ -176,10 +176,11 @@ export async function _autoEvalEvent(app: App, event: string, subject: Subject, 
 }
 
 /** An imported record, and one that came from another system or install, is not a new one; nor who registers again only here, where a backup was put back. */
-function isNew({ record, actor }: Write, restoredAt: number): boolean {
+function isNew({ record, actor, reason }: Write, restoredAt: number): boolean {
   const fired = record['_autoCFired'];
   const cameBefore = Date.parse(firstText(record, 'registeredAt')) < restoredAt;
-  return actor !== 'import' && !record.syncedFromInstall && !cameBefore && !(Array.isArray(fired) && fired.includes('*'));
+  const isImported = actor === 'import' || reason === 'import';
+  return !isImported && !record.syncedFromInstall && !cameBefore && !(Array.isArray(fired) && fired.includes('*'));
 }
 
 function eventsOf(write: Write, restoredAt: number): string[] {

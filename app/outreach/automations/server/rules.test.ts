@@ -166,6 +166,7 @@ test('writes raise their events, within the gates, and an imported record is not
   await app.store.put('lead', { id: 'l1', name: 'Ann', ...lead });
   await app.store.put('lead', { id: 'l2', name: 'Bo', ...lead, email: 'bo@gmail.com' });
   await app.store.put('lead', { id: 'l3', name: 'Cy', ...lead, _autoCFired: ['*'] } as Lead);
+  await app.store.put('lead', { id: 'l5', name: 'Ed', ...lead }, { reason: 'import' });
   // The user's own dentist is nobody to call.
   await app.store.put('company', { id: 'dentist', companyName: 'Dr. Bones', space: 'life' });
   await app.store.put('lead', { id: 'l4', name: 'Di', ...lead, companyId: 'dentist' });

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
@@ -27,6 +27,8 @@ test.each([
 
 test('each row finds the account that it names, or makes it once', async () => {
   const app = await startApp();
+  const trigger = { type: 'record.created', entity: 'company' };
+  await app.store.put('automation', { id: 'welcome', enabled: true, trigger, actions: [{ type: 'task', subject: 'Look at {name}' }] });
   await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow, Inc.', companyUrl: 'https://www.harlow.example/about' });
   const { coFor, counts } = await makeRowCompanies(app, { source: 'fair', mayCreate: true });
   expect(await coFor({ company: 'harlow' })).toMatchObject({ id: 'Comp-1', source: 'fair' });
@@ -50,6 +52,13 @@ test('each row finds the account that it names, or makes it once', async () => {
     companiesCreated: 3,
     companyIds: expect.any(Set),
   });
+
+  // Nobody looks at a thousand accounts at once; what the user picks by hand is new.
+  const { coFor: picked } = await makeRowCompanies(app, { mayCreate: true, oneByOne: true });
+  await picked({ company: 'Wick' });
+  await vi.waitFor(() =>
+    expect(app.store.getAll('activity').map(({ subject }) => subject)).toEqual(['Look at Harlow, Inc.', 'Look at Wick']),
+  );
 
   for (const name of ['Bakerfoods', 'Harborlight'])
     await app.store.put('company', { id: name, companyName: name, companyUrl: `${name}.example`, _namedBySite: name === 'Bakerfoods' });

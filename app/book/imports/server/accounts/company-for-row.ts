@@ -19,7 +19,7 @@ export function namedBySite({ get }: Pick<Store, 'get'>, index: CompanyIndex, na
 /** Finds or makes the accounts that the rows of one import name. */
 export async function makeRowCompanies(
   { store, now, use }: App,
-  { source = '', mayCreate, takesPartners, placesByMail }: RowSettings,
+  { source = '', mayCreate, takesPartners, placesByMail, oneByOne }: RowSettings,
 ): Promise<RowCompanies> {
   const index = await use(companies).index();
   const partners = takesPartners ? await partnerIndex(store) : undefined;
@@ -54,7 +54,7 @@ export async function makeRowCompanies(
       ...url,
       ...(industry && { companyIndustry: industry }),
     };
-    const company = await store.put('company', made);
+    const company = await store.put('company', made, oneByOne ? {} : { reason: 'import' });
     index.add({ ...company });
     counts.companiesCreated += 1;
     counts.companyIds.add(id);
