@@ -6,7 +6,7 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { accountsImport, accountsPreview, type AccountsPreview } from '../../shared/accounts.ts';
 import { makeRowCompanies } from './company-for-row.ts';
-import { nearHit } from './near-name.ts';
+import { nearNames } from './near-name.ts';
 
 async function startApp(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -23,7 +23,7 @@ test.each([
   ['Marsh', ['marsh foods'], null],
   ['Harlow marine supply north', ['harlow'], null],
   ['', ['harlow'], null],
-])('%s is close to one of %o: %s', (name, known, near) => expect(nearHit(name, known)).toBe(near));
+])('%s is close to one of %o: %s', async (name, known, near) => expect((await nearNames(known))(name)).toBe(near));
 
 test('each row finds the account that it names, or makes it once', async () => {
   const app = await startApp();

@@ -19,7 +19,7 @@ import { type ImportItem, type Outcome, summaryOf } from '../../shared/import-lo
 import { importLog } from '../door.ts';
 import { _accountsSheetRead, type AccountsSheet } from './accounts-sheet.ts';
 import { makeRowCompanies, namedBySite } from './company-for-row.ts';
-import { isSameCore, nearHit } from './near-name.ts';
+import { isSameCore, nearNames } from './near-name.ts';
 
 type Read = AccountsSheet & { ok: true };
 type Fields = { [key: string]: string };
@@ -60,15 +60,25 @@ async function readRows({ use }: App, sheet: Read, mapping: Fields): Promise<{ r
   return { rows, unread };
 }
 
+interface OnFile {
+  index: CompanyIndex;
+  partners: PartnerIndex;
+  nearTo(name: string): string | null;
+}
+async function accountsOnFile({ store, use }: App): Promise<OnFile> {
+  const index = await use(companies).index();
+  return { index, partners: await partnerIndex(store), nearTo: await nearNames(index.names()) };
+}
+
 /** The account that a row is: by its name, else by its website, a company before a partner; else the company with a close name. */
-function accountOf({ store }: App, index: CompanyIndex, partners: PartnerIndex, fields: Fields): { id: string; isNear: boolean } | null {
+function accountOf({ store }: App, { index, partners, nearTo }: OnFile, fields: Fields): { id: string; isNear: boolean } | null {
   const { companyName = '', companyUrl = '' } = fields;
   const company = (companyName && index.named(companyName)) || (companyUrl && index.at(companyUrl));
   const id =
     company ||
     (partners.named(companyName) ?? partners.at(companyUrl) ?? (companyUrl ? undefined : namedBySite(store, index, companyName)));
   if (id) return { id, isNear: false };
-  const near = nearHit(companyName, index.names());
+  const near = nearTo(companyName);
   const nearId = near && index.named(near);
   // "Harlow Foods" at harlowfoods.com is another firm than "Harlow" at harlow.com.
   const isOther = near && !isSameCore(companyName, near) && hasOtherSite(store.get('company', nearId!), companyUrl);
@@ -94,7 +104,7 @@ function changesTo({ type, record }: Account, fields: Fields, overwrite = false)
 async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; mapping: Fields }> {
   const keys = _accKeysFor(sheet.headers);
   const mapping = Object.fromEntries(sheet.headers.map((header, at) => [header, keys[at]!.key]));
-  const [index, partners] = [await app.use(companies).index(), await partnerIndex(app.store)];
+  const onFile = await accountsOnFile(app);
   const seen = new Set<string>();
   const rows: PreviewRow[] = [];
   for (const [at, fields] of (await readRows(app, sheet, mapping)).rows.entries()) {
@@ -102,7 +112,7 @@ async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; map
     const key = _coNameCanon(name) || websiteOf(fields);
     // A line of notes among the accounts names none.
     if (!name && !key) continue;
-    const found = accountOf(app, index, partners, fields);
+    const found = accountOf(app, onFile, fields);
     const account = accountWith(app.store, found?.id);
     const status = key && seen.has(key) ? 'duplicate' : !account ? 'new' : found?.isNear ? 'near' : 'known';
     seen.add(key);
@@ -123,13 +133,13 @@ async function preview(app: App, sheet: Read): Promise<{ rows: PreviewRow[]; map
 
 async function importAccounts(app: App, sheet: Read, choices: AccountsImport): Promise<{ done: AccountsImported; items: ImportItem[] }> {
   const { mapping, createNew = false, updateExisting = false, overwrite } = choices;
-  const [index, partners] = [await app.use(companies).index(), await partnerIndex(app.store)];
+  const onFile = await accountsOnFile(app);
   const { coFor, counts } = await makeRowCompanies(app, { mayCreate: createNew, takesPartners: true });
   const outcomes = new Map<string, Outcome>();
   const { rows, unread } = await readRows(app, sheet, mapping);
   let fieldsSet = 0;
   for (const fields of rows) {
-    const near = accountOf(app, index, partners, fields);
+    const near = accountOf(app, onFile, fields);
     const id = near?.isNear ? near.id : (await coFor({ ...fields, company: fields['companyName'] ?? '' }))?.id;
     const account = accountWith(app.store, id);
     if (!account) continue;

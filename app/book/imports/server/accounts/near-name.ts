@@ -1,3 +1,5 @@
+import { LargeMap } from '#core/server/large-map.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 
 /** Words that tell nothing of which firm is meant. */
@@ -29,14 +31,33 @@ export function isSameCore(name: string, other: string): boolean {
   return one === two;
 }
 
-/** The one name on file that a sheet's name is close to; nothing when several are, for a guess would mix up two firms. */
-export function nearHit(name: string, known: Iterable<string>): string | null {
-  const wanted = _coNameCanon(name);
-  let found: string | null = null;
-  for (const other of wanted ? known : []) {
-    if (!isNear(wanted, other)) continue;
-    if (found) return null;
-    found = other;
-  }
-  return found;
+/**
+ * Finds the one name on file that a sheet's name is close to; nothing when several are, for a guess would mix up two firms. One of two
+ * such names begins with the other, so a name is looked up by its first words, however many are on file.
+ */
+export async function nearNames(known: readonly string[]): Promise<(name: string) => string | null> {
+  const names = new Set(known);
+  const longer = new LargeMap<string[]>();
+  await eachInSteps(known, (name) => {
+    for (const start of beginningsOf(name)) {
+      const others = longer.get(start);
+      if (others) others.push(name);
+      else longer.set(start, [name]);
+    }
+  });
+  return (name) => {
+    const wanted = _coNameCanon(name);
+    const shorter = beginningsOf(wanted).filter((start) => names.has(start));
+    const [found, another] = [...shorter, ...(longer.get(wanted) ?? [])].filter((other) => isNear(wanted, other));
+    return another ? null : (found ?? null);
+  };
+}
+
+/** The first words of a name that tell enough to find it by. */
+function beginningsOf(name: string): string[] {
+  const words = name.split(' ');
+  return words.slice(1).flatMap((_, at) => {
+    const start = words.slice(0, at + 1).join(' ');
+    return lengthOf(start) < 5 ? [] : start;
+  });
 }
