@@ -267,6 +267,12 @@ test('what is corrected at the listing service is corrected on the home, and wha
   await app.store.patch('property', home!.id, { beds: 4, sqft: 1750 });
   expect(await land(2.5, 1700)).toEqual([4, 2.5, 1750]);
   expect(await land(2.5, 1800)).toEqual([4, 2.5, 1800]);
+
+  // One that was deleted is made again, for its listing.
+  await app.store.remove('property', home!.id);
+  await land(2.5, 1800);
+  const [again] = await app.store.find('property', { address: '90 Fir Street' });
+  expect(await app.store.find('on_market', { mlsNumber: 'C1' })).toMatchObject([{ propertyRef: `property:${again!.id}` }]);
 });
 
 test('a home that was taken off and listed anew between two pulls goes on as the same listing', async () => {

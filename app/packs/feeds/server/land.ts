@@ -6,7 +6,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { contactIndex, listings, openAddressBook, sales, surroundings, type HomeFacts } from '#packs/homes/server/door.ts';
 import type { Listing, Property } from '#packs/homes/shared/home-records.ts';
-import { BP_ACTIVE_RE, isOnMarket } from '#packs/homes/shared/listing.ts';
+import { BP_ACTIVE_RE, isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { uncapitalized } from '#packs/market/shared/title-case.ts';
 import type { ListingCard, Pulled } from '../shared/feeds.ts';
 import type { PhotoSource } from './photos.ts';
@@ -161,7 +161,8 @@ export async function openLanding(
       ...Object.fromEntries(news.filter((one) => !isOwn(one))),
       ...knownAs,
       ...ledBy(offeredAs[0], { ...listing, ...knownAs }),
-      ...(propertyId && !text(listing.propertyRef) && { propertyRef: `property:${propertyId}`, property: card.address }),
+      // Its home may have been deleted as a double of the listing.
+      ...(propertyId && !store.get('property', propertyIdOf(listing)) && { propertyRef: `property:${propertyId}`, property: card.address }),
       ...signedBy(type, agent, listing),
       ...(String(offeredAs) !== String(listing.offeredAs ?? []) && source === 'mls' && { offeredAs }),
       ...(news.length && { pulled: { ...listing.pulled, [source]: { ...before, ...told } } }),
