@@ -272,7 +272,9 @@ test('what is corrected at the listing service is corrected on the home, and wha
   await app.store.remove('property', home!.id);
   await land(2.5, 1800);
   const [again] = await app.store.find('property', { address: '90 Fir Street' });
-  expect(await app.store.find('on_market', { mlsNumber: 'C1' })).toMatchObject([{ propertyRef: `property:${again!.id}` }]);
+  expect(await app.store.find('on_market', { mlsNumber: 'C1' })).toMatchObject([
+    { id: app.store.getLinked(again!.id)[0], propertyRef: `property:${again!.id}` },
+  ]);
 });
 
 test('a home that was taken off and listed anew between two pulls goes on as the same listing', async () => {

@@ -168,6 +168,7 @@ export async function openLanding(
       ...(news.length && { pulled: { ...listing.pulled, [source]: { ...before, ...told } } }),
     };
     if (Object.keys(fields).length) await store.patch(type, id, fields, options);
+    if (fields['propertyRef']) await store.link(id, propertyId!);
     return Object.keys(fields).length > 0;
   }
 
