@@ -1,4 +1,5 @@
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
+import { unaccented, writtenOut } from '#core/shared/searched.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 
@@ -6,4 +7,15 @@ import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 export function isNamedBySite(company: Fields): boolean {
   const site = domOf(firstText(company, 'companyUrl', 'url'));
   return Boolean(company['_namedBySite']) && comparable(firstText(company, 'companyName', 'name')) === comparable(_domainBrand(site).brand);
+}
+
+/** A name in the letters that addresses are made of: "Müller" is "muller" to some and "mueller" to others. */
+export const spellingsOf = (name: string): string[] =>
+  [unaccented(name), unaccented(writtenOut(name))].map((one) => one.replace(/[^\p{L}\p{N}]/gu, ''));
+
+/** Whether a name begins with that of one of these sites: "Kälte & Söhne" at kaelte.de. */
+export function beginsAs(name: string, ...domains: readonly string[]): boolean {
+  const spellings = spellingsOf(name);
+  const starts = domains.map((domain) => domain.slice(0, domain.indexOf('.')).replaceAll('-', ''));
+  return starts.some((start) => start.length > 3 && spellings.some((one) => one.startsWith(start)));
 }

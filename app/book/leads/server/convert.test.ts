@@ -85,6 +85,18 @@ test('tags, clicks and a drafted answer go along, also to a contact who was ther
   expect(app.store.get('automation_pending', 'p1')).toMatchObject({ entityType: 'contact', entityId: 'c1' });
 });
 
+test('a firm that comes with its lead has the site of their address, where that is named like it', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  for (const [id, company] of Object.entries({ zoe: 'Kälte & Söhne GmbH', tom: 'Harlow' }))
+    await app.store.put('lead', { id, name: `${id} Neu`, email: `${id}@kaelte-${id}.example`.replace('-zoe', ''), company });
+  for (const leadId of ['zoe', 'tom']) await app.api(convertLead, { leadId });
+  expect((await app.store.find('company')).map(({ name, companyUrl }) => [name, companyUrl])).toEqual([
+    ['Kälte & Söhne GmbH', 'kaelte.example'],
+    ['Harlow', undefined],
+  ]);
+});
+
 test('who came in twice is no lead any more by either', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

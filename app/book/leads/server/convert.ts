@@ -6,9 +6,11 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import { accountWith, companies, type PartnerIndex, partnerIndex, worksAt } from '#book/companies/server/door.ts';
 import { firmNamed } from '#book/companies/shared/company-name.ts';
+import { beginsAs } from '#book/companies/shared/named-by-site.ts';
 import { contactAt } from '#book/contacts/server/door.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -28,6 +30,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { tagsIn } from '#book/records/shared/tags.ts';
 import { addressIndex } from '#book/search/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
 import { enrolment } from '#outreach/sequences/server/door.ts';
 import { convertLead, type LeadConverted } from '../shared/convert.ts';
 import type { Lead } from '../shared/lead.ts';
@@ -141,7 +144,16 @@ async function companyOf(
   const known = idIn(await app.use(companies).index());
   const partnerId = known ? '' : idIn(await partnerIndex(app.store));
   if (known || partnerId || !company) return { id: known, isNew: false, partnerId };
-  const made = { id: newId('Comp-'), companyName: company, name: company, ...(owner && { accountOwner: owner }) };
+  // By its site the mail of the lead's colleagues is known as the firm's.
+  const { dom } = _domainBrand(domain);
+  const isTheirs = beginsAs(company, dom) && !isFreeMail(dom) && !_ownMailDomains(app.loadConfig()).has(dom);
+  const made = {
+    id: newId('Comp-'),
+    companyName: company,
+    name: company,
+    ...(isTheirs && { companyUrl: dom }),
+    ...(owner && { accountOwner: owner }),
+  };
   return { id: (await app.store.put('company', made)).id, isNew: true };
 }
 

@@ -1,3 +1,4 @@
+import { beginsAs } from '#book/companies/shared/named-by-site.ts';
 import { nameFromAddress } from '#core/shared/header-addresses.ts';
 import type { Captured, CapturedContact, ClippedText } from '../../shared/capture.ts';
 import { withoutNotice, withoutWarning } from '#mail/mailbox/shared/reading/added.ts';
@@ -6,7 +7,6 @@ import { plainName } from '../../shared/person-in-text.ts';
 import { contactCards } from './contact-cards.ts';
 import { eventsIn } from './events.ts';
 import {
-  beginsAs,
   betweenStrokes,
   calledBy,
   endsAs,

@@ -7,7 +7,8 @@ import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
 import { anyPhoneIn } from '../../shared/person-in-text.ts';
 import { addressIn } from '../../shared/street-address.ts';
 import { carriers } from '../discovery/company-scan.ts';
-import { beginsAs, isNamedAfter, ofMobile, siteOn, workDomain } from './people.ts';
+import { beginsAs } from '#book/companies/shared/named-by-site.ts';
+import { isNamedAfter, ofMobile, siteOn, workDomain } from './people.ts';
 
 export function employerOf({ company = '', email }: CapturedContact): CapturedCompany {
   return { name: company, domain: workDomain(email) };

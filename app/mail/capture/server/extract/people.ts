@@ -1,7 +1,7 @@
 import { _emailHeaderAddrs, everyAddress, nameFromAddress, type HeaderAddress } from '#core/shared/header-addresses.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
-import { unaccented, writtenOut } from '#core/shared/searched.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { beginsAs, spellingsOf } from '#book/companies/shared/named-by-site.ts';
 import { beforeCredentials } from '#book/contacts/shared/name-marks.ts';
 import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -72,20 +72,9 @@ function bareName(line: string): string {
   return isPerson(name) ? name : line;
 }
 
-/** A name in the letters that addresses are made of: "Müller" is "muller" to some and "mueller" to others. */
-const spellingsOf = (name: string): string[] =>
-  [unaccented(name), unaccented(writtenOut(name))].map((one) => one.replace(/[^\p{L}\p{N}]/gu, ''));
-
 /** Whether a text such as an address ends with a name. */
 export const endsAs = (text: string, name: string): boolean =>
   spellingsOf(name).some((one) => one.length > 2 && spellingsOf(text)[0]!.endsWith(one));
-
-/** Whether a name begins with that of one of these sites: "Kälte & Söhne" at kaelte.de. */
-export function beginsAs(name: string, ...domains: readonly string[]): boolean {
-  const spellings = spellingsOf(name);
-  const starts = domains.map((domain) => domain.slice(0, domain.indexOf('.')).replaceAll('-', ''));
-  return starts.some((start) => start.length > 3 && spellings.some((one) => one.startsWith(start)));
-}
 
 /** Whether every part of an address begins a word of a name, as in "emma.th" for Emma Thompson. */
 export function isShortFor(local: string, name: string): boolean {
