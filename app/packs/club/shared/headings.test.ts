@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { addHeadings, fieldForHeading } from '#book/imports/shared/column-names.ts';
-import { rosterHeadings } from './headings.ts';
+import { paymentHeadings, rosterHeadings } from './headings.ts';
 
 test('the columns of a roster are known as clubs call them', () => {
   addHeadings('club_member', rosterHeadings);
@@ -13,4 +13,11 @@ test('the columns of a roster are known as clubs call them', () => {
   ];
   for (const [field, headers] of rows)
     for (const header of headers) expect([header, fieldForHeading(header, 'club_member')]).toEqual([header, field]);
+});
+
+test('so are those of the payments that a treasurer kept in a list', () => {
+  addHeadings('dues_payment', paymentHeadings);
+  const headers = ['Date', 'From', 'Rider', 'Amount paid', 'Memo', 'Payment method'];
+  const fields = ['paidDate', '', 'member', 'amount', 'paymentNote', 'method'];
+  expect(headers.map((header) => fieldForHeading(header, 'dues_payment'))).toEqual(fields);
 });

@@ -13,3 +13,12 @@ export const rosterHeadings: Headings = [
   ['group', heading('team|squad|practice group')],
   ['medicalNotes', heading('allerg(?:y|ies)|medical(?: (?:notes?|conditions?|info(?:rmation)?))?')],
 ];
+
+/** What treasurers call the columns of the payments that they kept in a list. */
+export const paymentHeadings: Headings = [
+  ['paidDate', heading('(?:(?:payment|paid|transaction|deposit) )?date(?: paid)?|paid(?: on)?')],
+  ['member', heading(`(?:paid )?for|${rider}(?: (?:full )?name)?`)],
+  ['amount', heading('(?:(?:dues|total) )?amount(?: paid)?|dues(?: paid)?|total')],
+  ['paymentNote', heading('notes?|memo|description')],
+  ['method', heading('(?:payment )?method|paid by|paid via')],
+];
