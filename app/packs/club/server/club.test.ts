@@ -97,6 +97,25 @@ test('who paid for one child is asked about the next payment, once it is more th
   expect(await ask(app, club.venmoScan, {})).toMatchObject({ matched: 1 });
 });
 
+test('a payment that was written down by hand is not counted again when its mail is read', async () => {
+  const app = await start();
+  await member(app, 'Mara');
+  const paidBy = (method: string, date: string): Promise<unknown> =>
+    ask(app, club.markPaid, { memberId: 'Mara', amount: '50', method, date, payer: 'Dana Okafor' });
+  await paidBy('venmo', '2026-03-04');
+  await paidBy('cash', '2026-03-02');
+  await app.store.put(tableName('email'), venmo('v1', 'Dana Okafor', '50.00') as { id: string });
+  expect(await ask(app, club.venmoScan, {})).toMatchObject({ looked: 1, filed: 0 });
+  expect(app.store.getAll('dues_payment').map(({ method, sourceId }) => [method, sourceId])).toEqual([
+    ['Venmo', 'v1'],
+    ['Cash', undefined],
+  ]);
+  // A second one of the same amount is another payment.
+  await app.store.put(tableName('email'), venmo('v2', 'Dana Okafor', '50.00') as { id: string });
+  expect(await ask(app, club.venmoScan, {})).toMatchObject({ looked: 2, filed: 1 });
+  expect(app.store.getAll('dues_payment')).toHaveLength(3);
+});
+
 test('what was paid last year does not pay for a season of the same name', async () => {
   const app = await start();
   await member(app, 'Mara');

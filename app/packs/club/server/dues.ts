@@ -23,7 +23,7 @@ import {
   type MemberDues,
   type PaymentToMark,
 } from '../shared/club.ts';
-import { paidBySubject, venmoParse } from '../shared/venmo.ts';
+import { paidBySubject, venmoParse, type VenmoPayment } from '../shared/venmo.ts';
 import {
   cents,
   contactIndex,
@@ -265,6 +265,19 @@ function seasonMeant(candidates: readonly ClubMember[], day: string, club: Club)
   return theirs.includes(ofDay) ? ofDay : (theirs.find(Boolean) ?? ofDay);
 }
 
+const fortnightMs = 14 * 86_400_000;
+
+/** What a treasurer wrote down as Venmo told of it, or brought in with a list: its mail brings no other payment. */
+function writtenDown(payment: VenmoPayment, candidates: readonly ClubMember[], { payments }: Club): DuesPayment | undefined {
+  const { payer, amount, paidDate } = payment;
+  const isTheirs = (one: DuesPayment): boolean =>
+    normal(one.payer || one.name) === normal(payer) || candidates.some((member) => isFor(one, member));
+  const isNear = (one: DuesPayment): boolean => Math.abs(Date.parse(dayKey(one.paidDate)) - Date.parse(paidDate)) <= fortnightMs;
+  return payments.find(
+    (one) => !one.sourceId && /venmo/i.test(str(one.method)) && num(one.amount) === amount && isNear(one) && isTheirs(one),
+  );
+}
+
 /** Files what Venmo's mails tell of new payments; a payer whom exactly one member fits is matched at once. */
 export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; filed: number; matched: number; needs: number }> {
   const { store } = app;
@@ -279,12 +292,20 @@ export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; f
   const known = new Set([...club.payments.map(({ sourceId }) => sourceId), ...(app.loadConfig().clubVenmoDropped ?? [])]);
   const index = await contactIndex(app, club.members);
   let [filed, matched] = [0, 0];
-  for (const { payer, amount, note, paidDate, sourceId } of payments) {
+  for (const mail of payments) {
+    const { payer, amount, note, paidDate, sourceId } = mail;
     // One id for each mail: a second look at the same time, or on another computer, files nothing twice.
     const id = `Dues-${createHash('sha256').update(sourceId).digest('hex').slice(0, 16)}`;
     if (known.has(sourceId) || store.get('dues_payment', id)) continue;
     known.add(sourceId);
     const candidates = candidatesFor(index, club.members, payer);
+    const written = writtenDown(mail, candidates, club);
+    if (written) {
+      // The next mail of the same amount is another payment.
+      const now = await store.patch('dues_payment', written.id, { sourceId });
+      club.payments = club.payments.map((one) => (now && one === written ? now : one));
+      continue;
+    }
     const sure = surelyFor(candidates, payer, amount, club);
     const day = paidDate || club.today;
     const season = seasonMeant(sure ? [sure] : candidates, day, club);
