@@ -44,7 +44,7 @@ const metSomebody = new RegExp(
       [Ii]ntroduced to
     ) (?:
       (?<firm>${legalFirm})|
-      (?:(?:Dr|Mrs?|Ms|Prof|Herr|Frau)\.? )?(?<person>${fullName})
+      (?:(?:Dr|Mrs?|Ms|Prof|Herr|Frau)\.? )?(?<person>${fullName})(?<other> (?:and|&) ${word} ${word})?
       (?:(?:(?:,| \(| [-–—]) ?(?<title>[^,.()\n]{2,40}?),?)? (?:at|from|(?<=${headOfFirm} )of) (?<company>${firm}))?
     )
   `,
@@ -64,17 +64,26 @@ const noPerson = new RegExp(
   'i',
 );
 
+interface Written {
+  person: string;
+  title: string;
+  company: string;
+  /** Of "Tom and Lisa Miller" Tom alone is the person, and has no last name. */
+  couple: string;
+}
+
 /** The person, title and firm as the note writes them: on a card at its top, else in its sentences. */
-function writtenIn(given: string, selfNames: readonly string[]): { person: string; title: string; company: string } {
+function writtenIn(given: string, selfNames: readonly string[]): Written {
   const text = spelledOut(given);
   const card = readCard(text, { selfNames });
   const said = { person: '', title: '', company: '', ...wentSomewhere.exec(text)?.groups };
-  const { firm: called, ...met } = metSomebody.exec(text)?.groups ?? {};
+  const { firm: called, other, ...met } = metSomebody.exec(text)?.groups ?? {};
   if (called) said.company = called;
   if (noPerson.test(met['person'] ?? '')) delete met['person'];
   if (!selfNames.map(norm).includes(norm(met['person'])))
     Object.assign(said, Object.fromEntries(Object.entries(met).filter(([, part]) => part)));
-  return { person: card.person || said.person, title: card.title || said.title, company: card.company || said.company };
+  const couple = other && !card.person && said.person && !said.person.includes(' ') ? said.person + other : '';
+  return { person: card.person || said.person, title: card.title || said.title, company: card.company || said.company, couple };
 }
 
 /** "Nordwind wants a quote" is about Nordwind GmbH, where no other firm is called so. */
@@ -114,7 +123,9 @@ export function parseNote(
     company: { ...(company && { id: company.id }), name: company ? companyName(company) : '' },
     ...(written.person &&
       !isKnown &&
-      !isFirm && { newPerson: { name: written.person, title: written.title, companyName: written.company } }),
+      !isFirm && {
+        newPerson: { name: (!person && written.couple) || written.person, title: written.title, companyName: written.company },
+      }),
     ...(written.company && !named && { newCompany: { name: written.company } }),
     date: extractDate(text, now),
     intent: extractIntent(text),

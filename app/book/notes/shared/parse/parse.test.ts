@@ -162,6 +162,8 @@ test('a person is named whole, whatever stands before or within the name', () =>
   expect(named('Lunch w/ Lisa Tran from Blue Ocean')).toEqual({ name: 'Lisa Tran', title: '', companyName: 'Blue Ocean' });
   expect(named('Met Lisa Tran, CFO of Blue Ocean')).toEqual({ name: 'Lisa Tran', title: 'CFO', companyName: 'Blue Ocean' });
   expect(named('Met Lisa Tran, Vice President of Sales')).toMatchObject({ name: 'Lisa Tran', companyName: '' });
+  expect(named('Met Tom and Lisa Miller at the open house')).toMatchObject({ name: 'Tom and Lisa Miller' });
+  expect(named('Met Tom Reed and Lisa Miller')).toMatchObject({ name: 'Tom Reed' });
   expect(named('Will Moss')).toMatchObject({ name: 'Will Moss' });
   for (const text of [
     'Called Mom',
@@ -175,6 +177,8 @@ test('a person is named whole, whatever stands before or within the name', () =>
   const known = [{ id: '1', name: 'José García' }];
   expect(parseNote('Met Jose Garcia', wednesday, [], known)).toMatchObject({ person: { id: '1' } });
   expect(parseNote('Called Mr. Garcia', wednesday, [], known).newPerson).toBeUndefined();
+  expect(parseNote('Met José and Lisa Miller', wednesday, [], known)).toMatchObject({ person: { id: '1' } });
+  expect(parseNote('Met José and Lisa Miller', wednesday, [], known).newPerson).toBeUndefined();
 });
 
 test('whoever calls a firm called nobody of that name', () => {
