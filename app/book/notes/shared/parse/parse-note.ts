@@ -41,7 +41,7 @@ const metSomebody = new RegExp(
     \b(?:
       [Mm]et(?: with)?|(?<!\b(?:deal|opportunity|opp|account|company|firm|project|is|are|was) )[Cc]alled|
       (?:[Cc]all|[Cc]offee|[Ll]unch|[Dd]inner|[Bb]reakfast|[Cc]hat) with|[Rr]an into|(?:[Ss]poke|[Tt]alked) (?:to|with)|
-      [Ii]ntroduced to
+      [Ii]ntroduced to|[Nn]ew (?:lead|contact|client|customer|buyer|prospect):?
     ) (?:
       (?<firm>${legalFirm})|
       (?:(?:Dr|Mrs?|Ms|Prof|Herr|Frau)\.? )?(?<person>${fullName})(?<other> (?:and|&) ${word} ${word})?

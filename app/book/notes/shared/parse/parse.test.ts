@@ -162,6 +162,7 @@ test('a person is named whole, whatever stands before or within the name', () =>
   expect(named('Lunch w/ Lisa Tran from Blue Ocean')).toEqual({ name: 'Lisa Tran', title: '', companyName: 'Blue Ocean' });
   expect(named('Met Lisa Tran, CFO of Blue Ocean')).toEqual({ name: 'Lisa Tran', title: 'CFO', companyName: 'Blue Ocean' });
   expect(named('Met Lisa Tran, Vice President of Sales')).toMatchObject({ name: 'Lisa Tran', companyName: '' });
+  expect(named('New lead: Karen Wu, wants a demo')).toMatchObject({ name: 'Karen Wu' });
   expect(named('Met Tom and Lisa Miller at the open house')).toMatchObject({ name: 'Tom and Lisa Miller' });
   expect(named('Met Tom Reed and Lisa Miller')).toMatchObject({ name: 'Tom Reed' });
   expect(named('Will Moss')).toMatchObject({ name: 'Will Moss' });
