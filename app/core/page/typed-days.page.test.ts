@@ -32,7 +32,8 @@ test('a typed day is told once it stands, and the press that leaves it is not lo
   place.querySelector('input')!.blur();
   await expect.poll(() => told.slice(2)).toEqual(['2031-04-16']);
   await type('121532{Enter}');
-  expect(told.at(-1)).toBe('2032-12-15');
+  await type('121585{Enter}');
+  expect(told.slice(-2)).toEqual(['2032-12-15', '1985-12-15']);
   place.remove();
 });
 

@@ -1,3 +1,5 @@
+import { fullYear } from '../shared/full-year.ts';
+
 /**
  * Browsers tell of a changed day or time after each key of it, as of January 1 on the way to January 16. Whoever listens hears
  * of it once it is left, entered or picked from the calendar.
@@ -16,8 +18,9 @@ const lacksPart = (field: HTMLInputElement): boolean => types.test(field.type) &
 function tell(): void {
   const field = waiting;
   [waiting, isLeft] = [undefined, false];
-  // Who types the year as "26" means this century, and not the first.
-  if (field?.value.startsWith('00') && field.type !== 'time') field.value = field.value.replace('00', '20');
+  // Who types the year as "26" means no year of the first century.
+  const [, year] = /^00(\d\d)-/.exec(field?.value ?? '') ?? [];
+  if (field && year) field.value = field.value.replace(/^\d+/, String(fullYear(year)));
   if (field && lacksPart(field)) unfinished.add(field);
   else field?.dispatchEvent(new Event('change', { bubbles: true }));
 }

@@ -1,4 +1,5 @@
 /** Days as people write them, in every order and in the languages in which mail comes. */
+import { fullYear } from '#core/shared/full-year.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from './calendar-day.ts';
 
@@ -57,9 +58,8 @@ function monthNamed(word: string): number {
 
 /** Empty for a day that no calendar has. */
 function realDay(year = '', month = '', day = ''): string {
-  const fullYear = Number(year) + (year.length > 2 ? 0 : Number(year) < 50 ? 2000 : 1900);
   const monthIndex = (Number(month) || monthNamed(month.toLowerCase())) - 1;
-  const date = new Date(fullYear, monthIndex, Number(day), 12);
+  const date = new Date(fullYear(year), monthIndex, Number(day), 12);
   return date.getMonth() === monthIndex ? localDay(date) : '';
 }
 
