@@ -7,6 +7,7 @@ import { newId } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { linkedWords } from '#mail/composer/shared/text.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { foreignEndings } from '../../shared/reading/languages.ts';
 import { plainOf } from '../mime/strip-html.ts';
@@ -138,19 +139,17 @@ function sigLine1(sigHtml: string): string {
 
 const anchor = (url: string, label: string): string => `<a href="${xmlText(url)}">${label}</a>`;
 
-/** `[Our plan](https://…)`, or an address alone. */
-const links = /\[([^[\]\n]+)\]\((https?:\/\/[^\s()]+)\)|https?:\/\/[^\s<>"]*[^\s<>".,;:!?)]/gi;
+/** `[Our plan](https://…)` */
+const namedLink = /\[([^[\]]+)\]\((https?:\/\/[^\s()]+)\)/gi;
 
 export function toHtml(body: string): string {
-  if (holdsHtml.test(body))
-    return body.replace(/\[([^[\]]+)\]\((https?:\/\/[^\s()]+)\)/gi, (_, label: string, url: string) => anchor(url, label));
+  if (holdsHtml.test(body)) return body.replace(namedLink, (_, label: string, url: string) => anchor(url, label));
   const linked = (text: string): string => {
-    let [out, from] = ['', 0];
-    for (const { 0: found, 1: label, 2: address = found, index } of text.matchAll(links)) {
-      out += xmlText(text.slice(from, index)) + anchor(address, xmlText(label ?? found));
-      from = index + found.length;
-    }
-    return out + xmlText(text.slice(from));
+    // Each such link gives two pieces: its words and its address.
+    const pieces = text.split(namedLink);
+    const written = (piece: string, at: number): string =>
+      at % 3 === 0 ? linkedWords(piece) : at % 3 === 1 ? anchor(pieces[at + 1] ?? '', xmlText(piece)) : '';
+    return pieces.map(written).join('');
   };
   const paragraphs = body
     .split(/\n\s*\n/)

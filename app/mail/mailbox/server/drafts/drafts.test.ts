@@ -59,6 +59,9 @@ test('paragraphs are escaped and their addresses linked', () => {
   expect(toHtml('1 < 2\nat https://a.example/?b&c.\n\nEnd')).toBe(
     '<p style="margin:0 0 12px">1 &lt; 2<br>at <a href="https://a.example/?b&amp;c">https://a.example/?b&amp;c</a>.</p>\n<p style="margin:0 0 12px">End</p>',
   );
+  expect(toHtml('„https://a.example/Pier_(harbor)“, [our plan](https://b.example)')).toBe(
+    '<p style="margin:0 0 12px">„<a href="https://a.example/Pier_(harbor)">https://a.example/Pier_(harbor)</a>“, <a href="https://b.example">our plan</a></p>',
+  );
   expect(toHtml('<p>[Plan](https://a.example)</p>')).toBe('<p><a href="https://a.example">Plan</a></p>');
   expect(fileName('../Ann Lee', new Date('2026-12-21T19:21:24.5Z'))).toMatch(/^ai_draft____Ann_Lee_2026-12-21T19-21-24_[0-9a-f]{6}\.eml$/);
 });
