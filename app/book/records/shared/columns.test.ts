@@ -11,6 +11,8 @@ test('a heading has the words of its field, and the capitals that somebody typed
     WhatsApp: 'WhatsApp',
     YouTube: 'YouTube',
     DOB: 'DOB',
+    x_dockDoors: 'Dock doors',
+    x_eMail: 'Email',
     nächsteÜberprüfung: 'Nächste überprüfung',
   };
   expect(Object.fromEntries(Object.keys(headings).map((field) => [field, labelOf(field)]))).toEqual(headings);

@@ -207,8 +207,10 @@ export function labelOf(field: string): string {
   // A name that somebody typed, such as E-Mail, keeps its own capitals, and so does a short one of capitals alone, such as DOB or B2B.
   if (/[^\p{L}\p{M}\p{N}_]/u.test(field.trim()) || /^[\p{Lu}\d]{2,4}$/u.test(field)) return capital(field);
   const words = field
-    .replace(/^company(?=[A-Z])/, '')
+    // What a sheet's own columns are kept under begins with `x_`.
+    .replace(/^company(?=[A-Z])|^x_(?=\p{L})/u, '')
     .replace('linkedIn', 'linkedin')
+    .replace(/^eMail/, 'email')
     .replace(/([\p{Ll}\d])(\p{Lu})/gu, '$1 $2')
     .trim()
     .toLowerCase()
