@@ -50,6 +50,11 @@ test('the best answer leads wherever it comes from, weak ones are few, and the A
   expect(on._zvPaletteOrder(rows, '')).toBe(rows);
 });
 
+test('a last name leads to the person, before what is named after them', () => {
+  const rows = [row('showing', '7 Mill Court — Ana Whitfield'), row('boat', 'Whitfield ferry'), row('contact', 'Ana Whitfield')];
+  expect(words(on._zvPaletteOrder(rows, 'whitf'))).toEqual(['Whitfield ferry', 'Ana Whitfield', '7 Mill Court — Ana Whitfield']);
+});
+
 test.each([
   ['apollo', 'Halden Pharma Wholesale', false],
   ['help', 'Crestvale Butchers', false],

@@ -42,6 +42,8 @@ function rankOf({ kind, label, sub, isMeant }: Row, term: string): number {
   // The server found a person by more than their row shows. Who types "mail" means the inbox, and not the settings of that name.
   const least = isMeant ? (kind === 'page' ? 4 : 3) : kind === 'contact' ? 2 : 0;
   const rank = Math.max(_cmdkRank(plain(label), plain(sub), term), least);
+  // People are looked for by their last name as much as by their first.
+  if (rank === 3 && (kind === 'contact' || kind === 'lead')) return 4;
   return rank < 2.5 && !(kind in later) && names(kind, term) ? 2.5 : rank;
 }
 
