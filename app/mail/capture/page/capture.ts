@@ -166,7 +166,7 @@ export async function _captureCommit(): Promise<void> {
   const open = answer.first && { actionLabel: 'Open', onclickJs: call('_openEntityPage', answer.first.type, answer.first.id) };
   showToast({
     kind: 'success',
-    title: `Filed ${counted(made, 'record')}`,
+    title: made ? `Filed ${counted(made, 'record')}` : 'Nothing new to file',
     msg: answer.known ? `${answer.known} on file already` : undefined,
     ...open,
   });

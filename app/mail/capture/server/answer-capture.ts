@@ -4,8 +4,11 @@ import { mintedKey } from '#core/server/config/minted.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { sameSecret } from '#core/server/http/secret.ts';
 import { refuse } from '#core/server/reply.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { websiteOf } from '#book/records/shared/website.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { captureExtract, captureSave, captureStaged, clipperKey, stageClip } from '../shared/capture.ts';
+import { accountIn } from './account-in.ts';
 import { extract } from './extract/extract.ts';
 import { saveCapture } from './save-capture.ts';
 import type { StagedClips } from './staged-clips.ts';
@@ -28,8 +31,11 @@ const contact = z.object({
 const event = z.object({ title: z.string(), date: z.iso.date(), time: text });
 
 export const answerCapture: Answered[] = [
-  answer(captureExtract, clipped, (given, app) => {
+  answer(captureExtract, clipped, async (given, app) => {
     const found = extract(given, new Date(app.now()), _ownMailIdentity(app.loadConfig()).emails);
+    // Notes of a call name their account, and neither its site nor its people's addresses.
+    const about = found.companies.length || found.contacts.length ? null : await accountIn(app, given.text);
+    if (about) found.companies.push({ name: displayName('company', about), domain: websiteOf(about) });
     // In a large book the index takes a moment, which passes while the user reads what was found.
     if (found.companies.length || found.contacts.length) app.after('the index of companies', 0, () => app.use(companies).index());
     const isFound = Object.values(found).some((list) => list.length > 0);

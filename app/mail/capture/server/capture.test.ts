@@ -100,6 +100,14 @@ test('what the user chose is filed once, people under their company', async () =
   expect(await app.api(captureExtract, { text: 'harlow.example' })).toMatchObject({ ok: false });
 });
 
+test('notes that name an account on file are filed with it', async () => {
+  const found = await app.api(captureExtract, { text: 'Talked about the renewal: Harlow wants twelve more loggers by March' });
+  expect(found).toMatchObject({ companies: [{ name: 'Harlow, Inc.', domain: 'harlow.example' }], notes: [{}] });
+  if (!found.ok) throw new Error(found.error);
+  const { ok: _, ...chosen } = found;
+  expect(await app.api(captureSave, chosen)).toMatchObject({ saved: { companies: 0, notes: 1 }, first: { type: 'company', id: 'Comp-1' } });
+});
+
 test('people of a company that was left out are not filed with the one that was kept', async () => {
   const contacts = [
     { name: 'Ida Voss', email: 'ida@vossberg.example', company: 'Vossberg' },

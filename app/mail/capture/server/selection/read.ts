@@ -17,7 +17,6 @@ import { notes } from '#book/notes/server/door.ts';
 import { called, nameIndex } from '#book/search/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { websiteOf } from '#book/records/shared/website.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _transcriptForModel } from '#day/meetings/shared/transcript-readers.ts';
 import { readWhen } from '#day/calendar/shared/written-time.ts';
@@ -28,13 +27,13 @@ import { _captureLinkedIn } from '../../shared/linkedin.ts';
 import { _captureEmail, parseWhen } from '../../shared/pasted-text.ts';
 import { _capturePricing } from '../../shared/pricing.ts';
 import * as routes from '../../shared/selection.ts';
+import { accountIn } from '../account-in.ts';
 import { discovery, type NewCompany } from '../door.ts';
 import { topicIn } from '../extract/events.ts';
 import { extract } from '../extract/extract.ts';
 import { tableIn } from '../extract/tables.ts';
 import { workDomain } from '../extract/people.ts';
 
-const mostSearched = 20_000;
 const companyFields: { readonly [key: string]: string } = {
   companyUrl: 'Website',
   companyPhone: 'Phone',
@@ -54,16 +53,6 @@ async function accountFinder({ store, use }: App): Promise<(name: string, domain
     const company = (byDomain || (name && (await known._findEntityForKey('company', name)))) as Company | '' | null;
     return company || (accountWith(store, partners.at(domain) ?? partners.named(name))?.record ?? null);
   };
-}
-
-/** The one account that a sentence such as "Harlow Foods wants the quote by Friday" names. */
-async function accountIn({ store, use, loadConfig }: App, text: string): Promise<Company | null> {
-  const own = _ownMailIdentity(loadConfig()).domains;
-  const mentions = (await use(nameIndex)()).mentionedIn(text.slice(0, mostSearched));
-  const named = mentions.filter((one) => /^[\p{Lu}\p{N}]/u.test(one.text) && one.text.length > 3);
-  const ids = new Set(named.flatMap(({ records }) => records.flatMap(({ type, id }) => (type === 'company' ? id : []))));
-  const found = [...ids].flatMap((id) => store.get('company', id) ?? []).filter((company) => !own.includes(websiteOf(company)));
-  return found.length === 1 ? found[0]! : null;
 }
 
 function rowsFor(company: Company | null, { domain, phone, address, city, state, zip }: CapturedCompany): routes.FieldRow[] {
