@@ -61,13 +61,19 @@ const cell = 'padding:5px 8px;text-align:left;vertical-align:top;border-bottom:1
 
 /** Web addresses and the like are broken on paper, where they would widen their column; other words stay whole. */
 const longWord = /\S{21}/;
+/** Phone numbers and days, which would be broken at their hyphens. */
+const inFigures = /^[\d ()+./:-]{6,20}$/;
+
+function dataCell(inner: string, look = ''): string {
+  return `<td${longWord.test(inner) ? ' class="long"' : ''} style="${look}${inFigures.test(inner) ? ';white-space:nowrap' : ''}">${inner}</td>`;
+}
 
 function table(headings: readonly string[], rows: readonly (readonly string[])[], atEnd: readonly boolean[] = []): string {
   const looks = headings.map((_, at) => (atEnd[at] ? `${cell};text-align:right;white-space:nowrap` : cell));
   const head = headings.map((heading, at) => `<th style="${looks[at]};color:#555">${written(heading)}</th>`).join('');
   const lines = rows.map(
     (cells, at) =>
-      `<tr${at % 2 ? ' style="background:#f7f7f7"' : ''}>${cells.map((inner, column) => `<td${longWord.test(inner) ? ' class="long"' : ''} style="${looks[column]}">${inner}</td>`).join('')}</tr>`,
+      `<tr${at % 2 ? ' style="background:#f7f7f7"' : ''}>${cells.map((inner, column) => dataCell(inner, looks[column])).join('')}</tr>`,
   );
   return `<table style="width:100%;border-collapse:collapse"><thead><tr>${head}</tr></thead><tbody>${lines.join('')}</tbody></table>`;
 }
