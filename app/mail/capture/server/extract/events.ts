@@ -12,11 +12,11 @@ const occasions = new RegExp(
     rawLines`
       \b(?:
         meeting|meet|call|demo|webinar|conference|summit|expo|fair|show|visit|lunch|dinner|workshop|deadline|kick-?off|appointment|
-        interview|launch
+        interview|launch|tour|viewing|showing
       )\b
     `,
     rawLines`
-      (?:termin|treffen|besprechung|messe|besuch|réunion|rendez-vous|reunión|cita|feria|riunione|appuntamento|fiera|afspraak|beurs)
+      (?:termin|treffen|besprechung|besichtigung|messe|besuch|réunion|rendez-vous|reunión|cita|feria|riunione|appuntamento|fiera|afspraak|beurs)
       (?!\p{L})
     `,
   ].join('|'),
@@ -52,6 +52,15 @@ function withNearDay(sentence: string, written: Date, now: Date): string {
 const chatStamp =
   /^\u200e?(?:\[(?=[^\]]*\d:\d\d)[\d./:,\s-]{4,24}(?:[ap]\.?m\.?)?[\d./:,\s-]*\]|[\d./-]+, \d\d?:\d\d(?:\s?[ap]m)? -) [^:]{1,60}: /i;
 
+/** "Tue 12/22/2026 9:14 AM" has no words of its own. */
+function isTimeAlone(line: string, now: Date): boolean {
+  const days = daysIn(line, now);
+  const rest = days
+    .reduce((left, { text }) => left.replace(text, ' '), line)
+    .replace(/\([^()]*\)|(?<!\p{L})(?:[ap]\.?m\.?|um|uhr|at|à)(?!\p{L})/giu, ' ');
+  return days.length > 0 && !occasions.test(rest) && /^\P{L}*(?:\p{L}{2,10}\P{L}*)?$/u.test(rest);
+}
+
 /** Where an invitation names its time, what it is about stands on a line of its own. */
 const timeLabel =
   /^\W*(?:when|time|date(?: and time)?|wann|zeit|uhrzeit|termin|datum|quand|date et heure|cuándo|fecha|quando|data|wanneer)\s*:\s*/iu;
@@ -72,13 +81,15 @@ export function eventsIn(text: string, now: Date): CapturedEvent[] {
   };
   return text.split('\n').flatMap((line) => {
     const [stamp = ''] = chatStamp.exec(line) ?? [];
-    const isSent = tellsWhenSent(line, isMail);
+    const isAlone = isTimeAlone(line, now);
+    // Mail programs show the time of a mail on a line of its own.
+    const isSent = tellsWhenSent(line, isMail) || (isAlone && daysIn(line, now).every(({ day }) => day <= localDay(now)));
     if (stamp || isSent) noteSent(stamp || line);
     if (isSent) return [];
     const said = line.slice(stamp.length);
     const found = said.split(betweenSentences).flatMap((sentence) => eventIn(sentence, sentAt, now));
-    const title = timeLabel.test(said) ? topicIn(text).slice(0, longestTitle) : '';
-    return found.map((event) => ({ ...event, title: title || event.title.replace(timeLabel, '') }));
+    const title = isAlone || timeLabel.test(said) ? (topicIn(text) || 'Meeting').slice(0, longestTitle) : '';
+    return title ? found.map((event) => ({ ...event, title })) : found;
   });
 }
 

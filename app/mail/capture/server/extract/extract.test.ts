@@ -381,6 +381,21 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     'Danke für das Angebot vom 12.12.2026. Können wir am 14.01.2027 um 10:30 Uhr telefonieren?',
     { events: [{ title: 'Können wir am 14.01.2027 um 10:30 Uhr telefonieren?', date: '2027-01-14', time: '10:30' }] },
   ],
+  [
+    'a form that asks for first and last name apart',
+    'Vorname: Ida\nNachname: Weiß\nFirma: Nordfrost GmbH\nE-Mail: einkauf@nordfrost.example\nNachricht: Bitte um ein Angebot.',
+    { contacts: [{ name: 'Ida Weiß', email: 'einkauf@nordfrost.example', company: 'Nordfrost GmbH' }] },
+  ],
+  [
+    'a mail as its reading pane shows it: when it came is no event',
+    'Ann Lee\nThu 12/24/2026 9:14 AM\nTo: Tom Hall\n\nCan we talk on Monday at 10:30am?',
+    { events: [{ title: 'Can we talk on Monday at 10:30am?', date: '2026-12-28', time: '10:30' }] },
+  ],
+  [
+    'a booking that names nothing but its time',
+    'Invitee:\nAnn Lee\n\nEvent Date/Time:\n10:00am - Thursday, January 14, 2027',
+    { events: [{ title: 'Meeting', date: '2027-01-14', time: '10:00' }] },
+  ],
   ['a column of links', 'harlow.example\norme.example\nhttps://marsh.example/a', { companies: [], contacts: [], notes: [], events: [] }],
 ];
 test.each(cases)('%s', (_, text, found) => expect(extract({ text, sourceUrl: 'https://www.linkedin.com/feed' }, now)).toMatchObject(found));

@@ -2,6 +2,7 @@ import { beginsAs } from '#book/companies/shared/named-by-site.ts';
 import { nameFromAddress } from '#core/shared/header-addresses.ts';
 import type { Captured, CapturedContact, ClippedText } from '../../shared/capture.ts';
 import { withoutNotice, withoutWarning } from '#mail/mailbox/shared/reading/added.ts';
+import { typedIn } from '#mail/mailbox/shared/reading/form-fields.ts';
 import { _ebDeMailto } from '#mail/mailbox/shared/reading/names.ts';
 import { plainName } from '../../shared/person-in-text.ts';
 import { contactCards } from './contact-cards.ts';
@@ -103,7 +104,9 @@ function everybodyIn(text: string, blocks: readonly string[][]): CapturedContact
   const apart = namesApart(blocks);
   const found = oneEach(blocks.flatMap(peopleIn)).map((one) => asWritten(one, apart));
   if (found.length > mostNamed) return found;
-  return found.map((one) => (one.name === one.email ? { ...one, name: nameElsewhere(text, one.email) || one.name } : one));
+  const typed = typedIn(text);
+  const nameOf = (email: string): string => (email === typed.email && typed.name) || nameElsewhere(text, email) || email;
+  return found.map((one) => (one.name === one.email ? { ...one, name: nameOf(one.email) } : one));
 }
 
 /** Where a name stands above the firm and the address below it, the address alone doesn't tell how the name is written. */

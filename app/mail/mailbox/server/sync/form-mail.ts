@@ -1,9 +1,10 @@
 import { _domainBrand } from '#core/shared/domain.ts';
-import { _emailHeaderAddrs, firstAddress } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { isFreeMail } from '../../shared/free-mail.ts';
 import { noAnswerAddress } from '../../shared/no-answer.ts';
+import { typedAs, typedIn } from '../../shared/reading/form-fields.ts';
 import { subjectPrefixes } from '../../shared/reading/languages.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
 
@@ -28,23 +29,6 @@ const ofForm = new RegExp(
   ].join('|'),
   'imu',
 );
-/** What stands under a label of the form, beside it or on the next line. */
-const typedAs = (labels: string, value: string): RegExp =>
-  new RegExp(String.raw`^[ \t*]*(?:your |full |ihre? |votre )?(?:${labels})[ \t\u00a0*]*(?:[:：]|$)\s*${value}`, 'imu');
-const nameLabels =
-  'name|from|von|de|nom|nombre|naam|nome|vor- und nachname|nom et pr[ée]nom|imię(?: i nazwisko)?|имя|фио|お?名前|氏名|姓名';
-/** Up to the end of the line, or to the address that WordPress puts behind the name. */
-const named = typedAs(nameLabels, String.raw`[^\p{L}\d\s<>@:]{0,4} ?(\p{L}[^<>@:\n]{1,60}?)[ \t]*(?:<|$|[ \t][^\s@]{1,64}@)`);
-const [givenName, surname] = ['first name|vorname|pr[ée]nom|voornaam', 'last name|surname|nachname|achternaam|apellidos?'].map((labels) =>
-  typedAs(labels, String.raw`(\p{L}[^<>@:\n]{0,60}?)[ \t]*$`),
-) as [RegExp, RegExp];
-const addressed = typedAs(
-  rawLines`
-    e-?mail(?:[ -]?add?res(?:se?)?)?|adresse (?:e-?)?mail|courriel|correo(?: electr[óo]nico)?|indirizzo e-?mail|adres e-?mail|
-    (?:эл(?:ектронная|\.)? ?)?почта|メール(?:アドレス)?|邮箱|电子邮件
-  `,
-  String.raw`[<[]?([^\s<>@[\]]+@[^\s<>@[\]]+)`,
-);
 const asked = typedAs(
   'message|comments?|questions?|nachricht|mensaje|messaggio|bericht|anfrage|wiadomość|сообщение|(?:お問い?合わ?せ)?内容|ご質問|留言|内容',
   String.raw`\S`,
@@ -64,13 +48,6 @@ export const isSiteAddress = (address: string): boolean => ofSite.test(address.r
 
 /** A shop lists its customer in the same way. */
 const ofOrder = /\b(?:order|invoice|receipt|payment|bestellung|rechnung|commande|facture|pedido)\b/i;
-
-/** The name and the address that a form lists among what was typed. */
-function typedIn(body: string): { name: string; email: string } {
-  const whole = named.exec(body)?.[1] ?? '';
-  const parts = [givenName, surname].map((part) => part.exec(body)?.[1] ?? '');
-  return { name: whole || parts.filter(Boolean).join(' '), email: firstAddress(addressed.exec(body)?.[1] ?? '') };
-}
 
 export interface FormMail {
   /** As a From line. */
