@@ -8,6 +8,8 @@ import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import type { ParsedNote } from '#book/notes/shared/parse/parse-note.ts';
 import { duplicates } from '#book/records/server/door.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { comparableName } from '#book/records/shared/comparable.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { tokenHash } from '#core/server/http/secret.ts';
@@ -19,13 +21,19 @@ import { _mobileResolveEntity, accountCalled, nameParts } from './resolve.ts';
 
 export const fromPhone = 'mobile';
 
-/** Who is on file as Robert is Bob in a note, where one alone can be meant. */
+/** Who is on file as Robert is Bob in a note, and a lead is no contact yet; only where one alone can be meant. */
 async function knownOtherwise(app: App, { name, companyName }: NonNullable<ParsedNote['newPerson']>): Promise<AnyRecord | undefined> {
   const { firstName, lastName } = nameParts(name);
-  const alike = lastName ? await app.use(duplicates)._findDuplicates('contact', { firstName, lastName }, 0.97) : [];
+  const alike = async (type: 'contact' | 'lead'): Promise<AnyRecord[]> => {
+    const found = lastName ? await app.use(duplicates)._findDuplicates(type, { firstName, lastName }, 0.97) : [];
+    return found.map(({ record }) => record);
+  };
   const home = companyName && (await accountCalled(app, companyName));
-  const [found, another] = alike.filter(({ record }) => !companyName || accountIdOf(app.store, record) === home);
-  return another ? undefined : found?.record;
+  const contacts = (await alike('contact')).filter((one) => !companyName || accountIdOf(app.store, one) === home);
+  const isThere = (firm: string): boolean => !companyName || !firm || comparableName(firm) === comparableName(companyName);
+  const leads = contacts.length ? [] : (await alike('lead')).filter((one) => !one['converted'] && isThere(firstText(one, 'company')));
+  const [found, another] = [...contacts, ...leads];
+  return another ? undefined : found;
 }
 
 /** Reads a note; whom it names may be on file in another way, as a partner or under a longer name. */
@@ -92,14 +100,20 @@ export interface Captured {
   about?: string;
 }
 
+/** Where a note can be filed. */
+export interface Place {
+  type: Target['type'] | 'lead';
+  id: string;
+}
+
 /** The record that a note belongs to: the one it was said to be about, else the one it names. */
 export async function targetOf(
   app: App,
   { target, about }: { target?: Target | undefined; about?: string | undefined },
   { person, company }: ParsedNote,
-): Promise<Target | undefined> {
+): Promise<Place | undefined> {
   if (target || about) return target ?? _mobileResolveEntity(app, about ?? '');
-  if (person.id) return { type: 'contact', id: person.id };
+  if (person.id) return { type: app.store.get('lead', person.id) ? 'lead' : 'contact', id: person.id };
   return company.id ? { type: 'company', id: company.id } : undefined;
 }
 

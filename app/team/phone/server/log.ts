@@ -23,8 +23,7 @@ import {
   type MobileLog,
   type OpenConflict,
 } from '../shared/log.ts';
-import type { Target } from '../shared/near.ts';
-import { _mobileProposeNewRecords, followUp, fromPhone, readPhoneNote, targetOf } from './capture.ts';
+import { _mobileProposeNewRecords, followUp, fromPhone, type Place, readPhoneNote, targetOf } from './capture.ts';
 import { cut, longestKept } from './edits.ts';
 import { _mkCompany, knownPerson } from './resolve.ts';
 
@@ -115,7 +114,7 @@ async function settleEdit({ id, take }: { id: string; take: boolean }, { store, 
 }
 
 /** Gives whether a follow-up moved along. */
-async function fileUnder(app: App, note: Note, { type, id }: Target): Promise<boolean> {
+async function fileUnder(app: App, note: Note, { type, id }: Place): Promise<boolean> {
   const place = { entityType: type, entityId: id, companyId: type === 'company' ? id : undefined, contactId: undefined };
   const filed = await app.store.patch('note', note.id, {
     ...place,

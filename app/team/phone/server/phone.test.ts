@@ -389,6 +389,8 @@ test('a note waits unfiled only until whom it names is on file, with a title or 
 
   await app.store.put('contact', { id: 'rob', firstName: 'Robert', lastName: 'Jones', companyId: 'tokyo' });
   expect(await captureNote(app, { text: 'Called Bob Jones, left a voicemail' })).toMatchObject({ entityId: 'rob' });
+  await app.store.put('lead', { id: 'wu', name: 'Karen Wu', company: 'Blue Wave' });
+  expect(await captureNote(app, { text: 'Called Karen Wu. Follow up on Monday' })).toMatchObject({ entityType: 'lead', entityId: 'wu' });
   expect(app.store.count('mobile_action')).toBe(0);
 
   const { id: met } = await captureNote(app, { text: 'Ran into Bo Lind. Follow up with him in 3 days #fair' });
