@@ -4,8 +4,8 @@ export interface TextPiece {
   address?: string;
 }
 
-/** A token such as `{{First Name}}` in an address may hold blanks. */
-const webAddress = /(\b(?:https?:\/\/|www\.(?=[^\s"<>.]+\.))(?:\{\{[^{}\n]*\}\}|[^\s"<>“”„«»])+)/i;
+/** A token such as `{{First Name}}` in an address may hold blanks. Chinese and Japanese marks follow one without a blank. */
+const webAddress = /(\b(?:https?:\/\/|www\.(?=[^\s"<>.]+\.))(?:\{\{[^{}\n]*\}\}|[^\s"<>“”„«»\u3000-\u303f\uff01-\uff1f])+)/i;
 /** The marks that end a sentence or a bracket, and no address. */
 const closingMarks = /(?<![!'’),.:;?\]])[!'’),.:;?\]]+$/;
 
