@@ -70,10 +70,12 @@ function rowHtml(type: string, id: string, given: HomeQuestion): Html {
   const from = source === 'buyer' ? `Asked by a buyer${asked > 1 ? `, ${asked} times` : ''}` : '';
   const state = !a.trim() ? pill('To answer', 'amber') : isPublic ? pill('Public', 'green') : pill('Only you', 'muted');
   const press = call('_lfqOpen', type, id, key);
+  // A question out of a mail may go over several lines, which a field would run together.
+  const inOneLine = q.replaceAll(/\s+/g, ' ');
   const form =
     isOpen &&
     html`<div class="form">
-        ${field({ label: 'Question', over: true, full: true, value: q, input: call('_lfqType', id, key, 'q', value), more: { maxlength: 300 } })}
+        ${field({ label: 'Question', over: true, full: true, value: inOneLine, input: call('_lfqType', id, key, 'q', value), more: { maxlength: 300 } })}
         ${textArea({ label: 'Answer', over: true, value: a, input: call('_lfqType', id, key, 'a', value), more: { maxlength: 1000 } })}
       </div>
       <div class="lfq-foot">${checkbox({ label: 'Public', checked: isPublic, change: call('_lfqType', id, key, 'public', checked) })}

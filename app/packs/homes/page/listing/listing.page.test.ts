@@ -31,6 +31,13 @@ test('a question with choices is a bar in their order and colours, a scale its a
   expect(scale.querySelector('.lfb-pips')?.textContent).toBe('···2·');
 });
 
+test('a question that was clipped over two lines keeps its words apart', () => {
+  const place = document.body.appendChild(drawn(drawFaq('on_market', 'M', [{ key: 'roof', q: 'Is the roof\nnew?', a: '' }])));
+  on._lfqOpen('on_market', 'M', 'roof');
+  expect(place.querySelector('input')?.value).toBe('Is the roof new?');
+  place.remove();
+});
+
 test('the answers that are typed outlive a redraw and a refused save, and alone are sent', async () => {
   openFrame();
   const place = document.body.appendChild(document.createElement('div'));
