@@ -1,6 +1,6 @@
 import { expose } from '#core/page/handlers.ts';
 import { addHeadings } from '#book/imports/shared/column-names.ts';
-import { paymentHeadings, rosterHeadings } from '../shared/headings.ts';
+import { clubHeadings } from '../shared/headings.ts';
 import './club.css';
 import * as handlers from './handlers.ts';
 
@@ -10,5 +10,4 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 
-addHeadings('club_member', rosterHeadings);
-addHeadings('dues_payment', paymentHeadings);
+for (const [type, headings] of Object.entries(clubHeadings)) addHeadings(type, headings);

@@ -1,23 +1,21 @@
 import { expect, test } from 'vitest';
 import { addHeadings, fieldForHeading } from '#book/imports/shared/column-names.ts';
-import { paymentHeadings, rosterHeadings } from './headings.ts';
+import { clubHeadings } from './headings.ts';
 
-test('the columns of a roster are known as clubs call them', () => {
-  addHeadings('club_member', rosterHeadings);
-  const rows: [field: string, headers: string[]][] = [
-    ['name', ['Rider', 'Athlete Name', 'Child’s full name', 'Full name']],
-    ['contact', ['Parent Name', 'Parent/Guardian', 'Guardian Email', 'Mother’s name', 'Parent 1 E-mail']],
-    ['emergencyPhone', ['Parent phone', 'Emergency contact phone', 'Emergency number']],
-    ['medicalNotes', ['Allergies', 'Medical info']],
-    ['', ['Coach', 'Parent 2 name', 'First name', 'Child care']],
+test('the columns of a club’s lists are known as clubs call them', () => {
+  for (const [type, headings] of Object.entries(clubHeadings)) addHeadings(type, headings);
+  const rows: [type: string, field: string, headers: string[]][] = [
+    ['club_member', 'name', ['Rider', 'Athlete Name', 'Child’s full name', 'Full name']],
+    ['club_member', 'contact', ['Parent Name', 'Parent/Guardian', 'Guardian Email', 'Mother’s name', 'Parent 1 E-mail']],
+    ['club_member', 'emergencyPhone', ['Parent phone', 'Emergency contact phone', 'Emergency number']],
+    ['club_member', 'medicalNotes', ['Allergies', 'Medical info']],
+    ['club_member', '', ['Coach', 'Parent 2 name', 'First name', 'Child care']],
+    ['dues_payment', 'paidDate', ['Date', 'Payment date', 'Paid on']],
+    ['dues_payment', 'member', ['Rider', 'For']],
+    ['dues_payment', '', ['From', 'Due date']],
+    ['race', 'registrationDeadline', ['Deadline', 'Register by']],
+    ['race', 'registrationUrl', ['Website', 'Sign-up link']],
   ];
-  for (const [field, headers] of rows)
-    for (const header of headers) expect([header, fieldForHeading(header, 'club_member')]).toEqual([header, field]);
-});
-
-test('so are those of the payments that a treasurer kept in a list', () => {
-  addHeadings('dues_payment', paymentHeadings);
-  const headers = ['Date', 'From', 'Rider', 'Amount paid', 'Memo', 'Payment method'];
-  const fields = ['paidDate', '', 'member', 'amount', 'paymentNote', 'method'];
-  expect(headers.map((header) => fieldForHeading(header, 'dues_payment'))).toEqual(fields);
+  for (const [type, field, headers] of rows)
+    for (const header of headers) expect([type, header, fieldForHeading(header, type)]).toEqual([type, header, field]);
 });
