@@ -173,7 +173,7 @@ test.each([
 test('a text that begins with its own title has it once', async () => {
   const headings = async (markdown: string): Promise<string[]> =>
     [...(await page('Müller & Söhne: Review', '', markdown)).matchAll(/<h1>(.*?)<\/h1>/g)].map(([, heading = '']) => heading);
-  expect(await headings('# **Müller & Söhne: Review**\n\nAll is well.')).toEqual(['Müller &amp; Söhne: Review']);
+  expect(await headings('# **Review – Müller & Söhne**\n\nAll is well.')).toEqual(['Müller &amp; Söhne: Review']);
   expect(await headings('# Summary\n\nAll is well.')).toHaveLength(2);
 });
 

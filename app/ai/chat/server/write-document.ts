@@ -8,7 +8,6 @@ import { ToolRefusal, type AiTool, type ToolCall } from '#ai/tools/server/door.t
 import { aText, inputOf, type ToolInput } from '#ai/tools/shared/tool.ts';
 import { documentFiling, pdfPrinter } from '#book/documents/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { accountBrief, type Fact, type Milestone } from '#day/briefs/shared/account-brief.ts';
 
@@ -71,14 +70,17 @@ header, footer, .sub, th { color: #6b6b76 } header, footer { font-size: 11px }
 header { padding-bottom: 8px; border-bottom: 2px solid #1c1c22 } footer { margin-top: 28px; padding-top: 8px; border-top: 1px solid #e6e6ea }
 h1 { margin: 20px 0 0; font-size: 22px } h2 { margin: 20px 0 4px; font-size: 15px } h3 { font-size: 13px } h2, h3 { break-after: avoid }
 .sub { margin-top: 2px } a { color: #2563eb; text-decoration: none } code { padding: 1px 4px; background: #f1f1f4; border-radius: 3px }
-body { overflow-wrap: anywhere } pre { white-space: pre-wrap } tr { break-inside: avoid }
+body { overflow-wrap: break-word } pre { white-space: pre-wrap } tr { break-inside: avoid }
 hr { border: 0; border-top: 1px solid #e6e6ea } table { width: 100%; border-collapse: collapse }
 th, td { padding: 6px 12px 6px 0; border-bottom: 1px solid #e6e6ea; text-align: left; vertical-align: top }`;
+
+/** The words of a title, whatever stands between them and in whatever order. */
+const wordsOf = (title: string): string => (title.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).toSorted().join(' ');
 
 /** Models tend to begin a text with its title, which stands above it already. */
 function withoutTitle(markdown: string, title: string): string {
   const [line = '', heading = ''] = /^\s*#\s+(.+)\n/.exec(markdown) ?? [];
-  return comparable(heading.replace(/[*_#]/g, '')) === comparable(title) ? markdown.slice(line.length) : markdown;
+  return wordsOf(heading) === wordsOf(title) ? markdown.slice(line.length) : markdown;
 }
 
 export async function page(title: string, sub: string, markdown: string): Promise<string> {
