@@ -69,7 +69,7 @@ const style = `body { margin: 0 24px; font: 13px/1.55 system-ui, sans-serif; col
 header, footer, .sub, th { color: #6b6b76 } header, footer { font-size: 11px }
 header { padding-bottom: 8px; border-bottom: 2px solid #1c1c22 } footer { margin-top: 28px; padding-top: 8px; border-top: 1px solid #e6e6ea }
 h1 { margin: 20px 0 0; font-size: 22px } h2 { margin: 20px 0 4px; font-size: 15px } h3 { font-size: 13px } h2, h3 { break-after: avoid }
-.sub { margin-top: 2px } a { color: #2563eb; text-decoration: none } code { padding: 1px 4px; background: #f1f1f4; border-radius: 3px }
+.sub { margin-top: 2px } a { color: #2563eb; text-decoration: none; overflow-wrap: anywhere } code { padding: 1px 4px; background: #f1f1f4; border-radius: 3px }
 body { overflow-wrap: break-word } pre { white-space: pre-wrap } tr { break-inside: avoid }
 hr { border: 0; border-top: 1px solid #e6e6ea } table { width: 100%; border-collapse: collapse }
 th, td { padding: 6px 12px 6px 0; border-bottom: 1px solid #e6e6ea; text-align: left; vertical-align: top }`;
