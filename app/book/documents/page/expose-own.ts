@@ -5,6 +5,7 @@ const sheets: Loader<typeof import('./sheets/accounts.ts')> = loader(() => impor
 const ofSheets = [
   '_zvFilesAccHighlight',
   '_zvAccOpen',
+  '_zvAccCompanies',
   '_zvAccountsImportOpen',
   '_zvAccImport',
   '_zvAccImpBack',

@@ -23,10 +23,19 @@ function legendOf({ counts }: AccountsPreview, mark = ''): string {
   return `${counts.known} already in zovira${mark}${counts.nearMatched ? ` · ${counts.nearMatched} by a close name` : ''} · ${counts.new} new`;
 }
 
+/** Whoever goes on to a record or a list is to see it: the sheet itself may stand over the page, too. */
+function leaveSheet(): void {
+  for (const dialog of document.querySelectorAll<HTMLDialogElement>('#zvShowModal, #zvTlDoc')) dialog.close();
+}
+
 export function _zvAccOpen(press: Event, accountId: string, name: string, type = 'company'): void {
   press.stopPropagation();
-  document.querySelector<HTMLDialogElement>('#zvShowModal')?.close();
+  leaveSheet();
   void on._edGoRecordFor(type, accountId, name);
+}
+export function _zvAccCompanies(): void {
+  leaveSheet();
+  void on.goPanel('contacts');
 }
 const openLink = (label: string, { accountId = '', account = '', accountType = 'company' }: PreviewRow): Html =>
   button({ label, small: true, press: call('_zvAccOpen', event, accountId, account, accountType), more: { title: `Open ${account}` } });
@@ -114,7 +123,7 @@ export async function _zvAccImport(id: string, sheet: number, control: HTMLButto
     title: `Imported: ${counted(answer.created, 'new company', 'new companies')}, ${answer.updated} updated`,
     msg: [...set, ...leftOut].join(' ') || undefined,
     actionLabel: 'Open Companies',
-    onclickJs: call('goPanel', 'contacts'),
+    onclickJs: call('_zvAccCompanies'),
   });
   void ask(rebuildSpotlight, {});
   // Its rows are tinted anew.
