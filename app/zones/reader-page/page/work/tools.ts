@@ -198,6 +198,8 @@ const fileTypes = new Map([
   ['png', 'image/png'],
   ['jpg', 'image/jpeg'],
   ['jpeg', 'image/jpeg'],
+  // As Chrome saves pictures on Windows.
+  ['jfif', 'image/jpeg'],
   ['webp', 'image/webp'],
   ['txt', 'text/plain'],
   ['csv', 'text/csv'],
