@@ -108,6 +108,13 @@ test('notes that name an account on file are filed with it', async () => {
   expect(await app.api(captureSave, chosen)).toMatchObject({ saved: { companies: 0, notes: 1 }, first: { type: 'company', id: 'Comp-1' } });
 });
 
+test('a note that hangs on no record can be opened, and is called after its first line', async () => {
+  const chosen = { companies: [], contacts: [], notes: [{ text: 'Bring the price list\nand the badge' }], events: [] };
+  const { first } = (await app.api(captureSave, chosen)) as Kept;
+  expect(first?.type).toBe('note');
+  expect(app.store.get('note', first?.id ?? '')).toMatchObject({ title: 'Bring the price list' });
+});
+
 test('people of a company that was left out are not filed with the one that was kept', async () => {
   const contacts = [
     { name: 'Ida Voss', email: 'ida@vossberg.example', company: 'Vossberg' },

@@ -30,7 +30,13 @@ export async function saveCapture(app: App, chosen: Chosen): Promise<Kept> {
   if (url) await keepClip(app, { url, title, people: named }, companies.found[0]?.id);
   const saved = { companies: companies.made, contacts: people.made, notes: chosen.notes.length, events: chosen.events.length };
   if (filed.includes(null)) throw new Error('A note or a date could not be filed.');
-  return { ok: true, saved, known: companies.found.length - companies.made + people.ids.length - people.made, first };
+  const known = companies.found.length - companies.made + people.ids.length - people.made;
+  return { ok: true, saved, known, first: first ?? looseOne(chosen, filed) };
+}
+
+/** The first note or date that hangs on no record: only the "Open" that follows leads to it. */
+function looseOne({ notes }: Chosen, [one]: readonly ({ id: string } | null)[]): Home | null {
+  return one ? { type: notes.length ? 'note' : 'activity', id: one.id } : null;
 }
 
 /** Finds or makes each company, and fills what its record lacks. */
@@ -76,18 +82,25 @@ async function savePeople(
   return { ids, made: summary.created };
 }
 
+const longestTitle = 80;
+
 async function fileNote(
   { store, use, now }: App,
   home: Home | null,
   text: string,
   { sourceUrl = '', sourceTitle = '' }: Chosen,
-): Promise<unknown> {
+): Promise<{ id: string } | null> {
   const note = { title: sourceTitle, text, source: sourceUrl || 'capture' };
   if (home) return use(notes).addNoteToEntity(home.type, home.id, note);
-  return store.put('note', { ...note, id: newId('Note-'), date: new Date(now()).toISOString() });
+  const title = sourceTitle || text.split('\n', 1)[0]!.slice(0, longestTitle);
+  return store.put('note', { ...note, title, id: newId('Note-'), date: new Date(now()).toISOString() });
 }
 
-async function fileEvent({ store, use }: App, home: Home | null, { title, date, time }: Captured['events'][number]): Promise<unknown> {
+async function fileEvent(
+  { store, use }: App,
+  home: Home | null,
+  { title, date, time }: Captured['events'][number],
+): Promise<{ id: string } | null> {
   const day = time ? `${date}T${time}` : date;
   const activity = {
     activityType: 'meeting',

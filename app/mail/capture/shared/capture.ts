@@ -56,7 +56,7 @@ export interface Kept {
   saved: { [List in keyof Captured]: number };
   known: number;
   /** The record to look at next. */
-  first: { type: 'company' | 'partner' | 'contact'; id: string } | null;
+  first: { type: 'company' | 'partner' | 'contact' | 'note' | 'activity'; id: string } | null;
 }
 export interface Chosen extends Captured, Omit<ClippedText, 'text'> {
   /** The text names more companies than those that were chosen: the one that is left is not everybody's. */
