@@ -22,6 +22,7 @@ beforeAll(async () => {
     north: { companyName: 'Taught North', url: 'north.taught.example' },
     umlaut: { companyName: 'Frost & Söhne', companyUrl: 'https://www.kühl.example/start' },
     next: { companyName: 'Next Level Inc.' },
+    focus: { companyName: 'Focus' },
     nextAbroad: { companyName: 'Next Level GmbH' },
     self: { companyName: 'Quill', url: 'quill.example' },
   };
@@ -77,7 +78,7 @@ test.each<[string, Partial<Filed>, string, Direction?]>([
   ['a company named without its legal form', { from: 'ann@yahoo.com', subject: 'Invoice for Next Level' }, 'next'],
   ['one of two that only their legal forms tell apart', { from: 'ann@yahoo.com', subject: 'Next Level GmbH: offer' }, 'nextAbroad'],
   ['a subject in small letters', { from: 'ann@yahoo.com', subject: 'RE: next level invoice' }, 'next'],
-  ['a name that is only words here', { from: 'ann@yahoo.com', subject: 'Re: Take it to the next level' }, ''],
+  ['a name that is only a word here', { from: 'ann@yahoo.com', subject: 'Re: Let’s focus on the offer' }, ''],
   ['a stranger’s question about the user’s own firm', { from: 'ann@yahoo.com', subject: 'About Quill' }, ''],
   ['a mail about the user’s own firm and a customer', { from: 'ann@yahoo.com', subject: 'Quill at Harlow Roofing' }, 'harlow'],
   ['a newsletter whose subject names a company', { from: 'ann@yahoo.com', subject: 'Harlow Roofing and others', mailClass: 'bulk' }, ''],
