@@ -19,10 +19,16 @@ export async function followDeleted({ store, use }: App, { table, action, record
   if (action !== 'delete' || !use(listings).isOffered(table)) return;
   const [type, gone] = [tableName(table), record as Listing];
   const keeper = into ? (store.get(type, into) as Listing | null) : null;
-  const { mlsNumber, mlsAlso = [], siteUrl, siteUrlAlso = [], pulled } = gone;
+  const { mlsNumber, mlsAlso = [], siteUrl, siteUrlAlso = [], pulled, offeredAs = [] } = gone;
   if (keeper) {
     const known = alsoKnownAs(keeper, [mlsNumber, ...mlsAlso], [siteUrl, ...siteUrlAlso]);
-    await store.patch(type, keeper.id, known as object, { actor: 'system', reason: 'merge', onlyChanges: true });
+    // What is said of the one that stays holds.
+    const offered = [...new Set([...offeredAs, ...(keeper.offeredAs ?? [])])];
+    await store.patch(type, keeper.id, { ...known, ...(offeredAs.length && { offeredAs: offered }) } as object, {
+      actor: 'system',
+      reason: 'merge',
+      onlyChanges: true,
+    });
   } else if (pulled) {
     const { mls, pages } = onFile(type, record);
     for (const key of mls.length ? mls : pages) await store.put('listing_dropped', { id: droppedId(key) });

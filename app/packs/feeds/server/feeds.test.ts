@@ -207,6 +207,14 @@ test('a listing that a service tells of no more leaves the market, and is back o
     seen.push(await status());
   }
   expect(seen).toEqual(['Active', 'Off market', 'Off market', 'Active']);
+  // Listed anew, it goes by what is said of its new number.
+  for (const price of [450_000, 450_000, 430_000]) {
+    service.homes = [home('E9', '5 Heron Way', { price })];
+    await pulls._mlsPullRun(saved.id);
+  }
+  expect(await app.store.find('on_market', { property: '5 Heron Way' })).toMatchObject([
+    { mlsNumber: 'E9', listPrice: 430_000, listingStatus: 'Active' },
+  ]);
   expect(await app.store.find('on_market', { mlsNumber: 'E2' })).toMatchObject([{ listingStatus: 'Off market' }]);
 });
 

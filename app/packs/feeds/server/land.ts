@@ -81,7 +81,7 @@ function toldBy({ price, status, description, listDate, dom, closePrice, closeDa
 }
 const ofSale = new Set(['listingStatus', 'soldPrice', 'closeDate']);
 
-/** The numbers under which the listing service offers a home, the longest-standing first. */
+/** The numbers under which the listing service offers a home, the newest last. */
 function offeredAfter({ offeredAs = [] }: Partial<Listing>, { mls, status }: ListingCard): string[] {
   const number = _siteMlsKey(mls);
   if (!isOnMarket({ listingStatus: status })) return offeredAs.filter((one) => one !== number);
@@ -100,7 +100,8 @@ export async function takeOffMarket({ store }: App, source: PhotoSource, { type,
   if (!listing) return false;
   const { pulled } = listing;
   const listingStatus = 'Off market';
-  const fields: Partial<Listing> = { listingStatus, pulled: { ...pulled, [source]: { ...pulled?.[source], listingStatus } } };
+  const told = { ...pulled, [source]: { ...pulled?.[source], listingStatus } };
+  const fields: Partial<Listing> = { listingStatus, pulled: told, ...(source === 'mls' && { offeredAs: [] }) };
   await store.patch(type, id, fields as object, { actor: 'system', reason: `pulled:${source}` });
   return true;
 }
@@ -143,8 +144,9 @@ export async function openLanding(
     if (!listing) return false;
     const offeredAs = source === 'mls' ? offeredAfter(listing, card) : [];
     // One that is listed anew is taken off the market under its former number only.
-    const isSecond = !isClosed(card.status) && offeredAs.length > 0 && offeredAs[0] !== _siteMlsKey(card.mls);
-    const [told, before] = [isSecond ? {} : toldBy(card), listing.pulled?.[source]];
+    const newest = offeredAs.at(-1);
+    const isFormer = !isClosed(card.status) && newest !== undefined && newest !== _siteMlsKey(card.mls);
+    const [told, before] = [isFormer ? {} : toldBy(card), listing.pulled?.[source]];
     // One that came as HTML once, and that the user has tidied up since, says nothing new.
     const isTidied = text(listing.description) !== before?.description && plainWords(text(before?.description)) === told.description;
     const news = Object.entries(told).filter(([key, value]) => value !== before?.[key] && !(key === 'description' && isTidied));
@@ -160,7 +162,7 @@ export async function openLanding(
     const fields: Fields = {
       ...Object.fromEntries(news.filter((one) => !isOwn(one))),
       ...knownAs,
-      ...ledBy(offeredAs[0], { ...listing, ...knownAs }),
+      ...ledBy(newest, { ...listing, ...knownAs }),
       // Its home may have been deleted as a double of the listing.
       ...(propertyId && !store.get('property', propertyIdOf(listing)) && { propertyRef: `property:${propertyId}`, property: card.address }),
       ...signedBy(type, agent, listing),

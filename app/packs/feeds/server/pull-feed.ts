@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { turns } from '#zones/hub/server/door.ts';
+import type { Listing } from '#packs/homes/shared/home-records.ts';
 import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import type { FeedPull, ListingCard, ListingFeed } from '../shared/feeds.ts';
 import { makeFeedService } from './ask-service.ts';
@@ -50,8 +51,13 @@ export function makeFeedPulls(app: App): FeedPulls {
     if (!cards.length || cards.length >= MLS_CAP) return onOffer;
     const gone = new Set(onOffer.filter((number) => !told.has(number)));
     for (const one of gone.size ? await readOnFile(app) : []) {
-      const isGone = one.mls.some((number) => gone.has(number)) && !one.mls.some((number) => told.has(number));
-      if (isGone && isOnMarket(app.store.get(one.type, one.id) ?? {})) job.updated += Number(await takeOffMarket(app, 'mls', one));
+      const listing = one.mls.some((number) => gone.has(number)) ? (app.store.get(one.type, one.id) as Listing | null) : null;
+      if (!listing) continue;
+      // On offer under another number, whose word holds from now on.
+      const offeredAs = (listing.offeredAs ?? []).filter((number) => !gone.has(number));
+      if (one.mls.some((number) => told.has(number)))
+        await app.store.patch(one.type, one.id, { offeredAs } as object, { actor: 'system', onlyChanges: true });
+      else if (isOnMarket(listing)) job.updated += Number(await takeOffMarket(app, 'mls', one));
     }
     return cards.filter(({ status }) => isOnMarket({ listingStatus: status })).map(({ mls }) => _siteMlsKey(mls));
   }

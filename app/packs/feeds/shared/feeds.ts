@@ -46,7 +46,7 @@ declare module '#packs/homes/shared/home-records.ts' {
   }
   interface Listing {
     pulled?: { mls?: Pulled; site?: Pulled };
-    /** Under which numbers the listing service offers it now: the word of the first holds. */
+    /** Under which numbers the listing service offers it now: the word of the last holds. */
     offeredAs?: string[];
     /** The names of the photos that were pulled once. */
     photosTaken?: string[];
