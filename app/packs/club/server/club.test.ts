@@ -369,6 +369,21 @@ test('a payment that nobody was sure of counts once its page names the member', 
   expect(await ask(app, club.duesBoard, { id: 's' })).toMatchObject({ needs: [], totals: { paidUp: 1 } });
 });
 
+test('a payment that is linked on a member’s page counts for them, and a member on a season’s page rides in it', async () => {
+  const app = await start();
+  await member(app, 'Mara');
+  await app.store.put('club_season', { id: 'next', name: 'Fall', startDate: '2999-06-01', duesAmount: '100' });
+  await app.store.put(tableName('email'), venmo('v1', 'Aunt Joy', '100.00') as { id: string });
+  await ask(app, club.venmoScan, {});
+  const join = (type: 'club_member' | 'club_season', fromId: string, toId: string): Promise<unknown> =>
+    ask(app, linkRecords, { type: tableName(type), action: 'link', fromId, toId });
+  await join('club_member', 'Mara', app.store.getAll('dues_payment')[0]!.id);
+  await expect.poll(() => app.store.get('club_member', 'Mara')?.duesStatus).toBe('Paid');
+  expect(await ask(app, club.duesBoard, { id: 's' })).toMatchObject({ needs: [] });
+  await join('club_season', 'next', 'Mara');
+  await expect.poll(() => app.store.get('club_member', 'Mara')).toMatchObject({ season: 'Fall', duesStatus: 'Unpaid' });
+});
+
 test('mail goes to the parent whom a member names, not to another person of that name', async () => {
   const app = await start();
   for (const id of ['other', 'parent'])
