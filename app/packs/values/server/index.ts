@@ -12,7 +12,7 @@ import { askedPrice } from '../shared/home-reads.ts';
 import { answerReads, readsProvided } from './reads/answer-reads.ts';
 import { followDeal } from './reads/deal-read.ts';
 import { drawDeal } from './reads/draw.ts';
-import { followPrice } from './reads/price-check.ts';
+import { followPrice, makeRecordedSales, recordedSales } from './reads/price-check.ts';
 import { makeRates, rates } from './rates/rates.ts';
 
 const hour = 3_600_000;
@@ -23,6 +23,7 @@ export const values: ServerFeature = {
   services: [
     provide(rates, makeRates),
     readsProvided,
+    provide(recordedSales, makeRecordedSales),
     provide(candidates, makeCandidates),
     provide(clientMarks, makeClientMarks),
     provide(homeValues, makeHomeValues),
@@ -36,6 +37,7 @@ export const values: ServerFeature = {
     }),
   ],
   onWrite(write, app) {
+    app.use(recordedSales).noteWrite(write);
     followDeal(app, write);
     void followPrice(app, write).catch((error: unknown) => app.log(`[price-check] a price was not followed: ${reasonOf(error)}`));
   },

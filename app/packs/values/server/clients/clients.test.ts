@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { contactIndex } from '#packs/homes/server/door.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { startStandIn } from '../../../../../services/stand-ins/stand-in.ts';
 import { startMortgageRates, type RateService } from '../../../../../services/stand-ins/mortgage-rates.ts';
 import type { Hood } from '#packs/market/shared/neighbourhood.ts';
 import { homeValueClients, queueHomeValues, refreshHomeValues, setHomeValueMonthly } from '../../shared/home-value.ts';
@@ -229,4 +230,22 @@ test('closings from a list find their buyers and homes however the list writes t
   const board = await app.api(homeValueClients, {});
   const keys = board.ok ? board.rows.map(({ key }) => key) : [];
   expect(keys.filter((key) => /elm/.test(key)).toSorted()).toEqual(['lena|elm', 'tom|elm', 'ute|elm', 'wei|elm']);
+});
+
+test('values of many homes take one look at the loan market, also where it does not answer', async () => {
+  const [down, away] = [await startStandIn([]), await startTestApp(features)];
+  await away.saveConfig({ fredUrl: down.url, ffiecUrl: down.url });
+  await away.api(installPack, { id: 'real_estate', sample: false });
+  for (const id of ['a', 'b', 'c']) {
+    await away.store.put('contact', { id, firstName: id, lastName: 'Odell' });
+    await away.store.put('property', { id: `home-${id}`, address: `${id} Road`, owner: `${id} Odell`, purchasePrice: 300_000 });
+  }
+  const asked = async (keys: string[]): Promise<number> => {
+    const before = down.received.length;
+    expect(await away.api(refreshHomeValues, { keys })).toMatchObject({ ok: true, failed: [] });
+    return down.received.length - before;
+  };
+  const one = await asked(['a|home-a']);
+  expect([one > 0, await asked(['a|home-a', 'b|home-b', 'c|home-c'])]).toEqual([true, one]);
+  await Promise.all([away.close(), down.close()]);
 });

@@ -5,6 +5,7 @@ import { text } from '#book/records/shared/first-text.ts';
 import { homeReads } from '../door.ts';
 import type { HomeValueReport } from '../../shared/home-value.ts';
 import { _hvLoan, _hvRefi, type Loan } from '../../shared/loan.ts';
+import type { RateHistory, Rates } from '../../shared/rates.ts';
 import { rates } from '../rates/rates.ts';
 import { offerOfDeal, type Candidate } from './candidates.ts';
 
@@ -14,11 +15,21 @@ export function reportFor(app: App, { propertyId, contactId }: Pick<Candidate, '
   return report?.contactId === contactId ? report : undefined;
 }
 
-export async function makeReport(app: App, client: Candidate): Promise<HomeValueReport> {
+/** What loans cost, now and when they bought. */
+export interface LoanMarket {
+  history: RateHistory;
+  week: Rates | undefined;
+}
+export async function readLoanMarket(app: App): Promise<LoanMarket> {
+  const reader = app.use(rates);
+  const [history, week] = [await reader._pmmsSeries().catch(() => []), await reader._bzRates()];
+  return { history, week };
+}
+
+/** One look at the loan market serves all that are made at once: without a network each takes its time. */
+export async function makeReport(app: App, client: Candidate, { history, week }: LoanMarket): Promise<HomeValueReport> {
   const { price, date, propertyId, contactId } = client;
   const { check, none } = await app.use(homeReads)._priceCheck('property', propertyId, true);
-  const reader = app.use(rates);
-  const history = await reader._pmmsSeries().catch(() => []);
   const loan: Loan | undefined = price ? _hvLoan(price, date, await offerOfDeal(app, client), history, app.now()) : undefined;
   const value = check?.expected;
   const owed = !loan || loan.unknownRate ? undefined : loan.balance;
@@ -29,7 +40,7 @@ export async function makeReport(app: App, client: Candidate): Promise<HomeValue
     noValue: value ? '' : none,
     ...(value && owed !== undefined && { equity: value - owed }),
     ...(value && price && { gain: value - price }),
-    refi: _hvRefi(loan, await reader._bzRates()),
+    refi: _hvRefi(loan, week),
     assumed: loan?.assumed ?? [],
     cash: loan?.cash === true,
   };
@@ -38,9 +49,9 @@ export async function makeReport(app: App, client: Candidate): Promise<HomeValue
 }
 
 /** The report of this month, made now when there is none. */
-export async function monthsReport(app: App, client: Candidate): Promise<HomeValueReport> {
+export async function monthsReport(app: App, client: Candidate, market: LoanMarket): Promise<HomeValueReport> {
   const known = reportFor(app, client);
-  return known && text(known.at).slice(0, 7) === monthOf(app) ? known : makeReport(app, client);
+  return known && text(known.at).slice(0, 7) === monthOf(app) ? known : makeReport(app, client, market);
 }
 /** As `YYYY-MM`, in UTC. */
 export const monthOf = (app: App): string => new Date(app.now()).toISOString().slice(0, 7);

@@ -1,7 +1,7 @@
 /** Keeps the agent in touch with the people whom they put in a home: what it is worth, once a month. */
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { greetedAs } from '#book/contacts/shared/called-name.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -21,7 +21,7 @@ import { subjectOf } from '../reads/homes.ts';
 import { candidates, type Candidate } from './candidates.ts';
 import { homeValueMail } from './mail.ts';
 import { clientMarks } from './mark.ts';
-import { makeReport, monthOf, monthsReport, reportFor } from './report.ts';
+import { type LoanMarket, makeReport, monthOf, monthsReport, readLoanMarket, reportFor } from './report.ts';
 
 const byName = new Intl.Collator();
 /** Counties record a deed weeks after its closing. */
@@ -92,7 +92,7 @@ export function makeHomeValues(app: App): HomeValues {
     );
   }
 
-  async function queueOne(client: Candidate): Promise<{ noValue: string } | { why: string }> {
+  async function queueOne(client: Candidate, market: LoanMarket): Promise<{ noValue: string } | { why: string }> {
     const { contactId, propertyId } = client;
     const [contact, property] = [store.get('contact', contactId), store.get('property', propertyId)];
     if (!contact || !property) return { why: 'not on file any more' };
@@ -103,7 +103,7 @@ export function makeHomeValues(app: App): HomeValues {
     const barred = await whyNoMail(app, plainAddress(contact.email));
     if (barred) return { why: barred };
     if (await hasMail(client)) return { why: 'this month’s mail is there already' };
-    const report = await monthsReport(app, client);
+    const report = await monthsReport(app, client, market);
     const around =
       !report.value && app.answers(neighbourhoodOf) ? await app.api(neighbourhoodOf, { propertyId }).catch(() => undefined) : undefined;
     const hood = around?.ok ? (around.hood ?? undefined) : undefined;
@@ -134,10 +134,12 @@ export function makeHomeValues(app: App): HomeValues {
 
   async function queue(keys: readonly string[]): Promise<QueuedValues> {
     const done: QueuedValues = { queued: [], skipped: [] };
+    const market = await readLoanMarket(app);
     for (const client of await named(keys)) {
+      await pause();
       const name = _hvName(client.contactId);
       try {
-        const result = await queueOne(client);
+        const result = await queueOne(client, market);
         if ('why' in result) done.skipped.push({ name, why: result.why });
         else done.queued.push({ name, ...result });
       } catch (error) {
@@ -186,8 +188,13 @@ export function makeHomeValues(app: App): HomeValues {
     },
     async refresh(keys) {
       const failed: UnusedTransaction[] = [];
-      for (const client of await named(keys))
-        await makeReport(app, client).catch((error: unknown) => failed.push({ name: _hvName(client.contactId), why: reasonOf(error) }));
+      const market = await readLoanMarket(app);
+      for (const client of await named(keys)) {
+        await pause();
+        await makeReport(app, client, market).catch((error: unknown) =>
+          failed.push({ name: _hvName(client.contactId), why: reasonOf(error) }),
+        );
+      }
       return failed;
     },
     _hvQueue,

@@ -2,7 +2,8 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
-import { keptBy } from '#core/server/perf/table-watch.ts';
+import { service, type Service } from '#core/server/feature.ts';
+import { keptBy, watchFields } from '#core/server/perf/table-watch.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { closingsIn } from '#packs/feeds/server/door.ts';
@@ -30,40 +31,50 @@ export const offFrom = (price: number, expected: number): number =>
   price && expected ? Math.round((price / expected - 1) * 1000) / 10 : 0;
 const perFoot = (price: number, sqft: number): number => (sqft ? Math.round(price / sqft) : 0);
 
-/** What the homes on file last sold for, by zip. */
-type RecordedSales = ReadonlyMap<string, readonly Comparable[]>;
+interface KeyedSale {
+  /** Of the home's address. */
+  key: string;
+  sale: Comparable;
+}
+/** What the homes on file last sold for, by zip; read anew only once a sale has changed. */
+export interface RecordedSales {
+  byZip(): Promise<ReadonlyMap<string, readonly KeyedSale[]>>;
+  noteWrite(write: Write): void;
+}
+export const recordedSales: Service<RecordedSales> = service('sales of homes on file');
+
 const saleFields = ['address', 'name', 'zip', 'sqft', 'lastSalePrice', 'lastSaleDate', 'saleSource'];
-export function makeRecordedSales(app: App): () => Promise<RecordedSales> {
-  return keptBy(
-    app,
-    'sales of homes on file',
-    () => app.store.tableVersion('property'),
-    async () => {
-      const byZip = new Map<string, Comparable[]>();
-      await eachInSteps(await app.store.findLiteSoon('property', saleFields), (home) => {
-        const [price, sqft, at] = [BN_NUM(home['lastSalePrice']), BN_NUM(home['sqft']), text(home['lastSaleDate']).slice(0, 10)];
-        const zip = text(home['zip']).slice(0, 5);
-        if (!price || !at || !zip) return;
-        const source = home['saleSource'] === 'mls' ? 'mls' : 'county';
-        const sale: Comparable = { address: firstText(home, 'address', 'name'), at, price, sqft, perSqft: perFoot(price, sqft), source };
-        byZip.set(zip, [...(byZip.get(zip) ?? []), sale]);
-      });
-      return byZip;
-    },
-  );
+const keyed = (sale: Comparable): KeyedSale => ({ key: homeKey(sale.address), sale });
+
+export function makeRecordedSales(app: App): RecordedSales {
+  const { version, noteWrite } = watchFields(app.store, { property: saleFields });
+  const byZip = keptBy(app, 'sales of homes on file', version, async () => {
+    const sales = new Map<string, KeyedSale[]>();
+    await eachInSteps(await app.store.findLiteSoon('property', saleFields), (home) => {
+      const [price, sqft, at] = [BN_NUM(home['lastSalePrice']), BN_NUM(home['sqft']), text(home['lastSaleDate']).slice(0, 10)];
+      const zip = text(home['zip']).slice(0, 5);
+      if (!price || !at || !zip) return;
+      const source = home['saleSource'] === 'mls' ? 'mls' : 'county';
+      const there = sales.get(zip) ?? [];
+      sales.set(zip, there);
+      there.push(keyed({ address: firstText(home, 'address', 'name'), at, price, sqft, perSqft: perFoot(price, sqft), source }));
+    });
+    return sales;
+  });
+  return { byZip, noteWrite };
 }
 
 const isLike = ({ sqft }: Comparable, wanted: number): boolean => !wanted || !sqft || Math.abs(sqft - wanted) <= wanted * 0.35;
 
-async function salesAround(app: App, recorded: RecordedSales, home: Property, since: string): Promise<Comparable[]> {
+async function salesAround(app: App, home: Property, since: string): Promise<Comparable[]> {
   const zip = text(home.zip).slice(0, 5);
   const closed = (await closingsIn(app, zip, since)).map(({ address, closeDate, closePrice, sqft }): Comparable => {
     return { address, at: closeDate, price: closePrice, sqft, perSqft: perFoot(closePrice, sqft), source: 'mls' };
   });
   const own = homeKey(firstText(home, 'address', 'name'));
   const found = new Map<string, Comparable>();
-  for (const sale of [...closed, ...(recorded.get(zip) ?? [])]) {
-    const key = homeKey(sale.address);
+  const recorded = (await app.use(recordedSales).byZip()).get(zip) ?? [];
+  for (const { key, sale } of [...closed.map(keyed), ...recorded]) {
     if (sale.price >= smallestPrice && sale.at >= since && key !== own && !found.has(key)) found.set(key, sale);
   }
   return [...found.values()].toSorted((a, b) => b.at.localeCompare(a.at));
@@ -90,7 +101,6 @@ export async function followPrice({ store, use }: App, { action, table, record, 
 export type Checked = { check?: PriceCheck; none: string };
 
 export function makePriceCheck(app: App): (type: string, id: string, force: boolean) => Promise<Checked> {
-  const recordedSales = makeRecordedSales(app);
   return async (type, id, force) => {
     const { offer, property } = await subjectOf(app, type, id);
     if (!property) return { none: 'This listing is not attached to a home on file, so there is nothing to compare it with.' };
@@ -101,7 +111,7 @@ export function makePriceCheck(app: App): (type: string, id: string, force: bool
       return { check: kept, none: '' };
 
     const since = localDay(new Date(app.now() - 365 * dayMs));
-    const all = await salesAround(app, await recordedSales(), property, since);
+    const all = await salesAround(app, property, since);
     const alike = all.filter((sale) => isLike(sale, sqft));
     const sales = alike.length >= fewestSales ? alike : all;
     const hood = sales.length < fewestSales ? await hoodOf(app, property.id) : undefined;
