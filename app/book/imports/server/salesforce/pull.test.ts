@@ -157,4 +157,12 @@ test('a later pull leaves what only the user knows or has changed since, and tak
   expect(app.store.get('company', 'harlow')).toMatchObject({ ...now, companyPhone: '(503) 555-0199' });
   await pull(true);
   expect(app.store.get('company', 'harlow')).toMatchObject({ ...now, companyPhone: '(503) 555-0101' });
+
+  const shared = { syncedFromInstall: 'inst-ben', companyPhone: '(503) 555-0177', _sfTold: undefined };
+  await app.store.patch('company', 'harlow', shared, { actor: 'sync' });
+  await pull();
+  expect(app.store.get('company', 'harlow')).toMatchObject({ companyPhone: '(503) 555-0177' });
+  harlow['Phone'] = '5035550188';
+  await pull();
+  expect(app.store.get('company', 'harlow')).toMatchObject({ companyPhone: '(503) 555-0188' });
 });

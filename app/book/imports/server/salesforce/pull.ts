@@ -110,7 +110,8 @@ async function pull(app: App, key: SalesforceObject, full: boolean): Promise<Pul
     if (partner) return void (await store.patch(tableName('partner'), partner.id, { sfId }, { actor: 'import', onlyChanges: true }));
     const record = matched?.['sfId'] ? null : (store.get(type, known?.id ?? matched?.id ?? '') as AnyRecord | null);
     const told = marksOf({ ...values, ...(account && { AccountId: row['AccountId'] }) });
-    const before = (record?.['_sfTold'] ?? {}) as Marks;
+    // A colleague who pulls from there too has brought what it said so far, and what the team changed since.
+    const before = (record?.['_sfTold'] ?? (known && record?.syncedFromInstall ? told : {})) as Marks;
     // What the user changed here since stays until it changes there too; what was never known there empties nothing.
     const isTaken = (field: string): boolean => (told[field] ?? '') !== (before[field] ?? '') || (full && Boolean(told[field]));
     const given = Object.entries(values).filter(([field]) => isTaken(field));
