@@ -19,5 +19,9 @@ test('a record is where its street says, else where the place is that it names',
   expect(where({ address: '4 Own Way', ownerRef: 'contact:c' }, true)).toBe('');
   expect(where({ city: 'Astoria' })).toBe('');
   expect(where({ address: '12 Washington St', city: 'Washington', state: 'PA' })).toBe('12 Washington St, Washington, PA');
+  // The whole address was pasted where the street goes.
+  expect(where({ address: '12 Main St, Portland, OR 97201', city: 'Portland', state: 'Oregon' })).toBe('12 Main St, Portland, OR 97201');
+  expect(where({ address: '5 Birch Ct', city: 'Hartford', state: 'Connecticut' })).toBe('5 Birch Ct, Hartford, Connecticut');
+  expect(where({ address: 'Hauptstraße 5\n50667 Köln', city: 'Köln', zip: '50667' })).toBe('Hauptstraße 5, 50667 Köln');
   await app.close();
 });

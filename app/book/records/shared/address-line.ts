@@ -1,3 +1,5 @@
+import { stateCode } from '#insight/maps/shared/us-states.ts';
+
 /** The words of a text with a blank around each, so that one text can be looked for in another word by word. */
 function inWords(text: string): string {
   return ` ${text
@@ -20,9 +22,18 @@ function names(address: string, part: string): boolean {
   return false;
 }
 
-/** A street with the parts that it doesn't say already. */
+/** "Portland, OR 97201" says Oregon; the "Ct" of a street is no Connecticut. */
+function hasCode(address: string, state: string): boolean {
+  const code = stateCode(state);
+  return code !== undefined && new RegExp(`,\\s*${code}\\b|\\b${code}\\s+\\d{5}`).test(address);
+}
+
+/** A street with the parts that it doesn't say already, in one line. */
 export function joinAddress(street: string, ...parts: string[]): string {
   return parts
     .map((part) => part.trim())
-    .reduce((address, part) => (!part || names(address, part) ? address : `${address}${address && ', '}${part}`), street.trim());
+    .reduce(
+      (address, part) => (!part || names(address, part) || hasCode(address, part) ? address : `${address}${address && ', '}${part}`),
+      street.trim().replace(/,?\s*\n\s*/g, ', '),
+    );
 }
