@@ -396,6 +396,17 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     'Invitee:\nAnn Lee\n\nEvent Date/Time:\n10:00am - Thursday, January 14, 2027',
     { events: [{ title: 'Meeting', date: '2027-01-14', time: '10:00' }] },
   ],
+  [
+    'a French form, whose Nom is the surname',
+    'Nom : Roux\nPrénom : Léa\nE-mail : achats@glaciere.example\nMessage : Merci de nous rappeler.',
+    { contacts: [{ name: 'Léa Roux', email: 'achats@glaciere.example' }] },
+  ],
+  [
+    'notes of a call with a line of those who took part',
+    'Harlow Marine - discovery\nAttendees: Ann Lee (VP Ops), Ben Orr (IT), Tom Hall\n\nThey still write the temperatures by hand.',
+    { companies: [], contacts: [], notes: [{ text: 'They still write the temperatures by hand.' }] },
+  ],
+  ['a call to action, which is no name', 'Call Ann at 503-555-0142 or ann@harlow.example', { contacts: [{ name: 'ann@harlow.example' }] }],
   ['a column of links', 'harlow.example\norme.example\nhttps://marsh.example/a', { companies: [], contacts: [], notes: [], events: [] }],
 ];
 test.each(cases)('%s', (_, text, found) => expect(extract({ text, sourceUrl: 'https://www.linkedin.com/feed' }, now)).toMatchObject(found));

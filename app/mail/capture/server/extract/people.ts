@@ -39,8 +39,8 @@ export function isFirm(line: string): boolean {
   );
 }
 
-/** "Subject: New buyer" is no post of whoever wrote the mail. */
-const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/\S@|[!?]/.test(line) && !headerKeyOf(line);
+/** "Subject: New buyer" and "Attendees: Ann Lee (VP), Ben Orr" are nobody's post. */
+const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/\S@|[!?]|^[\p{L} ]{2,20}:/u.test(line);
 /** What a page's menu leads to, and who wrote an article. */
 const ofMenu = /\b(?:home|about|services|products|contact|login|support|privacy|careers)\b|^by /i;
 export const isPerson = (line: string): boolean =>
@@ -135,7 +135,7 @@ const desk =
 
 /** Whom a text names somewhere, and then gives only their address: "My name is Ann Lee … write to ann@lee.example". */
 export function nameElsewhere(text: string, email: string): string {
-  const runs = text.match(/\p{Lu}[\p{L}'’-]+(?: \p{Lu}[\p{L}'’-]+)+/gu) ?? [];
+  const runs = text.match(/(?<=\p{Ll} )\p{Lu}[\p{L}'’-]+(?: \p{Lu}[\p{L}'’-]+)+/gu) ?? [];
   const names = runs.map((run) => {
     const words = run.split(' ');
     const at = words.findIndex((word) => isMadeOf(email, word));

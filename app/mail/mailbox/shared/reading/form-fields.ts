@@ -23,6 +23,8 @@ const addressed = typedAs(
 /** The name and the address that a form lists among what was typed. */
 export function typedIn(body: string): { name: string; email: string } {
   const whole = named.exec(body)?.[1] ?? '';
-  const parts = [givenName, surname].map((part) => part.exec(body)?.[1] ?? '');
-  return { name: whole || parts.filter(Boolean).join(' '), email: firstAddress(addressed.exec(body)?.[1] ?? '') };
+  const [given = '', family = ''] = [givenName, surname].map((part) => part.exec(body)?.[1] ?? '');
+  // French forms ask for "Nom" and "Prénom".
+  const parts = [given, family || (whole.includes(given) ? '' : whole)].filter(Boolean).join(' ');
+  return { name: given && !whole.includes(given) ? parts : whole || parts, email: firstAddress(addressed.exec(body)?.[1] ?? '') };
 }
