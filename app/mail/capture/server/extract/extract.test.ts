@@ -406,6 +406,11 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     'Harlow Marine - discovery\nAttendees: Ann Lee (VP Ops), Ben Orr (IT), Tom Hall\n\nThey still write the temperatures by hand.',
     { companies: [], contacts: [], notes: [{ text: 'They still write the temperatures by hand.' }] },
   ],
+  [
+    'notes in points, all of them',
+    'Harlow Marine, discovery\n\nPain points\n- Manual logs\n- Lost two shipments\n\nNext steps\n- Tom: send the proposal by Friday',
+    { notes: [{ text: expect.stringMatching(/^Harlow Marine, discovery[^]*Lost two shipments[^]*Friday$/) }] },
+  ],
   ['a call to action, which is no name', 'Call Ann at 503-555-0142 or ann@harlow.example', { contacts: [{ name: 'ann@harlow.example' }] }],
   ['a column of links', 'harlow.example\norme.example\nhttps://marsh.example/a', { companies: [], contacts: [], notes: [], events: [] }],
 ];

@@ -57,10 +57,11 @@ export function extract({ text: given, sourceUrl = '' }: ClippedText, now: Date,
   const firms = [...new Set(lines)]
     .filter((line) => !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)))
     .filter((line) => (isFirm(line) && !isOwnFirm(line)) || isNamedAfter(line, ...sites));
-  const prose = blocks
+  const written = blocks
     .filter(isProse)
     .map((lines) => lines.join('\n'))
     .filter((block) => !isAdded(block));
+  const prose = !met.length && !listed.length && isMinutes(text) ? [text.trim()] : written;
   const events = eventsIn(text, now);
   const companies = companiesOf([...contacts.map(employerOf), ...listed, ...firms.map((name) => ({ name, domain: '' }))]);
   if (!companies.length) companies.push(...listedFirm(blocks.flat()));
@@ -138,6 +139,9 @@ function oneEach(found: readonly CapturedContact[]): CapturedContact[] {
   }
   return kept;
 }
+
+/** Notes in points are kept whole: many of their lines are as short as those of an address. */
+const isMinutes = (text: string): boolean => (text.match(/^\s*[•*–-]\s+\S+ \S/gm) ?? []).length > 1;
 
 /** Sentences, and no address card or list of links. */
 function isProse(lines: readonly string[]): boolean {
