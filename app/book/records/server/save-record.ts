@@ -85,7 +85,7 @@ async function join(app: App, action: 'link' | 'unlink', fromId: string, toId: s
       await leave(app, child, parent);
   if (action === 'unlink') await unname(app, fromId, toId);
   else {
-    await nameAccount(app, fromId, toId);
+    await nameOther(app, fromId, toId);
     await takePart(app, fromId, toId);
   }
   return { ok: true };
@@ -97,11 +97,14 @@ async function takePart({ store, use }: App, ...ids: readonly [string, string]):
     if (store.get('opportunity', deal) && store.get('contact', person)) await use(deals).setMember(deal, person, true);
 }
 
-/** A record that is linked to a company is theirs, where one field of it asks for a company and is empty: a machine's customer. */
-async function nameAccount(app: App, ...ids: readonly [string, string]): Promise<void> {
+/**
+ * A record that is linked to another names it, where one field of it asks for such a record and is empty: a machine's
+ * customer, the member whose dues a payment is. A field that is called otherwise, such as a coach, only the user can tell.
+ */
+async function nameOther(app: App, ...ids: readonly [string, string]): Promise<void> {
   const found = findByIds(app.store, ids);
   for (const [holder, other] of [ids, ids.toReversed()].map(([one = '', another = '']) => [found.get(one), found.get(another)])) {
-    if (!holder || other?.type !== 'company') continue;
+    if (!holder || !other) continue;
     const definition = app.use(customTypes).all().get(holder.type);
     // Who is put on a list is one of many there.
     if (!definition || _listTypeIsListish(holder.type, definition)) continue;
@@ -110,7 +113,8 @@ async function nameAccount(app: App, ...ids: readonly [string, string]): Promise
       (field) => isRefType(fieldTypes[field]) && _refTypesOf(fieldTypes[field]).includes(other.type),
     );
     const record = { ...holder.record } as AnyRecord;
-    if (!key || more.length || !saysWhose(definition, key) || firstText(record, key, `${key}Ref`)) continue;
+    const isMeant = key && !more.length && (other.type === 'company' ? saysWhose(definition, key) : other.type.endsWith(key));
+    if (!isMeant || firstText(record, key, `${key}Ref`)) continue;
     await app.api(setRef, { entityType: holder.type, entityId: record.id, key, refType: other.type, refId: other.record.id });
   }
 }

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import type { Incoming, LinkChange, Store, Write } from '#core/server/store.ts';
+import type { Incoming, Store, Write } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -81,20 +81,6 @@ export function followMember({ table, record, previous }: Incoming, store: Store
   if (!isRenamed) payment.memberId = named ?? '';
   const isAsked = payment.status === before.status && needsMatch(payment);
   if (named && isAsked) Object.assign(payment, { status: 'Matched', suggest: undefined });
-}
-
-/** A payment that is linked on a member's page is theirs, and a member that is linked on a season's rides in it, where that was open. */
-export async function followLink({ store }: App, { action, a, b }: LinkChange): Promise<void> {
-  if (action !== 'link') return;
-  const member = store.get('club_member', a) ?? store.get('club_member', b);
-  if (!member) return;
-  const payment = store.get('dues_payment', a) ?? store.get('dues_payment', b);
-  if (payment && !payment.memberId && !str(payment.member)) {
-    const settled = needsMatch(payment) && { status: 'Matched', suggest: undefined };
-    await store.patch('dues_payment', payment.id, { ...ofMember(member), ...settled });
-  }
-  const season = store.get('club_season', a) ?? store.get('club_season', b);
-  if (season && !str(member.season)) await store.patch('club_member', member.id, ofSeason(season));
 }
 
 /** What dues come from, and what is worked out of them, which nobody types. */

@@ -22,7 +22,6 @@ import {
   followCalendar,
   followDropped,
   followDues,
-  followLink,
   followMember,
   readBoard,
   readMemberDues,
@@ -50,7 +49,6 @@ export const club: ServerFeature = {
   },
   onWrite: (write, app) =>
     Promise.all([followDues(app, write), followFamily(app, write), followDropped(app, write), followSeries(app, write)]),
-  onLink: (change, app) => followLink(app, change),
   start: (app) => app.every('dues of a season that begins', quarterHourMs, followCalendar(app)),
   routes: [
     answer(memberDues, { id }, (sent, app) => readMemberDues(app, sent.id)),

@@ -1,6 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { linkRecords } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
 import { changeDeal, contentCalendar, cutsOf, dealMoneyOf, mediaKit, repurpose } from '../shared/creator.ts';
 
 test('a deal’s money and dates are read from its words, and "unpaid" is not paid', () => {
@@ -25,6 +28,20 @@ test('a deal’s money and dates are read from its words, and "unpaid" is not pa
   expect(dealMoneyOf({ ...deal, paidSoFar: 1000 }, '2026-03-02').paidUp).toBe(true);
   const typed = { id: 'd2', status: 'Signed', rate: '5k', paidSoFar: '$1,200 so far', publishBy: '5.3.2026' };
   expect(dealMoneyOf(typed, '2026-03-02')).toMatchObject({ balance: 3800, dates: [{ key: 'publishBy', days: 3 }] });
+});
+
+test('a piece that is linked on a channel’s page stands in its calendar, and one of another channel stays there', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.api(installPack, { id: 'content_creators' });
+  for (const id of ['lathe', 'other']) await app.store.put('creator_channel', { id, name: id });
+  await app.store.put('content_piece', { id: 'bench', name: 'Bench' });
+  const link = (fromId: string): Promise<unknown> =>
+    app.api(linkRecords, { type: tableName('creator_channel'), action: 'link', fromId, toId: 'bench' });
+  await link('lathe');
+  await link('other');
+  expect(await app.api(contentCalendar, { type: 'creator_channel', id: 'lathe' })).toMatchObject({ backlog: [{ id: 'bench' }] });
+  expect(await app.api(contentCalendar, { type: 'creator_channel', id: 'other' })).toMatchObject({ backlog: [] });
 });
 
 test('what a brand got stays ticked when its deliverables are written anew', async () => {
