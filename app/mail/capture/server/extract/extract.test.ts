@@ -411,6 +411,22 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     'Harlow Marine, discovery\n\nPain points\n- Manual logs\n- Lost two shipments\n\nNext steps\n- Tom: send the proposal by Friday',
     { notes: [{ text: expect.stringMatching(/^Harlow Marine, discovery[^]*Lost two shipments[^]*Friday$/) }] },
   ],
+  [
+    'a letter, whose firm ends it',
+    'We would like a quote for the new store in Newport.\n\nKind regards,\nBen Orr\nHead of Procurement\nPelican Cove Cannery',
+    { companies: [{ name: 'Pelican Cove Cannery' }], contacts: [{ name: 'Ben Orr', company: 'Pelican Cove Cannery' }] },
+  ],
+  [
+    'a list of people with their posts',
+    'Ann Lee\nChief Executive Officer\nBen Orr\nChief Financial Officer',
+    {
+      companies: [],
+      contacts: [
+        { name: 'Ann Lee', jobTitle: 'Chief Executive Officer' },
+        { name: 'Ben Orr', jobTitle: 'Chief Financial Officer' },
+      ],
+    },
+  ],
   ['a call to action, which is no name', 'Call Ann at 503-555-0142 or ann@harlow.example', { contacts: [{ name: 'ann@harlow.example' }] }],
   ['a column of links', 'harlow.example\norme.example\nhttps://marsh.example/a', { companies: [], contacts: [], notes: [], events: [] }],
 ];

@@ -109,10 +109,13 @@ export function isNamedAfter(line: string, ...domains: readonly string[]): boole
   return inCapitals.test(line) && beginsAs(line, ...domains);
 }
 
-/** Many small firms write from Gmail: there, "Coastal Realty" stands below the post. */
-function firmBelow(job: string, lines: readonly string[]): string {
-  const next = job ? (lines[lines.indexOf(job) + 1] ?? '') : '';
-  return next.includes(' ') && inCapitals.test(next) && !ofMenu.test(next) ? next : '';
+/**
+ * Where no address tells the firm, as in letters and in mail from Gmail, "Coastal Realty" stands below the post. Without any
+ * address it ends the signature: in a list, the next person follows.
+ */
+function firmBelow(job: string, lines: readonly string[], endsThere: boolean): string {
+  const [next = '', ...others] = job ? lines.slice(lines.indexOf(job) + 1) : [];
+  return next.includes(' ') && inCapitals.test(next) && !ofMenu.test(next) && !(endsThere && others.length) ? next : '';
 }
 
 const label = /^\s*(?:e-?mail|from|to|cc|m|e)\s*:\s*/i;
@@ -260,9 +263,18 @@ function nameAmong(lines: readonly string[], address: HeaderAddress | undefined)
   );
 }
 
+/** The lines of each person in a list that gives no addresses, but a post below each name. */
+function postsIn(lines: readonly string[]): string[][] {
+  const starts = lines.flatMap((line, at) => (isPerson(bareName(line)) && isJob(lines[at + 1] ?? '') ? at : []));
+  return starts.map((from, at) => lines.slice(from, starts[at + 1]));
+}
+
 /** The people of a block of lines: a list, or the signature of one person. */
 export function peopleIn(given: readonly string[]): CapturedContact[] {
-  if (given.flatMap(onePerAddress).flatMap(addressesIn).length > 1) return peopleOf(given);
+  const { length } = given.flatMap(onePerAddress).flatMap(addressesIn);
+  if (length > 1) return peopleOf(given);
+  const posts = length ? [] : postsIn(given);
+  if (posts.length > 1) return posts.flatMap(peopleIn);
   const lines = given.map(unlabelled).flatMap(cellsOf).flatMap(namedFirst).map(bareName);
   const [address] = lines.flatMap(addressesIn);
   const domain = workDomain(address?.email);
@@ -273,7 +285,7 @@ export function peopleIn(given: readonly string[]): CapturedContact[] {
     lines.map(firmUnder).find(Boolean) ??
     others.flatMap(betweenStrokes).find(isFirm) ??
     others.find((line) => isNamedLike(line, domain) || isNamedAfter(line, domain)) ??
-    (address && !domain ? firmBelow(job, lines) : '');
+    (domain ? '' : firmBelow(job, lines, !address));
   if (!address && !(named && (job || firm))) return [];
   const { jobTitle, company } = jobAndFirm(job);
   // On a page, the firm's number may stand above the line that has all of a person's.
