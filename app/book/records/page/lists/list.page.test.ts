@@ -257,7 +257,8 @@ test('a cell that was opened while the list was being read stays open until it i
   const answer = served.answers['/api/grid/rows'] as () => { rows: unknown[][] };
   const [asked, slow] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   served.answers['/api/grid/rows'] = async () => (asked.resolve(), await slow.promise, { ...answer(), rows: answer().rows.slice(1) });
-  const read = refreshList('company');
+  // After a slow one it rests first, and answers at once.
+  void refreshList('company');
   await asked.promise;
   editCell(find('.body-row [data-field=companyCity]'), 'company', 'c1');
   await userEvent.keyboard('Sal');
@@ -266,8 +267,7 @@ test('a cell that was opened while the list was being read stays open until it i
   await userEvent.keyboard('em');
   expect(find<HTMLInputElement>('.cell-edit').value).toBe('Salem');
   await userEvent.keyboard('{Escape}');
-  await read;
-  expect(names().length).toBe(3);
+  await expect.poll(() => names().length).toBe(3);
   served.answers['/api/grid/rows'] = answer;
   await on.loadCompanyList();
 });
