@@ -86,12 +86,15 @@ export interface DataReportShown extends Looks {
   money?: readonly string[] | undefined;
 }
 
+/** A website goes by its name on paper, where its whole address would be broken. */
+const asRead = (text: string): string => text.replace(/^https?:\/\/(?:www\.)?([^\s/?#]+)\/?$/i, '$1');
+
 export function dataReportPage(report: DataReportShown): string {
   const { fields, records, groupBy, groups = [], money } = report;
   const counts = groups.length
     ? `<p>${groups.map(({ key, count }) => `${xmlText(shownValue(groupBy ?? '', key, money))}: <b>${count}</b>`).join(' &#183; ')}</p>`
     : `<p>${counted(records.length, 'row')}</p>`;
-  const rows = records.map((record) => fields.map((field) => xmlText(shownValue(field, record[field], money))));
+  const rows = records.map((record) => fields.map((field) => xmlText(asRead(shownValue(field, record[field], money)))));
   const atEnd = fields.map((field) => holdsFigures(field, records, money));
   return asPage(report, counts + table(fields.map(headingOfField), rows, atEnd), fields.length);
 }

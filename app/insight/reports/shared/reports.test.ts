@@ -126,7 +126,9 @@ test('a report that is handed on has its figures at the end of their columns, an
     ['01067', false],
     ['in 1998', false],
   ]);
-  const phones = dataReportPage({ title: 'Phones', fields: ['phone'], records: [{ id: 'c1', phone: '(503) 555-0148' }] });
+  const call = { id: 'c1', phone: '(503) 555-0148', url: 'https://www.marsvik.example/' };
+  const phones = dataReportPage({ title: 'Phones', fields: ['phone', 'url'], records: [call] });
+  expect(phones).toContain('>marsvik.example<');
   expect(phones).toMatch(/white-space:nowrap">\(503\) 555-0148</);
   expect(page).not.toContain('@page');
   expect(dataReportPage({ title: 'Wide', fields: Array.from({ length: 20 }, (_, at) => `f${at}`), records })).toContain('@page{size:750mm');
