@@ -58,6 +58,13 @@ test('an account has the fields the app shows, whatever wrote it, and what was s
       { accountTeam: [{ name: 'Elin' }, { name: 'Idris', isOwner: true }] },
     ],
     [
+      'a team whose members have degrees, or come last name first',
+      null,
+      { accountTeam: 'Eva König, MBA; Müller, Hans' },
+      { accountTeam: [{ name: 'Eva König' }, { name: 'Hans Müller' }] },
+    ],
+    ['a manager with the last name first', null, { nam: 'Müller, Hans' }, { accountOwner: 'Müller, Hans' }],
+    [
       'an owner who was not on the team',
       { accountOwner: 'Elin', accountTeam: [{ name: 'Elin', isOwner: true }] },
       { nam: 'Idris' },

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { ownTeam, type OwnMember } from '../shared/own-team.ts';
+import { managersIn, ownTeam, type OwnMember } from '../shared/own-team.ts';
 import { isAbroad } from '#insight/maps/shared/location.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 
@@ -51,10 +51,7 @@ export function _canonicalizePartner(partner: AnyRecord, previous?: AnyRecord): 
 /** An account's owner is its account manager, `nam`, to assistants, phones and lists of old: what was typed anew holds for both. */
 function keepOneOwner(company: AnyRecord, previous?: AnyRecord): void {
   const isTyped = (field: string): boolean => (company[field] ?? '') !== (previous?.[field] ?? '');
-  if (isTyped('nam') && !isTyped('accountOwner'))
-    company['accountOwner'] = String(company['nam'] ?? '')
-      .split(/[,;/]/)[0]!
-      .trim();
+  if (isTyped('nam') && !isTyped('accountOwner')) company['accountOwner'] = managersIn(String(company['nam'] ?? '').trim())[0] ?? '';
   else if (isTyped('accountOwner') && !isTyped('nam') && isPresent(company['nam'])) company['nam'] = company['accountOwner'];
   const owner = String(company['accountOwner'] ?? '').toLowerCase();
   const isText = typeof company['accountTeam'] === 'string' && company['accountTeam'] !== '';

@@ -1,18 +1,48 @@
+import { rawLines } from '#core/shared/raw-lines.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
 import type { DealFields } from './deal-routes.ts';
 import type { Opportunity } from './opportunity.ts';
 import { isWon } from './stages.ts';
 
-/** Why deals are won and lost: each label, and the words that tell of it in a close review. */
+/** Whole words in any case, also those that end in an accented letter. */
+const anyOf = (words: string): RegExp => new RegExp(String.raw`(?<!\p{L})(?:${words})(?!\p{L})`, 'giu');
+
+/** Why deals are won and lost: each label, and the words that tell of it, also in German, French and Danish. */
 export const reasonWords: readonly (readonly [label: string, words: RegExp])[] = [
-  ['Price', /\b(?:pric(?:e[sd]?|ing)|costs?|expensive|cheaper|discount(?:s|ed)?)\b/gi],
-  ['Budget', /\b(?:budgets?|funding|funds)\b/gi],
-  ['Product fit', /\b(?:features?|functionality|fit|integrations?|requirements?|capabilit(?:y|ies))\b/gi],
-  ['Competition', /\b(?:competit\w+|incumbent|rival)\b/gi],
-  ['Timing', /\b(?:timing|postponed?|delayed|deadline|next (?:year|quarter))\b/gi],
-  ['Relationship', /\b(?:relationship|champion|sponsor|trust(?:ed)?|referral)\b/gi],
-  ['No decision', /\b(?:no decision|status quo|went (?:dark|quiet)|do nothing)\b/gi],
-  ['Engagement', /\b(?:meetings?|repl(?:y|ies)|engage\w*|responsive)\b/gi],
+  [
+    'Price',
+    anyOf(rawLines`
+      pric(?:e[sd]?|ing)|costs?|expensive|cheaper|discount(?:s|ed)?|(?:zu )?teuer|teurer|\p{L}*preise?s?|kosten|günstiger?|billiger|rabatt|
+      ch(?:er|ers|ère|ères)|prix|coûts?|remise|dyrt?|dyrere|billigere|prise[nr]
+    `),
+  ],
+  ['Budget', anyOf('budgets?|funding|funds|kein geld|finanzierung|financement|finansiering')],
+  [
+    'Product fit',
+    anyOf(rawLines`
+      features?|functionality|fit|integrations?|requirements?|capabilit(?:y|ies)|funktion(?:en|alität|sumfang)?|anforderung(?:en)?|
+      schnittstellen?|fonctionnalités?|besoins?|funktioner
+    `),
+  ],
+  ['Competition', anyOf(String.raw`competit\w+|incumbent|rival|wettbewerb\p{L}*|mitbewerb\p{L}*|konkurren\p{L}*|concurren(?:ts?|ce|tiel)`)],
+  [
+    'Timing',
+    anyOf(rawLines`
+      timing|postponed?|delayed|deadline|next (?:year|quarter)|zeitpunkt|verschoben|zu spät|lieferzeit(?:en)?|nächste[ns]? (?:jahr|quartal)|
+      délais?|reportée?|trop tard|l['’]année prochaine|udskudt|udsat|for sent|næste år
+    `),
+  ],
+  [
+    'Relationship',
+    anyOf('relationship|champion|sponsor|trust(?:ed)?|referral|beziehung|vertrauen|empfehlung|confiance|recommandation|tillid|anbefaling'),
+  ],
+  [
+    'No decision',
+    anyOf(
+      'no decision|status quo|went (?:dark|quiet)|do nothing|keine entscheidung|eingeschlafen|pas de décision|sans suite|ingen beslutning',
+    ),
+  ],
+  ['Engagement', anyOf(String.raw`meetings?|repl(?:y|ies)|engage\w*|responsive`)],
 ];
 
 /** What somebody who closes a deal picks from. */

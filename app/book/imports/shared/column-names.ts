@@ -140,7 +140,13 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['employees', 'mitarbeiter(?:zahl)?|beschäftigte|effectifs?|empleados|dipendenti|medewerkers|ansatte|anställda'],
   ['amount', '(?:auftrags)?wert|betrag|montant|importe|importo|bedrag|beløp|belopp'],
   ['deal', '(?:verkaufs|vertriebs)chance|(?:deal|opportunity)-?name|opportunité|oportunidad|opportunità|verkoopkans'],
-  ['owner', 'verantwortlich(?:er)?|zuständig|inhaber|responsable|responsabile'],
+  [
+    'owner',
+    rawLines`
+      verantwortlich(?:er)?|zuständig|inhaber|(?:kunden|vertriebs)?betreuer(?:in)?|vertriebsmitarbeiter(?:in)?|
+      außendienst(?:ler|mitarbeiter)?|responsable(?: commercial)?|commercial|responsabile|(?:kunde)?ansvarlig|sælger|säljare
+    `,
+  ],
   ['created', 'erstellt(?: am)?|angelegt(?: am)?|erstellungsdatum|créée?(?: le)?|fecha de creación'],
   ['stage', '(?:deal|verkaufs|vertriebs)phase|étape|etapa|fase'],
   ['contact', 'ansprechpartner(?:in)?|kontakt(?:person)?|contactpersoon|contacto|contatto'],

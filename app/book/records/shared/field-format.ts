@@ -43,19 +43,34 @@ export function isCode(key: string): boolean {
   );
 }
 
-/** A figure's magnitude, as people write it behind the figure. */
-export const magnitude = 'billion|bn|b|mrd|milliarden?|milliards?|million(?:en|s)?|mio|mln|mm|m|thousand|tausend|tsd|t(?= ?(?:€|eur))|k';
-const worths: readonly (readonly [start: RegExp, worth: number])[] = [
-  [/^(?:b|mrd|milliard)/i, 1e9],
-  [/^m/i, 1e6],
-  [/^[tk]/i, 1e3],
-];
-/** Who writes so has a comma before the decimals: `1,125 Mrd. €` is little more than a billion, `1.250 Mio. €` as well. */
-const hasCommaDecimals = /mrd|milliard|millionen|mio|tausend|tsd|€$/i;
 const currency = rawLines`
   (?:us|c|ca|a|au|nz|r|s|hk)?\$|\p{Sc}|kr\.?|zł|kč|fr\.?|dollars?|euros?|usd|eur|gbp|chf|sek|nok|dkk|isk|pln|czk|huf|ron|cad|aud|nzd|jpy|cny|inr|
   brl|mxn|zar|sgd|hkd|ils|aed
 `;
+/** A "t" is a thousand only with its currency, as in `T€`, `TEUR` and `t.kr.`; alone it weighs something. */
+const thousands = String.raw`t\.? ?(?:€|eur|kr|chf|usd|sek|nok|dkk)`;
+/** The magnitudes that are no unit of length or weight beside a figure. */
+export const plainMagnitude: string = rawLines`
+  billion|bn|mrd|mia|milliarden?|milliards?|million(?:en|s)?|mio|mln|thousand|tausend|tsd|${thousands}
+`;
+/** A figure's magnitude, as people write it behind the figure. */
+export const magnitude: string = `${plainMagnitude}|b|mm|m|k`;
+const magnitudeAhead = new RegExp(
+  rawLines`
+    (?<![\p{L}\d]|\d )((?:mrd|mia|mio|tsd|[tmk])\.? ?(?:€|eur|kr\.?|chf|usd|sek|nok|dkk)) ?
+    (\d[\d.,'’]*(?: \d{3}(?!\d))*(?<=\d))
+  `,
+  'giu',
+);
+/** A text with each magnitude behind its figure, also where it was ahead with the currency: `TEUR 250`, `Mio. € 2,5`. */
+export const magnitudesBehind = (text: string): string => text.replace(magnitudeAhead, '$2 $1');
+const worths: readonly (readonly [start: RegExp, worth: number])[] = [
+  [/^(?:b|mrd|mia|milliard)/i, 1e9],
+  [/^m/i, 1e6],
+  [/^[tk]/i, 1e3],
+];
+/** Who writes so has a comma before the decimals: `1,125 Mrd. €` is little more than a billion, `1.250 Mio. €` as well. */
+const hasCommaDecimals = new RegExp(`mrd|mia|milliard|millionen|mio|tausend|tsd|${thousands}|€$`, 'i');
 const amount = new RegExp(
   rawLines`
     ^([-+]?) ?(?:${currency})? ?([-+]?) ?((?:[\d.,][\d.,'’ ]*)?\d) ?(?:(${magnitude})\.?)? ?
@@ -77,7 +92,7 @@ function readings(text: string): { [Mark in DecimalMark]?: number | undefined } 
   const spaced = text.length > longestAmount ? '' : text.trim().replace(/\s+/g, ' ').replace('\u2212', '-');
   // A dash in place of the cents, as in `12.500,-`.
   const plain = spaced.replace(/(?<=\d[.,])[-–—]{1,2}(?!\d)/, '00');
-  const [, before, after, figure, scaledBy = ''] = amount.exec(plain) ?? [];
+  const [, before, after, figure, scaledBy = ''] = amount.exec(magnitudesBehind(plain)) ?? [];
   if (!figure) return {};
   const scale = (worths.find(([start]) => start.test(scaledBy))?.[1] ?? 1) * (before === '-' || after === '-' ? -1 : 1);
   const withMark = (mark: DecimalMark): number | undefined => {
@@ -104,7 +119,7 @@ export function readAmount(value: unknown, mark?: DecimalMark): number | undefin
   const read = readings(text);
   const { '.': withPoint, ',': withComma } = read;
   if (withPoint === undefined || withComma === undefined || withPoint === withComma) return withPoint ?? withComma;
-  if (read.isScaled && hasCommaDecimals.test(text.trim())) return withComma;
+  if (read.isScaled && hasCommaDecimals.test(magnitudesBehind(text).trim())) return withComma;
   if (mark) {
     const usual = marksByCurrency.find(([, currencies]) => currencies.test(text))?.[0] ?? mark;
     // Among `1.250,00`, `£850,000` is no amount with three decimals.

@@ -1,16 +1,19 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { magnitude, readAmount } from './field-format.ts';
+import { magnitude, magnitudesBehind, readAmount } from './field-format.ts';
 
 /** A figure with what belongs to it, up to where its word ends. Of the magnitudes, the last four are no amount that is read. */
 const figures = new RegExp(
-  rawLines`(?:[$€£¥] ?)?\d(?:[\d.,]*\d)?(?: ?(?:${magnitude}|trillion|tn|lakh|crore)(?![\p{L}\p{N}])|\p{L}*)`,
+  rawLines`
+    (?:[$€£¥] ?)?\d(?:[\d.,]*\d)?
+    (?: ?(?:${magnitude}|trillion|tn|lakh|crore)(?![\p{L}\p{N}])(?:\.? ?€)?|\p{L}*)
+  `,
   'giu',
 );
 const isYear = (figure: string): boolean => /^(?:19|20)\d\d$/.test(figure);
 
 /** The one sum that a sentence speaks of. Only a currency or a magnitude makes a figure money: `12 months` is none. */
 export function amountInWords(text: string): number | undefined {
-  const [figure = '', ...others] = (text.match(figures) ?? []).filter((one) => !isYear(one));
+  const [figure = '', ...others] = (magnitudesBehind(text).match(figures) ?? []).filter((one) => !isYear(one));
   return others.length || /^[\d.,]*$/.test(figure) ? undefined : readAmount(figure);
 }
 

@@ -1,20 +1,20 @@
 // The shapes of a captured text that carry data of their own: a sum, a mail with its headers, the time of an invitation.
 import { readDay } from '#book/records/shared/read-day.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { magnitudesBehind, plainMagnitude, readAmount } from '#book/records/shared/field-format.ts';
 import { headerKeyOf } from '#mail/mailbox/shared/reading/languages.ts';
 
 /** Thousands may stand apart, as in "12 500" and "12'500". */
 export const figureApart: string = String.raw`\d{1,3}(?:[ \u00a0\u202f'’]\d{3})+(?!\d)(?:[.,]\d\d?(?!\d))?`;
-export const magnitude = '(?:[km]|mm|thousand|million|mio|mln|billion|bn)';
+export const magnitude: string = String.raw`(?:${plainMagnitude}|[km]|mm)(?:\b|(?<=€))`;
 /** Only where a text begins with them do figures that stand apart belong together: "Option 1 500" names two. */
 const sum = new RegExp(
-  String.raw`([-\u2212]?)(?:\p{Sc}\s{0,3})?((?<=^[^\p{L}\d]*(?:[A-Z]{3}\s?)?)${figureApart}|\d(?:[\d.,]*\d)?)(?:\s{0,3}(${magnitude})\b)?`,
+  String.raw`([-\u2212]?)(?:\p{Sc}\s{0,3})?((?<=^[^\p{L}\d]*(?:[A-Z]{3}\s?)?)${figureApart}|\d(?:[\d.,]*\d)?)(?:\s{0,3}(${magnitude}))?`,
   'iu',
 );
 
 /** The first amount in a text; below zero after a minus sign, or where brackets enclose the whole text as in accounts. */
 export function _captureMoney(text: string): number | null {
-  const [, minus, digits = '', letter = ''] = sum.exec(text) ?? [];
+  const [, minus, digits = '', letter = ''] = sum.exec(magnitudesBehind(text)) ?? [];
   // No price but one in dollars or pounds has a point and three decimals: "4.500 EUR" is as much as "€4,500".
   const amount = readAmount(digits + letter) ?? readAmount(digits + letter, /[$£]/.test(text) ? '.' : ',');
   if (amount === undefined) return null;

@@ -23,7 +23,7 @@ const signals = new RegExp(String.raw`(?:[$€£]|\b(?:USD|EUR|GBP)) ?\d|\b\d{1,
 const otherMoney = /\p{Sc}|\b(?:chf|sek|nok|dkk|pln|inr|jpy|cny)\b/iu;
 const contractYear = /\b(?:year|yr|y)[ -]?[1-5]\b|\b20\d\d\b|\bfy[ -]?\d{2,4}\b/i;
 const totalColumn = /(?<!\bsub[ -]?)\b(?:total|tcv)\b|contract value/i;
-const figure = String.raw`(?:${figureApart}|\d(?:[\d.,]*\d)?)(?: ?${magnitude}\b)?`;
+const figure = String.raw`(?:${figureApart}|\d(?:[\d.,]*\d)?)(?: ?${magnitude})?`;
 /** What stands behind a figure that counts seats or months, as in "Total for 50 seats: $7,200". */
 const things = String.raw` ?(?!(?:usd|eur|gbp|per|plus|and|for|over|was)\b)[\p{L}%]`;
 /** Also with its tax or its year beside it: "Total (excl. VAT)", "Total 2026:". */

@@ -84,6 +84,25 @@ test('a colleague who takes over an account by name is on its team with their ad
   }
 });
 
+test('whoever is on the roster is one person, also where a list has the last name first', async () => {
+  const app = await startTestApp(features);
+  await app.saveConfig({ localOrgRoster: [{ name: 'Hans Müller', email: 'hans@quill.example' }] });
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik', accountTeam: 'Eva König, Müller, Hans' as never });
+  expect(app.store.get('company', 'Comp-1')).toMatchObject({ accountTeam: [{ name: 'Eva König' }, { name: 'Hans Müller' }] });
+  await app.store.put('company', { id: 'Comp-2', companyName: 'Isfjord', accountTeam: 'Dana, Tom' as never, nam: 'Müller, Hans' });
+  expect(app.store.get('company', 'Comp-2')).toMatchObject({
+    accountOwner: 'Hans Müller',
+    accountTeam: [{ name: 'Dana' }, { name: 'Tom' }, { name: 'Hans Müller', isOwner: true }],
+  });
+  await app.store.put('company', { id: 'Comp-3', companyName: 'Nordfrost', accountOwner: 'Müller, Hans' });
+  expect(app.store.get('company', 'Comp-3')).toMatchObject({ accountOwner: 'Hans Müller' });
+  // Who moves in with a list may give their name only later.
+  await app.store.put('company', { id: 'Comp-4', companyName: 'Altona', accountOwner: 'Petersen, Jana' });
+  await app.saveConfig({ userName: 'Jana Petersen' });
+  await expect.poll(() => app.store.get('company', 'Comp-4')?.accountOwner).toBe('Jana Petersen');
+  await app.close();
+});
+
 test('an edit of an account leaves its team to a colleague who changed that meanwhile', async () => {
   await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
   const [ann, ben] = team.installs;

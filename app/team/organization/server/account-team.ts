@@ -1,17 +1,20 @@
 // The people of one's own side who work a record; they stand on the record itself.
+import { isDeepStrictEqual } from 'node:util';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import type { Incoming } from '#core/server/store.ts';
-import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { inOrder, isFullAddress } from '#core/shared/header-addresses.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { accountWith, meantType, peopleAt } from '#book/companies/server/door.ts';
+import { managersIn } from '#book/companies/shared/own-team.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
+import { beforeCredentials } from '#book/contacts/shared/name-marks.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import {
   addTeamMember,
@@ -75,8 +78,9 @@ export async function changeTeam({ store }: App, given: string, id: string, chan
   return accountTeam;
 }
 
-/** The name of the one person on the user's side who is called so, in any case, or has this address. */
+/** The name of the one person on the user's side who is called so, in any case and also as "Last, First", or has this address. */
 function nameOnFile(app: App, called: string): string | undefined {
+  const keys = [called, inOrder(beforeCredentials(called))].map(nameKey);
   const config = app.loadConfig();
   const people: { name?: string; email?: string; status?: string }[] = [
     { name: ownName(config), email: config.userEmail },
@@ -85,7 +89,7 @@ function nameOnFile(app: App, called: string): string | undefined {
     ...teamOf(app.store.get('org', 'org_main')?.accountTeam),
   ];
   const isThem = ({ name = '', email, status }: (typeof people)[number]): boolean =>
-    status !== 'inactive' && name !== '' && (nameKey(name) === nameKey(called) || plain(email) === plain(called));
+    status !== 'inactive' && name !== '' && (keys.includes(nameKey(name)) || plain(email) === plain(called));
   const [name, another] = new Set(people.filter(isThem).map((one) => one.name));
   return another ? undefined : name;
 }
@@ -101,11 +105,24 @@ function nameOwner(app: App, { record, previous }: Incoming): void {
     record['accountTeam'] = (record['accountTeam'] as TeamMember[]).map((one) => (one?.name === typed ? { ...one, name } : one));
 }
 
+const isOneWord = (one: TeamMember | undefined): boolean => Boolean(one?.name && !one.email && !/\s/.test(one.name));
+
+/** In a list of names, "Müller, Hans" looks like two people; where one's own side has a Hans Müller, it is him. */
+function joinHalves(app: App, team: TeamMember[]): TeamMember[] {
+  return team.reduce<TeamMember[]>((joined, one) => {
+    const last = joined.at(-1);
+    const name = isOneWord(last) && isOneWord(one) ? nameOnFile(app, `${last!.name}, ${one.name}`) : undefined;
+    return name ? [...joined.slice(0, -1), { ...last!, name }] : [...joined, one];
+  }, []);
+}
+
 /** Whoever takes over accounts by name alone, as in a bulk edit, is on their teams with their address: their pages and mail go by it. */
 export function nameAddresses(app: App, incoming: Incoming): void {
   const { table, record, previous, actor } = incoming;
   if (table !== 'company' || actor === 'sync') return;
   nameOwner(app, incoming);
+  if (Array.isArray(record['accountTeam']) && !isDeepStrictEqual(record['accountTeam'], previous?.['accountTeam']))
+    record['accountTeam'] = joinHalves(app, record['accountTeam'] as TeamMember[]);
   const ownerOf = (team: unknown): Partial<TeamMember> | null | undefined =>
     Array.isArray(team) ? (team as (Partial<TeamMember> | null)[]).find((one) => one?.isOwner) : undefined;
   const [team, owner] = [record['accountTeam'] as TeamMember[], ownerOf(record['accountTeam'])];
@@ -169,6 +186,18 @@ export async function renameSelf(app: App): Promise<void> {
     }
 }
 
+/** A list that came in before the user gave their name may call them as its writer did: "Petersen, Jana". */
+export async function nameOwnAccounts(app: App): Promise<void> {
+  const name = ownName(app.loadConfig());
+  const isThem = (owner: string): boolean => owner !== name && [owner, inOrder(owner)].some((one) => nameKey(one) === nameKey(name));
+  for (const { id, accountOwner, syncedFromInstall } of await app.store.findLiteSoon('company', ['accountOwner', 'syncedFromInstall'])) {
+    const due = pause();
+    if (due) await due;
+    if (name && accountOwner && !syncedFromInstall && isThem(String(accountOwner)))
+      await app.store.patch('company', id, { accountOwner: name }, { actor: 'system' });
+  }
+}
+
 const text = z.string().max(1000).optional();
 const member = z.object({ name: text, email: text, role: text, phone: text, city: text, state: text, source: text, orgKey: text });
 const of = { entityType: z.string(), entityId: z.string().min(1) };
@@ -198,12 +227,7 @@ export const accountTeamRoutes: Answered[] = [
     const account = accountWith(app.store, companyId);
     const before = teamOf(account?.record['accountTeam']).length;
     const people = account ? [account.record, ...(await peopleAt(app.store, account))] : [];
-    const names = new Set(
-      people
-        .flatMap((one) => firstText(one, 'nam').split(/[,;/]/))
-        .map((name) => name.trim())
-        .filter(Boolean),
-    );
+    const names = new Set(people.flatMap((one) => managersIn(firstText(one, 'nam'))).map((name) => nameOnFile(app, name) ?? name));
     let after = before;
     for (const name of names)
       after = (await changeTeam(app, 'company', companyId, { op: 'add', member: { name, role: 'Account Manager' } })).length;

@@ -1,5 +1,6 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { accountTeamRoutes, nameAddresses, readdressMember, renameSelf } from './account-team.ts';
+import { ownName } from '#core/shared/self.ts';
+import { accountTeamRoutes, nameAddresses, nameOwnAccounts, readdressMember, renameSelf } from './account-team.ts';
 import { organizationRoutes } from './answer-organization.ts';
 import { pairingRoutes } from './answer-pairing.ts';
 import { companyDirectory, makeDirectory } from './directory.ts';
@@ -27,6 +28,12 @@ export const organization: ServerFeature = {
   addressMoved: (moved, app) => readdressMember(app, moved, !moved.isOwn),
   start(app) {
     app.every('a request to join the organization', checkedMs, () => followRequest(app));
+    let named = ownName(app.loadConfig());
+    app.config.onSave((config) => {
+      if (ownName(config) === named) return;
+      named = ownName(config);
+      return nameOwnAccounts(app);
+    });
     app.every('the user’s name on their accounts', 3_600_000, () => renameSelf(app));
   },
 };

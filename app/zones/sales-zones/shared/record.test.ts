@@ -99,7 +99,14 @@ test('a reason that was picked outranks the one that the words give', () => {
   expect(record.deals).toMatchObject([{ id: 'b' }, { id: 'a', reason: 'Other', picked: true, cycle: 12, why: 'The price.' }]);
   expect(record.deals[0]).not.toHaveProperty('reason');
   // Without a pick, the rep's own words tell it, and never that there were meetings.
-  const told = { 'They trust us': 'Relationship', 'Zu spät dran': 'Other', '': 'Not stated' };
+  const told = {
+    'They trust us': 'Relationship',
+    'Zu teuer': 'Price',
+    'Trop cher, délai trop long, trop cher': 'Price',
+    'Preisführer war ein Mitbewerber': 'Competition',
+    'Niemand weiß es': 'Other',
+    '': 'Not stated',
+  };
   for (const [wonReason, reason] of Object.entries(told)) {
     const deals = [{ ...deal('a', '2026-03-01'), wonReason }];
     const reviewed = applyWhys(quartersOf(deals, {}, now), whysOf([{ oppId: 'a', narrative: 'Won after 3 days. 2 meetings took place.' }]));

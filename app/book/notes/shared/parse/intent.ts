@@ -1,6 +1,6 @@
 // What a note asks for: an action, and the deal that is to be made of it.
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { magnitudesBehind, plainMagnitude, readAmount } from '#book/records/shared/field-format.ts';
 import { extractDate, periodNamed } from './day.ts';
 
 /** Whom a note is about, as far as its words tell; an empty name for nobody. */
@@ -19,14 +19,16 @@ export function activitySubject(text: string | null | undefined, { person, compa
   return name ? `${subject} — ${name}` : subject;
 }
 
-const scales = 'k|m|b|thousand|million|billion';
+const scales = `${plainMagnitude}|k|m|b`;
 const scaled = `(${scales})`;
+/** Also behind the sign of "250 T€". */
+const wordEnds = String.raw`(?:\b|(?<=€))`;
 const figure = String.raw`(\d{1,3}(?: \d{3})+(?!\d)|\d[\d,.]*)`;
 /** Of "$1.5-2M" the first end, which is scaled as the second. */
-const upTo = String.raw`(?:\s?(?:[-–]|to)\s?[$€£]?\d[\d,.]*(?=\s?(?:${scales})\b))?`;
+const upTo = String.raw`(?:\s?(?:[-–]|to)\s?[$€£]?\d[\d,.]*(?=\s?(?:${scales})${wordEnds}))?`;
 /** The price of one piece is no deal's worth. */
 const ofOne = String.raw`(?![\d,.]*\d)(?!\s?(?:each\b|apiece\b|(?:per|a|\/)\s?(?:unit|piece|seat|user|item|hour)\b))`;
-const money = new RegExp(String.raw`(?:[$€£]|\b(?:usd|eur|gbp))\s?${figure}${upTo}(?:\s?${scaled})?\b${ofOne}`, 'i');
+const money = new RegExp(String.raw`(?:[$€£]|\b(?:usd|eur|gbp))\s?${figure}${upTo}(?:\s?${scaled})?${wordEnds}${ofOne}`, 'i');
 const moneyAfter = new RegExp(
   String.raw`(?<![\p{L}\d]|\d[., ])(\d{1,3}(?: \d{3})+|\d[\d,.]*)(?:\s?${scaled})?\s?(?:[€£]|(?:usd|eur|gbp|euros?|dollars)\b)${ofOne}`,
   'iu',
@@ -40,14 +42,14 @@ const counted = rawLines`
     )\b
   )
 `;
-const bare = new RegExp(String.raw`(?<![\p{L}\d]|\d[.,])${figure}\s?${scaled}\b${counted}${ofOne}`, 'iu');
+const bare = new RegExp(String.raw`(?<![\p{L}\d]|\d[.,])${figure}\s?${scaled}${wordEnds}${counted}${ofOne}`, 'iu');
 
 /** "Raised from 40k to 55k" names a sum that no longer holds. */
 const former = /(?<=\b(?:rais|increas|reduc|lower|chang|cut|went|up|down)\w* (?:\w+ ){0,3})from [$€£]?\d[\d,.]*\s?\w* (?=to [$€£]?\d)/gi;
 
 /** The first sum that a text names, in whole units: no deal of €40.000 is worth forty. */
 export function extractAmount(given: string | null | undefined): number | null {
-  const text = (given ?? '').replace(former, '');
+  const text = magnitudesBehind(given ?? '').replace(former, '');
   const [, digits = '', magnitude = ''] = [money, moneyAfter, bare].map((form) => form.exec(text)).find(Boolean) ?? [];
   const sum = `${digits} ${magnitude}`;
   const amount = readAmount(sum) ?? readAmount(sum, ',');
