@@ -1,4 +1,5 @@
 import './composing.ts';
+import './decimal-comma.ts';
 import './typed-days.ts';
 import './stay-in-place.ts';
 import * as addedPeople from './added-people.ts';
