@@ -7,6 +7,7 @@ import { dealProducts } from '#book/deals/server/door.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { typedSum } from '#book/records/shared/field-format.ts';
 import { readValue, whyUnread } from '#book/records/shared/typed-field.ts';
 import { _proposalHtml, type Party } from '../shared/document.ts';
 import * as quote from '../shared/proposal.ts';
@@ -39,7 +40,7 @@ function lineOf(typed: Partial<TypedLine>, at: number): ProposalLine {
     unit: text(typed.unit),
     note: text(typed.note),
     qty: figure('number', typed.qty),
-    unitPrice: figure('currency', typed.unitPrice),
+    unitPrice: typedSum('unitPrice', typed.unitPrice) ?? figure('currency', typed.unitPrice),
     discountPct,
     year: months ? 0 : within(typed.year, 0, quote.MAX_MONTHS / 12),
     ...(months > 0 && { startMonth: within(typed.startMonth, 1, quote.MAX_MONTHS), months, per: typed.per ?? 'month' }),

@@ -85,7 +85,8 @@ test('text that is one number is stored as that number, and no other text is tou
 });
 
 test('what a deal is worth has no three decimals, but the price of a litre may', () => {
-  expect([typedSum('amount', '12.500 €'), typedSum('unit_price', '1.799')]).toEqual([12_500, undefined]);
+  const typed = [typedSum('amount', '12.500 €'), typedSum('unit_price', '1.799'), typedSum('unit_price', '119.500')];
+  expect(typed).toEqual([12_500, undefined, 119_500]);
 });
 
 test('a field is named for what it holds', () => {

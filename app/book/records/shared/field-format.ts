@@ -141,9 +141,10 @@ export function wholeAmount(value: unknown): number | undefined {
   return readAmount(value) ?? readAmount(value, ',');
 }
 
-/** What somebody typed into a field for money. Only prices, such as that of a litre, have three decimals. */
+/** What somebody typed into a field for money. Only prices, such as that of a litre, have three decimals, and then no zero ends them. */
 export function typedSum(field: string, typed: unknown): number | undefined {
-  return /price|rate/i.test(field) ? readAmount(typed) : wholeAmount(typed);
+  const isPrice = /price|rate/i.test(field) && !/\.\d\d0(?!\d)/.test(String(typed));
+  return isPrice ? readAmount(typed) : wholeAmount(typed);
 }
 
 /** The mark before the decimals in a column, where some of its cells show it and none says otherwise. */
