@@ -63,6 +63,13 @@ test('a line that is cut and pasted elsewhere keeps its row, and a copy of it ge
   expect(znTextRows('tasks', 'Pay | by card\nSign\nSign', pasted)[2]).toMatchObject({ label: 'Sign', done: false });
 });
 
+test('the day of a step is read as people write days', () => {
+  const dueOf = (day: string): string | undefined => znTextRows('tasks', `Sign | ${day}`)[0]?.due;
+  const nearest = dueOf('31.01.') ?? '';
+  expect(['2027-01-31', '31.01.2027', '31 Jan 2027', 'soon'].map(dueOf)).toEqual(['2027-01-31', '2027-01-31', '2027-01-31', '']);
+  expect(nearest).toMatch(/^20\d\d-01-31$/);
+});
+
 test('an address alone is a link, and a bar in the title of a page doesn’t break one', () => {
   const text = 'https://m.example/plan\nPricing | Marsvik | https://m.example';
   const rows = znTextRows('links', text);

@@ -1,4 +1,5 @@
 /** The page of a new zone as lines of text: one row a line, its parts between bars. */
+import { nearestDay, readDay } from '#book/records/shared/read-day.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { _rbId } from '../blocks.ts';
 import type { Prefill } from '../routes.ts';
@@ -76,7 +77,11 @@ export function znRowsText(kind: string, rows: readonly BlockRow[] = []): string
 
 const partsOf = (line: string): string[] => line.split('|').map((part) => part.trim());
 
-const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text);
+/** The day of a step, in any way in which people write days; "31.01." is the nearest one. */
+function dayIn(text: string): string {
+  const [, day, month] = /^(\d\d?)\.(\d\d?)\.$/.exec(text) ?? [];
+  return day ? nearestDay(Number(month), Number(day), new Date(), 30) : readDay(text);
+}
 const isAddress = (text: string): boolean => /^(?:https?:|www\.)/i.test(text);
 
 /** What each line says; the row that it was read from keeps what a line can't hold. */
@@ -85,7 +90,7 @@ function rowOf(kind: string, parts: readonly string[], before: BlockRow, place: 
   switch (kind) {
     case 'tasks': {
       const id = before.id ?? `t${place + 1}${Math.random().toString(36).slice(2, 5)}`;
-      return { ...before, id, label: first, due: isDay(second) ? second : '', done: before.done ?? false };
+      return { ...before, id, label: first, due: dayIn(second), done: before.done ?? false };
     }
     case 'pricing':
       return { ...before, item: first, price: second, note: parts.slice(2).join(' | ') };
