@@ -86,7 +86,9 @@ test('a colleague who takes over an account by name is on its team with their ad
 
 test('whoever is on the roster is one person, also where a list has the last name first', async () => {
   const app = await startTestApp(features);
-  await app.saveConfig({ localOrgRoster: [{ name: 'Hans Müller', email: 'hans@quill.example' }] });
+  await app.saveConfig({
+    localOrgRoster: [{ key: 'p1', name: 'Hans Müller', email: 'hans@quill.example', role: '', phone: '', city: '', state: '', dept: '' }],
+  });
   await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik', accountTeam: 'Eva König, Müller, Hans' as never });
   expect(app.store.get('company', 'Comp-1')).toMatchObject({ accountTeam: [{ name: 'Eva König' }, { name: 'Hans Müller' }] });
   await app.store.put('company', { id: 'Comp-2', companyName: 'Isfjord', accountTeam: 'Dana, Tom' as never, nam: 'Müller, Hans' });
