@@ -53,7 +53,10 @@ test('a file from a mail is saved, and never runs as a page of the app', async (
     '<b>1</b>',
   ]);
   const shown = await app.request('/api/mail-file/m1/1?inline=1');
-  expect([shown.headers.get('content-type'), await shown.text()]).toEqual(['text/plain; charset=utf-8', '1']);
+  expect([shown.headers.get('content-security-policy'), await shown.text()]).toEqual([
+    expect.stringMatching(/default-src 'none'.*sandbox/),
+    '<b>1</b>',
+  ]);
   expect((await app.request('/api/mail-file/m1/9')).status).toBe(404);
 });
 

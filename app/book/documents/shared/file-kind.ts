@@ -1,5 +1,5 @@
-/** How a file is shown; `words` are those of a file that has a layout as well. */
-export type FileKind = 'pdf' | 'picture' | 'sheet' | 'text' | 'words';
+/** How a file is shown: `page` is one of HTML, and `words` are those of another file that has a layout as well. */
+export type FileKind = 'pdf' | 'picture' | 'sheet' | 'text' | 'page' | 'words';
 
 const pictures: { readonly [extension: string]: string } = {
   png: 'image/png',
@@ -13,7 +13,8 @@ const pictures: { readonly [extension: string]: string } = {
 };
 const workbooks = ['xlsx', 'xlsm', 'xls', 'ods', 'numbers'];
 const tables = ['csv', 'tsv'];
-const laidOut = ['docx', 'docm', 'pptx', 'pptm', 'html', 'htm', 'eml'];
+const pages = ['html', 'htm'];
+const laidOut = ['docx', 'docm', 'pptx', 'pptm', 'eml'];
 const texts = ['txt', 'md', 'log', 'json', 'xml', 'yml', 'yaml', 'css', 'js', 'ts', 'sql', 'ics', 'vcf'];
 
 /** In lower case, without its dot. */
@@ -30,9 +31,11 @@ export function kindOf(name: string, mime = ''): FileKind | undefined {
   if (extension === 'pdf' || mime === 'application/pdf') return 'pdf';
   if (pictureType(name, mime) || extension === 'icns') return 'picture';
   if (workbooks.includes(extension) || tables.includes(extension)) return 'sheet';
+  if (pages.includes(extension)) return 'page';
   if (laidOut.includes(extension)) return 'words';
   if (texts.includes(extension)) return 'text';
-  if (/^(text\/html|message\/rfc822)/i.test(mime)) return 'words';
+  if (/^text\/html/i.test(mime)) return 'page';
+  if (/^message\/rfc822/i.test(mime)) return 'words';
   return mime.startsWith('text/') ? 'text' : undefined;
 }
 

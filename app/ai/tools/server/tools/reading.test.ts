@@ -326,9 +326,10 @@ test('a report is filed under Reports, with its values as text and its addresses
   await report();
   expect(app.store.getAll(tableName('folder'))).toMatchObject([{ id: filed!.folderId, name: 'Reports' }]);
   expect(['dealScore', 'tech_stack', 'companyRevenue'].map(_colWords)).toEqual(['Deal Score', 'Tech stack', 'Revenue']);
-  expect([_cellR('www.x.test/', 'url'), _cellR('x.test', 'Notes')]).toEqual([
+  expect([_cellR('www.x.test/', 'url'), _cellR('x.test', 'Notes'), _cellR(52000, 'amount')]).toEqual([
     '<a href="https://www.x.test/" target="_blank" rel="noopener">x.test</a>',
     'x.test',
+    '$52,000',
   ]);
 });
 

@@ -9,7 +9,9 @@ import { columns, customTypes } from '#book/records/server/door.ts';
 import { localDay, onTheClock } from '#book/records/shared/calendar-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { fieldsOf, SHOWN_AT_FIRST } from '#book/records/shared/columns.ts';
+import { guessFormat, readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { _lveVal } from '../../shared/query.ts';
 import { aText, inputOf, someTexts } from '../../shared/tool.ts';
@@ -55,9 +57,10 @@ export function _colWords(key: string): string {
   );
 }
 
-/** A value as the HTML of its cell: a web or e-mail address is a link. */
+/** A value as the HTML of its cell: money as people write it, and a web or e-mail address as a link. */
 export function _cellR(value: unknown, column: string): string {
-  const text = cellText(onTheClock(value)).trim();
+  const amount = guessFormat(column) === 'currency' ? readAmount(value) : undefined;
+  const text = amount === undefined ? cellText(onTheClock(value)).trim() : fullMoney(amount);
   if (!text) return '<span class="muted">—</span>';
   const hasScheme = /^https?:\/\//i.test(text);
   if (/^(https?:\/\/)?([\w-]+\.)+[a-z]{2,}(\/\S*)?$/i.test(text) && (hasScheme || /url|site|linkedin|domain|web/i.test(column))) {

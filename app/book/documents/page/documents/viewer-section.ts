@@ -12,7 +12,7 @@ function still({ id, record }: CardContext): Html {
   const kind = kindOf(filename || name, mimeType);
   const src = documentSource(id, name, '').shown;
   if (kind === 'picture') return html`<div class="doc-pane"><img${attributes({ src, alt: name })} /></div>`;
-  if (kind === 'pdf') return html`<div class="doc-pane"><iframe${attributes({ src, title: name })}></iframe></div>`;
+  if (kind === 'pdf' || kind === 'page') return html`<div class="doc-pane"><iframe${attributes({ src, title: name })}></iframe></div>`;
   return extractedText
     ? html`<div class="doc-pane"><pre tabindex="0">${extractedText}</pre></div>`
     : empty({ text: 'There is nothing to read in this file yet.' });

@@ -25,6 +25,12 @@ async function pdf({ shown, name }: Source, id?: string): Promise<Html> {
   return html`<iframe${attributes({ id, title: name, src: `${shown}#navpanes=0&view=FitH` })}></iframe>`;
 }
 
+/** The server's answer says what such a page may do: nothing runs, and nothing is loaded. */
+async function page({ shown, name }: Source, id?: string): Promise<Html> {
+  await checkShown(shown);
+  return html`<iframe${attributes({ id, title: name, src: shown })}></iframe>`;
+}
+
 async function sheet(source: Source, at: number, inFiles: boolean): Promise<Shown> {
   const answer = await source.sheet(at);
   if (!answer.ok) throw new Error(answer.error);
@@ -53,6 +59,7 @@ async function contentOf(source: Source, at: number, inFiles: boolean): Promise<
   const text = async (look?: string): Promise<Html> =>
     html`<pre${attributes({ id: textId, class: look, tabindex: 0 })}>${await (await readShown(shown)).text()}</pre>`;
   if (kind === 'pdf') return { body: await pdf(source, frameId) };
+  if (kind === 'page') return { body: await page(source, frameId) };
   if (isHeic(name, mime)) await checkShown(shown);
   if (kind === 'picture' || isHeic(name, mime))
     return { body: html`<img${attributes({ id: frameId, src: shown, alt: name, onclick: call('_zvImgLightbox', shown, name) })} />` };

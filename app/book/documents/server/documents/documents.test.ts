@@ -69,7 +69,7 @@ test('a list tells which documents have a picture, and carries none', async () =
 test('what is shown runs nothing, and other files are only saved', async () => {
   const page = await shown((await file('offer.html', '<script>1</script>')).id);
   const drawing = await shown((await file('logo.svg', '<svg><script>1</script></svg>')).id);
-  expect([page.headers.get('content-type'), drawing.headers.get('content-type')]).toEqual(['text/plain; charset=utf-8', 'image/svg+xml']);
+  expect([page.headers.get('content-type'), drawing.headers.get('content-type')]).toEqual(['text/html; charset=utf-8', 'image/svg+xml']);
   for (const { headers } of [page, drawing]) expect(headers.get('content-security-policy')).toMatch(/default-src 'none'.*sandbox/);
   const mail = 'Subject: =?utf-8?Q?K=C3=A4se?=\nContent-Type: text/html\nContent-Transfer-Encoding: base64\n\nPGI+SGk8L2I+';
   expect(await (await shown((await file('Dana.eml', mail)).id)).text()).toBe('Subject: Käse\n\nHi');

@@ -32,6 +32,11 @@ function shown(type: string, name: string, body: Reply['body'], more: Reply['hea
 /** Longer texts would hold the server, and no window scrolls through them. */
 const longestText = 5 * 1024 ** 2;
 const nothingRuns = { 'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox" };
+/** A page brings its looks along and loads nothing; its links open beside the app. */
+const pageAlone = {
+  'content-security-policy':
+    "default-src 'none'; style-src 'unsafe-inline'; img-src data:; font-src data:; sandbox allow-popups allow-popups-to-escape-sandbox",
+};
 
 /** A file as a window can show it; what can't be shown without running something is refused. */
 export async function asShown(app: App, path: string, name: string, mime?: string): Promise<Reply> {
@@ -47,12 +52,13 @@ export async function asShown(app: App, path: string, name: string, mime?: strin
       : refuse(415, 'This photo can’t be shown on this computer. Save it to open it elsewhere.');
   }
   if (kind === 'picture') return shown(pictureType(name, mime) ?? 'image/png', name, createReadStream(path), nothingRuns);
-  if (isText(name, mime) && (await stat(path)).size > longestText)
+  if ((kind === 'page' || isText(name, mime)) && (await stat(path)).size > longestText)
     return refuse(413, 'This text is too long to be shown here. Save the file to open it elsewhere.');
   if (isText(name, mime)) {
     const etag = await stampOf(path);
     return shown('text/plain; charset=utf-8', name, decodeText(await readFile(path)), { ...nothingRuns, etag });
   }
+  if (kind === 'page') return shown('text/html; charset=utf-8', name, decodeText(await readFile(path)), pageAlone);
   if (kind === 'words') {
     const { text: words, error } = await textToRead(app, path, mime ?? '', name);
     return error
