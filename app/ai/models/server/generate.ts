@@ -111,7 +111,8 @@ export const signedByUser = (config: Config, text: string): string =>
 function forOthers(config: Config, said: Generated): Generation {
   const text = signedByUser(config, ownWords(said.text));
   const words = mailIn(text).body.slice(0, 200);
-  return declined.test(words) ? { ok: false, error: `The AI wrote nothing, but said: “${words.slice(0, 160)}”` } : { ...said, text };
+  const isNone = declined.test(words) || /^\P{L}+$/u.test(words);
+  return isNone ? { ok: false, error: `The AI wrote nothing, but said: “${words.slice(0, 160)}”` } : { ...said, text };
 }
 
 export function makeAi(app: App): Ai {
