@@ -102,7 +102,7 @@ test('a sign-in may take its time: a question doesn’t wait for it, and the ser
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     const [tested, asked] = [client.test('my_calendar'), client.tools()];
-    await vi.advanceTimersByTimeAsync(60_000);
+    await vi.advanceTimersByTimeAsync(10_000);
     expect(await asked).toEqual([]);
     expect((await tested).tools).toHaveLength(4);
   } finally {

@@ -12,6 +12,8 @@ import { CALL_MS, connect, type Connection, type ToolResult } from './connection
 
 const IDLE_MS = 10 * 60_000;
 const listKeptMs = 60_000;
+/** How long a question waits for a server that is starting. A later one has the tools that this one goes without. */
+const QUESTION_MS = 8000;
 /** Longer than any call: a server that is still at work is not asked whether it is there. */
 const restMs = 60_000;
 
@@ -28,8 +30,9 @@ export const mcpClient: Service<McpClient> = service('the MCP client');
 
 interface Running {
   ready: Promise<Connection>;
-  /** The same for a question, which doesn't wait until a user has signed in. */
-  soon: Promise<Connection>;
+  /** The same for a question and for a call, which don't wait until a user has signed in. */
+  asked: Promise<Connection>;
+  called: Promise<Connection>;
   start: AbortController;
   toolCount?: number;
   idle: NodeJS.Timeout;
@@ -73,13 +76,18 @@ export function makeMcpClient(app: App): McpClient {
     const end = (): void => void stop(server.id, started);
     const begun = new AbortController();
     const ready = connect(server, end, begun.signal);
-    const late = new Promise<never>((_, fail) => {
-      setTimeout(() => fail(new Error(`${server.name} is still starting. It may wait for you to sign in.`)), CALL_MS).unref();
-    });
-    const started: Running = { ready, soon: Promise.race([ready, late]), start: begun, idle: setTimeout(end, IDLE_MS).unref() };
+    function within(ms: number): Promise<Connection> {
+      const late = new Promise<never>((_, fail) => {
+        setTimeout(() => fail(new Error(`${server.name} is still starting. It may wait for you to sign in.`)), ms).unref();
+      });
+      return Promise.race([ready, late]);
+    }
+    const [asked, called] = [within(QUESTION_MS), within(CALL_MS)];
+    const started: Running = { ready, asked, called, start: begun, idle: setTimeout(end, IDLE_MS).unref() };
     // Once the user has signed in, the next question has the tools that the last one went without.
-    started.soon.catch(() => ready.then(() => (listed = undefined))).catch(() => {});
-    ready.then(({ tools }) => Object.assign(started, { toolCount: tools.length, soon: ready }), end);
+    asked.catch(() => ready.then(() => (listed = undefined))).catch(() => {});
+    called.catch(() => {});
+    ready.then(({ tools }) => Object.assign(started, { toolCount: tools.length, asked: ready, called: ready }), end);
     running.set(server.id, started);
     return started;
   }
@@ -92,7 +100,7 @@ export function makeMcpClient(app: App): McpClient {
     return found;
   }
 
-  async function awake(id: string, wait: 'ready' | 'soon', rest?: number): Promise<Connection> {
+  async function awake(id: string, wait: 'ready' | 'called', rest?: number): Promise<Connection> {
     const connection = await used(id)[wait];
     return (await connection.isAwake(rest)) ? connection : used(id)[wait];
   }
@@ -111,7 +119,7 @@ export function makeMcpClient(app: App): McpClient {
 
   async function offeredBy(server: McpServer): Promise<Offered[]> {
     try {
-      const { tools } = await watched(server.id, () => used(server.id).soon, false);
+      const { tools } = await watched(server.id, () => used(server.id).asked, false);
       return tools.map(({ name, description, inputSchema }) => ({
         server,
         own: name,
@@ -163,7 +171,7 @@ export function makeMcpClient(app: App): McpClient {
       const tool = (await offered()).find(({ definition }) => definition.name === fullName);
       if (!tool) throw new Error(`no such connected tool: ${fullName}`);
       return watched(tool.server.id, async () => {
-        const connection = await awake(tool.server.id, 'soon', restMs);
+        const connection = await awake(tool.server.id, 'called', restMs);
         const result = await connection.call(tool.own, args).catch((error: unknown) => {
           noteCall(tool, args, 0);
           throw error;
