@@ -33,9 +33,9 @@ function pulseOf({ enabled, running, tools }: Pick<ServerStatus, 'enabled' | 'ru
 }
 
 function catalogEntry(entry: CatalogCard): Html {
-  const { id, name, what, out, ready, missingLabel, how, server } = entry;
+  const { id, name, what, out, param, ready, missingLabel, how, server } = entry;
   const connect = ready
-    ? button({ label: 'Connect', small: true, kind: 'line', press: call('_connConnect', id, element) })
+    ? button({ label: server ? 'Connect another' : 'Connect', small: true, kind: 'line', press: call('_connConnect', id, element) })
     : button({ label: 'Check again', small: true, press: call('_connCheck', id, element) });
   return html`<div class="conn-entry" id="conn-${id}">
     ${icon(isIcon(entry.icon) ? entry.icon : 'link')}
@@ -46,7 +46,7 @@ function catalogEntry(entry: CatalogCard): Html {
       ${server && html`<p class="${server.lastError ? 'late' : 'muted'}">${[pulseOf(server), server.lastError].filter(Boolean).join(' · ')}</p>`}
       ${!server && !ready && html`<p class="soon">It needs ${missingLabel}. ${how}</p>`}
     </div>
-    ${server ? pill('Connected', 'green') : connect}
+    ${server && pill('Connected', 'green')}${(!server || param) && connect}
   </div>`;
 }
 

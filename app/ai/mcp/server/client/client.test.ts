@@ -180,6 +180,17 @@ test('an entry of the catalogue is saved with the whole path of its runtime, and
   expect(app.use(mcpClient).hint()).toBe('');
 });
 
+test('several services are connected by their addresses, each under a name of its own', async () => {
+  const connect = (url: string) => app.api(connectEntry, { op: 'connect', id: 'hosted', params: { url } });
+  for (const url of ['sign.example/mcp/a', 'https://wiki.example/mcp', 'sign.example/mcp/b', 'sign.example/mcp/a']) await connect(url);
+  expect(app.use(mcpClient).servers()).toMatchObject([
+    { id: 'sign_example', name: 'sign.example', args: expect.arrayContaining(['https://sign.example/mcp/a']) },
+    { id: 'wiki_example', name: 'wiki.example' },
+    { id: 'sign_example_2', name: 'sign.example 2', args: expect.arrayContaining(['https://sign.example/mcp/b']) },
+  ]);
+  expect(app.use(mcpClient).hint()).not.toContain('[[connect:hosted]]');
+});
+
 test('Claude Desktop’s servers are imported once, and its file is changed only where the app’s own entry stands', async () => {
   const { path } = app.use(claudeDesktop);
   const bringIn = () => app.api(importServers, { op: 'import_claude' });

@@ -53,6 +53,17 @@ async function save(app: App, server: McpServer): Promise<McpServer> {
   return { ...server, env: Object.fromEntries(Object.keys(server.env).map((name) => [name, credentialMask])) };
 }
 
+/** One can have several services with an address: each is called by its own, and the same one again takes its own place. */
+function calledByAddress(server: McpServer, servers: readonly McpServer[]): McpServer {
+  const address = URL.parse(server.args.find((arg) => /^https?:/i.test(arg)) ?? '');
+  if (!address) return server;
+  const known = servers.find(({ catalog, args }) => catalog === server.catalog && args.join(' ') === server.args.join(' '));
+  if (known) return { ...server, id: known.id, name: known.name };
+  const names = [address.host, ...Array.from({ length: 98 }, (_, at) => `${address.host} ${at + 2}`)];
+  const name = names.find((one) => servers.every((other) => other.name !== one)) ?? address.host;
+  return { ...server, id: idFor(name, servers), name };
+}
+
 async function importClaudeDesktop(app: App): Promise<object> {
   const theirs = await app.use(claudeDesktop).servers();
   if (!theirs) return { ok: false, error: 'Claude Desktop has no config file on this machine' };
@@ -85,9 +96,9 @@ async function carryOut({ op, id, params, server, enabled }: z.infer<typeof orde
       return { ok: true, ...catalog.preflight(id) };
     case 'connect': {
       const entry = catalog.entry(id);
-      return entry
-        ? { ok: true, server: await save(app, catalog.build(id, params)), after: entry.after ?? '' }
-        : refuse(404, 'not in the catalog');
+      if (!entry) return refuse(404, 'not in the catalog');
+      const server = calledByAddress(catalog.build(id, params), client.servers());
+      return { ok: true, server: await save(app, server), after: entry.after ?? '' };
     }
     case 'save': {
       const given = serverOf(server);
