@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { localDay } from './calendar-day.ts';
 import { withQuarters } from './quarter-filter.ts';
 import { daysMeant } from './typed-day.ts';
+import { clockText } from './time-of-day.ts';
 import { _etRowVal } from './cell-value.ts';
 import { _cfActive, _cfMatch, cellTest, type ColumnFilter } from './column-filter.ts';
 
@@ -24,6 +25,9 @@ test('a cell passes a filter as the person who set it means it', () => {
     ['  ', { op: 'empty' }, true],
     [0, { op: 'notempty' }, true],
     [[{ name: 'Ana' }, { email: 'ben@x.example' }], { op: 'eq', val: 'Ana, ben@x.example' }, true],
+
+    ['14:00', { op: 'has', val: clockText('14:00').replace(/\s/g, ' ') }, true],
+    ['14:00', { op: 'has', val: clockText('15:00') }, false],
 
     ['$1,250.50', { op: 'gt', val: '1,250' }, true],
     [-3, { op: 'lt', val: '-2' }, true],

@@ -9,6 +9,7 @@ import { tagsIn } from './tags.ts';
 import { pastedSite } from './website.ts';
 import { amountMeant, readAmount } from './field-format.ts';
 import { isOrder, orders } from './order.ts';
+import { clockText } from './time-of-day.ts';
 import { leastOf } from './typed-field.ts';
 
 /** The ticked values of a column, as texts; a date also answers to its day. */
@@ -149,6 +150,8 @@ function wordTest(op: string, val: string, days?: Days): TextTest {
     if (fits(small) || (/^(?:https?:|www\.)/.test(small) && fits(bareAddress(small)))) return true;
     if (site !== val && bareAddress(small) === site) return true;
     if (isTick(text)) return fits(yesOrNo(text === 'true').toLowerCase());
+    // Lists show `14:00` as the user's clock does.
+    if (/^\d\d:\d\d$/.test(text)) return fits(clockText(text).replaceAll(/\s/g, ' ').toLowerCase());
     return !isPlain(text) && findable(text).split('\n').some(fits);
   };
   const mayBeDay = /^[\d/-]+$/.test(wanted);

@@ -1,3 +1,4 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Viewer } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -33,3 +34,10 @@ export const workZoneFacts: Service<(zone: Zone) => Promise<{ record?: WorkFacts
 /** The first mail to a Work Zone's reader; without a feature that provides it, they get the invite of a customer. */
 export const workZoneInvites: Service<(zone: Zone, reader: Viewer, url: string) => Letter | Promise<Letter>> =
   service('the invites of Work Zones');
+
+/** Notes when a reader was sent their link, and gives what was noted before. */
+export function noteInvite({ store }: Pick<App, 'store'>, id: string, ref: string, at: string | undefined): string | undefined {
+  const { inviteLog = {} } = store.get('prospect_room', id) ?? {};
+  void store.patch('prospect_room', id, { inviteLog: { ...inviteLog, [ref]: { ...inviteLog[ref], at } } });
+  return inviteLog[ref]?.at;
+}

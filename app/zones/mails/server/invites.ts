@@ -21,6 +21,7 @@ import { plainAddress } from '../shared/digest.ts';
 import { correctReader, inviteByAddress, sendInvites, sendUpdate, type Undelivered } from '../shared/invite-routes.ts';
 import type { Letter } from '../shared/markup.ts';
 import { liveZones } from './audience.ts';
+import { noteInvite } from './door.ts';
 import { inviteMailing, updateMailing, type Mailing } from './letters.ts';
 
 /** One whose link works: a mail must not lead to a page that is down. */
@@ -80,18 +81,11 @@ async function post(app: App, zone: Zone, ref: string, round: Round, copy = fals
   return undefined;
 }
 
-/** Notes when a reader was invited, and gives what was noted before. */
-function stamp({ store }: App, id: string, ref: string, at: string | undefined): string | undefined {
-  const { inviteLog = {} } = store.get('prospect_room', id) ?? {};
-  void store.patch('prospect_room', id, { inviteLog: { ...inviteLog, [ref]: { ...inviteLog[ref], at } } });
-  return inviteLog[ref]?.at;
-}
-
 /** Noted before it goes, so that two presses send one; the note is taken back when it did not go. */
 async function invite(app: App, zone: Zone, ref: string, round: Round, copy?: boolean): Promise<Missed | undefined> {
-  const before = stamp(app, zone.id, ref, new Date(app.now()).toISOString());
+  const before = noteInvite(app, zone.id, ref, new Date(app.now()).toISOString());
   const missed = await post(app, zone, ref, round, copy);
-  if (missed) stamp(app, zone.id, ref, before);
+  if (missed) noteInvite(app, zone.id, ref, before);
   return missed;
 }
 
@@ -184,7 +178,7 @@ export const answerInvites: Answered[] = [
     const zone = openZone(app, id);
     const before = readerOf(zone, ref);
     await app.use(publishing).readdress(id, ref, email);
-    stamp(app, id, ref, undefined);
+    noteInvite(app, id, ref, undefined);
     // The contact on file has the address that bounced too, and the next publish would bring it back.
     const workZone = app.store.get('work_zone', zone.entityType === 'work_zone' ? (zone.entityId ?? '') : '');
     const bounced = plainAddress(before?.email);

@@ -52,7 +52,9 @@ function band(payload: ZonePayload): Html {
   const { title, sharedBy, companyName, publishedAt, work } = payload;
   const logos = !work && logosOf(payload);
   const status = dotted(sharedBy?.name && `Shared by ${sharedBy.name}`, fullDay(publishedAt) && `Updated ${fullDay(publishedAt)}`);
-  const chips = [!work && companyName, zone.VIEWER?.name && `For ${zone.VIEWER.name}`].map((words) => words && chip(words));
+  const chips = [!work && companyName !== title && companyName, zone.VIEWER?.name && `For ${zone.VIEWER.name}`].map(
+    (words) => words && chip(words),
+  );
   return html`<section class="zp-band"><div class="zp-wrap">
     <div class="zp-title">
       <div><p class="zp-label">Shared workspace</p><h1>${title || 'Shared workspace'}</h1><p class="zp-note">${status}</p><div class="zp-row">${chips}</div></div>

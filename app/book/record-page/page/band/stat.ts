@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { capital } from '#core/shared/capital.ts';
 import { guessFormat, isCode } from '#book/records/shared/field-format.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
@@ -84,7 +85,7 @@ function numberStat(value: number, shortFrom: number, inFull = _grp, inShort = _
 export function _rcStatFmt(key: string, val: unknown, ftype = ''): Stat | undefined {
   const text = typeof val === 'boolean' ? (val ? 'Yes' : 'No') : String(val ?? '').trim();
   if (!text || typeof val === 'object') return undefined;
-  if (/^(pill|status|tag)$/.test(ftype)) return { kind: 'pill', text, color: _tone(text) };
+  if (/^(pill|status|tag)$/.test(ftype)) return { kind: 'pill', text: capital(text), color: _tone(text) };
   const number = _num(val);
   if (ftype === 'currency') return number === undefined ? undefined : numberStat(number, 100_000, fullMoney, shortMoney);
   if (!ftype && number !== undefined && guessFormat(key) === 'currency') return _rcStatFmt(key, val, 'currency');

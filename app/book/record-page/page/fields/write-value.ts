@@ -49,7 +49,7 @@ export function writeValue(key: string, value: unknown, type: string): Html {
   if (type === 'currency' && number !== undefined) return figure(fullMoney(number));
   if (type === 'percent' && number !== undefined) return figure(`${_trim(number)}%`);
   if (type === 'number' && number !== undefined) return figure(_grp(number));
-  if (type === 'pill') return pill(text, 'muted');
+  if (type === 'pill') return pill(capital(text), 'muted');
   if (Object.hasOwn(inWords, key)) return html`<span>${inWords[key]!(text)}</span>`;
   const date = type === 'date' ? _rcDate(key, value) : undefined;
   const tone = date?.color === '#dc2626' ? 'late' : date?.color ? 'soon' : '';

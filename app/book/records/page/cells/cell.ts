@@ -1,5 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, figure, stage, type Outcome } from '#core/page/kit.ts';
+import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _oppOutcome, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
@@ -7,6 +8,7 @@ import { _etIsNumeric } from '../../shared/cell-order.ts';
 import { _etRowVal, _rowVal, cellText, sourceWords, yesOrNo } from '../../shared/cell-value.ts';
 import { isCode } from '../../shared/field-format.ts';
 import { fullMoney } from '../../shared/short-money.ts';
+import { clockText } from '../../shared/time-of-day.ts';
 import { normalizeUrl } from '../../shared/web-address.ts';
 import type { Formatter, Formatters } from '../grid/state.ts';
 import type { ColumnKind } from './column-kind.ts';
@@ -35,6 +37,8 @@ function dealStage(value: unknown): Html {
   if (!word) return html``;
   const at = OPP_STAGES.indexOf(word);
   const outcome: Outcome = _oppOutcome({ stage: word }) || 'open';
+  // Other records than deals have stages too.
+  if (at < 0 && outcome === 'open') return html`${capital(word)}`;
   return stage(word, outcome === 'open' ? at + 1 : 5, outcome);
 }
 
@@ -61,10 +65,10 @@ export function numberText(text: string, kind: ColumnKind): string {
 function plain(value: unknown, kind: ColumnKind): Html {
   if (typeof value === 'boolean') return html`${yesOrNo(value)}`;
   const text = cellText(value);
-  if (kind === 'text' || !text) return html`${text}`;
+  if (kind === 'text' || !text) return html`${clockText(text)}`;
   const day = _cfDayOf(text);
   if (day) return figure(shownForm(day), 'muted');
-  return _etIsNumeric(value) ? figure(numberText(text, kind)) : html`${text}`;
+  return _etIsNumeric(value) ? figure(numberText(text, kind)) : html`${clockText(text)}`;
 }
 
 /** Telephone numbers, postcodes and the like are read digit by digit. */

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { Html } from '#core/page/html.ts';
 import { serve } from '#core/page/testing.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { cellWriter } from './cell.ts';
 import { _defaultFormatters } from './default-formatters.ts';
 import { _etLiCell, _etLiInfo } from './linkedin.ts';
 import { _entityInitials } from './name-cell.ts';
@@ -52,6 +53,13 @@ test('fields with a meaning show it by words and colour', () => {
     expect([field, shown.text, tone ? shown.classes.includes(tone) : true]).toEqual([field, text, true]);
   }
   vi.useRealTimers();
+});
+
+test('an hour reads as the user’s clock tells it, and only the stages of a deal have a gauge', () => {
+  const write = (field: string, value: unknown): string => cellWriter(field, 'text')(row({ [field]: value })).text;
+  expect(write('time', '14:00')).toMatch(/^2:00\sPM$/);
+  expect(write('stage', 'search')).toBe('Search');
+  expect(write('stage', 'Negotiation')).toContain('gauge');
 });
 
 test('a LinkedIn cell leads to the saved page, else to a search for the name', () => {

@@ -8,6 +8,7 @@ import { _etIsNumeric } from '../../shared/cell-order.ts';
 import { _etRowVal, cellText, isTick, yesOrNo } from '../../shared/cell-value.ts';
 import { _cfActive, _cfNorm, type ColumnFilter } from '../../shared/column-filter.ts';
 import { labelOf } from '../../shared/columns.ts';
+import { clockText } from '../../shared/time-of-day.ts';
 import { numberText } from '../cells/cell.ts';
 import { type ColumnKind, isFigure } from '../cells/column-kind.ts';
 import { _entityFullRows, _entityRenderOpts, _entityRows } from '../grid/state.ts';
@@ -49,7 +50,7 @@ function shownAs(id: string, kind: ColumnKind): string {
   if (id === blank) return '(empty)';
   if (_cfDayOf(id)) return shownForm(id);
   if (isTick(id)) return yesOrNo(id === 'true');
-  return isFigure(kind) && _etIsNumeric(id) ? numberText(id, kind) : id;
+  return isFigure(kind) && _etIsNumeric(id) ? numberText(id, kind) : clockText(id);
 }
 
 function itemsOf(type: string, field: string): Item[] {

@@ -1,10 +1,12 @@
 import { keep, kept } from '#core/page/kept.ts';
+import { capital } from '#core/shared/capital.ts';
 import { cellText } from '../../shared/cell-value.ts';
 import { isIdOrMoment, isProtected, labelOf } from '../../shared/columns.ts';
 import { guessFormat, readAmount } from '../../shared/field-format.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { nearDay } from '../../shared/near-day.ts';
 import { shortMoney } from '../../shared/short-money.ts';
+import { clockText } from '../../shared/time-of-day.ts';
 import { _edtDef } from '../types.ts';
 
 /** Where a record is, put together from what it has of its address. */
@@ -74,14 +76,19 @@ function moneyText(value: unknown): string {
 
 function plainText(value: unknown): string {
   const text = cellText(value);
-  return /^\d{4}-\d\d-\d\d$/.test(text) ? nearDay(text) : text;
+  return /^\d{4}-\d\d-\d\d$/.test(text) ? nearDay(text) : clockText(text);
 }
 
 function spec(key: string, type: string): ColumnSpec {
   const money =
     key !== place &&
     (_edtDef(type)?.fieldTypes?.[key] === 'currency' || /^(value|dealValue)$/.test(key) || guessFormat(key) === 'currency');
-  const read = (record: Fields): string => (key === place ? whereIs(record) : money ? moneyText(record[key]) : plainText(record[key]));
+  const isState = /^(?:stage|status)$/.test(key);
+  const read = (record: Fields): string => {
+    if (key === place) return whereIs(record);
+    if (money) return moneyText(record[key]);
+    return isState ? capital(cellText(record[key])) : plainText(record[key]);
+  };
   return { key, label: _rrColLabel(key, type), figures: money || guessFormat(key) !== undefined, read };
 }
 

@@ -19,7 +19,11 @@ export async function _briefRoomsLoad(body: HTMLElement): Promise<void> {
   place.hidden = !active.length;
   if (!active.length) return;
   const lines = active.slice(0, mostShown).map(({ id, title = '', entityName = '', newCount, unanswered }) => {
-    const news = [title && entityName, newCount > 0 && `${newCount} new`, unanswered > 0 && `${unanswered} waiting for an answer`];
+    const news = [
+      title && entityName !== title && entityName,
+      newCount > 0 && `${newCount} new`,
+      unanswered > 0 && `${unanswered} waiting for an answer`,
+    ];
     return row({
       title: title || entityName || 'A zone',
       detail: news.filter(Boolean).join(' · '),

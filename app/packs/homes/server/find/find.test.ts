@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { features } from '#features.server.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { zoneUsage } from '#zones/desk/shared/routes.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { parse } from '../../shared/find/buyer-text.ts';
 import { findLink, publishFind, rotateFind, type SentBuyer, sendFind } from '../../shared/find/find.ts';
@@ -68,6 +69,10 @@ test('who writes by the agent’s link becomes a contact with a search and a pag
   expect(letter).not.toContain('99 homes');
   expect(letter).toMatch(/right there\.\s+Ida\s/);
   expect(await ida.api(sendFind, { id: first!.id })).toMatchObject({ ok: true, note: 'it had been sent already' });
+  const [page] = await ida.store.find('prospect_room', { entityId: first!.zoneId });
+  expect(await ida.api(zoneUsage, { id: page!.id })).toMatchObject({
+    readers: [{ name: 'Dana', invitedAt: expect.stringMatching(/^2/) }, { own: true }],
+  });
   const rows = await link.rows(0);
   expect(rows.map(({ name, sentAt, count, hasAgent }) => [name, sentAt !== '', count, hasAgent])).toEqual([
     ['Dana', true, 2, true],

@@ -20,6 +20,7 @@ import { messages } from '#outreach/texts/server/door.ts';
 import { postTo } from '#outreach/tracking/server/door.ts';
 import type { HandOver } from '#team/policy/server/door.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
+import { noteInvite } from '#zones/mails/server/door.ts';
 import type { BuyerAnswer, FindAgent, FindLink, FindPage, FindRow } from '../../shared/find/find.ts';
 import { findLink, findRows, publishFind, rotateFind, sendFind } from '../../shared/find/find.ts';
 import { createBuyerZone, publishBuyerZone } from '../../shared/buyer-zone.ts';
@@ -268,9 +269,20 @@ export async function lookAfterLink(app: App, why: string): Promise<void> {
   await link.republishIfChanged().catch((error: unknown) => app.log(`[find] republish: ${reasonOf(error)}`));
 }
 
+/** Who was sent their page needs no invite to it. */
+async function noteInvited(app: App, contactId: string, at: string): Promise<void> {
+  const page = _bzZonesForContact(app, contactId).find(isLive);
+  const rooms = page ? await app.store.find('prospect_room', { entityId: page.id }) : [];
+  for (const { id, content } of rooms) {
+    const [ref] = Object.entries(content?.viewers ?? {}).find(([, reader]) => reader.id === contactId) ?? [];
+    if (ref) noteInvite(app, id, ref, at);
+  }
+}
+
 /** Whatever still offers to send it waits no longer. */
 async function sentTheirPage(app: App, id: string, sentAt: string): Promise<void> {
   const row = await app.store.patch('find_inbox', id, { sentAt }, { actor: 'system' });
+  if (row) await noteInvited(app, row.contactId, sentAt);
   const offer = row?.proposalId ? (app.store.get('automation_pending', row.proposalId) as Proposal | null) : null;
   // One that is being carried out, or was handed over with its draft, is settled there.
   if (offer?.status !== 'pending' || offer.claimedAt || offer.action?.draftId) return;

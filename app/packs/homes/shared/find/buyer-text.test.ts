@@ -99,6 +99,10 @@ test.each([
     'Our apartment lease is up in May. Downsize from our 4 bedroom to 2 bedrooms, 55+ is fine, one or more acres, up to 400k',
     { Budget: ['Up to $400K'], Size: ['2+ beds', '1 acre+'], When: ['In May', 'Downsizing', 'Lease ending'] },
   ],
+  [
+    'In Seaside before he retires, walking distance to coffee shops. We want to be in before the school year starts',
+    { Where: ['Seaside'], When: ['Before the school year starts', 'Retiring'] },
+  ],
   ['We live in Astoria now. $100k cash to put down. Location: Seaside', { Where: ['Seaside'] }],
   ['Relocating from Denver to Bend, near a coffee shop, stairs are ok', { Where: ['Bend'], When: ['New job'] }],
   [

@@ -6,7 +6,9 @@ import { addArea, areaNames, type BuyerProfile, type Options } from './buyer-pro
 import { clauseRanges, titleCase, type Work } from './plain-text.ts';
 
 const escaped = (text: string): string => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&');
-const placeEnd = new Set('near by with close in on for to that which where or so if because since from at off of'.split(' '));
+const placeEnd = new Set(
+  'near by with close in on for to that which where or so if because since from at off of before after until when while'.split(' '),
+);
 const placeSuffix = new Set('neighborhood neighbourhood area township twp county subdivision'.split(' '));
 const placed = new RegExp(
   rawLines`
@@ -30,7 +32,7 @@ function placeIn(captured: string): string {
   if (!words.length || words.some((word) => NOTPL.has(word)) || FILL.has(words[0]!)) return '';
   if (words.length === 1 && !suffix && LANDMARKS.has(words[0]!)) return '';
   const name = words.join(' ') + suffix;
-  return /^(?:city|town) (?:cent(?:er|re)|limits|hall)$/.test(name) ? '' : name;
+  return /^(?:city|town) (?:cent(?:er|re)|limits|hall)$|\s(?:shops|restaurants|cafes|trails)$/.test(name) ? '' : name;
 }
 
 /** "St. Helens" ends no sentence. */

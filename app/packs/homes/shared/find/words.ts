@@ -27,7 +27,7 @@ export const FILL: ReadonlySet<string> = set(
 );
 /** What stands after "in" or "near" and is no place. */
 export const NOTPL: ReadonlySet<string> = set(
-  'the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood construction law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most ready closet closets pantry shower back front owner then addition need between person writing return question advance foreclosure rail stops hiking next few their your monday tuesday wednesday thursday friday saturday sunday today tomorrow tonight weekend noon progress buying purchasing finding getting having owning renting building viewing touring seeing looking moving living selling learning something anything homes houses places properties one this that these those it hwy route interstate i- us-',
+  'before after until when while the my our a an good great nice safe quiet cash month months week weeks year years january february march april may june july august september october november december school schools work mind general budget range case order fact love need house home homes place area neighborhood construction law laws laundry unit ground condition shape time no now water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most ready closet closets pantry shower back front owner then addition need between person writing return question advance foreclosure rail stops hiking next few their your monday tuesday wednesday thursday friday saturday sunday today tomorrow tonight weekend noon progress buying purchasing finding getting having owning renting building viewing touring seeing looking moving living selling learning something anything homes houses places properties one this that these those it hwy route interstate i- us-',
 );
 /** Alone they name no place, as they do in "Mill Lake". */
 export const LANDMARKS: ReadonlySet<string> = set(
@@ -138,7 +138,7 @@ const months = rawLines`
 export const season: RegExp = new RegExp(
   rawLines`
     \b(?:(?:by|before|after|around|this|next|in) (?:the |coming |early |late |mid-?)?(?:end of |beginning of |next )?)
-    (?:spring|summer|fall|autumn|winter|the holidays|school starts|${months})\b(?: \d{1,2}(?:st|nd|rd|th)?\b)?(?:,? 20\d\d\b)?|
+    (?:spring|summer|fall|autumn|winter|the holidays|school starts|(?:new )?school year(?: starts| begins)?|${months})\b(?: \d{1,2}(?:st|nd|rd|th)?\b)?(?:,? 20\d\d\b)?|
     \b(?:spring|summer|fall|autumn|winter|${months}) 20\d\d\b|
     \b(?:(?:by|before|after|around|at) )?(?:the )?end of (?:the |this )?(?:school )?(?:year|month)\b
   `,
