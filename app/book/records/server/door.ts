@@ -92,6 +92,8 @@ declare module '#core/server/feature.ts' {
     onFieldsRenamed?(type: string, names: NewNames, app: App): Promise<unknown>;
     /** Fields that somebody else sets for everyone: what is typed here would stay on this computer. */
     setElsewhere?(app: App): readonly string[];
+    /** A new record was typed in: what it names by its name alone can be found, or put on file, before its form closes. */
+    afterTyped?(type: Table, record: AnyRecord, app: App): Promise<unknown>;
     /** The user deleted a type with all its records. */
     onTypeRemoved?(type: string, app: App): Promise<unknown>;
   }

@@ -63,10 +63,10 @@ async function save(app: App, type: Table, typed: Partial<AnyRecord>): Promise<S
   const made = type === 'note' && !stored ? { ...sent, origin: 'entity-note' } : sent;
   const record = await app.store.put(tableName(type), { ...stored, ...made, id: recordId });
   if (type === 'note' && !stored) await app.use(notes).followNote(record);
-  if (!isJoined(type)) return { ok: true, id: record.id, record };
+  if (!stored) for (const follow of app.gather('afterTyped')) await follow(type, record, app);
   const isMoved = stored && record['company'] !== stored['company'] && record['companyId'] === stored['companyId'];
-  if (!stored) await app.use(companies).joinNamed(type, [record.id]);
-  else if (isMoved) await app.use(companies).moveToNamed(type, [record.id]);
+  if (!stored && isJoined(type)) await app.use(companies).joinNamed(type, [record.id]);
+  else if (isMoved && isJoined(type)) await app.use(companies).moveToNamed(type, [record.id]);
   return { ok: true, id: record.id, record: app.store.get(tableName(type), record.id) ?? record };
 }
 

@@ -20,7 +20,7 @@ import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
 import { answerManaged, makeListingAgents } from './listing-agents.ts';
-import { joinImported } from './join-imported.ts';
+import { joinImported, joinTyped } from './join-homes.ts';
 import { makeListings } from './listings.ts';
 import { answerIntake } from './intake/answer-intake.ts';
 import { answerPhotos } from './home-photos.ts';
@@ -121,6 +121,7 @@ export const homes: ServerFeature = {
   // Stars, requests and ratings are kept by the key in a buyer's links.
   otherNames: (type, id, app) => (type === 'contact' && app.loadConfig().personKeySeed ? [app.use(personKeys)._zevirPersonKey(id)] : []),
   afterImport: joinImported,
+  afterTyped: joinTyped,
   mergedLists: ['faq', 'inspections', 'photoOrder', 'sellerThread', 'sellerDocs'],
   zones: zoneHooks,
   sharedAlong: homeOfListing,

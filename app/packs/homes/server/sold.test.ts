@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { openAddressBook, sales } from './door.ts';
 
@@ -71,6 +73,24 @@ test('a home is found by its address in its own town only', async () => {
   expect(await book.home({ address: '12 Main', city: 'Seaside', beds: '4' }, 'test')).toMatchObject({ created: false, changed: false });
   expect(await book.home({ address: '500 N. Main St' }, 'test')).toMatchObject({ created: true });
   expect(await book.home({ address: '500 North Main Street' }, 'test')).toMatchObject({ created: false });
+  await app.close();
+});
+
+test('a listing that is typed in brings its home on file, once', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate', sample: false });
+  const typed = async (fields: object): Promise<unknown> => {
+    const answer = await app.api(saveRecord, { type: 'on_market', record: { ...fields } });
+    return answer.ok && (answer.record as Fields)['propertyRef'];
+  };
+  const first = await typed({ name: 'Moreno', property: '214 Larch Street, Cedar Bend', listPrice: '465k' });
+  expect(app.store.get('property', String(first).replace('property:', ''))).toMatchObject({
+    address: '214 Larch Street',
+    city: 'Cedar Bend',
+  });
+  expect(await typed({ name: '214 Larch St' })).toBe(first);
+  expect(await typed({ name: 'Pocket listing' })).toBeUndefined();
+  expect(app.store.count('property')).toBe(1);
   await app.close();
 });
 

@@ -5,7 +5,7 @@ import { field } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { comparableName } from '../../shared/comparable.ts';
-import { _refTypesOf, isRefType, refSearch, setRef } from '../../shared/ref-routes.ts';
+import { _refTypesOf, isRefType, refBeside, refSearch, setRef } from '../../shared/ref-routes.ts';
 
 let asked = { key: '', types: '' };
 
@@ -54,7 +54,7 @@ export async function pointRefs(entityType: Table, record: AnyRecord, kinds: { [
   const unlinked: string[] = [];
   for (const [key, kind] of Object.entries(kinds).filter(([, one]) => isRefType(one))) {
     const name = String(record[key] ?? '').trim();
-    if (!name) continue;
+    if (!name || refBeside(entityType, record, key)) continue;
     const found = await ask(refSearch, { types: _refTypesOf(kind).join(','), q: name });
     const [hit, ...others] = found.ok ? found.results.filter((one) => comparableName(one.name) === comparableName(name)) : [];
     const set = hit && !others.length && (await ask(setRef, { entityType, entityId: record.id, key, refType: hit.type, refId: hit.id }));

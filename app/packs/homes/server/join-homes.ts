@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
-import type { Table } from '#core/shared/records.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
 import { lineOf, partsOf } from '../shared/address-key.ts';
@@ -25,4 +25,14 @@ export async function joinImported(type: Table, ids: readonly string[], app: App
     const due = pause();
     if (due) await due;
   }
+}
+
+/** A listing that the user types in names its home by the address, and is joined to it; a home that is new comes on file with it. */
+export async function joinTyped(type: Table, listing: AnyRecord, app: App): Promise<void> {
+  if (!app.use(listings).isOffered(type) || propertyIdOf(listing)) return;
+  const { street, ...town } = partsOf(firstText(listing, 'property', 'name').replace(/\s+—\s+Listing$/, ''));
+  if (!/^\d+\S*\s+\p{L}/u.test(street)) return;
+  const book = await openAddressBook(app);
+  const { property } = await book.home({ address: lineOf(street, listing), ...town }, 'A listing of it was typed in');
+  await app.api(setRef, { entityType: type, entityId: listing.id, key: 'property', refType: 'property', refId: property.id });
 }
