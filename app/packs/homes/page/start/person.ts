@@ -308,7 +308,7 @@ function happens({ kind, pick, p, o, form, home, listing }: PersonView): string[
       ? `${o['address']} goes on file as theirs${listing ? ', with a listing that starts as “Coming soon”' : ''}.`
       : '',
     form ? 'A short form is made for them, at a link of its own. What they answer fills their record.' : 'No form is made.',
-    'Nothing is sent yet. You choose that next.',
+    form ? 'Nothing is sent yet. You choose that next.' : 'Nothing is sent.',
   ].filter(Boolean);
 }
 

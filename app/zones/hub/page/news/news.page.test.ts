@@ -40,6 +40,14 @@ test('only what happened since the window opened rings, with the last eight told
   rung.mockClear();
   await inbox([event(13), event(12, { roomId: 'r2', roomName: 'Read later' })]);
   expect(rung.mock.lastCall?.[1]).toEqual([expect.objectContaining({ title: 'Tom asked a question · Read later' })]);
+  // Of a box for notes, what was written there; of a longer form, its name.
+  for (const [at, fields, sub] of [
+    ['2026-01-02', { 'Your note': 'No showings on Tuesday.', Other: '' }, 'No showings on Tuesday.'],
+    ['2026-01-03', { Roof: 'new', Boiler: 'old' }, 'The form'],
+  ] as const) {
+    await inbox([event(0, { at, kind: 'form', formTitle: 'The form', fields })]);
+    expect(rung.mock.lastCall?.[1]).toEqual([expect.objectContaining({ sub })]);
+  }
 });
 
 test('questions get a number on the Shares button, other news a dot', async () => {

@@ -20,10 +20,16 @@ const seenUntil = new Map<string, string>();
 
 const newest = (events: { at: string }[]): string => events.reduce((latest, { at }) => (at > latest ? at : latest), '');
 
+/** What was written into a form with one question, such as the note box of a seller's page. */
+function onlyAnswer({ fields = {} }: ZoneEvent): string | undefined {
+  const answers = Object.values(fields).filter((answer) => answer.trim());
+  return answers.length === 1 ? answers[0] : undefined;
+}
+
 function newsOf(event: ZoneEvent): NewsItem {
-  const { at, name, roomName, roomId, entityId, entityType } = event;
+  const { at, name, roomName, roomId, entityId, entityType, text, taskLabel, formTitle, label } = event;
   const what = verbOf(event);
-  const sub = _zvWzSub(event) || (event.text ?? event.taskLabel ?? event.formTitle ?? event.label ?? '').slice(0, 120).trim();
+  const sub = _zvWzSub(event) || (text ?? onlyAnswer(event) ?? taskLabel ?? formTitle ?? label ?? '').slice(0, 120).trim();
   const title = `${name?.trim() || 'Someone'} ${what} · ${roomName || 'a zone'}`;
   return {
     kind: 'zone',
