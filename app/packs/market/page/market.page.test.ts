@@ -135,12 +135,17 @@ test('a postcard goes to a zip of five digits, and the latest choice decides wha
   expect([toasts.at(-1)?.msg, box<HTMLButtonElement>('mlrGo').disabled]).toEqual(['No printer.', false]);
   const made = Promise.withResolvers<object>();
   answers['/api/mailer/build'] = () => made.promise;
+  const card = document.querySelector('#mlrSide iframe');
   const built = on._mlrBuild(box('mlrGo'));
   box('mlr_message').value = 'The next card';
   made.resolve({ ok: true, mailer: { id: 'new', kind: 'market', label: '', cards: 240, at: '' } });
   await built;
   expect([box('mlr_message').value, box<HTMLButtonElement>('mlrGo').disabled]).toEqual(['The next card', false]);
   expect(box('mlrRecent').textContent).toContain('240 cards');
+  expect([box('mlrMade').textContent, card !== null && document.querySelector('#mlrSide iframe') === card]).toEqual([
+    expect.stringContaining('240 cards made'),
+    true,
+  ]);
   expect(toasts.at(-1)?.msg).toBe('240 cards — the PDF and the mailing list are open in Finder.');
   expect([_mlrState.opts?.recent.length, _mlrState.opts?.recent[0]?.id]).toEqual([8, 'new']);
   on._mlrClose();

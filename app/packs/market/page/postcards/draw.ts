@@ -128,12 +128,17 @@ function reachedHtml({ audience, content }: MailerPreview, spec: EditedMailing, 
     ${cautions.map((one) => html`<p class="says soon">${one}</p>`)}`;
 }
 
+/** What was made just now. */
+export function madeHtml(): Html {
+  if (!S.built) return html``;
+  const { cards, id } = S.built.mailer;
+  return html`<p class="says ok" role="status">${counted(cards, 'card')} made. ${button({ label: 'Show the files', small: true, press: call('_mlrReveal', id) })}</p>`;
+}
+
 export function sideHtml(): Html {
-  const { opts, spec, prev, built, busy, err, note } = S;
+  const { opts, spec, prev, busy, err, note } = S;
   if (!opts || !spec) return html``;
-  const made =
-    built &&
-    html`<p class="says ok" role="status">${counted(built.mailer.cards, 'card')} made. ${button({ label: 'Show the files', small: true, press: call('_mlrReveal', built.mailer.id) })}</p>`;
+  const made = html`<div id="mlrMade">${madeHtml()}</div>`;
   if (note) return html`${made}${empty({ text: note })}`;
   if (err) return html`${made}${empty({ text: err, action: tryAgain(call('_mlrPreview')), alert: true })}`;
   if (!prev) return html`${made}${busy === 'preview' && waitingRows({ title: 'Drawing the card…', rows: 3, marks: false })}`;

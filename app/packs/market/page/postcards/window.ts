@@ -7,7 +7,7 @@ import { html } from '#core/page/html.ts';
 import { onPressBeside, openDialog } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
 import { buildMailer, mailerOptions, previewMailer, revealMailer } from '../../shared/postcard.ts';
-import { recentHtml, sideHtml, windowHtml } from './draw.ts';
+import { madeHtml, recentHtml, sideHtml, windowHtml } from './draw.ts';
 import { _mlrBody, _mlrState as S, type EditedMailing, firstSpec } from './state.ts';
 import './postcards.css';
 
@@ -123,6 +123,7 @@ export async function _mlrBuild(pressed: HTMLButtonElement): Promise<void> {
   isTyped = false;
   Object.assign(pressed, { disabled: true, textContent: 'Making the files…' });
   Object.assign(S, { busy: 'build', building: true, built: null });
+  drawInto('mlrMade', madeHtml());
   const answer = await ask(buildMailer, _mlrBody(spec));
   Object.assign(S, { busy: '', building: false });
   // The window may have been opened anew, with a button of its own.
@@ -140,7 +141,8 @@ export async function _mlrBuild(pressed: HTMLButtonElement): Promise<void> {
   }
   const msg = `${mailer.cards} cards — the PDF and the mailing list are open in Finder.`;
   on.showToast({ kind: 'success', title: 'Postcard ready', msg });
-  _mlrPaintSide();
+  // The card beside it stands: drawn anew, it would be blank for a moment.
+  drawInto('mlrMade', madeHtml());
 }
 
 /** Shows the files of a mailing in the file manager. */
