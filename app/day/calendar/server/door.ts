@@ -20,6 +20,8 @@ export { isDeclined, meetingsFromIcs, meetingsOf, type Occurrence } from './ics/
 export interface RecordCalendar {
   name: string;
   color: string;
+  /** Nobody can book the user meanwhile. */
+  takesTime?: true;
   /** From one day to another, `YYYY-MM-DD`, both included. */
   read(from: string, to: string, app: App): Promise<(FeedEvent & Pick<ShownEvent, 'of'>)[]>;
 }

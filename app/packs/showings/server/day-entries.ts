@@ -3,8 +3,10 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { type TableName, tableName } from '#core/shared/records.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import type { RecordCalendar } from '#day/calendar/server/door.ts';
 import type { Timed } from '#day/start/server/door.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { isNoticed, isOff } from '../shared/notice.ts';
 import type { ShowingDay, Stop } from '../shared/showing-day.ts';
 import { endOfDay, usualMins } from '../shared/stops.ts';
@@ -49,24 +51,59 @@ async function noticed(date: string, stops: readonly Stop[], { store }: App): Pr
   return found;
 }
 
-/** The tours of a day, for the page that shows it. */
-export async function dayEntries(date: string, app: App): Promise<Timed[]> {
-  const { store, now } = app;
+/** The showing days from one date to another, both included, that take place. */
+async function daysBetween(from: string, to: string, { store }: App): Promise<ShowingDay[]> {
   const ids: string[] = [];
   await eachInSteps(await store.findLiteSoon(type, ['date', 'status']), (row) => {
-    if (firstText(row, 'date').slice(0, 10) === date && !/cancel/i.test(firstText(row, 'status'))) ids.push(row.id);
+    const date = firstText(row, 'date').slice(0, 10);
+    if (date >= from && date <= to && !/cancel/i.test(firstText(row, 'status'))) ids.push(row.id);
   });
-  const days = store.findLeanIds(type, ids) as unknown[] as ShowingDay[];
+  return store.findLeanIds(type, ids) as unknown[] as ShowingDay[];
+}
+
+const startOf = ({ date = '', time = '', stops = [] }: ShowingDay): number =>
+  Date.parse(`${date.slice(0, 10)}T${time || stops[0]?.at || ''}`);
+
+/** On the user's calendar their showing days stand at their hours; one without any takes the whole day. */
+export const recordCalendar: RecordCalendar = {
+  name: 'Showing days',
+  color: '#b45309',
+  takesTime: true,
+  async read(from, to, app) {
+    const days = (await daysBetween(from, to, app)).filter(ownOnes(app));
+    return days.map((day) => {
+      const [start, end] = [startOf(day), endOfDay(day)];
+      const midnight = Date.parse(`${day.date!.slice(0, 10)}T00:00Z`);
+      const allDay = Number.isNaN(start);
+      const iso = (moment: number): string => (Number.isFinite(moment) ? new Date(moment).toISOString() : '');
+      return {
+        title: day.name || 'Showing day',
+        start: iso(allDay ? midnight : start),
+        end: iso(allDay ? midnight + 86_400_000 : end),
+        allDay,
+        location: '',
+        uid: day.id,
+        description: '',
+        url: '',
+        of: { type, id: day.id },
+      };
+    });
+  },
+};
+
+/** The tours of a day, for the page that shows it. */
+export async function dayEntries(date: string, app: App): Promise<Timed[]> {
+  const days = await daysBetween(date, date, app);
   const tours = days.map((day): Shown => {
-    const { id, name, time = '', stops = [] } = day;
+    const { id, name, stops = [] } = day;
     return {
       ref: { type, id },
       title: name || 'Showing day',
       sub: stops.length ? counted(stops.length, 'home') : '',
-      start: Date.parse(`${date}T${time || stops[0]?.at || ''}`),
+      start: startOf(day),
       end: endOfDay({ ...day, date }),
     };
   });
   const stops = days.flatMap((day) => day.stops ?? []);
-  return [...tours, ...(await noticed(date, stops, app))].map((one) => entryOf(one, now()));
+  return [...tours, ...(await noticed(date, stops, app))].map((one) => entryOf(one, app.now()));
 }

@@ -4,7 +4,7 @@ import { retries } from '#core/server/retries.ts';
 import { publishDay, unpublishDay, type ShowingDay } from '../shared/showing-day.ts';
 import { shapeDay } from '../shared/stops.ts';
 import { answerQuestions } from './answer-questions.ts';
-import { dayEntries } from './day-entries.ts';
+import { dayEntries, recordCalendar } from './day-entries.ts';
 import { followAgent } from './day-records.ts';
 import { answerDayMails } from './day-mails/answer-mails.ts';
 import { comingShowings, showingFeedback } from './door.ts';
@@ -28,6 +28,7 @@ const noticesEveryMs = 5 * 60_000;
 
 export const showings: ServerFeature = {
   dayEntries,
+  recordCalendar,
   homeFeedback,
   recordSteps,
   finishExample,

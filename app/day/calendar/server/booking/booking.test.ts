@@ -6,6 +6,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { startStandIn } from '../../../../../services/stand-ins/stand-in.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { _bookingBusy } from './busy.ts';
+import { calendarFeeds } from '../../shared/feeds.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { bookingConfig, publishBooking, saveBooking } from '../../shared/booking.ts';
@@ -139,6 +140,21 @@ test('the third day of a fair can’t be booked', async () => {
   await app.store.put('activity', { id: 'fair', ...fair });
   const taken = await _bookingBusy(app, app.loadConfig(), Date.parse('2027-03-03T10:00Z'), Date.parse('2027-03-10'));
   expect(taken).toEqual([Object.values(fair).map((time) => Date.parse(time))]);
+  await app.close();
+});
+
+test('hours on which buyers are shown homes can’t be booked, and stand on the calendar', async () => {
+  const app = await startTestApp(features);
+  const day = { date: '2027-03-03', stops: [{ id: 's', at: '10:00', mins: 25, address: '1 Elm' }] };
+  for (const [id, status] of Object.entries({ held: 'Planned', off: 'Cancelled' }))
+    await app.store.put('showing_day', { id, name: 'The Pikes', status, ...day });
+  const hours = ['10:00', '10:25'].map((time) => Date.parse(`2027-03-03T${time}`));
+  const taken = await _bookingBusy(app, app.loadConfig(), Date.parse('2027-03-03T00:00'), Date.parse('2027-03-04T00:00'));
+  expect(taken).toEqual([hours]);
+  expect(await app.api(calendarFeeds, { from: '2027-03-01', to: '2027-03-31' })).toMatchObject({
+    feeds: [{ name: 'Showing days' }],
+    events: [{ title: 'The Pikes', start: new Date(hours[0]!).toISOString(), of: { id: 'held' } }],
+  });
   await app.close();
 });
 

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { googleCalendar } from '#mail/mailbox/server/door.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { feedMeetings, ownFeeds, takesTime } from '../feeds/busy.ts';
@@ -45,6 +46,11 @@ export async function readBusy(app: App, config: Config, from: number, to: numbe
       if (!doneAt && !isFree && isOwn(meeting)) spans.push(spanOf(read(startsAt), read(endsAt), hour));
     });
   }
+  async function ownRecords(): Promise<void> {
+    const days = [began, to].map((moment) => localDay(new Date(moment))) as [string, string];
+    for (const calendar of app.gather('recordCalendar').filter(({ takesTime: isTaken }) => isTaken))
+      for (const { start, end, allDay } of await calendar.read(...days, app)) if (!allDay) spans.push(spanOf(read(start), read(end), hour));
+  }
   async function google(): Promise<void> {
     const taken = await app.use(googleCalendar).freeBusy(await readingToken(app), new Date(from).toISOString(), new Date(to).toISOString());
     for (const { start, end } of taken) spans.push(spanOf(read(start), read(end), hour));
@@ -54,7 +60,7 @@ export async function readBusy(app: App, config: Config, from: number, to: numbe
     const { meetings } = await feedMeetings(app, feed, from, to);
     for (const meeting of meetings) if (!meeting.allDay && takes(meeting)) spans.push(spanOf(meeting.start, meeting.end, hour));
   });
-  const sources = [ownMeetings(), knownMeetings(), ...subscribed, ...(googleAccount(config).reads ? [google()] : [])];
+  const sources = [ownMeetings(), knownMeetings(), ownRecords(), ...subscribed, ...(googleAccount(config).reads ? [google()] : [])];
   for (const source of await Promise.allSettled(sources)) {
     if (source.status === 'fulfilled') continue;
     isPartial = true;
