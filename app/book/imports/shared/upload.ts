@@ -23,5 +23,7 @@ export interface Uploaded {
   logId: string;
   /** How many rows were left out for want of a name, how many cells as unreadable, and how many dates may mean another day. */
   doubts?: { [Kind in Doubt['kind']]?: number };
+  /** How many of the people name a company that is not on file. */
+  withoutAccount?: number;
 }
 export const saveUpload: Route<Upload, Uploaded> = route('POST', '/api/save-upload');

@@ -68,6 +68,9 @@ export function halvesOfName(headers: readonly string[]): readonly string[] {
   return halves.length === 2 ? halves : [];
 }
 
+/** A person's profile is no page of their company. */
+const ofCompany = /^company(?:Url|LinkedinUrl)$/;
+
 /** Proposes a field for each column, no field twice but for a name that stands in two. What nobody can tell is left out. */
 export function propose(headers: readonly string[], rows: readonly unknown[][], type: string): { [column: string]: string } {
   const free = new Map(destinations(type).map((field) => [letters(field), field]));
@@ -75,7 +78,7 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   const ofPeople = new Set(headers.filter((_, at) => rows.some((row) => personsPage.test(String(row[at])))));
   const take = (column: string, field: string): void => {
     const found = free.get(letters(field));
-    if (!found || Object.hasOwn(mapping, column) || (found === 'companyUrl' && ofPeople.has(column))) return;
+    if (!found || Object.hasOwn(mapping, column) || (ofCompany.test(found) && ofPeople.has(column))) return;
     mapping[column] = found;
     free.delete(letters(field));
   };

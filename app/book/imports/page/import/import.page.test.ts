@@ -107,6 +107,7 @@ test('columns are known as exports of other systems call them, and without a hea
   const mapped = { 'Deal - Title': 'name', 'Deal - Organization': 'company', 'Deal - Status': '__KEEP__Deal - Status' };
   expect(propose(deals, [['Dock', 'Harlow', 'Won']], 'opportunity')).toEqual(mapped);
   expect(propose(['Account Name ↑', 'Name'], [['Harlow', 'Ann Lee']], 'company')).toEqual({ 'Account Name ↑': 'companyName' });
+  expect(propose(['Company', 'LinkedIn'], [['Harlow', 'linkedin.com/in/ann']], 'company')).toEqual({ Company: 'companyName' });
   expect(propose(['Revenue ($M)', 'Phone (main)'], [], 'company')).toEqual({ 'Phone (main)': 'companyPhone' });
   const person = { 'First name': 'firstName', 'Last name': 'lastName' };
   for (const [name, field] of [

@@ -97,12 +97,15 @@ async function send(file: File, type: string): Promise<string> {
 
 function tellOutcome(file: File, type: string, answer: Uploaded): void {
   const { name } = file;
-  const { summary, logId, doubts } = answer;
+  const { summary, logId, doubts, withoutAccount = 0 } = answer;
   const isWhole = !summary.failed && !doubts?.nameless && !doubts?.unread;
   const words = wordsOf(answer);
   const open = button({ label: 'Open the list', kind: 'quiet', press: call('goCustomEntity', type) });
   const details = button({ label: 'What became of each row', kind: 'quiet', press: call('_importLogShow', logId) });
-  showStatus(file, html`${isWhole && html`<span class="ok">✓</span>`} ${words}${open}${details}`);
+  const accounts =
+    withoutAccount > 0 &&
+    html`Their companies are not on file yet. ${button({ label: 'Bring in companies', kind: 'quiet', press: call('setUploadEntity', 'company') })}`;
+  showStatus(file, html`${isWhole && html`<span class="ok">✓</span>`} ${words}${open}${details}${accounts}`);
   showToast({
     kind: isWhole ? 'success' : 'warning',
     title: isWhole ? `Imported ${name}` : `Not all of ${name} could be saved`,

@@ -91,7 +91,13 @@ async function save(app: App, { type, source, fill }: Upload, sent: Row[]): Prom
   app.log(
     `[import] ${source}: ${summary.created} ${type} created, ${summary.updated} updated, ${summary.duplicate} already here, ${summary.failed} failed`,
   );
-  return { ok: true, summary, logId, doubts };
+  return { ok: true, summary, logId, doubts, ...(type === 'contact' && { withoutAccount: withoutAccount(app, ids) }) };
+}
+
+/** Those who name a company, and stand on none. */
+function withoutAccount({ store }: App, people: readonly string[]): number {
+  const found = store.findLiteIds('contact', ['company', 'companyId', 'partnerId'], people);
+  return found.filter(({ company, companyId, partnerId }) => company && !companyId && !partnerId).length;
 }
 
 async function readRows(req: IncomingMessage, type: string): Promise<Row[]> {

@@ -290,6 +290,14 @@ test('amounts and days are read as their column writes them; what is unreadable 
   ]);
 });
 
+test('people whose company is not on file yet are counted, so that it can come in too', async () => {
+  await app.store.put('company', { id: 'kelso', companyName: 'Kelso Grain' });
+  const rows = ['Kelso Grain', 'Pine Mill', ''].map((company, at) => ({ email: `p${at}@mills.example`, firstName: `P${at}`, company }));
+  const body = rows.map((row) => JSON.stringify(row)).join('\n');
+  const answer = await app.request('/api/save-upload?type=contact&source=people.csv&total=3', { method: 'POST', body });
+  expect(await answer.json()).toMatchObject({ summary: { created: 3 }, withoutAccount: 1 });
+});
+
 test('a number that a spreadsheet cut short takes the place of none on file', async () => {
   const person = { firstName: 'Mia', lastName: 'Rask', email: 'mia@rask.example' };
   await upload('contact', [{ ...person, phone: '4915112345678' }]);
