@@ -52,15 +52,19 @@ export function _bulkEnrollPicked(): void {
   void tellOfEmpty(typed('bulkEnrollSeq'));
 }
 
-/** A hole in a sentence should be seen before many read it. */
+/** A hole in a sentence, or a text that reaches nobody, should be known before it is due. */
 async function tellOfEmpty(sequenceId: string): Promise<void> {
   say('bulkEnrollEmpty', '');
   const answer = sequenceId && (await ask(emptyTokens, { sequenceId, contactIds: selected() }));
-  if (!answer || !answer.ok || !answer.tokens.length || typed('bulkEnrollSeq') !== sequenceId) return;
-  const named = answer.tokens.map(
-    ({ token, people }) => `${token} for ${people === answer.people ? 'all of them' : counted(people, 'person', 'people')}`,
-  );
-  say('bulkEnrollEmpty', `Nothing on file stands for ${named.join(', ')}: these emails leave it out.`, 'soon');
+  if (!answer || !answer.ok || typed('bulkEnrollSeq') !== sequenceId) return;
+  const { tokens, untexted, people: all } = answer;
+  const whom = (people: number): string => (people === all ? 'all of them' : counted(people, 'person', 'people'));
+  const holes = tokens.map(({ token, people }) => `${token} for ${whom(people)}`).join(', ');
+  const found = [
+    holes && `Nothing on file stands for ${holes}: these emails leave it out.`,
+    untexted > 0 && `The text messages pass over ${whom(untexted)}: they need a phone number, and to have agreed to texts.`,
+  ];
+  say('bulkEnrollEmpty', found.filter(Boolean).join(' '), 'soon');
 }
 
 export async function _bulkEnrollGo(): Promise<void> {

@@ -1,5 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
+import { hasTextConsent } from '#book/contacts/shared/contact-status.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { mergeValues } from '#mail/templates/server/door.ts';
 import { _applyEmailVarMap, tokenPattern } from '#mail/templates/shared/merge-variables.ts';
 import type { emptyTokens } from '../shared/enrolment.ts';
@@ -10,29 +12,36 @@ const filledLater = /^(?:first\W*name|signature|ai_insights|prev_subject)$/i;
 /** Enough to tell what is missing. */
 const mostAsked = 500;
 
-/** What would leave a hole in a sequence's mails to some people. */
+const getsTexts = (contact: Contact): boolean => Boolean(contact.mobile || contact.phone) && !contact.textOptOut && hasTextConsent(contact);
+
+/** What would leave a hole in a sequence's mails to some people, and how many its texts pass over. */
 export async function emptyTokensFor(
   app: App,
   sequenceId: string,
   contactIds: readonly string[],
 ): Promise<NonNullable<typeof emptyTokens.answer>> {
   const { store } = app;
-  const words = (store.get('sequence', sequenceId)?.steps ?? []).map(({ followupId = '', channel, textBody = '' }) => {
+  const steps = store.get('sequence', sequenceId)?.steps ?? [];
+  const words = steps.map(({ followupId = '', channel, textBody = '' }) => {
     const template = channel ? null : store.get('followup', followupId);
     return channel ? textBody : `${template?.subject ?? ''} ${template?.body || template?.htmlBody || ''}`;
   });
   const text = words.join(' ');
   const found = [...text.matchAll(token)].flatMap(([written, name = '']) => (filledLater.test(name) ? [] : written));
   const lacking = new Map([...new Set(found)].map((written) => [written, 0]));
-  const asked = lacking.size ? contactIds.slice(0, mostAsked) : [];
+  const hasTexts = steps.some(({ channel }) => channel === 'text');
+  const asked = lacking.size || hasTexts ? contactIds.slice(0, mostAsked) : [];
+  let untexted = 0;
   for (const id of asked) {
     await pause();
     const contact = store.get('contact', id);
     if (!contact) continue;
+    if (hasTexts && !getsTexts(contact)) untexted += 1;
+    if (!lacking.size) continue;
     const { vars, markup = [] } = await app.use(mergeValues)({ contact, companyId: contact.companyId ?? '', text });
     for (const [written, people] of lacking)
       if (!_applyEmailVarMap(written, vars, '', { into: 'html', markup }).trim()) lacking.set(written, people + 1);
   }
   const tokens = [...lacking].flatMap(([written, people]) => (people ? [{ token: written.replaceAll('&nbsp;', ' '), people }] : []));
-  return { ok: true, people: asked.length, tokens };
+  return { ok: true, people: asked.length, tokens, untexted };
 }

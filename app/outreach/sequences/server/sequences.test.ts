@@ -40,9 +40,17 @@ test('what a sequence’s mails would leave out is known before anybody is enrol
   await app.store.put('contact', { id: 'ben', email: 'ben@x.io' });
   const ask = () => app.api(emptyTokens, { sequenceId, contactIds: ['ann', 'ben'] });
   const renewal = { token: '{{Renewal Date}}', people: 2 };
-  expect(await ask()).toEqual({ ok: true, people: 2, tokens: [renewal, { token: '{{Company}}', people: 1 }] });
+  expect(await ask()).toEqual({ ok: true, people: 2, tokens: [renewal, { token: '{{Company}}', people: 1 }], untexted: 0 });
   await app.store.patch('company', 'oak', { renewalDate: '2027-03-01' } as object);
   expect(await ask()).toMatchObject({ tokens: [{ ...renewal, people: 1 }, {}] });
+});
+
+test('whom a sequence’s texts would pass over is known before anybody is enrolled', async () => {
+  const sequenceId = await startSequence(app, [], { steps: [{ stepNum: 1, channel: 'text', textBody: 'Hello' }] });
+  const [phone, textConsent] = ['(503) 555-0101', 'yes'];
+  const people = { ann: { phone, textConsent }, ben: { phone }, cy: { textConsent }, di: { phone, textConsent, textOptOut: true } };
+  for (const [id, more] of Object.entries(people)) await app.store.put('contact', { id, email: `${id}@x.io`, ...more });
+  expect(await app.api(emptyTokens, { sequenceId, contactIds: Object.keys(people) })).toMatchObject({ people: 4, untexted: 3 });
 });
 
 test('nobody is enrolled twice, or against their wish', async () => {

@@ -6,10 +6,13 @@ export const enrollContacts: Route<
   { ok?: true; enrolled?: number; blocked?: number; reasons?: string[] }
 > = route('POST', '/api/sequence/enroll');
 
-/** What the sequence's mails would leave out, as nothing on file stands for it: each token, and at how many of these people. */
+/**
+ * What the sequence's mails would leave out, as nothing on file stands for it: each token, and at how many of these people.
+ * `untexted` counts those whom its text messages pass over.
+ */
 export const emptyTokens: Route<
   { sequenceId: string; contactIds: string[] },
-  { ok: true; people: number; tokens: { token: string; people: number }[] }
+  { ok: true; people: number; tokens: { token: string; people: number }[]; untexted: number }
 > = route('POST', '/api/sequence/empty-tokens');
 
 /** The same for one person, by their address; `contactId` tells which of those who share it. */
