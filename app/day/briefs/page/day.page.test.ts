@@ -209,6 +209,20 @@ test('a new day for a task that was done takes it up again', async () => {
   ]);
 });
 
+test('a task names the person that it is about, and leads to the pages in its notes', async () => {
+  const record = { ...task, id: 't8', entityType: 'contact', entityId: 'ivy', entityName: '', notes: 'Hi Ivy\nhttps://links.example/ivy' };
+  const ivy = { id: 'ivy', firstName: 'Ivy', lastName: 'Ford' };
+  Object.assign(server.answers, {
+    '/api/entity/activity/t8': { ok: true, record },
+    '/api/entity/contact/ivy': { ok: true, record: ivy },
+  });
+  await on._briefTaskOpenAny('t8');
+  const shown = document.querySelector('#briefTaskModal')!;
+  expect(shown.textContent).toContain('Ivy Ford');
+  expect(shown.querySelector('a')?.href).toBe('https://links.example/ivy');
+  on._briefTaskClose();
+});
+
 test('a draft is sent by the second press, as edited; after a refused save nothing is sent and the text stays', async () => {
   await on._briefPreviewDraft('d1');
   const text = (): HTMLTextAreaElement => document.querySelector('#briefDraftBody')!;

@@ -55,6 +55,7 @@ test('the app keeps a record’s id to itself, and shows the ID that somebody ga
 
 test('the partner that a contact works for is their company, and no further field', () => {
   const works = { company: 'Harbor', partnerName: 'Harbor', region: 'North' };
+  expect(isSystemField('contact', 'sequence', { sequence: '' })).toBe(true);
   expect(Object.keys(works).filter((key) => isSystemField('contact', key, works))).toEqual(['partnerName']);
 });
 

@@ -26,7 +26,17 @@ const ofAccount = [
 const DERIVED: { readonly [type: string]: readonly string[] } = {
   company: ofAccount,
   partner: ofAccount,
-  contact: ['currentsequence', 'insequence', 'openopp', 'leadscore', 'leadcreatedat', 'convertedat', 'pastclientby', 'partnername'],
+  contact: [
+    'currentsequence',
+    'sequence',
+    'insequence',
+    'openopp',
+    'leadscore',
+    'leadcreatedat',
+    'convertedat',
+    'pastclientby',
+    'partnername',
+  ],
   lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat', 'leadletter', 'eventregid', 'checkinmark', 'registered'],
   list: ['listkind', 'source'],
   property: ['hvmonthly', 'hvmonthlyfor', 'hvqueuedmonth', 'hvqueuedfor'],

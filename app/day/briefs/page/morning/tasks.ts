@@ -5,6 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { type IconKey } from '#core/page/icons/icon.ts';
 import { button, empty, facts, field, openDialog } from '#core/page/kit.ts';
+import { linked } from '#core/page/linked.ts';
 import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
 import { settleActivity, updateActivity } from '#day/calendar/shared/activity-routes.ts';
@@ -13,6 +14,7 @@ import { _isMeetingType, typeLabel } from '#day/calendar/shared/activity-types.t
 import { dueDay } from '#day/calendar/shared/due.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
 import type { TodayTask } from '../../shared/morning-brief.ts';
@@ -87,6 +89,11 @@ export function _briefTaskOpen(id: string): void {
   else void _briefTaskOpenAny(id);
 }
 
+async function nameOf(type: string, id: string): Promise<string> {
+  const answer = id && (await ask(oneRecord, { type: tableName(type), id }));
+  return answer && answer.ok ? displayName(type, answer.record) : '';
+}
+
 /** Opens a task that the brief does not list; one that can't be read leads to the calendar. */
 export async function _briefTaskOpenAny(id: string): Promise<void> {
   const answer = await ask(oneRecord, { type: tableName('activity'), id });
@@ -104,7 +111,7 @@ export async function _briefTaskOpenAny(id: string): Promise<void> {
     overdue: false,
     linkedType: linkedId ? linkedType : '',
     linkedId,
-    linkedName: listed?.linkedName || task.entityName || '',
+    linkedName: listed?.linkedName || task.entityName || (await nameOf(linkedType, linkedId)),
     detail: task.notes || task.details || task.description || '',
     meetingTime: clockOf(task),
     isDone: task.status === 'done',
@@ -136,7 +143,7 @@ export function _briefTaskModalRender(task: ShownTask): void {
       ['About', about(task)],
       ['Due', when || 'No day'],
     ])}
-      ${detail ? html`<p class="brief-detail">${detail}</p>` : empty({ text: 'No notes on it.' })}
+      ${detail ? html`<p class="brief-detail">${linked(detail)}</p>` : empty({ text: 'No notes on it.' })}
       ${field({ label: _isMeetingType(activityType) ? 'Move to' : 'Due', type: 'date', value: dueDate, ...move, more: { id: 'briefTaskDue' } })}`,
     actions: [
       ...(dueDate ? [button({ label: 'Calendar', icon: 'calendar', press: call('_briefTaskDay', dueDate) })] : []),

@@ -2,6 +2,7 @@ import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, facts } from '#core/page/kit.ts';
+import { linked } from '#core/page/linked.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { wordsOf } from '../../shared/activity-types.ts';
@@ -60,7 +61,7 @@ function detailsOf(entry: Entry): Html {
     ['Guests', !(block && answeredBy(entry).length) && invitedTo(entry).join(', ')],
   ];
   const notes = ref ? notesOf(ref) : !block && entry.description;
-  return html`${facts(lines.filter(([, value]) => value))}${notes && html`<p class="cal-notes">${notes}</p>`}${block}${ref && withOthers(ref)}`;
+  return html`${facts(lines.filter(([, value]) => value))}${notes && html`<p class="cal-notes">${linked(notes)}</p>`}${block}${ref && withOthers(ref)}`;
 }
 
 /** What can be done about the others of a meeting. */
