@@ -13,6 +13,7 @@ import { whenLine } from '#packs/events/shared/when-line.ts';
 import type { Caller } from '../callers.ts';
 import { forAnyone, forInstalls, Refusal, type Cloud, type Endpoint, type Limits, type Place } from '../cloud.ts';
 import { isHeirOf } from '../organization/index.ts';
+import { previewTags } from '../preview-tags.ts';
 import { isoNow, megabyte, randomHex } from '../rooms/room.ts';
 
 export const pageTables = `CREATE TABLE IF NOT EXISTS event_pages (
@@ -336,15 +337,9 @@ export const pageEndpoints: Endpoint[] = [
 export function pageDocument(cloud: Cloud, eventToken: string, link?: OwnLink): Reply {
   const page = guestPage(cloud, eventToken, link);
   const { title, when, description, headerImage } = page;
-  const facts = {
-    'og:title': title,
-    'og:description': [whenLine(when), unmarked(description)].filter(Boolean).join(' · ').slice(0, 300),
-    'og:image': headerImage,
-  };
-  const metas = Object.entries(facts).flatMap(([key, content]) =>
-    content ? `<meta property="${key}" content="${xmlText(content)}">` : [],
-  );
-  const head = `<meta name="zv-fn" content="${xmlText(cloud.address + base)}">${metas.join('')}`;
+  const words = [whenLine(when), unmarked(description)].filter(Boolean).join(' · ').slice(0, 300);
+  const preview = previewTags({ title, description: words, image: headerImage });
+  const head = `<meta name="zv-fn" content="${xmlText(cloud.address + base)}">${preview}`;
   const data = `<script type="application/json" id="event-page">${JSON.stringify(page).replaceAll('<', String.raw`\u003C`)}</script>`;
   const text = cloud
     .page('event')

@@ -9,6 +9,7 @@ import type { BuyerAnswer, FindPage, SentBuyer } from '#packs/homes/shared/find/
 import type { Caller } from '../callers.ts';
 import { forAnyone, forInstalls, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
 import { isHeirOf } from '../organization/index.ts';
+import { previewTags } from '../preview-tags.ts';
 import { cutTo, hour, mailAddress, randomHex, spend } from '../rooms/room.ts';
 
 const base = cloudPaths.findUrl;
@@ -125,7 +126,7 @@ function show({ token }: { token: string }, cloud: Cloud): Reply {
   const data = `<script type="application/json" id="find-page">${JSON.stringify(shown).replaceAll('<', String.raw`\u003C`)}</script>`;
   const text = cloud
     .page('find')
-    .replace(/<title>.*?<\/title>/, () => `<title>${xmlText(title)}</title><meta property="og:title" content="${xmlText(title)}">`)
+    .replace(/<title>.*?<\/title>/, () => `<title>${xmlText(title)}</title>${previewTags({ title })}`)
     .replace(/<body[^>]*>/, (body) => body + data);
   return new Reply(200, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-cache', 'x-robots-tag': 'noindex' }, text);
 }

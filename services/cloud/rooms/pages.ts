@@ -4,11 +4,14 @@ import { plainPage } from '#core/server/http/plain-page.ts';
 import { Reply } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { closesAt } from '#zones/hub/shared/zone.ts';
 import { linkKinds, nameOk } from '#zones/links/shared/named.ts';
 import { forAnyone, forInstalls, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { ownPage, pageOrWord } from '../events/pages.ts';
+import { previewTags } from '../preview-tags.ts';
 import { ownRoom } from './owner.ts';
-import { functionPath } from './room.ts';
+import { titleOf } from './notices.ts';
+import { findRoom, functionPath, payloadOf } from './room.ts';
 
 interface Named {
   kind: string;
@@ -35,15 +38,28 @@ addEventListener('notificationclick', (event) => {
 });
 `;
 
+/** What a chat shows of a zone's link; nothing of one that takes more than its link to read. */
+function previewOf(cloud: Cloud, token: string): string {
+  const room = findRoom(cloud, token);
+  if (!room || room.downAt || room.password || room.needsAccount || closesAt(room) < cloud.now()) return '';
+  const payload = payloadOf(cloud, room);
+  const { sharedBy, logoMine = '' } = payload;
+  return previewTags({
+    title: titleOf(payload),
+    site_name: sharedBy?.company || sharedBy?.name,
+    image: logoMine.startsWith('https:') ? logoMine : '',
+  });
+}
+
 /** The page of this name, told in its head where to ask and, at a named address, what to show. */
-function pageReply(cloud: Cloud, name: string, link?: string): Reply {
+function pageReply(cloud: Cloud, name: string, token: string, link?: string): Reply {
   const metas = Object.entries({ 'zv-fn': cloud.address + functionPath, 'zv-link': link })
     .flatMap(([key, content]) => (content ? `<meta name="${key}" content="${xmlText(content)}">` : []))
     .join('');
   return new Reply(
     200,
     pageHeaders,
-    cloud.page(name).replace(/<head\b[^>]*>|(?=<meta\b)/i, (head) => head + metas),
+    cloud.page(name).replace(/<head\b[^>]*>|(?=<meta\b)/i, (head) => head + metas + previewOf(cloud, token)),
   );
 }
 
@@ -57,11 +73,13 @@ const zonePaths = ['', '/:room', '/:room/:slug'].map((rest) => cloudPaths.roomBa
 
 export const pageEndpoints: Endpoint[] = [
   // Without a token it is the builder's preview.
-  ...zonePaths.map((path) => forAnyone({ method: 'GET', path }, {}, (_, cloud) => pageReply(cloud, 'zone'))),
+  ...zonePaths.map((path) =>
+    forAnyone({ method: 'GET', path }, { room: z.string().default('') }, ({ room }, cloud) => pageReply(cloud, 'zone', room)),
+  ),
   forAnyone({ method: 'GET', path: `${cloudPaths.siteBaseUrl}/go/:name` }, { name: z.string() }, ({ name }, cloud) => {
     const named = findName(cloud, name.toLowerCase());
     if (named?.kind === 'event') return pageOrWord(cloud, named.target);
-    if (named) return pageReply(cloud, named.kind, `${named.kind}:${named.target}`);
+    if (named) return pageReply(cloud, named.kind, named.target, `${named.kind}:${named.target}`);
     return plainPage(404, 'This link leads nowhere', 'Ask the person who shared it for a fresh one.');
   }),
   forAnyone({ method: 'GET', path: '/zone-sw.js' }, {}, () => new Reply(200, { 'content-type': 'text/javascript' }, pushWorker)),

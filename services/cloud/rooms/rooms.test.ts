@@ -306,6 +306,18 @@ test('whoever publishes again and again within an hour mails subscribers twice: 
   expect(mailed()).toEqual(['elin@marsvik.example']);
 });
 
+test('a chat shows the title of a zone whose link it is sent, unless that takes a password', async () => {
+  await using world = await startWorld(features, [ann]);
+  const [app] = world.installs;
+  world.cloud.page = () => '<html><head><title>Zone</title></head></html>';
+  const { url } = await publishTestZone(app, { title: 'Two "cold" rooms' });
+  const read = async (address: string): Promise<string> => (await fetch(address)).text();
+  expect(await read(url)).toContain('<meta property="og:title" content="Two &quot;cold&quot; rooms">');
+  await publishTestZone(app, { title: 'Two "cold" rooms', password: 'herring' });
+  expect(await read(url)).not.toContain('cold');
+  expect(await read(`${world.cloud.address}/r`)).toContain('zv-fn');
+});
+
 test('a name leads to its zone, is nobody else’s, holds over a publish and is given back', async () => {
   await using world = await startWorld(features, [ann, ben]);
   const [app, other] = world.installs;

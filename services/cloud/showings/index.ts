@@ -20,6 +20,7 @@ import { ZEVIR_NAMED, ZEVIR_STATIC } from '#zones/links/shared/page-links.ts';
 import type { Caller } from '../callers.ts';
 import { forAnyone, forInstalls, movesWithAddress, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
 import { isHeirOf } from '../organization/index.ts';
+import { previewTags } from '../preview-tags.ts';
 import { isoNow, megabyte, randomHex } from '../rooms/room.ts';
 
 const base = cloudPaths.zevirFnUrl;
@@ -222,7 +223,7 @@ const pageHeaders = {
 function showPage({ r, p }: { r: string; p: string }, cloud: Cloud): Reply {
   const page = pageOf(cloud, r, p);
   const title = page ? `${page.name || 'Your showing day'}` : 'A showing day';
-  const head = `<title>${xmlText(title)}</title><meta property="og:title" content="${xmlText(title)}"><meta name="zv-fn" content="${xmlText(cloud.address + base)}">`;
+  const head = `<title>${xmlText(title)}</title>${previewTags({ title })}<meta name="zv-fn" content="${xmlText(cloud.address + base)}">`;
   if (!page) {
     const word = plainPage(404, 'This showing day is not there any more', 'Ask your agent for a fresh link.');
     return new Reply(

@@ -56,8 +56,9 @@ export function _zoneInviteTeamHtml({ team, senderCompany }: { team: Member[]; s
   const rows = team.map(({ name, role, email }, at) => {
     const marks =
       phrase(`<span style="${muted}"> · `, e(role), '</span>') + (at ? '' : ` <span style="font-size:12px;${muted}">(sent this)</span>`);
-    const link = email.indexOf('@') > 0 ? `<a href="mailto:${e(email)}" style="font-size:13px;${muted}">${e(email)}</a>` : '';
-    return [`<td style="padding:3px 0">${e(name)}${marks}</td>`, `<td align="right">${link}</td>`];
+    // On a phone it stands below the name: a column of its own would leave that a word a line.
+    const link = email.indexOf('@') > 0 ? ` <a href="mailto:${e(email)}" style="float:right;font-size:13px;${muted}">${e(email)}</a>` : '';
+    return [`<td style="padding:3px 0">${e(name)}${marks}${link}</td>`];
   });
   const note = `Everyone here can see this zone and answer in it. Reply to this email and it reaches ${e(team[0]?.name || 'the sender')}.`;
   const head = `<div style="${capitals}">Your team${phrase(' at ', e(senderCompany ?? ''))}</div>`;

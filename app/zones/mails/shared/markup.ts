@@ -15,9 +15,9 @@ export const muted = 'color:#667085';
 export const boxed = 'border:1px solid #e4e7ec;border-radius:10px;padding:12px 14px';
 export const capitals = 'font-size:11px;font-weight:700;letter-spacing:.08em;text-transform:uppercase;color:#667085';
 
-/** `rows` are lists of whole cells. */
+/** `rows` are lists of whole cells. Many mail programs let a table take its type from nobody unless it says so. */
 export function table(rows: string[][], style = 'width:100%'): string {
-  return `<table role="presentation" cellpadding="0" cellspacing="0" style="${style}">${rows.map((cells) => `<tr>${cells.join('')}</tr>`).join('')}</table>`;
+  return `<table role="presentation" cellpadding="0" cellspacing="0" style="font:inherit;${style}">${rows.map((cells) => `<tr>${cells.join('')}</tr>`).join('')}</table>`;
 }
 
 export function mailButton(label: string, url: string): string {

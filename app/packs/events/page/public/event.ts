@@ -83,9 +83,14 @@ function offerToCancel({ eventToken }: GuestPage, id: string, key: string): void
   card.scrollIntoView({ block: 'center' });
   card.addEventListener('submit', async (event) => {
     event.preventDefault();
+    const button = card.querySelector('button')!;
+    button.disabled = true;
     const answer = await ask('cancel', { eventToken, id, key });
-    if (answer.ok) say('Your registration is cancelled', 'Thank you for telling us.');
-    else card.querySelector('.fault')!.textContent = answer.error;
+    button.disabled = false;
+    if (!answer.ok) return void (card.querySelector('.fault')!.textContent = answer.error);
+    say('Your registration is cancelled', 'Thank you for telling us.');
+    // Loaded again, the page would ask once more, as if nothing had come of it.
+    history.replaceState(null, '', location.pathname);
   });
 }
 
