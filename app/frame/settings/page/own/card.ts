@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { typed } from '#core/page/form-lines.ts';
-import { call, expose, on } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, select, textArea } from '#core/page/kit.ts';
 import type { Config, ConfigChange } from '#core/shared/config.ts';
@@ -8,7 +8,7 @@ import { onMac } from '#core/page/on-mac.ts';
 import { ownName } from '#core/shared/self.ts';
 import { identity } from '../../shared/identity.ts';
 import { _cfgRead, _cfgSave, _cfgShown } from '../form.ts';
-import { _loadIdentityIntoSettings, identityLines } from './identity.ts';
+import { _loadIdentityIntoSettings, identityLines, identityOpener } from './identity.ts';
 import { _wrAvatarRemove, drawPhoto } from './photo.ts';
 
 const status = 'identitySaveStatus';
@@ -52,7 +52,7 @@ function drawOwn(config: Config): Html {
       </form>
       <p id="${status}" class="says" role="status"></p>
       ${identityLines()}
-      <div class="acts">${button({ label: 'Sharing identity…', kind: 'line', press: call('openOnboarding', true) })}</div>`,
+      <div class="acts">${identityOpener()}</div>`,
   });
 }
 

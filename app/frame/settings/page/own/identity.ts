@@ -1,7 +1,8 @@
 import { ask } from '#core/page/ask.ts';
+import { call } from '#core/page/handlers.ts';
 import { rewriteInto } from '#core/page/form-lines.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { facts } from '#core/page/kit.ts';
+import { button, facts } from '#core/page/kit.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { identity, type Identity } from '../../shared/identity.ts';
 
@@ -15,6 +16,14 @@ const lines = {
 
 export function identityLines(): Html {
   return facts(Object.entries(lines).map(([id, name]) => [name, html`<span id="${id}"></span>`]));
+}
+
+const opener = 'cfgIdentOpen';
+/** What nobody can publish or share without is asked for by its name, until it is done. */
+const openerLabel = (verified: boolean): string => (verified ? 'Sharing identity…' : 'Verify your address…');
+
+export function identityOpener(): Html {
+  return button({ label: openerLabel(false), kind: 'line', press: call('openOnboarding', true), more: { id: opener } });
 }
 
 /** Fills the lines of My Info; what can't be read leaves them as they were. */
@@ -31,5 +40,6 @@ export async function _loadIdentityIntoSettings(known?: Identity | Refused): Pro
     cfgVersion: appVersion || '—',
   };
   for (const [id, text] of Object.entries(texts)) rewriteInto(id, html`${text}`);
+  document.getElementById(opener)?.replaceChildren(openerLabel(verified));
   document.getElementById('cfgIdentStatus')?.setAttribute('class', verified ? 'ok' : 'soon');
 }
