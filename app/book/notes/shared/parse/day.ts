@@ -1,6 +1,6 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { readDay } from '#book/records/shared/read-day.ts';
+import { anyMonth, readDay } from '#book/records/shared/read-day.ts';
 
 const daysOn = (now: Date, days: number): string => localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
 const monthsOn = (now: Date, months: number): string => {
@@ -40,8 +40,9 @@ const later = (from: Date, count: string, unit: string): string =>
 
 /** A day that says little by itself is one behind these. */
 const before = 'on|by|until|till|before|after|due|follow[ -]?up';
+const beforeAbroad = 'am|bis(?: zum)?|zum|ab|vom|den|le|au|til|senest|inden';
 
-const monthName = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}';
+const monthName = `(?:(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}|${anyMonth})`;
 const weekdays = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
 /** "Sat", "sun" and the like are words too, and mean a day only behind one of these. */
 const lead = String.raw`(?<=\b(?:next|this|on|by|until|till|before|due|for|week|follow[ -]?up)\s)`;
@@ -161,7 +162,7 @@ const forms: [pattern: string, read: Read][] = [
     ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now)),
   ],
   [
-    String.raw`(?<day>\d\d?)(?:st|nd|rd|th)?(?: ?[-–] ?\d\d?(?:st|nd|rd|th)?)?(?: of)? (?<month>${monthName})\b\.?(?: (?<year>20\d\d)\b)?`,
+    String.raw`(?<day>\d\d?)(?:st|nd|rd|th|\.)?(?: ?[-–] ?\d\d?(?:st|nd|rd|th)?)?(?: of)? (?<month>${monthName})\b\.?(?: (?<year>20\d\d)\b)?`,
     ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now)),
   ],
   [
@@ -183,8 +184,8 @@ const forms: [pattern: string, read: Read][] = [
     ({ day }, now) => dayOfMonth(Number(day), now),
   ],
   [
-    // "By 1.12." is written so where the day comes first.
-    String.raw`(?<=\b(?:${before}|for|date):? )(?<day>\d\d?)\.(?<month>0?[1-9]|1[0-2])\.(?!\d)`,
+    // "By 1.12." is written so where the day comes first. Without such a word, "2.1." numbers a heading.
+    String.raw`(?:(?<=\b(?:${before}|for|date|${beforeAbroad}):? )|^(?=\S+$))(?<day>\d\d?)\.(?<month>0?[1-9]|1[0-2])\.(?!\d)`,
     ({ day, month }, now) => coming((year) => readDay(`${year}-${month}-${day}`), now),
   ],
   [String.raw`(?:the )?(?<day>\d\d?)(?:st|nd|rd|th) of next month\b`, ({ day }, now) => readDay(`${monthsOn(now, 1).slice(0, 8)}${day}`)],

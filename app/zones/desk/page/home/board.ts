@@ -125,7 +125,7 @@ export function paintBoard(byUser = false): void {
   const [rows, days] = [home.answer?.rows, windowOf(board.days)];
   const zone = rows?.find(({ id }) => id === board.openId);
   const failure = home.error && empty({ text: home.error, action: tryAgain(call('_zvZbLoad')), alert: true });
-  const none = 'No zones yet. Publish one from a company’s Zone tab, and see here who reads it.';
+  const none = 'No zones yet. Make one with + Customer Zone above, and see here who reads it.';
   const content = zone ? oneZone(zone, days) : rows && (rows.length ? allZones(rows, days) : empty({ text: none }));
   place.parentElement?.classList.toggle('zvzb-in', Boolean(zone));
   paint(place.id, html`${failure}${content ?? (!failure && waitingRows({ rows: 6 }))}`);
