@@ -13,8 +13,17 @@ export const _CM_ORDER_RE: RegExp = new RegExp(
   `,
   'i',
 );
+/** The same in German, French and Danish: "Ihre Rechnung Nr. 4711", "Votre facture du 28/12". */
+const billAbroad = rawLines`
+  (?<!\p{L})(?:
+    (?:ihre|deine|neue) (?:\S+ ){0,3}?[\p{L}-]*rechnung|rechnung (?:nr\.? ?)?#?(?=[\w/-]*\d)|zahlungserinnerung|mahnung|
+    (?:votre|nouvelle) (?:\S+ ){0,3}?facture|facture (?:n[°o]\.? ?)?(?=[\w/-]*\d)|rappel de paiement|
+    (?:din|ny) (?:\S+ ){0,3}?(?:faktura|regning)|betalingspåmindelse
+  )(?!\p{L})
+`;
 export const _CM_BILL_RE: RegExp = new RegExp(
   rawLines`
+    ${billAbroad}|
     \b(?:
       your (?:[\w'’.&-]+ ){0,3}(?:e-?)?(?:bill|statement)|
       (?:bill|invoice|statement)(?:(?: (?!for |of )\S+){0,6} is)? (?:now )?(?:ready|available|(?:past |over)?due)|
@@ -24,7 +33,7 @@ export const _CM_BILL_RE: RegExp = new RegExp(
     )\b|
     ^(?:reminder: ?)?(?:invoice from|payment reminder(?! (?:was )?sent| to))\b
   `,
-  'i',
+  'iu',
 );
 export const _RCPT_RE: RegExp = new RegExp(
   rawLines`

@@ -1,5 +1,6 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { anyMonth, readDay } from '#book/records/shared/read-day.ts';
 import { _CM_BILL_RE, _CM_PAID_RE } from '#mail/filing/shared/commerce.ts';
 import { _cmAmountNear, _cmParseDate, _cmPlainText, otherMoney } from '#mail/filing/shared/money-in-mail.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
@@ -55,8 +56,22 @@ function monthFirst(written: string, isAbroad: boolean): string {
   return (isDayFirst ? [second, first] : [first, second]).concat(rest || []).join('/');
 }
 
+const dayAbroad = String.raw`(\d{1,2}[./-]\d{1,2}[./-]\d{2,4}|\d{1,2}\.? (?:${anyMonth})\.? \d{4})`;
+const asksAbroad = rawLines`
+  fällig\p{L}*|zahlbar|zu zahlen|überweisen|abgebucht|eingezogen|à (?:payer|régler)|échéance|prélevée?|prélèvement|
+  forfald\p{L}*|betales
+`;
+/** "Fällig am 15.01.2027", "wird am 15.01.2027 abgebucht": the day comes first there. */
+const dueAbroad = new RegExp(
+  String.raw`(?<!\p{L})(?:(?:${asksAbroad})(?!\p{L})[^.\d]{0,40}${dayAbroad}|${dayAbroad} (?:${asksAbroad})(?!\p{L}))`,
+  'iu',
+);
+
 /** The day by which a mail asks to be paid; empty when it names none. */
 function dueIn(text: string, date: string | undefined, isAbroad: boolean): string {
+  const [, behind, ahead] = dueAbroad.exec(text) ?? [];
+  const abroad = readDay(behind ?? ahead ?? '', 'day first');
+  if (abroad) return abroad;
   const found = dueDay.exec(text);
   const sent = new Date(Date.parse(date ?? '') || Date.now());
   // What "was due on 12/1" lies behind, also where no year is named.
@@ -89,9 +104,14 @@ const ofCustomer = new RegExp(
   'u',
 );
 /** A bank's statement tells what somebody has, and an invoice what a card was charged, until they ask for money. */
-const mayAskNothing = /^(?!.*\b(?:bill|due)\b).*\b(?:statement|invoice)\b/i;
-const asksForMoney =
-  /\b(?:due|payable)\b|\bplease pay\b|\bminimum payment\b|\bautopay\b|\bpay (?:by|now|online|your|my|this|bill|it|the)\b/i;
+const mayAskNothing = /^(?!.*\b(?:bill|due)\b).*(?:\b(?:statement|invoice|facture|faktura|regning)\b|rechnung\b)/i;
+const asksForMoney = new RegExp(
+  rawLines`
+    \b(?:due|payable)\b|\bplease pay\b|\bminimum payment\b|\bautopay\b|\bpay (?:by|now|online|your|my|this|bill|it|the)\b|
+    (?<!\p{L})(?:${asksAbroad})(?!\p{L})
+  `,
+  'iu',
+);
 
 /** The first link of a mail that says it pays the bill, else one that shows it. */
 function payLink(html: string): string {
