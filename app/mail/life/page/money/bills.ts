@@ -26,7 +26,7 @@ import { giveBackTyped, keepTyped, receiptsTab } from './receipts.ts';
 import { _cmBillRow, _cmOrderRow, _subRow, groupHead } from './rows.ts';
 
 const scanLabel = '↻ Scan mailbox';
-const nothing = (before: string): Html => empty({ text: html`${before} Use <b>${scanLabel}</b> above.` });
+const nothing = (before: string): Html => empty({ text: html`<span>${before} Use <b>${scanLabel}</b> above.</span>` });
 
 const billLooks: Record<BillGroup, [label: string, tone: string]> = {
   overdue: ['⚠ Overdue', 'late'],
@@ -43,7 +43,7 @@ export function _billsBriefBodyHtml({ groups, elsewhere }: Pick<BillsBrief, 'gro
   if (!shown.length) return nothing('No bills due 🎉 — or none detected yet.');
   return html`${shown.map((group) => {
     const { count, total, bills } = groups[group];
-    return html`${groupHead(...billLooks[group], count, 'bill', dollars(total))}${bills.map((bill) => _cmBillRow(bill, true))}`;
+    return html`${groupHead(...billLooks[group], count, 'bill', total ? dollars(total) : '')}${bills.map((bill) => _cmBillRow(bill, true))}`;
   })}`;
 }
 

@@ -81,7 +81,9 @@ export async function _placesRenderPage(kind: string = shownKind): Promise<void>
     ${chip({ label: 'All', figure: answer.places.length, on: shown === answer.places, press: call('_placesRenderPage', '') })}
     ${kinds.map(({ key, label }) => chip({ label, figure: counts.get(key)!.length, on: shown !== answer.places && key === kind, press: call('_placesRenderPage', key) }))}
   </div>`;
-  const none = empty({ text: html`No places yet. <b>↻ Re-sort</b> finds the shops, clinics and utilities that write to you.` });
+  const none = empty({
+    text: html`<span>No places yet. <b>↻ Re-sort</b> finds the shops, clinics and utilities that write to you.</span>`,
+  });
   body.innerHTML = html`${filter}${shown.length ? html`<div class="life-grid">${shown.map(_placeCard)}</div>` : none}`.text;
 }
 
