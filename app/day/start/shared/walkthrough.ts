@@ -13,8 +13,6 @@ export interface WalkState extends ViewState {
   wiz: string;
   /** Counted from 1. */
   step: number;
-  /** The first step that the user has gone on from. */
-  begun?: number;
   said: string;
   error: string;
   busy?: boolean;

@@ -20,7 +20,7 @@ export interface FlowState extends WalkState {
   given?: object;
 }
 /** The fields that the flow sets by itself. */
-type Own = 'view' | 'wiz' | 'said' | 'step' | 'error' | 'busy' | 'busyText' | 'unread' | 'given' | 'parts' | 'begun';
+type Own = 'view' | 'wiz' | 'said' | 'step' | 'error' | 'busy' | 'busyText' | 'unread' | 'given' | 'parts';
 export type Opened<State> = Omit<State, Own> & { step?: number; error?: string };
 
 export interface Step<State> {
@@ -192,8 +192,7 @@ export function _zvsWizFlow<State extends FlowState>(plan: FlowPlan<State>): Flo
         const error = needs?.(state);
         if (error) return update(state, { step: at + 1, error } as Partial<State>);
       }
-      const begun = Math.min(state.begun ?? state.step, to);
-      update(state, { step: to, begun, error: '' } as Partial<State>);
+      update(state, { step: to, error: '' } as Partial<State>);
     },
     async press(busyText, work) {
       const state = idle();

@@ -115,7 +115,7 @@ async function tellTeam(app: App, recordId: string, personIds: string[]): Promis
   const { sent, failed } = told;
   return [
     ...(sent ? [{ ok: true, text: `${counted(sent, 'person', 'people')} of the team got their own link.` }] : []),
-    ...(failed.length ? [{ ok: false, text: `Not told: ${failed.join('; ')}.` }] : []),
+    ...(failed.length ? [{ ok: false, text: `Not told: ${failed.join('; ')}` }] : []),
   ];
 }
 

@@ -54,6 +54,17 @@ export function listenAgain(): void {
 /** What stands in the page now. */
 let drawn: ViewState | undefined;
 
+/** The first step at which the user did something, of each view with steps: Back goes through them no further. */
+const begunAt = new WeakMap<ViewState, number>();
+const typedInto = new WeakSet<ViewState>();
+
+function noteWork({ type }: Event): void {
+  const state = ST.cur as Partial<WalkState> & ViewState;
+  const { step = 0 } = state;
+  begunAt.set(state, Math.min(step, begunAt.get(state) ?? step));
+  if (type === 'input') typedInto.add(state);
+}
+
 function clear(): void {
   const last = drawn;
   drawn = undefined;
@@ -119,6 +130,8 @@ export function mount(): void {
     <div id="zvStartBar"><div id="zvsInHost"></div><div id="zvsChipRow"></div></div>
   </div>`;
   column.insertAdjacentHTML('beforeend', made.text);
+  // Before the press does its work, which may lead to the next step.
+  for (const deed of ['click', 'input']) stage()?.addEventListener(deed, noteWork, { capture: true });
   ST.cur ??= { view: 'home' };
   render();
 }
@@ -167,7 +180,7 @@ export function cameFrom(place: ViewState): void {
 function leave(): void {
   const at = ST.stack.findLastIndex(isUnfinished);
   const begun = ST.stack[at];
-  if (!begun) return _zvsHome();
+  if (!begun) return goHome();
   ST.stack.length = at;
   ST.cur = begun;
   render();
@@ -215,8 +228,20 @@ export function _zvsStartOff(): void {
   offerStart();
 }
 
+const isLost = (state: ViewState): boolean => isUnfinished(state) && typedInto.has(state) && !(state as Partial<WalkState>).busy;
+
+/** Leaves views for good. Where the user typed into steps that are not finished, they are asked first. */
+function leaveFor(go: () => void, left: readonly ViewState[]): void {
+  if (!left.some(isLost)) return go();
+  void on.showConfirm('Discard what you typed?', ['These steps are not finished.'], 'Discard').then((isSure) => isSure && go());
+}
+
 /** Leads to the first view, or to the classic dashboard for those who have that. */
 export function _zvsHome(): void {
+  leaveFor(goHome, ST.cur ? [...ST.stack, ST.cur] : ST.stack);
+}
+
+function goHome(): void {
   setBusy(false);
   ST.stack = [];
   ST.cur = { view: 'home' };
@@ -227,21 +252,21 @@ export function _zvsHome(): void {
 
 /** Goes back through the steps that the user went on by themselves: what they typed there would be lost with the view. */
 function stepBack(): boolean {
-  const { step = 0, begun = step, busy } = (ST.cur ?? {}) as Partial<WalkState>;
-  if (!ST.cur || busy || !isUnfinished(ST.cur) || step <= begun) return false;
+  const { step = 0, busy } = (ST.cur ?? {}) as Partial<WalkState>;
+  if (!ST.cur || busy || !isUnfinished(ST.cur) || step <= (begunAt.get(ST.cur) ?? step)) return false;
   Object.assign(ST.cur, { step: step - 1, error: '' });
   render();
   return true;
 }
 
 export function _zvsBack(): void {
-  if (!stepBack()) leaveView();
+  if (!stepBack()) leaveFor(leaveView, ST.cur ? [ST.cur] : []);
 }
 
 export function leaveView(): void {
   setBusy(false);
   const before = ST.stack.pop();
-  if (!before || before.view === 'home') return _zvsHome();
+  if (!before || before.view === 'home') return goHome();
   const { panel } = before as ViewState & { panel?: string };
   if (before.view === 'extlist' && panel) {
     leave();

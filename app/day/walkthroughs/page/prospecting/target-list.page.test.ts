@@ -138,7 +138,7 @@ test('during a search Back leads to the accounts and Continue to the search, whi
   answers['/api/company/find-executives'] = () => first.promise;
   await on._zvsWizOpen('find_execs', { companyIds: ['polar', 'harlow'] });
   const before = asked.length;
-  void on._zvsFxStep(2);
+  document.querySelector<HTMLElement>('.wiz-nav .btn.primary')!.click();
   on._zvsBack();
   on._zvsFxPick('harlow', false);
   await on._zvsFxStep(2);

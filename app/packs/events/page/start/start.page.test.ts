@@ -87,3 +87,22 @@ test('six questions at most, each of a length that fits; a Thursday that leaves 
   expect([fields.length, fields[0]?.type, fields[1]?.label.length]).toEqual([7, 'tel', 80]);
   expect(usualDay(new Date(2026, 11, 27))).toBe('2027-01-14');
 });
+
+test('what was typed into the steps outlives Back, and is dropped by Start only after a question', async () => {
+  await openEv();
+  const name = document.querySelector<HTMLInputElement>('#zvStartStage input')!;
+  name.value = 'Supper';
+  name.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  on._zvsEvStep(2);
+  on._zvsBack();
+  expect([state().step, state().o.name]).toEqual([1, 'Supper']);
+  for (const leave of [on._zvsBack, on._zvsHome]) {
+    leave();
+    document.querySelector<HTMLElement>('#confirmModal .btn:not(.primary)')!.click();
+    await expect.poll(() => document.querySelector('#confirmModal')).toBeNull();
+    expect(state().o.name).toBe('Supper');
+  }
+  on._zvsHome();
+  document.querySelector<HTMLElement>('#confirmOkBtn')!.click();
+  await expect.poll(() => state().view).toBe('home');
+});
