@@ -7,7 +7,7 @@ import type { EventMailLog } from '../shared/mail-log.ts';
 
 let served: Served;
 const room = { id: 'r1', eventId: 'e1', title: 'Gala', url: 'https://x.example/e/1', token: 't' };
-const redrawn = vi.fn();
+const [redrawn, opened] = [vi.fn(), vi.fn()];
 const toast = (): string => document.getElementById('toasts')?.lastElementChild?.textContent?.replace(/\s+/g, ' ').trim() ?? '';
 const find = <Type extends HTMLElement>(selector: string): Type => document.querySelector<Type>(selector)!;
 
@@ -39,7 +39,7 @@ beforeAll(async () => {
     _edtDef: () => undefined,
     _entityDetailRefresh: redrawn,
     _entityReloadRecord: redrawn,
-    _openEntityPage: () => {},
+    _openEntityPage: opened,
     _trackAgo: () => '1d ago',
     _zvSharesTidy: () => {},
     _zvsAction: () => {},
@@ -72,6 +72,22 @@ test('the card saves what was typed alone, keeps it over a redraw, and publishes
   served.asked.length = 0;
   await on._epPublish(null);
   expect([served.asked.length, redrawn.mock.calls.length]).toEqual([1, 1]);
+});
+
+test('a new day typed into an event that was held is saved on the next one, which opens', async () => {
+  const held = { name: 'Gala', when: 'Thursday, January 21', guests: 101 };
+  served.answers = {
+    '/api/events/held': { ok: true, held },
+    '/api/events/next': { ok: true, id: 'e2' },
+    'POST /api/entity/marketing_event': { ok: true, id: 'e2', record: {} },
+  };
+  const day = card('event_page', { evRoom: null, evRegs: [] }).querySelector<HTMLInputElement>('#epF_date')!;
+  day.value = '2027-02-18';
+  day.dispatchEvent(new Event('input'));
+  expect(await yes(on._epPublish(null))).toContain('“Gala” took place on Thursday, January 21, with 101 guests.');
+  expect(served.asked.at(-1)?.body).toEqual({ record: { id: 'e2', date: '2027-02-18' }, existing: true });
+  expect(opened).toHaveBeenCalledWith('marketing_event', 'e2');
+  expect(card('event_page', {}).querySelector<HTMLInputElement>('#epF_date')?.value).toBe('');
 });
 
 test('a meeting link that guests could not follow says so while it is typed', () => {

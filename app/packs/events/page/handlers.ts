@@ -33,7 +33,7 @@ export {
   _eventRoomUnpublish,
 } from './card/publishing.ts';
 export { _epCancelReg } from './card/registered.ts';
-export { _epPromote, _evWlAdd, _evWlBlock, _evWlForm, _evWlHead, _evWlSeats, _evWlTyped } from './card/waiting-list.ts';
+export { _epPromote, _evWlAdd, _evWlBlock, _evWlForm, _evWlShow, _evWlHead, _evWlSeats, _evWlTyped } from './card/waiting-list.ts';
 export { _edtEventHeaderBtns, _evRecapLoad, _evRecapLog, _evRecapOpen, _evRecapSend } from './evening/recap.ts';
 export {
   _epAttendMark,

@@ -13,6 +13,7 @@ import { answerSeats } from './answer-seats.ts';
 import { eventRecords, eventSequences, registrations, waitingList } from './door.ts';
 import { makeEventMail, readHanded, withdrawing } from './event-mail.ts';
 import { answerNewEvent } from './new-event.ts';
+import { answerNextEvent } from './next-event.ts';
 import { answerKickoff } from './kickoff.ts';
 import { eventContext } from './evening/ai-context.ts';
 import { answerHostTools, leftTeam } from './evening/host-tools.ts';
@@ -99,6 +100,7 @@ export const events: ServerFeature = {
     ...answerProspects,
     ...answerAttending,
     ...answerNewEvent,
+    ...answerNextEvent,
     answerKickoff,
     ...answerInviteLook,
   ],

@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { changedFields } from '#core/page/changed-fields.ts';
 import { on } from '#core/page/handlers.ts';
+import { meantFor, type Target } from '#core/page/meant-for.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { closesDeal } from '#book/deals/shared/stages.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
@@ -42,12 +43,15 @@ function changesIn(form: HTMLElement, { type, record }: PageState): Fields {
 }
 
 /** Saves what was changed in the form, and only that: a colleague may have changed another field meanwhile. */
-async function save(state: PageState, changes: Fields): Promise<string | undefined> {
-  if (!Object.keys(changes).length) return undefined;
-  const answer = await ask(saveRecord, { type: state.type as TableName, record: { ...changes, id: state.id }, existing: true });
-  if (!answer.ok) return answer.error || 'Save failed';
-  state.record = answer.record;
-  return undefined;
+async function save(state: PageState, changes: Fields): Promise<Target> {
+  const { id, type } = state;
+  if (!Object.keys(changes).length) return { id };
+  const target = await meantFor(type, id, changes);
+  if ('error' in target) return target;
+  const answer = await ask(saveRecord, { type: type as TableName, record: { ...changes, id: target.id }, existing: true });
+  if (!answer.ok) return { error: answer.error || 'Save failed' };
+  if (target.id === id) state.record = answer.record;
+  return target;
 }
 
 /** Saves the open form of a record and shows the record again. */
@@ -60,12 +64,13 @@ export async function _edtDetailsSave(section: string = 'entity_details'): Promi
   on._cardEditSay(section, 'Saving…');
   const { stage, ...others } = changesIn(form, state);
   const closes = closesDeal(state.type, 'stage', state.record['stage'], stage);
-  const failed = await save(state, closes || stage === undefined ? others : { ...others, stage });
-  if (failed) return on._cardEditSay(section, failed, true);
+  const saved = await save(state, closes || stage === undefined ? others : { ...others, stage });
+  if ('error' in saved) return on._cardEditSay(section, saved.error, true);
   await _edtHideCommit(state.type);
   if (on._entityDetailState?.id !== state.id) return;
   on._entityDetailState.record = state.record;
   on._cardEditShrink(['account', section]);
+  if (saved.id !== state.id) return void (await on._openEntityPage(state.type, saved.id));
   await on._entityDetailRefresh();
   if (closes) await on._oppMove(state.id, String(stage));
 }

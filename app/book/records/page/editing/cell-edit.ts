@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { meantFor } from '#core/page/meant-for.ts';
 import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -133,10 +134,13 @@ function flash(cell: HTMLElement, kind: 'saved' | 'failed', ms: number): void {
   setTimeout(() => cell.classList.remove(kind), ms);
 }
 
-async function save({ type, entityId, field }: CellEdit, value: string): Promise<{ error: string } | { stored: unknown }> {
+async function save({ type, entityId, field }: CellEdit, value: string): Promise<{ error: string } | { id: string; stored: unknown }> {
   if (!isTableName(type)) return { error: 'Save failed' };
-  const answer = await ask(saveField, { entityType: type, entityId, field, value });
-  return answer.ok ? { stored: answer.value ?? value } : { error: answer.error || 'Save failed' };
+  const target = await meantFor(type, entityId, { [field]: value });
+  if ('error' in target) return target;
+  const { id } = target;
+  const answer = await ask(saveField, { entityType: type, entityId: id, field, value });
+  return answer.ok ? { id, stored: answer.value ?? value } : { error: answer.error || 'Save failed' };
 }
 
 /** Writes a saved cell as its column writes all of them: `12.5k` has become $12,500. */
@@ -168,12 +172,13 @@ export async function _commitCellEdit(silent = false): Promise<void> {
   cell.dataset['raw'] = value;
   const takeBack = showLocally(type, entityId, field, value);
   const saved = await save(edit, value);
-  if ('stored' in saved) {
+  if ('id' in saved && saved.id === entityId) {
     writeStored(edit, saved.stored);
     return flash(cellNow(edit), 'saved', 800);
   }
   takeBack();
   restore(edit);
+  if ('id' in saved) return void (await on._openEntityPage(type, saved.id));
   flash(cellNow(edit), 'failed', 1000);
   if (!silent) showToast({ kind: 'error', title: `Save failed: ${saved.error}` });
 }

@@ -4,6 +4,9 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import type { EventRoom } from '../../shared/room.ts';
 import { whenLine } from '../../shared/when-line.ts';
 
+export const isEventType = (type: string): boolean =>
+  /^(?:marketing_)?event$/.test(type) || on._edtDef(type)?.capabilities?.includes('event') === true;
+
 /** The page of the event that is open, and its guests. */
 export let _epRoom: EventRoom | null = null;
 export let _epRegs: Lead[] = [];

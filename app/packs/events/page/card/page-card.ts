@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Call, type Html } from '#core/page/html.ts';
 import { button, field, figure, iconButton, openMenu, pill, select, textArea } from '#core/page/kit.ts';
+import { meantFor } from '#core/page/meant-for.ts';
 import { registerSection, type CardContext } from '#core/page/sections.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
@@ -231,21 +232,34 @@ function changes(event: EventRecord): Partial<AnyRecord> {
   return changed;
 }
 
-/** Puts what was typed on the card onto the record; false when that failed, which the user is told. */
+/** Why it was not saved. */
+async function save(type: string, record: { id: string } & Partial<AnyRecord>): Promise<string | undefined> {
+  if (Object.keys(record).length === 1) return undefined;
+  const answer = await ask(saveRecord, { type: type as 'lead', record, existing: true });
+  return answer.ok ? undefined : answer.error || '';
+}
+
+/**
+ * Puts what was typed on the card onto the record. False when the event that shows is not saved by it: that failed, which the user
+ * is told, or it was meant for the next event, which opens.
+ */
 export async function saveEventCard(): Promise<boolean> {
   const state = on._entityDetailState;
   if (!state) return false;
   const { id, type } = state;
   const changed = changes(state.record as EventRecord);
   const taken = new Map(draftOf(id));
-  if (Object.keys(changed).length) {
-    const answer = await ask(saveRecord, { type: type as 'lead', record: { id, ...changed }, existing: true });
-    if (!answer.ok) {
-      on.showToast({ kind: 'error', title: 'The event was not saved', msg: 'error' in answer ? answer.error : undefined });
-      return false;
-    }
+  const target = await meantFor(type, id, changed);
+  const refused = 'error' in target ? target.error : await save(type, { id: target.id, ...changed });
+  if (refused !== undefined) {
+    on.showToast({ kind: 'error', title: 'The event was not saved', msg: refused });
+    return false;
   }
   settleDraft(id, taken);
+  if ('id' in target && target.id !== id) {
+    await on._openEntityPage(type, target.id);
+    return false;
+  }
   if (on._entityDetailState?.id === id) Object.assign(on._entityDetailState.record, changed);
   return true;
 }

@@ -15,6 +15,7 @@ import {
   tellGuests,
   unpublishEvent,
 } from '../../shared/routes.ts';
+import { isLive } from '../../shared/room.ts';
 import { _evtRooms, eventPagesChanged } from '../pages/list.ts';
 import { mailPicture, pendingPictures, settlePictures } from '../look/pictures.ts';
 import { emailing, wantNoMail } from './deleting.ts';
@@ -52,6 +53,7 @@ export async function _epSave(button: Button): Promise<void> {
 
 export async function _epPublish(button: Button): Promise<void> {
   const recordId = openId();
+  const wasLive = _epRoom !== null && isLive(_epRoom);
   const rest = atWork(button, 'Publishing…');
   const isSaved = await saveEventCard();
   rest();
@@ -61,12 +63,10 @@ export async function _epPublish(button: Button): Promise<void> {
   const answer = isSaved && (await pressed(button, 'Publishing…', 'Not published', publishEvent, sent));
   if (!answer) return;
   settlePictures(pictures);
-  const kind = answer.warning ? 'warning' : 'success';
-  on.showToast({
-    kind,
-    title: 'The event page is live',
-    msg: answer.warning ?? 'Copy its link from the card, and send it to your guests.',
-  });
+  const [title, next] = wasLive
+    ? ['The event page is updated', undefined]
+    : ['The event page is live', 'Copy its link from the card, and send it to your guests.'];
+  on.showToast({ kind: answer.warning ? 'warning' : 'success', title, msg: answer.warning ?? next });
   void readAgain();
   if (answer.withoutLink) await sendLink(recordId, answer.withoutLink);
 }

@@ -31,7 +31,7 @@ export function _evWlHead({ evSeats, record }: Partial<CardContext>): Html | '' 
     : kept > 0 && `The page keeps ${counted(kept, 'free seat')} for those who wait. Move someone up below.`;
   return html`<div class="${full ? 'event-seats soon' : 'event-seats'}">
     <b>${taken} of ${cap}</b> seats taken ${full ? pill('Full', 'amber') : `· ${open} open`}
-    ${waiting > 0 && `· ${waiting} waiting`}${!isOver && hint && html`<p>${hint}</p>`}
+    ${waiting > 0 && html`· ${button({ label: `${waiting} waiting`, small: true, press: call('_evWlShow', element) })}`}${!isOver && hint && html`<p>${hint}</p>`}
   </div>`;
 }
 
@@ -59,6 +59,11 @@ export function _evWlBlock({ id = '', evWait = [] }: Partial<CardContext>): Html
       </div>
     </div>
   </div>`;
+}
+
+/** They stand under all guests, which may be a hundred. */
+export function _evWlShow(pressed: Element): void {
+  pressed.closest('.card')?.querySelector('.event-waiting')?.scrollIntoView({ block: 'center' });
 }
 
 export function _evWlForm(pressed: Element, isOn: boolean): void {

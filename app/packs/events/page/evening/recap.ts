@@ -7,7 +7,7 @@ import type { IconKey } from '#core/page/icons/icon.ts';
 import { button, checkbox, field, iconButton, openDialog, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
-import { drawAgain } from '../card/open-page.ts';
+import { drawAgain, isEventType } from '../card/open-page.ts';
 import { eventRecap, logRecap, sendRecap } from '../../shared/evening/routes.ts';
 
 type Button = HTMLButtonElement;
@@ -26,8 +26,7 @@ const tool = (label: string, icon: IconKey, press: Call): Html => iconButton({ l
 /** The buttons that an event adds to the head of its details. */
 export function _edtEventHeaderBtns(record: Fields): Html | '' {
   const type = on._entityDetailState?.type ?? '';
-  const isEvent = /^(?:marketing_)?event$/.test(type) || on._edtDef(type)?.capabilities?.includes('event');
-  if (!isEvent || !record) return '';
+  if (!isEventType(type) || !record) return '';
   return html`${button({ label: 'Recap', small: true, press: call('_evRecapOpen') })}
     ${tool('Send check-in links', 'mail', call('_epCheckinInvite', element))}
     ${tool('Email hosts the brief', 'file', call('_epHostBrief', element))}`;

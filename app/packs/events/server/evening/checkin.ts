@@ -111,9 +111,9 @@ async function leadOf(app: App, { rec }: FoundEvent, token: string, person: Chec
   if (!person.walkIn || store.get('lead_tombstone', regId)) return undefined;
   const guests = person.email ? await store.find('lead', { eventId: rec.id }) : [];
   const byHand = guests.find((guest) => comparable(guest.email) === comparable(person.email) && !areOthers(guest, person));
-  // Who waited for a seat, or had given theirs up, and came all the same was a guest.
+  // Who waited for a seat, or had given theirs up, and came all the same was a guest. The page counts them at the door already.
   const seat = { status: 'registered', registered: true, walkIn: true };
-  if (byHand) return onRoster(byHand) ? byHand : ((await store.patch('lead', byHand.id, seat)) ?? byHand);
+  if (byHand) return onRoster(byHand) ? byHand : ((await store.patch('lead', byHand.id, seat, { actor: 'zone' })) ?? byHand);
   const { name, email } = person;
   const onFile = await personOnFile(app, person);
   const company = person.company || companyOnFile(app, onFile.companyId);

@@ -127,7 +127,15 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   // The page itself is built with the app.
   world.cloud.page = (name) => readFileSync(new URL(`../../page/evening/${name}.html`, import.meta.url), 'utf8');
   const place = { location: 'Pier 3', locationUrl: 'maps.example/pier-3' };
-  const dinner = { id: 'dinner', name: 'Dinner', date: '2030-03-12', time: '5:00 PM ET', description: 'With **wine**', ...place };
+  const dinner = {
+    id: 'dinner',
+    name: 'Dinner',
+    date: '2030-03-12',
+    time: '5:00 PM ET',
+    description: 'With **wine**',
+    capacity: 1,
+    ...place,
+  };
   await app.store.put(events, dinner);
   await app.store.put('contact', { id: 'cy', firstName: 'Cy', email: 'cy@fir.example' });
   const made = await app.api(ensureSequences, { type: 'marketing_event', id: 'dinner' });
@@ -148,7 +156,9 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   await ask('checkinSave', { ...ann, id, attended: true, rating: 'hot', note: 'Wants a visit' });
   await ask('checkinSave', { ...bo, id, rating: 'ice' });
   // She waited for a seat, and came all the same.
-  await app.store.put('lead', { id: 'di', name: 'Di Elm', email: 'di@elm.example', eventId: 'dinner', status: 'waitlist' });
+  await ask('register', { eventToken, name: 'Di Elm', email: 'di@elm.example', company: '', answers: {}, ref: '' });
+  await app.api(pullRegistrations, {});
+  expect(await app.store.find('lead', { name: 'Di Elm' })).toMatchObject([{ status: 'waitlist' }]);
   expect(await ask('checkinWalkIn', { ...bo, name: 'Di Elm', email: 'di@elm', company: '' })).toEqual({
     ok: false,
     error: 'Enter a valid email address.',
@@ -257,6 +267,12 @@ test('what two hosts mark at the door and what a guest says comes into the book,
     failed: ['bo@elm: not an email address'],
   });
   expect(await app.api(sendSummaryNow, { recordId })).toMatchObject({ sent: 2, failed: [] });
+
+  // The page still has her on its waiting list once a guest who gave up a seat later is known there: she is at the door once.
+  await app.store.patch('lead', lead!.id, { status: 'unregistered' });
+  const onPage = world.cloud.db.prepare('SELECT status FROM event_registrations WHERE name = ?').pluck();
+  await expect.poll(() => onPage.get('Cy Fir'), { timeout: 10_000 }).toBe('unregistered');
+  expect(onPage.get('Di Elm')).toBe('waitlist');
   expect(mailTo('el@elm.example')).toContain('?ref=el');
   expect(mailTo('el@elm.example')).not.toContain('?ref=bo');
   // Who wants no mail any more gets none of these that come each morning either.
