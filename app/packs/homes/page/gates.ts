@@ -42,5 +42,5 @@ export function _bzFail(title: string, error: unknown): void {
 
 /** Draws the open record page again from what is stored now. */
 export async function _reRerenderPage(): Promise<void> {
-  if (on._entityDetailState) await on._entityDetailRefresh();
+  if (on._entityDetailState) await on._entityReloadRecord();
 }

@@ -40,6 +40,14 @@ test('a milestone’s day is changed in place, and a refused one stays as it was
   await vi.waitFor(() => expect(redrawn).toHaveBeenCalledTimes(1));
 });
 
+test('what a route wrote of the open record shows at once', async () => {
+  const reloaded = vi.fn(() => Promise.resolve());
+  expose({ _entityDetailState: { type: 'transaction', id: 't1' } as never, _entityReloadRecord: reloaded });
+  const { _reRerenderPage } = await import('./gates.ts');
+  await _reRerenderPage();
+  expect(reloaded).toHaveBeenCalledOnce();
+});
+
 test('a contract that fell through counts the days to nothing', async () => {
   await import('./timeline.ts');
   const record = { id: 't', transactionStatus: 'Fell through', acceptedDate: '2020-02-01', closingDate: '2999-02-01' };

@@ -66,6 +66,10 @@ export function _dmNewOffer(type: string, id: string): void {
     ],
   });
   keepsTyped(dialog, () => changedFields(dialog).size > 0);
+  // Who pays cash waits for no loan.
+  dialog.querySelector<HTMLSelectElement>('[name=financingType]')?.addEventListener('change', ({ target }) => {
+    dialog.querySelector<HTMLInputElement>('[name=financingContingency]')!.checked = (target as HTMLSelectElement).value !== 'Cash';
+  });
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
     sent.preventDefault();
     void record(sent.target as HTMLFormElement, type, listing);
