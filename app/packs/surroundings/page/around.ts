@@ -22,13 +22,16 @@ interface AroundState {
   /** The reading as the server drew it, and the version that it drew. */
   rich: Html | null;
   richFor: string;
+  /** The address was corrected since, so the server draws it no more, and says so. */
+  isOfBefore: boolean;
 }
 export const _liState: { [cardKey: string]: AroundState } = {};
 
-export function holdReading(key: string, type: string, id: string, home: string, ins: LocalInsights | null): void {
+export function holdReading(key: string, type: string, id: string, home: string, ins: LocalInsights | null, isOfBefore = false): void {
   const known = _liState[key];
-  if (known?.home !== home) _liState[key] = { type, id, home, loading: false, error: '', ins, rich: null, richFor: '' };
+  if (known?.home !== home) _liState[key] = { type, id, home, loading: false, error: '', ins, rich: null, richFor: '', isOfBefore };
   else if (ins && ins.at > (known.ins?.at ?? '')) known.ins = ins;
+  if (known && known.isOfBefore !== isOfBefore) Object.assign(known, { isOfBefore, rich: null, richFor: '' });
 }
 
 export async function _liRun(key: string, force: boolean): Promise<void> {
@@ -94,18 +97,11 @@ export async function _liEmail(key: string, pressed: HTMLButtonElement): Promise
 
 export async function _liCopy(key: string, pressed: HTMLElement): Promise<void> {
   const state = _liState[key];
-  const answer = state && (await ask(routes.localInsightsHtml, { type: state.type, id: state.id }));
-  if (
-    !answer?.ok ||
-    !(await copyText(
-      on
-        ._zvHtmlToPlain(answer.html)
-        .replace(/\n{3,}/g, '\n\n')
-        .trim(),
-    ))
-  )
-    return;
-  sayDone(pressed, 'Copied');
+  if (!state) return;
+  const answer = await ask(routes.localInsightsHtml, { type: state.type, id: state.id });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Nothing to copy yet', msg: answer.error });
+  const plain = on._zvHtmlToPlain(answer.html).replace(/\n{3,}/g, '\n\n');
+  if (await copyText(plain.trim())) sayDone(pressed, 'Copied');
 }
 
 /** The sections that failed, each with a way to read it again, and what the crime figures ask for. */

@@ -4,10 +4,11 @@ import { refuse } from '#core/server/reply.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { LI_PAL_APP, LI_PAL_ZONE, surroundings } from '#packs/homes/server/door.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
+import { isOfHere } from '../shared/of-here.ts';
 import * as routes from '../shared/surroundings.ts';
 import { drawReading, subjectOf } from './draw.ts';
 import { makeReadQueue, type ReadQueue } from './queue.ts';
-import { _liFor, homeOf, isOfHere } from './reading.ts';
+import { _liFor, homeOf } from './reading.ts';
 
 const readQueue: Service<ReadQueue> = service('homes whose surroundings wait to be read');
 const sweepEveryMs = 30 * 60_000;

@@ -4,25 +4,15 @@ import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { homeKey, mayBeSameTown } from '#packs/homes/shared/address-key.ts';
 import { buyerPages } from '#packs/homes/server/door.ts';
 import type { LocalInsights, Property } from '#packs/homes/shared/home-records.ts';
 import { packReads } from '#packs/registry/server/door.ts';
+import { addressOf, isOfHere } from '../shared/of-here.ts';
 import { sectionTitles, type HomePoint, type SectionKey, type Surroundings } from '../shared/surroundings.ts';
 import { _liWhere } from './place.ts';
 import { _liAir, _liCrime, _liNearby, _liSchools } from './readers.ts';
 
 const LI_FRESH_MS = 30 * 86_400_000;
-const addressOf = (home: Property): NonNullable<LocalInsights['of']> => ({
-  address: firstText(home, 'address', 'name'),
-  city: firstText(home, 'city'),
-  zip: firstText(home, 'zip'),
-});
-/** Whether a home's reading is of where it stands; its address may have been corrected since. */
-export function isOfHere(home: Property): boolean {
-  const [read, now] = [home.localInsights?.of, addressOf(home)];
-  return !read || (homeKey(read.address) === homeKey(now.address) && mayBeSameTown(read, now));
-}
 /** Whether any service answered: without a network, a home with coordinates of its own is read and nothing is learnt. */
 export const hasAnswers = (reading: LocalInsights | undefined): boolean =>
   (Object.keys(sectionTitles) as SectionKey[]).some((key) => reading?.[key] && !Object(reading[key]).none);
