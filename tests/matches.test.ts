@@ -32,7 +32,7 @@ test('homes ticked on Matches are one held mail for a buyer, who is left off the
   expect(await result.getByText('2 homes').count()).toBe(1);
   expect(await mails()).toMatchObject([{ status: 'paused', matchListingIds: { length: 2 } }]);
   await result.getByRole('button', { name: 'Close' }).click();
-  await page.getByText('1 already emailed this home').first().waitFor();
+  await page.getByText('1 waiting for your review').first().waitFor();
   await page.locator('#mbPeopleWrap').getByText('Held for review').waitFor();
 
   await tick();

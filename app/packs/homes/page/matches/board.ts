@@ -46,7 +46,7 @@ function bigNumber(count: number, word: string, plural: string): Html {
 }
 
 export function _mbRow(home: BoardRow): Html {
-  const { id, type, address, town, price, status, emailed } = home;
+  const { id, type, address, town, price, status, emailed, held } = home;
   const box = {
     type: 'checkbox',
     class: 'chk mb-chk',
@@ -55,10 +55,11 @@ export function _mbRow(home: BoardRow): Html {
     'aria-label': `Tick ${address}`,
     onchange: call('_mbTick', id, checked),
   };
+  const mails = [emailed > held && `${emailed - held} already emailed this home`, held > 0 && `${held} waiting for your review`];
   const look = ['li can-press mb-row', id === S.pick && 'on', S.sel[id] && 'ticked'].filter(Boolean).join(' ');
   return html`<div class="${look}" title="Show who this home fits"><input${attributes(box)} />
     <span class="two"><span><span class="cut">${address || 'A home'}</span></span><span class="cut">${[town, price, status].filter(Boolean).join(' · ')}</span>
-      ${emailed > 0 && html`<span class="muted">${emailed} already emailed this home</span>`}</span>
+      ${emailed > 0 && html`<span class="muted">${mails.filter(Boolean).join(' · ')}</span>`}</span>
     ${bigNumber(_mbCount(home), 'buyer', 'buyers')}${openButton(type, id, 'Open this home')}</div>`;
 }
 

@@ -86,7 +86,7 @@ async function buyersOfBoard(app: App, force: boolean): Promise<BuyerRow[]> {
       createdAt: text(need.createdAt),
       high: counts.high,
       mid: counts.mid,
-      emailed: sent.get(contact?.id ?? '')?.size ?? 0,
+      emailed: [...(sent.get(contact?.id ?? '')?.values() ?? [])].filter(({ status }) => status === 'sent').length,
       contactId: contact?.id ?? '',
     });
   }
