@@ -250,14 +250,15 @@ test('a mail that was copied whole is offered as a note', async () => {
 test('follow-ups run on the accounts of a list only when ticked, and never on none', async () => {
   served.answers['/api/capture/suggest'] = { ok: true, fields: [], people: [], dealFields: [], list: { rows: 2, people: false } };
   served.answers['/api/lists'] = { ok: true, lists: [{ id: 'l', name: '' }], views: [] };
-  served.answers['/api/report/fields'] = { ok: true, types: { company: ['id', 'zeta', 'companyIndustry', 'accountOwner'] } };
+  served.answers['/api/report/fields'] = { ok: true, types: { company: ['id', 'tech_stack', 'nam', 'companyIndustry', 'accountOwner'] } };
   on._zvSelCapShow({ text: 'Company,Website' });
   await expect.poll(() => modal()?.querySelector('#zvListActFieldName option')).toBeTruthy();
   const box = (id: string): HTMLInputElement => modal()!.querySelector<HTMLInputElement>(`#${id}`)!;
   expect([...box('zvListActFieldName').querySelectorAll('option')].map(({ label }) => label)).toEqual([
     'Account Owner',
     'Industry',
-    'Zeta',
+    'Tech stack',
+    'Account manager',
   ]);
   const none = { matchedIds: [], companyIds: ['new'] };
   expect(await on._zvListActRun(none)).toBeUndefined();

@@ -6,6 +6,7 @@ import { checkbox, field, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { filledLists } from '#book/lists/shared/list-routes.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { reportFields } from '#insight/reports/shared/report-spec.ts';
 import { actOnList, importCapturedList, type ListActed, type ListActions, type ListImported } from '../../shared/selection.ts';
 import { _zvSelCapSugg, find, isTicked, textOf, valueOf } from './state.ts';
@@ -46,7 +47,9 @@ const noChoice = new Set(
 );
 const firstFields = ['accountType', 'accountOwner', 'rating', 'companyIndustry', 'companyDescription'];
 
-function labelOf(key: string): string {
+function fieldName(key: string): string {
+  // Of a key in small letters, such as `tech_stack`, only the columns' own names make words.
+  if (key === key.toLowerCase()) return labelOf(key);
   const words = key.replace(/^company(?=.)/, '').replace(/([a-z\d])([A-Z])/g, '$1 $2');
   return words.charAt(0).toUpperCase() + words.slice(1);
 }
@@ -81,7 +84,7 @@ async function primeFields(): Promise<void> {
   if (keys.length)
     fill(
       'zvListActFieldName',
-      keys.map((key) => [key, labelOf(key)] as const),
+      keys.map((key) => [key, fieldName(key)] as const),
     );
 }
 
