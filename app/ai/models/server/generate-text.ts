@@ -1,6 +1,6 @@
 import { withoutThoughts } from '../shared/answer-object.ts';
 import type { Turn } from '../shared/assistant.ts';
-import type { Generated, Picture } from '../shared/call.ts';
+import type { AnswerKind, Generated, Picture } from '../shared/call.ts';
 import { isOllama } from '../shared/vendors.ts';
 import type { ChatCompletion, Destination, Failed, Outcome, Providers } from './door.ts';
 
@@ -97,6 +97,8 @@ export const generateText: Call = async (providers, to, request) => {
 };
 
 /** A model that spent its room on thinking, or held back, leaves nothing that could be shown or stored as its answer. */
-export function unlessEmpty(result: Generated | Failed): Generated | Failed {
-  return !result.ok || result.text ? result : { ok: false, status: 200, error: 'The AI gave an empty answer. Try again.' };
+export function unlessEmpty(result: Generated | Failed, kind: AnswerKind = 'prose'): Generated | Failed {
+  // As prose, `{}` and "..." say nothing.
+  const isEmpty = result.ok && (kind === 'prose' ? /^[\p{P}\s]*$/u.test(result.text) : !result.text);
+  return isEmpty ? { ok: false, status: 200, error: 'The AI gave an empty answer. Try again.' } : result;
 }

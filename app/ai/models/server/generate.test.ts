@@ -224,11 +224,11 @@ test.each(['localhost:1234', '192.168.1.5:8000/v1'])('the address %s of an own s
   expect(await generate()).toMatchObject({ error: expect.stringContaining(`${aiCustomUrl}, must begin with http`) });
 });
 
-test('an answer without a word is no text for others, and a list may be empty', async () => {
+test('an answer without a word says nothing, and a list may be empty', async () => {
   await use('anthropic');
   model.say('{}');
-  expect(await generate({ toOthers: true })).toEqual({ ok: false, error: 'The AI wrote nothing, but said: “{}”' });
-  expect(await generate({ kind: 'json', toOthers: true })).toMatchObject({ ok: true, text: '{}' });
+  expect(await generate()).toEqual({ ok: false, error: 'The AI gave an empty answer. Try again.' });
+  expect(await generate({ kind: 'json' })).toMatchObject({ ok: true, text: '{}' });
 });
 
 test('a silent provider, a missing Ollama and a missing key each have their sentence', async () => {

@@ -59,7 +59,10 @@ async function attempt(app: App, to: Destination, request: Request): Promise<Gen
   const charsBefore = inputChars(whole.system, whole.messages);
   const { system, messages, trimmed, systemCut, promptCut } = _clampAiRequest(whole.system, whole.messages, to.budget);
   const maxTokens = roomFor(request.kind, request.maxTokens);
-  const result = unlessEmpty(await generateText(app.use(providers), to, { system, messages, picture: request.picture, maxTokens }));
+  const result = unlessEmpty(
+    await generateText(app.use(providers), to, { system, messages, picture: request.picture, maxTokens }),
+    request.kind,
+  );
 
   app.use(aiAudit)._aiEgressLog(config, {
     ...request,
@@ -111,8 +114,7 @@ export const signedByUser = (config: Config, text: string): string =>
 function forOthers(config: Config, said: Generated): Generation {
   const text = signedByUser(config, ownWords(said.text));
   const words = mailIn(text).body.slice(0, 200);
-  const isNone = declined.test(words) || /^\P{L}+$/u.test(words);
-  return isNone ? { ok: false, error: `The AI wrote nothing, but said: “${words.slice(0, 160)}”` } : { ...said, text };
+  return declined.test(words) ? { ok: false, error: `The AI wrote nothing, but said: “${words.slice(0, 160)}”` } : { ...said, text };
 }
 
 export function makeAi(app: App): Ai {

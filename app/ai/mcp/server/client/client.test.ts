@@ -93,7 +93,7 @@ test('a server that hangs, as after a night’s sleep, starts anew when it is us
   hang(parseInt(woken));
   expect(await app.api(testServer, { op: 'test', id: 'my_calendar' })).toMatchObject({ ok: true });
   expect([await run('who_am_i')]).not.toEqual([woken]);
-}, 30_000);
+});
 
 test('a sign-in may take its time: a question doesn’t wait for it, and the server is there afterwards', async () => {
   const args = ['-e', `setTimeout(() => import(${JSON.stringify(script)}), 1500)`];

@@ -58,10 +58,21 @@ function side(title: string, whose: string, steps: readonly Step[]): Html {
   return html`<section>${kit.lbl(title)}${steps.length ? html`<ul class="wiz-what">${steps.map(one)}</ul>` : kit.help(`Nothing said for ${whose}.`)}</section>`;
 }
 
-function readOf(d: AfterView, { recap, plan, ourSteps, theirSteps, pricing }: Plan): Html {
+/** Without a recording or a note there is nothing to read, and a note can still be written. */
+function offerNote({ via, aiError, meeting }: AfterView, { recap, plan, ourSteps, theirSteps }: Plan): Html | false {
+  const isBlank = via !== 'ai' && !aiError && !recap && ![plan, ourSteps, theirSteps].some(({ length }) => length);
+  return (
+    isBlank &&
+    html`<p class="wiz-beside">Nothing was written about this meeting. Note what happened, then read it again. ${kit.chip('Add a note', call('_zvMeetingNote', meeting.id))}</p>`
+  );
+}
+
+function readOf(d: AfterView, read: Plan): Html {
+  const { recap, plan, ourSteps, theirSteps, pricing } = read;
   const line = [meetingWhen(d.meeting.when), d.company?.name, `read ${on._zvSigAgo(d.at)} from ${sourceOf(d)}`].filter(Boolean).join(' · ');
   const priced = pricing.send ? ' They’re expecting it — it goes in the thank-you.' : '';
   return html`<p class="wiz-beside muted">${line} ${kit.chip('Read it again', call('_zvsAmRead'))}</p>
+    ${offerNote(d, read)}
     ${recap && html`<p>${recap}</p>`}
     ${plan.length > 0 && html`${kit.lbl('The plan from here')}<ol class="wiz-what numbered">${plan.map((one) => html`<li>${one}</li>`)}</ol>`}
     <div class="wiz-sides">${side('Your side', 'your side', ourSteps)}${side('Their side', 'their side', theirSteps)}</div>
@@ -91,7 +102,12 @@ function thanks({ to, others, pricingDocs, plan }: AfterView, sel: Choices): Htm
     tick([name !== email && name, email, why].filter(Boolean).join(' · '), `to.${email}`, sel.to[email] === true);
   const pricing = html`${tick('Put the pricing in', 'pricing', sel.pricing)}
     ${sel.pricing && pricingDocs.map(({ id, name }) => tick(`Attach ${name}`, `attach.${id}`, sel.attach[id] === true))}`;
-  const more = html`${kit.lbl('It goes to')}${[...to, ...others].map(person)}${!to.length && !others.length && kit.help('Nobody’s address is known: you fill it in when the email opens.')}
+  // Of a large account, those who were not there would push all else out of view.
+  const isFolded = to.length > 0 && others.length > 3 && !others.some(({ email }) => sel.to[email]);
+  const rest = isFolded
+    ? html`<details><summary>Somebody else at the account</summary>${others.map(person)}</details>`
+    : others.map(person);
+  const more = html`${kit.lbl('It goes to')}${to.map(person)}${rest}${!to.length && !others.length && kit.help('Nobody’s address is known: you fill it in when the email opens.')}
     ${typed('Subject', 'subject', sel.subject)}${(plan?.pricing.mentioned || pricingDocs.length > 0) && pricing}`;
   return html`<section class="wiz-block">${tick('Write the thank-you', 'email', sel.email)}${sel.email && more}</section>`;
 }

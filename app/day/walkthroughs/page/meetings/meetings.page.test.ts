@@ -104,3 +104,12 @@ test('Enter in the search for somebody else doesn’t lead back to the prep befo
   await new Promise((done) => setTimeout(done, 20));
   expect(document.querySelector('#zvsMpQ')).not.toBeNull();
 });
+
+test('a meeting of which nothing was written offers a note', async () => {
+  answers['GET /api/meetings/after'] = { ...read, via: 'transcript', aiError: '', plan: { ...read.plan, recap: '' } };
+  await on._zvOpenAfterMeeting('m1');
+  await expect.poll(() => document.body.textContent).toContain('Nothing was written about this meeting.');
+  answers['GET /api/meetings/after'] = read;
+  await on._zvOpenAfterMeeting('m1');
+  await expect.poll(() => document.body.textContent).not.toContain('Nothing was written about this meeting.');
+});
