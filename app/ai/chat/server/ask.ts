@@ -23,6 +23,7 @@ Answer briefly, in Markdown.`;
 const mostTurns = 20;
 // Models also tell of what was refused or still waits as if it were done.
 const notDone = (tried: readonly string[]): string => phrase('\n\n*Not done: ', tried.join(', '), '.*');
+const noWeb = '\n\n*The web was not searched: your AI setup has no web search.*';
 const waits = '\n\n*What needs your OK is not done yet.*';
 const brokeOff = '\n\n*The answer breaks off here, for it grew too long. Say "go on" for the rest.*';
 
@@ -95,8 +96,9 @@ async function answerQuestion(question: Question, app: App): Promise<AssistantAn
     action.type !== 'search_results' && (!isWaiting(action) || turn.actions.findIndex(isWaiting) === at);
   const shown = { actions: turn.actions.filter(isShown), hits: hitsIn(app, turn.actions) };
   if (turn.ok && turn.text === noResponse) return { ok: false, error: 'The AI gave an empty answer. Try again.', ...shown };
-  const more = turn.ok ? `${notDone(turn.undone ?? [])}${turn.actions.some(isWaiting) ? waits : ''}${turn.cut ? brokeOff : ''}` : '';
-  return { ...turn, ...(turn.ok && { text: turn.text + more }), ...shown };
+  if (!turn.ok) return { ...turn, ...shown };
+  const more = [notDone(turn.undone ?? []), turn.searchUnavailable && noWeb, turn.actions.some(isWaiting) && waits, turn.cut && brokeOff];
+  return { ...turn, text: turn.text + more.filter(Boolean).join(''), ...shown };
 }
 
 const aRecord = z.object({ type: z.string(), id: z.string(), label: z.string().optional() });

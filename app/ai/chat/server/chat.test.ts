@@ -144,6 +144,10 @@ test('the model gets the question once, with its account and the documentation; 
   expect(await app.api(askAssistant, go)).toMatchObject({ ok: true, text: expect.stringMatching(/^It began in\n\n.*"go on"/) });
   expect(await app.api(askAssistant, go)).toMatchObject({ ok: false, error: expect.stringContaining('Try again') });
 
+  model.say('They grow.');
+  const fromWeb = await app.api(askAssistant, { ...go, webSearch: true });
+  expect(fromWeb).toMatchObject({ text: 'They grow.\n\n*The web was not searched: your AI setup has no web search.*' });
+
   // What a model claims is put right by what its tools did.
   const [remove, gone] = ['dana', 'nobody'].map((entity_id) => ({ tools: [{ name: 'delete_record', input: { entity_id } }] }));
   model.say(gone!, 'Deleted!');

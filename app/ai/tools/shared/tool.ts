@@ -93,6 +93,8 @@ export type LoopAnswer =
       text: string;
       actions: AiAction[];
       webSearchUsed: boolean;
+      /** The web was to be searched, and the model that answered can't. */
+      searchUnavailable?: true;
       /** The text breaks off. */
       cut?: boolean;
       /** What was tried and refused in the end, whatever the text says. */

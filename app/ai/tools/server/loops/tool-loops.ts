@@ -81,7 +81,10 @@ async function turn(app: App, asked: ToolTurn): Promise<LoopAnswer> {
   const record = isTableName(entityType) ? app.store.get(entityType, entityId) : null;
   if (record && isTableName(entityType)) await scrubDenormalisedKeys(app, entityType, record);
   const chosen = app.use(providers).destination({ task: 'agent', chars: inputChars(asked.system, messages) });
-  return askInTurn(app, chosen, (to) => turnWith(app, to, asked, maxTokens));
+  return askInTurn(app, chosen, async (to) => {
+    const answer = await turnWith(app, to, asked, maxTokens);
+    return answer.ok && asked.webSearch && !canSearch(app, to) ? { ...answer, searchUnavailable: true } : answer;
+  });
 }
 
 async function aiSearch(app: App, system: string, prompt: string, maxTokens = 900, task = 'draft'): Promise<Searched> {
