@@ -68,7 +68,7 @@ export function _notesDetectTasks(text: string): NoteTask[] {
     const clause = notes
       .replace(listed, '')
       .replace(bullet, '')
-      .replace(/(?<!\b[ap]\.m)[.!;]+$/, '')
+      .replace(/(?<!\b[ap]\.m|\b[0-3]?\d\.(?:0?\d|1[0-2]))[.!;]+$/, '')
       .trim();
     const isTask =
       clause.length > 3 &&

@@ -133,6 +133,7 @@ test('a note’s tasks stand in its own words, cut on a whole word', () => {
     'Call with Dana on Friday',
     'Call Dana at 3 p.m. Friday',
     'Order the samples by 3 p.m.',
+    'Send the offer by 08.01.',
     'Email the quote to Bob',
     'I will be in touch on Friday',
     'The quote must be sent on Friday',

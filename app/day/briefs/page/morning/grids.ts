@@ -62,7 +62,7 @@ export function _briefQuotaTicker(quota?: Quota): Html | '' {
       : html`<b>${fullMoney(gap)}</b> to go · ${left} left this ${periods[period] ?? 'quarter'} · ~${fullMoney(perDayNeeded)} needed per day`;
   const pay = (salary > 0 || otc > 0) && html`<span class="grow"></span><span class="num">${fullMoney(projectedPay)} earned YTD</span>`;
   return html`<section class="card brief-quota" data-zvb="quota"><header><h2>Quota</h2><span class="grow"></span>${figure(`${pct}%`, 'muted')}</header>
-    <p><b class="num">${fullMoney(won)}</b> of ${fullMoney(amount)}${pay}</p>${progress('Won of the target', Math.min(1, pct / 100))}<p class="muted">${words}</p></section>`;
+    <p><b class="num">${fullMoney(won)}</b> of ${fullMoney(amount)}${pay}</p>${progress('Won of the target', Math.min(1, pct / 100))}<p class="muted"><span>${words}</span></p></section>`;
 }
 
 function coverage(accounts: readonly UncoveredAccount[]): Html | '' {
