@@ -1,5 +1,6 @@
-/** "Dr. med. Ann Lee" is AL; "Dr. Oetker" may be a firm. */
-const titles = /^(?:(?:(?:prof|dr)\.?|(?:med|dent|rer|nat|jur|phil)\.|dipl\.-\p{L}+\.?)\s+)+(?=\S+\s+\S)/iu;
+const degrees = String.raw`(?:(?:(?:prof|dr)\.?|(?:med|dent|rer|nat|jur|phil)\.|dipl\.-\p{L}+\.?)\s+)`;
+/** "Dr. med. Ann Lee" is AL, and "Frau Dr. Lee" L; "Dr. Oetker" may be a firm. */
+const titles = new RegExp(String.raw`^(?:(?:herrn?|frau|mme|mrs?\.?|ms\.?)\s+${degrees}*(?=\S)|${degrees}+(?=\S+\s+\S))`, 'iu');
 
 /**
  * The first letters of the first and the last word; of an address, those before the @, and of "Ann Lee, PhD" those before
