@@ -36,7 +36,9 @@ export function when(text: string, now: Date = new Date()): string {
 }
 
 function step({ when: day, kind, title, ref }: RecordStep): Html {
-  const words = html`<span class="num">${when(day)}</span><span class="cut"><span class="muted">${kind}</span> · ${title}</span>`;
+  // A call that was only logged is called "Call".
+  const told = title === kind ? title : html`<span class="muted">${kind}</span> · ${title}`;
+  const words = html`<span class="num">${when(day)}</span><span class="cut">${told}</span>`;
   if (!ref) return html`<div class="zvs-step">${words}</div>`;
   return html`<button type="button" class="zvs-step" onclick="${call('_zvsRec', ref.type, ref.id)}">${words}</button>`;
 }
