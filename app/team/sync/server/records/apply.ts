@@ -12,7 +12,7 @@ import { teammates } from '../door.ts';
 import { isInstallId, type RecSyncView } from '../view.ts';
 import { isTaken } from './fields.ts';
 import { _rsAudOf, both, hadBy, isAboutNothing, isRefiled } from './audience.ts';
-import { _rsClockGet, _rsClockPut, keptListsOf, timeOf } from './clocks.ts';
+import { _rsClockGet, _rsClockPut, clockId, keptListsOf, timeOf, type ClockFields } from './clocks.ts';
 import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
 import { takeBack } from './outgoing.ts';
 import { _rsEnsureType, inNewNames, isOwnTask, isSyncable, isTakenFrom, takeOwnFields } from './types.ts';
@@ -186,6 +186,25 @@ function newHere(app: App, incoming: FieldsChange, sender: string, view: RecSync
   return isMine ? { id } : { id, syncedFromInstall: maker, ...makerOf(app, maker) };
 }
 
+/** Its clock stands before the record: what the app writes there at once would else count as an edit of every field. */
+async function storeWithClock(
+  app: App,
+  type: TableName,
+  write: AnyRecord,
+  clock: ClockFields,
+  times: Record<string, number>,
+): Promise<AnyRecord> {
+  const before = _rsClockGet(app, type, write.id);
+  _rsClockPut(app, type, write.id, clock);
+  try {
+    return (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true, times }))) as AnyRecord;
+  } catch (error) {
+    if (before) _rsClockPut(app, type, write.id, before);
+    else void app.store.remove('rec_clock', clockId(type, write.id));
+    throw error;
+  }
+}
+
 async function applyFields(app: App, given: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
   // Nor does its type come back, which the user may have deleted with it.
   if (isPartOfDeleted(app, given)) return false;
@@ -213,11 +232,11 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   }
   const [fields, times] = [valuesOf(app, f, taken), Object.fromEntries(taken.map((field) => [field, ft[field]!]))];
   const write = { ...(record ?? newHere(app, incoming, sender, view)), ...fields, id: rid, ...keeper };
-  const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true, times }))) as AnyRecord;
   // Whole, it tells for whom it is.
   const aud = isWhole ? incoming.aud : clock?.aud;
   const seen = clock?.seen && Object.fromEntries(Object.entries(clock.seen).filter(([field]) => !taken.includes(field)));
-  _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times }, seen, ...(stored.syncedFromInstall && { aud }) });
+  const clockNow = { f: { ...(record ? held : {}), ...times }, seen, ...(write.syncedFromInstall && { aud }) };
+  const stored = await storeWithClock(app, type, write, clockNow, times);
   const isHandedOver = keeper !== undefined && !stored.syncedFromInstall;
   tellOthers(app, incoming, { record, stored, fields, times, isHandedOver, isBack }, sender, view);
   const other = isBack && clock?.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;

@@ -5,7 +5,7 @@ import type { Clock } from '../../shared/record-sync.ts';
 
 export const clockId = (type: string, id: string): string => `${type}:${id}`;
 export const _rsClockGet = ({ store }: App, type: string, id: string): Clock | null => store.get('rec_clock', clockId(type, id));
-type ClockFields = Omit<Clock, keyof BaseRecord>;
+export type ClockFields = Omit<Clock, keyof BaseRecord>;
 export function _rsClockPut(
   { store }: App,
   type: string,

@@ -1,5 +1,6 @@
 import { copyFileSync } from 'node:fs';
 import { expect, test, vi } from 'vitest';
+import { behindTheScenes } from '#core/server/pause.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { ListRules } from '#book/lists/shared/list.ts';
@@ -36,6 +37,21 @@ import { exchange, notedDown, startTeam } from '../../../../../services/cloud/te
 const [ann, ben, cy] = ['ann@quill.example', 'ben@quill.example', 'cy@quill.example'];
 const sentItems = ({ cloud }: Pick<World, 'cloud'>): number =>
   cloud.db.prepare('SELECT count(*) FROM transport_team').pluck().get() as number;
+
+test('accounts that the app files among the customers as they come in take back none of what was edited since', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  const ids = Array.from({ length: 200 }, (_, at) => `Comp-${at}`);
+  for (const id of ids) await a.store.put('company', { id, companyName: `Harbor ${id}`, companyCity: 'Bergen', customerOverride: 'on' });
+  await exchange(a);
+  for (const id of ids) await a.store.patch('company', id, { companyCity: 'Oslo' });
+  await exchange(a);
+  // As its timer does, which lets other work go on between two records.
+  await behindTheScenes(() => exchange(b));
+  await expect.poll(() => b.store.getAll('company').every(({ customerBucketAuto }) => customerBucketAuto)).toBe(true);
+  await exchange(b, a);
+  expect(a.store.getAll('company').filter(({ companyCity }) => companyCity !== 'Oslo')).toEqual([]);
+});
 
 test('two installs edit different fields of one record offline, and both edits survive on both', async () => {
   await using team = await startTeam([ann, ben]);
