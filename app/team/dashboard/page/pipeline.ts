@@ -57,7 +57,7 @@ function qbrRow(row: QbrRow): Html {
   });
   const isBlank = Object.keys(labels).some((key) => !row[key as keyof QbrRow]);
   return html`<article class="td-deal"><header>${grade}<button type="button" class="td-open strong" onclick="${call('_openEntityPage', 'opportunity', oppId)}">${name || 'Deal'}</button>
-      <span class="cut">${account(company, companyId)}</span><span class="grow"></span><span class="muted cut">${stage}${rep && ` · ${rep}`}</span>${figure(nearDay(closeDate), 'muted')}<b class="num">${_tdMoney(amount)}</b></header>
+      <span class="cut">${account(company, companyId)}</span><span class="grow"></span><span class="muted cut">${stage}${rep && ` · ${rep}`}</span>${figure(nearDay(closeDate), closeDate < _zvTodayLocal() ? 'late' : 'muted')}<b class="num">${_tdMoney(amount)}</b></header>
     <dl class="td-fields">${fields}</dl>
     <div class="acts">${isBlank && button({ label: 'Draft the blanks', icon: 'sparkle', small: true, press: call('_tdQbrDraft', oppId) })}${report}</div>
     <div id="tdDraft_${oppId}">${draftBox(oppId)}</div></article>`;

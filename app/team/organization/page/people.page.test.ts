@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { serve } from '#core/page/testing.ts';
+import type { OrgInvite, OrgMember } from '../shared/organization.ts';
 import type { RosterPerson } from '../shared/routes.ts';
 
 const person = (key: string): RosterPerson => {
@@ -69,6 +70,13 @@ test('who lets somebody in again hears what their app may need, and they read it
   await on._orgAdminSetStatus('inst_a', 'active');
   drawJoinBox();
   expect(document.getElementById('orgJoinMount')?.textContent).not.toContain('Ask an administrator');
+});
+
+test('an invite that was used at a computer which is lost asks for a new one until its owner is back at another', () => {
+  const at = (status: 'active' | 'inactive'): OrgMember => ({ name: 'Ben', email: 'ben@quill.example', status }) as OrgMember;
+  const invite = { email: 'ben@quill.example', status: 'claimed', claimedBy: 'inst_old' } as OrgInvite;
+  expect(on._orgInvGone(invite, { inst_old: at('inactive') })).toMatchObject({ text: expect.stringContaining('send a new invite') });
+  expect(on._orgInvGone(invite, { inst_old: at('inactive'), inst_new: at('active') })).toBe('');
 });
 
 test('while the organization has yet to answer, the roster says that it waits', async () => {

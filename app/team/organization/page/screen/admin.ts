@@ -58,10 +58,12 @@ function memberRow([installId, member]: [string, OrgMember]): Html {
   });
 }
 
-/** Why an invite that was used is of no use any more; nothing while whoever used it is a member. */
-export function _orgInvGone({ status, claimedBy }: OrgInvite, members: Organization['members']): Html | '' {
+/** Why an invite that was used is of no use any more; nothing while whoever used it is a member, if at another computer. */
+export function _orgInvGone({ status, claimedBy, email }: OrgInvite, members: Organization['members']): Html | '' {
   const member = members[claimedBy];
-  if (status !== 'claimed' || (member && member.status !== 'inactive')) return '';
+  const address = member?.email || email;
+  const isMember = Object.values(members).some((one) => one.status !== 'inactive' && address && one.email === address);
+  if (status !== 'claimed' || isMember || (member && member.status !== 'inactive')) return '';
   const [short, whole] = member ? ['deactivated', 'been deactivated in'] : ['no longer a member', 'left or been removed from'];
   const why = `This app claimed the invite and has since ${whole} the organization. To bring them back, send a new invite.`;
   return html`<span class="muted" title="${why}">${short} · send a new invite</span>`;
@@ -123,7 +125,7 @@ function levers({ policy, joinCode }: Organization): Html {
 
 function inviteForms(): Html {
   return html`<div class="org-forms">
-    <div>${sectionHead({ title: 'Invite somebody' })}
+    <div data-enter>${sectionHead({ title: 'Invite somebody' })}
       ${field({ label: 'Name', more: { id: 'orgInvLabel' } })}
       ${field({
         label: 'Email',
