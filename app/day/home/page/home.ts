@@ -9,6 +9,7 @@ import { completePage } from '#core/page/whole-page.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { bookState } from '../shared/book-state.ts';
 import { showNext } from './next.ts';
+import { giveRoom, keepRoom } from './room.ts';
 import { openSidePanels, sidePanel } from './side-panel.ts';
 import type { Side } from './side-widths.ts';
 
@@ -47,20 +48,23 @@ function homeHtml(): Html {
   </div>`;
 }
 
+const mainOf = (place: HTMLElement): HTMLElement => place.querySelector<HTMLElement>('#dashMain')!;
+
 /** Draws the page once: what stands on it, the chat above all, may be in use elsewhere. */
 export function openHome(place: HTMLElement): void {
   if (!place.childElementCount) {
     place.innerHTML = homeHtml().text;
+    keepRoom(mainOf(place));
     openSidePanels();
     on.renderQuickActions();
     on._zvChatSetInputMode();
   }
   on.renderRecentlyViewed();
-  void refreshNext();
+  const next = refreshNext();
   if (!place.classList.contains('active')) return;
   // A start page that did not come takes nothing else along.
   void Promise.allSettled([on._zvsShown()]);
-  void on.loadSummary();
+  void Promise.allSettled([next, on.loadSummary()]).then(() => giveRoom(mainOf(place)));
 }
 
 async function refreshNext(): Promise<void> {

@@ -89,6 +89,7 @@ export function renderHomeNav(): void {
     const bar = place(`${side}Nav`);
     bar.classList.toggle('icons', iconsOnly);
     draw(bar, itemsOn(side), iconsOnly);
+    bar.removeAttribute('aria-busy');
   }
   markPage();
 }

@@ -19,6 +19,7 @@ import {
 } from '../../shared/morning-brief.ts';
 import type { RepliesWaiting } from '../../shared/reply-triage.ts';
 import { skinBrief } from '../skin/skin.ts';
+import { categoryPill } from '../triage/category.ts';
 import { _replyTriageFetch } from '../triage/read.ts';
 import { noteBrief } from '../wrap/tee-up.ts';
 import { _briefExtrasHtml, _briefFetchExtras, titleAt } from './grids.ts';
@@ -102,11 +103,13 @@ function ideas(given: readonly Idea[]): Html | '' {
 
 function waitingReplies(): Html | '' {
   if (!replies?.total) return '';
-  const lines = replies.items
-    .slice(0, 3)
-    .map(({ name, subject, categoryLabel }) =>
-      row({ title: name, detail: subject || '(no subject)', detailFigure: categoryLabel, press: call('goPanel', 'triage') }),
-    );
+  const lines = replies.items.slice(0, 3).map((reply) =>
+    row({
+      title: html`<span class="cut">${reply.name}</span>${categoryPill(reply)}`,
+      detail: reply.subject || '(no subject)',
+      press: call('goPanel', 'triage'),
+    }),
+  );
   const all = button({ label: 'Work through them', small: true, press: call('goPanel', 'triage') });
   return card({ title: 'Replies waiting on you', count: replies.total, actions: all, body: lines });
 }

@@ -43,10 +43,9 @@ export function sectionCard(section: Selectable, { title, body, actions, class: 
     onclick: call('_briefPickAll', section, false),
   };
   return html`<section${attributes({ class: `card ${kind}`.trim(), 'data-zvbsec': section })}>
-    <header><h2>${title}</h2><span class="grow"></span>
+    <header><h2>${title}</h2><input${attributes(all)} /><span class="grow"></span>
       <span class="muted" id="briefCnt_${section}"></span><button${attributes(clear)}>Clear</button>
-      <span class="brief-bulk" id="briefBulk_${section}" hidden>${actions.map((action) => button({ label: labels[action], small: true, press: call('_briefBulk', section, action) }))}</span>
-      <input${attributes(all)} /></header>
+      <span class="brief-bulk" id="briefBulk_${section}" hidden>${actions.map((action) => button({ label: labels[action], small: true, press: call('_briefBulk', section, action) }))}</span></header>
     ${body}
   </section>`;
 }

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, empty, figure, iconButton, openMenu, pageHead, pill, row, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { button, checkbox, empty, figure, iconButton, openMenu, pageHead, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { rewrite, wasTouched } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -19,6 +19,7 @@ import {
   snoozeReply,
 } from '../../shared/reply-triage.ts';
 import { _briefSnoozeClose } from '../morning/people.ts';
+import { categoryPill } from './category.ts';
 import { _replyTriageFetch } from './read.ts';
 
 export let _triageData: RepliesWaiting | undefined;
@@ -40,12 +41,6 @@ export function _triageDateFmt(iso: string): string {
 }
 
 const drawnAtOnce = 30;
-const tones: Record<string, 'green' | 'amber' | 'red' | 'muted'> = {
-  interested: 'green',
-  question: 'amber',
-  objection: 'red',
-  unsubscribe: 'red',
-};
 
 function line({
   id,
@@ -75,7 +70,7 @@ function line({
     category === 'unsubscribe' && button({ label: 'Opt out', small: true, press: call('_triageAction', id, 'unsubscribe', element) });
   return row({
     mark: html`<input${attributes(box)} />`,
-    title: html`${who}${pill(categoryLabel, tones[category] ?? 'muted')}`,
+    title: html`${who}${categoryPill({ category, categoryLabel })}`,
     detail: html`<span class="cut" title="${suggestion}">${wants}</span>${figure(_triageDateFmt(date), 'muted')}`,
     press: entId ? call('_briefGo', type, entId) : call('_triageOpenMail', id),
     actions: html`${out || button({ label: draftId ? 'Open draft' : 'Draft reply', icon: 'reply', small: true, press: draftId ? call('_briefPreviewDraft', draftId) : call('_triageDraft', id, element) })}
@@ -86,7 +81,7 @@ function line({
 }
 
 function draw(into: HTMLElement, { items, total }: RepliesWaiting): void {
-  const all = { type: 'checkbox', class: 'chk', 'aria-label': 'Select all', onchange: call('_triagePickAll', checked) };
+  const all = checkbox({ label: 'Select all', change: call('_triagePickAll', checked) });
   const bulk = html`<span id="triageBulk" hidden><span id="triageCnt" class="muted"></span>
     ${button({ label: 'Mark done', icon: 'check', small: true, press: call('_triageBulk', 'done') })}${button({ label: 'Delete', icon: 'trash', small: true, press: call('_triageBulk', 'delete') })}</span>`;
   const none = empty({
@@ -95,7 +90,7 @@ function draw(into: HTMLElement, { items, total }: RepliesWaiting): void {
   });
   const isNew = rewrite(
     into,
-    html`${pageHead({ title: 'Reply triage', count: total, actions: html`${bulk}${items.length > 0 && html`<input${attributes(all)} />`}` })}
+    html`${pageHead({ title: 'Reply triage', count: total, actions: html`${bulk}${items.length > 0 && all}` })}
     ${items.length ? lateRows(items, line, drawnAtOnce) : none}`,
   );
   if (isNew) showPicked();

@@ -115,5 +115,6 @@ export function adoptBlocks(host: HTMLElement | null): void {
 
 /** Draws the widgets that this page fills, after what they show was read. */
 export function paintBlocks(): void {
-  for (const [index, widget] of Object.entries(on._dashSlots)) if (widget && widget.type === 'start') on._dashRenderSlot(Number(index));
+  for (const [index, widget] of Object.entries(on._dashSlots))
+    if (widget && widget.type === 'start') void on._dashRenderSlot(Number(index));
 }

@@ -36,19 +36,20 @@ export async function _dashLoadSlots(): Promise<void> {
     absent = answer.absent;
     await seedBrief();
   }
-  drawSlots();
+  await drawSlots();
 }
 
 /** Shows the widgets that the server has just put into the slots. */
 export function _dashPutSlots(slots: SlotMap): void {
   if (stored) stored = structuredClone(slots);
   _dashSlots = slots;
-  drawSlots();
+  void drawSlots();
 }
 
-function drawSlots(): void {
-  for (const index of indexes) on._dashRenderSlot(index);
+async function drawSlots(): Promise<void> {
+  const drawn = indexes.map((index) => on._dashRenderSlot(index));
   _dashApplyBottomRow();
+  await Promise.all(drawn);
 }
 
 /** Stores the slots that were changed here, and no others: another window may have filled those. */
@@ -74,7 +75,7 @@ export async function fillSlot(index: number, widget: SlotWidget | null): Promis
   _dashSlots[index] = widget;
   const isSaved = await _dashSaveSlots();
   if (!isSaved) _dashSlots[index] = before;
-  on._dashRenderSlot(index);
+  void on._dashRenderSlot(index);
   return isSaved;
 }
 

@@ -34,7 +34,8 @@ function styleOf(widget: SlotWidget): string {
 /** What each slot was drawn from: a widget that has not changed only reads its figures anew. */
 const drawnFrom = new WeakMap<HTMLElement, string>();
 
-export function _dashRenderSlot(index: number): void {
+/** Done when the widget shows what it read. */
+export async function _dashRenderSlot(index: number): Promise<void> {
   const slot = document.getElementById(`dashSlot${index}`);
   if (!slot) return;
   const widget = _dashSlots[index] || undefined;
@@ -54,14 +55,14 @@ export function _dashRenderSlot(index: number): void {
   const failed = (error: unknown): void => console.warn(`[home] slot ${index}:`, error);
   const fill = async (): Promise<unknown> =>
     kind ? kind.fill?.(index, widget) : other!(index, widget, slot, styleOf(widget), clearButton(index).text, editButton(index).text);
-  fill().catch(failed);
+  await fill().catch(failed);
 }
 
 /** Has the widgets that show something of these tables read it again. */
 export function refreshSlots(changed: Set<string>): void {
   for (const [index, widget] of Object.entries(_dashSlots)) {
     const { follows = [] } = (widget && kinds[widget.type]) || {};
-    if (follows.length && touches(changed, follows)) _dashRenderSlot(Number(index));
+    if (follows.length && touches(changed, follows)) void _dashRenderSlot(Number(index));
   }
 }
 

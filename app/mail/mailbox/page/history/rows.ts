@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
-import { button, empty, figure, iconButton, row } from '#core/page/kit.ts';
+import { button, empty, iconButton, row } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -125,7 +125,7 @@ export function roomMails(view: RoomView): Html {
   const [mails, { id }] = [sharedMails(view), view.room];
   const first = mails.out.length || !mails.in.length ? 'out' : 'in';
   const tab = (way: 'out' | 'in', label: string): Html =>
-    html`<button type="button" id="rmEmBtn_${way}_${id}" class="${way === first ? 'ed-page-tab ed-tab-on' : 'ed-page-tab'}" onclick="${call('_roomEmailTab', id, way)}">${label} (${figure(mails[way].length)})</button>`;
+    html`<button type="button" id="rmEmBtn_${way}_${id}" class="${way === first ? 'ed-page-tab ed-tab-on' : 'ed-page-tab'}" onclick="${call('_roomEmailTab', id, way)}">${label} (${mails[way].length})</button>`;
   const rows = (way: 'out' | 'in'): Html | Html[] =>
     mails[way].length ? mails[way].map((item) => sharedRow(item, id)) : empty({ text: 'No emails shared yet.' });
   return html`<div class="tabs keys mail-tabs">${tab('out', 'Sent')}${tab('in', 'Received')}</div>
