@@ -1,6 +1,7 @@
 import { copyFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
+import { Reply } from '#core/server/reply.ts';
 import { forAnyone, forInstalls, operation, type CloudService } from './cloud.ts';
 import { startWorld } from './testing.ts';
 
@@ -30,6 +31,21 @@ test('the cloud answers only an address with its own token, checks what is sent,
   expect(await put({})).toMatchObject({ ok: false });
   expect(await world.post('/notes', { op: 'all' })).toEqual({ notes: [{ email: 'ann@quill.example', text: 'Hello' }] });
   expect(world.smtp.deliveries.map(({ to }) => to)).toEqual([['ann@quill.example']]);
+});
+
+test('a page goes out packed, and not again to a browser that has it', async () => {
+  const pages = ['Hello', 'Good-bye'].map((word) => new Reply(200, { 'content-type': 'text/html' }, `<p>${word}</p>`.repeat(1000)));
+  const page: CloudService = { endpoints: [forAnyone({ method: 'GET', path: '/page' }, {}, () => pages[0])] };
+  await using world = await startWorld([], [], { services: [page] });
+  const open = (headers = {}): Promise<Response> => fetch(`${world.cloud.address}/page`, { headers });
+  const first = await open({ 'accept-encoding': 'gzip, br' });
+  expect(Number(first.headers.get('content-length'))).toBeLessThan(1000);
+  expect(await first.text()).toBe(pages[0]?.body);
+  const known = { 'if-none-match': first.headers.get('etag') };
+  expect((await open(known)).status).toBe(304);
+  pages.shift();
+  expect(await (await open(known)).text()).toContain('Good-bye');
+  expect((await open({ 'accept-encoding': 'identity' })).headers.get('content-encoding')).toBeNull();
 });
 
 test('once a backup was put back, installs hear of all that comes in from then on', async () => {

@@ -1,9 +1,12 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http';
+import { promisify } from 'node:util';
+import { gzip } from 'node:zlib';
 import { readObject, refusalOfDepth } from '#core/server/http/body.ts';
 import { plainPage } from '#core/server/http/plain-page.ts';
 import { makeRouter } from '#core/server/http/router.ts';
 import { write } from '#core/server/http/write.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
+import { hashOf } from './callers.ts';
 import { Refusal, type Cloud, type Endpoint } from './cloud.ts';
 
 const usualLimit = 1024 * 1024;
@@ -33,6 +36,18 @@ const anyOrigin = {
   'access-control-allow-headers': '*',
   'access-control-max-age': '86400',
 };
+
+const zip = promisify(gzip);
+
+/** People open the pages on a phone, also in a train: a page goes out packed, and only to a browser that doesn't have it yet. */
+async function spared(said: unknown, { headers: asked }: IncomingMessage): Promise<unknown> {
+  if (!(said instanceof Reply) || typeof said.body !== 'string' || !said.headers['content-type']?.startsWith('text/html')) return said;
+  const { status, body } = said;
+  const headers = { ...said.headers, etag: `W/"${hashOf(body)}"`, vary: 'accept-encoding' };
+  if (status === 200 && asked['if-none-match'] === headers.etag) return new Reply(304, headers, '');
+  if (!/\bgzip\b/.test(asked['accept-encoding'] ?? '')) return new Reply(status, headers, body);
+  return new Reply(status, { ...headers, 'content-encoding': 'gzip' }, await zip(body));
+}
 
 export function answerRequests(endpoints: Endpoint[], cloud: Cloud): RequestListener {
   const find = makeRouter(addressesOf(endpoints));
@@ -73,7 +88,7 @@ export function answerRequests(endpoints: Endpoint[], cloud: Cloud): RequestList
     res.setHeader('access-control-allow-origin', '*').setHeader('x-content-type-options', 'nosniff');
     const said = await answer(req, res).catch((error: unknown) => failed(error, req));
     try {
-      if (!res.headersSent) await write(res, said);
+      if (!res.headersSent) await write(res, await spared(said, req));
     } catch (error) {
       failed(error, req);
       res.destroy();

@@ -142,7 +142,7 @@ function seriesOf({ id: roomId, url = '', content, publishedAt = '' }: Zone, cal
     const steps = STEPS.map(({ key, name: step }, at): Step => {
       const [subject, intro] = words[key];
       const drawn = mail({
-        headline: step,
+        headline: subject,
         intro,
         senderName: me,
         senderCompany: own.name,
