@@ -134,6 +134,19 @@ test('a link that led the preview to another site keeps no edit from being saved
   expect(new URL(frame.src).pathname).toBe('/api/website/preview/site-0001/');
 });
 
+test('a block that is opened is shown in the preview, however far down it stands', async () => {
+  const frame = byId<HTMLIFrameElement>('wsFrame')!;
+  const [home] = S.site!.pages;
+  S.pageId = home!.id;
+  await new Promise((resolve) => {
+    frame.addEventListener('load', () => frame.srcdoc && resolve(0));
+    const sections = home!.blocks.map(() => '<section style="height: 3000px"></section>');
+    frame.srcdoc = `<main><h1 style="height: 3000px"></h1>${sections.join('')}</main>`;
+  });
+  _wsOpen(home!.blocks[0]!.id);
+  expect(frame.contentWindow?.scrollY).toBeGreaterThan(2900);
+});
+
 test('what leads away from the site opens beside the preview, a mail too', async () => {
   const frame = byId<HTMLIFrameElement>('wsFrame')!;
   await new Promise((resolve) => {

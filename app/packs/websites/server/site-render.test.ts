@@ -219,6 +219,16 @@ test('the schedule shows the coming practices with those that are off, and the s
   expect(page).not.toMatch(/Sun<|Too late|Too early/);
 });
 
+test('nobody is asked to register for a race once its deadline has passed', async () => {
+  const race = { raceDate: '2026-03-15', registrationUrl: 'https://race.example/join' };
+  await app.store.put('race', { id: 'r1', name: 'Hill Classic', ...race, registrationDeadline: '2026-03-01' });
+  await app.store.put('race', { id: 'r2', name: 'Town Sprint', ...race, registrationDeadline: '2026-03-02' });
+  const [closed, open] = (await home([{ kind: 'club_races' }])).split('Town Sprint');
+  expect(closed).toMatch(/Hill Classic.*Registration is closed/s);
+  expect(closed).not.toContain('race.example');
+  expect(open).toMatch(/Register by Mon, Mar 2.*race.example/s);
+});
+
 test('dues stand on the site to the cent', async () => {
   await app.store.put('club_season', { id: 'now', name: 'Spring', startDate: '2026-01-01', duesAmount: '62.5' });
   expect(await home([{ kind: 'club_dues' }])).toContain('>$62.50<');

@@ -286,6 +286,13 @@ test('a record’s page lists those of other types that are its own, once there 
   expect([card.label, drawn(links as LinkEntry[])]).toEqual(['Boats', '']);
   expect(drawn([{ id: 'b1', entityId: 'b1', entityType: 'boat', name: 'Alma', record: alma } as LinkEntry])).toContain('Alma');
 
+  // Practices, races and the like stand in the order of their days.
+  const onDay = (name: string, sailedOn: string): LinkEntry =>
+    ({ id: name, entityId: name, entityType: 'boat', name, record: { id: name, sailedOn } }) as unknown as LinkEntry;
+  Object.assign(_edtDefByType, { boat: { ...boat, fields: ['sailedOn'], fieldTypes: { sailedOn: 'date' } } });
+  expect(drawn([onDay('Thu, Feb 4', '2027-02-04'), onDay('Thu, Jan 28', '2027-01-28')])).toMatch(/Jan 28.*Feb 4/s);
+  Object.assign(_edtDefByType, { boat });
+
   page.state = { type: 'contact', id: 'c1', record: { id: 'c1' } };
   await showPanel('record');
   answers['/api/grid/rows'] = { ok: true, fields: [], rows: [['b1', 'Alma']] };

@@ -2,8 +2,10 @@ import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, iconButton, row, tryAgain } from '#core/page/kit.ts';
+import { localDayOf } from '../../shared/calendar-day.ts';
 import { firstText } from '../../shared/first-text.ts';
 import { type LinkEntry, recordLinks } from '../../shared/link-routes.ts';
+import { _edtDef } from '../types.ts';
 import { recordOnPage } from './state.ts';
 
 function linkedRow({ entityType, entityId, name, record }: LinkEntry): Html {
@@ -17,9 +19,17 @@ function linkedRow({ entityType, entityId, name, record }: LinkEntry): Html {
   });
 }
 
+/** Records whose day is the first that their type tells of them, such as practices and races, stand in the order of their days. */
+function dayOf({ entityType, record }: LinkEntry): string {
+  const { fields = [], fieldTypes = {} } = _edtDef(entityType) ?? {};
+  const first = fields.find((field) => field !== 'name') ?? '';
+  return fieldTypes[first] === 'date' ? localDayOf(firstText(record, first)) : '';
+}
+
 export function linkedRows(links: readonly LinkEntry[], targetType: string): Html {
-  const byName = (a: LinkEntry, b: LinkEntry): number => a.name.localeCompare(b.name, undefined, { numeric: true });
-  const linked = links.filter(({ entityType }) => entityType === targetType).toSorted(byName);
+  const inOrder = (a: LinkEntry, b: LinkEntry): number =>
+    dayOf(a).localeCompare(dayOf(b)) || a.name.localeCompare(b.name, undefined, { numeric: true });
+  const linked = links.filter(({ entityType }) => entityType === targetType).toSorted(inOrder);
   return linked.length ? html`${linked.map(linkedRow)}` : empty({ text: 'None linked yet.' });
 }
 

@@ -19,7 +19,7 @@ import {
 import type { Item, StarterKind, Value } from '../../shared/website.ts';
 import { linkTyped, profileTyped } from '../../shared/link.ts';
 import { drawLeft, render } from './draw.ts';
-import { previewAddress, reloadFrame, sizeFrame } from './frame.ts';
+import { previewAddress, reloadFrame, showBlock, sizeFrame } from './frame.ts';
 import { openSite } from './load.ts';
 import { leftOut, timeOf } from './publish-tab.ts';
 import { refreshChanges, saveNow, touch } from './saving.ts';
@@ -123,6 +123,7 @@ export function _wsPage(id: string): void {
 export function _wsOpen(id: string): void {
   S.open = id;
   drawLeft();
+  if (id) showBlock(id);
 }
 
 /** One value of the working copy, by its path. */
@@ -168,6 +169,7 @@ export function _wsAdd(kind: string): void {
   Object.assign(S, { open: block.id, adding: false });
   redrawn();
   byId('wsLeft')?.querySelector('.ws-block.open')?.scrollIntoView({ block: 'nearest' });
+  showBlock(block.id);
 }
 
 export function _wsMoveBlock(id: string, by: -1 | 0 | 1): void {

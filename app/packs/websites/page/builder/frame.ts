@@ -34,12 +34,30 @@ function placeIn({ contentWindow }: HTMLIFrameElement): { pathname: string; scro
   }
 }
 
+/** A block that was added and is not drawn there yet. */
+let awaited = '';
+
+/** Scrolls the preview to a block of the open page; to a new one as soon as it is saved. */
+export function showBlock(id: string): void {
+  const { contentDocument, contentWindow } = byId<HTMLIFrameElement>('wsFrame') ?? {};
+  const drawn = contentDocument?.querySelectorAll<HTMLElement>('main > section') ?? [];
+  const blocks = pageNow()?.blocks ?? [];
+  const section = drawn.length === blocks.length ? drawn[blocks.findIndex((block) => block.id === id)] : undefined;
+  awaited = section ? '' : id;
+  // An element that scrolls itself into view would scroll the builder, too.
+  if (section) contentWindow?.scrollTo({ top: section.offsetTop });
+}
+
 /** Shows what was saved, at the place that the preview was scrolled to. */
 export function reloadFrame(): void {
   const frame = byId<HTMLIFrameElement>('wsFrame');
   if (!frame) return;
   const [place, address] = [placeIn(frame), previewAddress()];
-  frame.addEventListener('load', () => frame.contentWindow?.scrollTo({ top: place?.scrollY ?? 0, behavior: 'instant' }), { once: true });
+  const arrive = (): void => {
+    frame.contentWindow?.scrollTo({ top: place?.scrollY ?? 0, behavior: 'instant' });
+    if (awaited) showBlock(awaited);
+  };
+  frame.addEventListener('load', arrive, { once: true });
   if (place?.pathname === address) frame.contentWindow?.location.reload();
   else frame.src = address;
 }

@@ -30,6 +30,7 @@ interface Race {
   name: string;
   location: string;
   deadline: string;
+  isClosed: boolean;
   address: string;
 }
 interface Season {
@@ -120,23 +121,27 @@ export const club: { [kind: string]: BlockKind } = {
     defaults: { heading: 'Races', count: 8 },
     async load({ store, today }, block) {
       return (await store.find('race'))
-        .map((race) => ({
-          date: dayKey(race.raceDate),
-          name: str(race.name),
-          location: str(race.location),
-          deadline: dayKey(race.registrationDeadline),
-          address: str(race.registrationUrl),
-        }))
+        .map((race) => {
+          const deadline = dayKey(race.registrationDeadline);
+          return {
+            date: dayKey(race.raceDate),
+            name: str(race.name),
+            location: str(race.location),
+            deadline,
+            isClosed: deadline !== '' && deadline < today,
+            address: str(race.registrationUrl),
+          };
+        })
         .filter(({ date }) => date >= today)
         .toSorted((a, b) => a.date.localeCompare(b.date))
         .slice(0, within(block['count'], 1, 60, 8));
     },
     render(block, races, R) {
       if (!races.length) return nothing(block, R, 'No coming races. Add a race with its date in zovira.');
-      const rows = races.map(({ date, name, location, deadline, address }) => {
-        const target = R.link(address);
-        const detail = dots(location, deadline && `Register by ${R.fmtDate(deadline)}`);
-        return dayRow(R, date, name, detail, target !== '' && html`<a href="${target}">Register</a>`);
+      const rows = races.map(({ date, name, location, deadline, address, isClosed }) => {
+        const target = isClosed ? '' : R.link(address);
+        const until = isClosed ? 'Registration is closed' : deadline && `Register by ${R.fmtDate(deadline)}`;
+        return dayRow(R, date, name, dots(location, until), target !== '' && html`<a href="${target}">Register</a>`);
       });
       return section(block, html`<ul class="days">${rows}</ul>`);
     },
