@@ -10,7 +10,7 @@ import { listLabel } from '../types.ts';
 import { _getColumnConfig, type ColumnChoice } from './column-config.ts';
 import { gridColumns, type GridColumn } from './columns.ts';
 import { moveInGrid, openFromGrid } from './keyboard.ts';
-import { _etSizeScrollWrap } from './scroll-region.ts';
+import { sizeWithPage } from './scroll-region.ts';
 import { selectionChanged } from './selection.ts';
 import { sortedRows } from './sort.ts';
 import {
@@ -119,7 +119,7 @@ function draw(container: HTMLElement, options: GridOptions, config: ColumnChoice
   if (first && options.empty) rewrite(first, options.empty);
   syncFilterRow(container, options.colFilters);
   drawToolbar(container, options);
-  if (view !== known) _etSizeScrollWrap(container.querySelector('.et'));
+  if (view !== known) sizeWithPage(container);
 }
 
 /** While not even the columns are known. */

@@ -14,6 +14,17 @@ export function _etSizeScrollWrap(region: HTMLElement | null): void {
   region.style.maxHeight = `${_zvZfix(Math.max(least, limit - top - below))}px`;
 }
 
+const regionOf = (grid: Element): HTMLElement | null => grid.querySelector('.et');
+const grids = new IntersectionObserver((shown) => {
+  for (const { target } of shown) _etSizeScrollWrap(regionOf(target));
+});
+
+/** Sizes the region of a grid, also when its page comes back: the window may have grown while that was out of sight. */
+export function sizeWithPage(grid: HTMLElement): void {
+  _etSizeScrollWrap(regionOf(grid));
+  grids.observe(grid);
+}
+
 function sizeAll(): void {
   for (const region of document.querySelectorAll<HTMLElement>('.record-grid > .et')) _etSizeScrollWrap(region);
 }
