@@ -64,8 +64,8 @@ export async function open(pid: string): Promise<void> {
       if (walk === mine) walk = undefined;
     },
   });
-  const isTyped = (): boolean => [...Object.values(mine.add), ...mine.extra].some(Boolean) || mine.tell !== (mine.st?.tell ?? '');
-  keepsTyped(dialog, () => !mine.done && isTyped());
+  let begun = JSON.stringify(setupOf(mine));
+  keepsTyped(dialog, () => !mine.done && (Object.values(mine.add).some(Boolean) || JSON.stringify(setupOf(mine)) !== begun));
   draw();
   const st = await ask(partnerStatus, { partnerId: pid }).catch(() => undefined);
   if (walk !== mine) return;
@@ -81,6 +81,7 @@ export async function open(pid: string): Promise<void> {
   mine.added = added.map((one) => ({ ...one, on: true }));
   mine.show = Object.fromEntries((Object.keys(partsOfPage) as PagePart[]).map((part) => [part, isShown(part, show)]));
   mine.share = Object.fromEntries(Object.entries(share).map(([cid, keys]) => [cid, Object.fromEntries(keys.map((key) => [key, true]))]));
+  begun = JSON.stringify(setupOf(mine));
   draw();
 }
 
