@@ -73,9 +73,9 @@ async function makeSideTest(): Promise<(row: { companyId?: string }) => boolean>
 }
 
 async function readAll(): Promise<void> {
-  const types = [...new Set(_navItems.filter(({ id }) => id.startsWith('custom:')).map(({ id }) => id.slice(7)))].filter(
-    (type) => type && type !== 'lead' && hasPage(`custom:${type}`),
-  );
+  const inMenus = _navItems.flatMap(({ id }) => (id.startsWith('custom:') ? id.slice(7) : []));
+  // Lists have a page of their own in the menus.
+  const types = [...new Set([...inMenus, 'list'])].filter((type) => type && type !== 'lead' && hasPage(`custom:${type}`));
   const [isOnSide, saved, companies, opps, leads, ...records] = await Promise.all([
     makeSideTest(),
     ask(savedViews, {}),

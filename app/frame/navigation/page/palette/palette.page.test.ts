@@ -71,6 +71,17 @@ test('a saved view is found by its name, and opens on its list', async () => {
   expect(on._svOpenAndApply).toHaveBeenCalledWith(view);
 });
 
+test('a list is found by its name', async () => {
+  served.answers['/api/entity/list'] = { records: [{ id: 'l1', name: 'Seafood accounts' }] };
+  type('seafood acc');
+  await vi.waitFor(async () => {
+    await on._cmdkWarmCache();
+    expect(rows()).toEqual(['Seafood accounts', 'Ask zovira: seafood acc']);
+  });
+  on._cmdkExec(0);
+  expect(opened).toHaveBeenCalledWith('list', 'l1');
+});
+
 test('a company is found by the address of any page of its site', async () => {
   const page = 'https://www.harbour.example/about-us';
   type(page);
