@@ -161,7 +161,8 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
         cut: systemCut + promptCut,
         promptCut,
       });
-    promptChars += inputChars(system, messages);
+    // With each request the tools are sent again, and they are most of a short question.
+    promptChars += inputChars(system, messages) + JSON.stringify(tools).length;
     turns += 1;
     const outcome = await dialect.ask(app.use(providers), to, {
       system,

@@ -49,6 +49,10 @@ test.each(['anthropic', 'openai', 'custom', 'managed', 'ollama'] as const)(
     await expect
       .poll(lastCall)
       .toMatchObject({ turns: 2, toolsCalled: 2, toolNames: 'search_records,create_record', actionsProduced: 1, ok: true });
+    // What the log counts is about what left: each request carries the tools.
+    const { promptChars } = (await lastCall()) as { promptChars: number };
+    const sent = model.asked.reduce((sum, { body }) => sum + JSON.stringify(body).length, 0);
+    expect(promptChars / sent).toBeCloseTo(1, 0);
   },
 );
 
