@@ -179,6 +179,8 @@ test('a failed rebuild leaves the brief as it was, and says why', async () => {
   await app.api(refreshBrief, { companyId });
   ai.say('I am sorry.');
   expect(await rebuilt(app)).toMatchObject({ error: expect.stringContaining('could not be read') });
+  ai.say({ json: {} });
+  expect(await rebuilt(app)).toMatchObject({ error: expect.stringContaining('stays as it was') });
   expect(await briefOf(app)).toMatchObject({ priorities: ['Cold chain [note]'] });
 });
 

@@ -123,6 +123,8 @@ function nameOf({ store }: App, recordId: string, type: string): string | undefi
   return accountWith(store, recordId)?.name ?? (record ? displayName(type, record) : undefined);
 }
 
+const saysNothing = (brief: AccountBrief): boolean => !brief.summary && factLists.every((list) => !brief[list]?.length);
+
 export interface FoldOptions {
   type?: string;
   /** Reads everything again, and forgets what the brief said before. */
@@ -208,6 +210,8 @@ export function makeFolding(app: App): Folding {
       // An update keeps what it has read so far; a rebuild leaves the old brief until the new one is whole.
       if (!full) await keep(recordId, draft, before, wholeOnes(batch, fresh), false);
     }
+    if (full && saysNothing(draft) && !saysNothing(stored(recordId)))
+      throw new Error('The AI found nothing to say, so the brief stays as it was. Try again.');
     if (full) await keep(recordId, draft, start, fresh, true);
     return { brief: store.get('account_brief', id), folded: fresh.length };
   }
