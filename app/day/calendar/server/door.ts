@@ -16,14 +16,16 @@ export { parseFeed } from './ics/calendar.ts';
 export { textOfBytes } from './ics/lines.ts';
 export { isDeclined, meetingsFromIcs, meetingsOf, type Occurrence } from './ics/occurrences.ts';
 
+export interface RecordEvent extends FeedEvent, Pick<ShownEvent, 'of'> {
+  /** Nobody can book the user meanwhile. */
+  takesTime?: boolean;
+}
 /** Records that take place at a time of their own, such as events: the user's calendar shows them as one more. */
 export interface RecordCalendar {
   name: string;
   color: string;
-  /** Nobody can book the user meanwhile. */
-  takesTime?: true;
   /** From one day to another, `YYYY-MM-DD`, both included. */
-  read(from: string, to: string, app: App): Promise<(FeedEvent & Pick<ShownEvent, 'of'>)[]>;
+  read(from: string, to: string, app: App): Promise<RecordEvent[]>;
 }
 declare module '#core/server/feature.ts' {
   interface ServerFeature {

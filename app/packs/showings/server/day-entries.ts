@@ -68,7 +68,6 @@ const startOf = ({ date = '', time = '', stops = [] }: ShowingDay): number =>
 export const recordCalendar: RecordCalendar = {
   name: 'Showing days',
   color: '#b45309',
-  takesTime: true,
   async read(from, to, app) {
     const days = (await daysBetween(from, to, app)).filter(ownOnes(app));
     return days.map((day) => {
@@ -86,6 +85,8 @@ export const recordCalendar: RecordCalendar = {
         description: '',
         url: '',
         of: { type, id: day.id },
+        // Another agent shows the home by themselves.
+        takesTime: !day.hosted,
       };
     });
   },

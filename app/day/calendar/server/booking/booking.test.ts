@@ -148,12 +148,13 @@ test('hours on which buyers are shown homes can’t be booked, and stand on the 
   const day = { date: '2027-03-03', stops: [{ id: 's', at: '10:00', mins: 25, address: '1 Elm' }] };
   for (const [id, status] of Object.entries({ held: 'Planned', off: 'Cancelled' }))
     await app.store.put('showing_day', { id, name: 'The Pikes', status, ...day });
+  await app.store.put('showing_day', { id: 'theirs', date: '2027-03-03', hosted: {}, stops: [{ id: 's', at: '15:00', address: '1 Elm' }] });
   const hours = ['10:00', '10:25'].map((time) => Date.parse(`2027-03-03T${time}`));
   const taken = await _bookingBusy(app, app.loadConfig(), Date.parse('2027-03-03T00:00'), Date.parse('2027-03-04T00:00'));
   expect(taken).toEqual([hours]);
   expect(await app.api(calendarFeeds, { from: '2027-03-01', to: '2027-03-31' })).toMatchObject({
     feeds: [{ name: 'Showing days' }],
-    events: [{ title: 'The Pikes', start: new Date(hours[0]!).toISOString(), of: { id: 'held' } }],
+    events: [{ title: 'The Pikes', start: new Date(hours[0]!).toISOString(), of: { id: 'held' } }, { of: { id: 'theirs' } }],
   });
   await app.close();
 });

@@ -48,8 +48,9 @@ export async function readBusy(app: App, config: Config, from: number, to: numbe
   }
   async function ownRecords(): Promise<void> {
     const days = [began, to].map((moment) => localDay(new Date(moment))) as [string, string];
-    for (const calendar of app.gather('recordCalendar').filter(({ takesTime: isTaken }) => isTaken))
-      for (const { start, end, allDay } of await calendar.read(...days, app)) if (!allDay) spans.push(spanOf(read(start), read(end), hour));
+    for (const calendar of app.gather('recordCalendar'))
+      for (const { start, end, allDay, takesTime: isTaken } of await calendar.read(...days, app))
+        if (isTaken && !allDay) spans.push(spanOf(read(start), read(end), hour));
   }
   async function google(): Promise<void> {
     const taken = await app.use(googleCalendar).freeBusy(await readingToken(app), new Date(from).toISOString(), new Date(to).toISOString());

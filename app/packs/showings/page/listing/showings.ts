@@ -133,7 +133,7 @@ function showingRow(day: DayRow, scope: Scope, type: string, recordId: string): 
   const acts =
     driven || notice
       ? ''
-      : html`${agentUrl && html`<a class="btn small" href="${agentUrl}" target="_blank" rel="noopener noreferrer">Her page</a>`}
+      : html`${agentUrl && html`<a class="btn small" href="${agentUrl}" target="_blank" rel="noopener noreferrer">Their page</a>`}
         ${hosted.agentEmail && !off && button({ label: 'Send', small: true, press: act('resend'), more: { 'aria-label': `Send ${who} the email again` } })}
         ${iconButton({ label: `Remove the showing of ${who}`, icon: 'close', small: true, press: act('delete') })}`;
   const press =

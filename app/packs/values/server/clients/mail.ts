@@ -43,7 +43,10 @@ export function homeValueMail({ first, address, report, hood, signature }: HomeV
       : '';
   // A guess is told where a figure rests on it, and nowhere else.
   const usesLoan = (value && equity && equity > 0) || refi?.verdict === 'save' || refi?.verdict === 'keep';
-  const small = [basis && `From ${basis}.`, usesLoan && assumed.length ? `The loan is a guess: ${assumed.join(', ')}.` : '']
+  const small = [
+    basis && `From ${basis}.`,
+    usesLoan && assumed.length ? `The loan is a guess: ${assumed.join(', ').replace('they closed', 'you closed')}.` : '',
+  ]
     .filter(Boolean)
     .join(' ');
   const parts = [
@@ -51,7 +54,7 @@ export function homeValueMail({ first, address, report, hood, signature }: HomeV
     value
       ? `Here is what your home at ${_mqEsc(address)} looks like this month.`
       : `I have no fair number for your home at ${_mqEsc(address)} this month: too little sold around it to say.`,
-    figures.length ? `<table role="presentation" cellspacing="0" cellpadding="0">${figures.join('')}</table>` : '',
+    figures.length ? `<table role="presentation" cellspacing="0" cellpadding="0" style="margin:0 0 14px">${figures.join('')}</table>` : '',
     area,
     refiWords(refi),
     small && `<span style="font-size:13px;color:#55607a">${_mqEsc(small)}</span>`,
