@@ -28,6 +28,8 @@ export interface SellerContent {
   note?: { text: string; at: string };
   /** Of each showing its day, and how many people said something of the home. */
   showings?: { date: string; answers: number }[];
+  /** When buyers come next; `at` is `HH:MM`, or empty. */
+  coming?: { date: string; at: string }[];
   /** The latest first; `came` is absent until the day is over. */
   openHouses?: { date: string; time: string; came?: number }[];
   feedback?: PublicFeedback;

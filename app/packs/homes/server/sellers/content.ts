@@ -22,10 +22,10 @@ const mostHomes = 8;
 const mostShowings = 60;
 
 /** Every showing once: the days that were planned, and answers that belong to none. */
-async function showingsOf(app: App, listingId: string): Promise<NonNullable<SellerContent['showings']>> {
+async function showingsOf(app: App, listingId: string): Promise<Pick<SellerContent, 'showings' | 'coming'>> {
   const today = localDay(new Date(app.now()));
   const planned = (await app.use(around).days()).get(listingId) ?? [];
-  const shown = new Map(planned.map(({ id, date }) => [id, { date, answers: 0 }]));
+  const shown = new Map(planned.map(({ id, date, at }) => [id, { date, at, answers: 0 }]));
   for (const said of await app.store.find('showing', { listingId })) {
     const booked = firstText(said, 'showingStatus');
     if (/declin|cancel|request/i.test(booked)) continue;
@@ -33,14 +33,21 @@ async function showingsOf(app: App, listingId: string): Promise<NonNullable<Sell
     // The booking service mails about a showing that is planned here as well.
     const isPlanned = planned.some((one) => one.date === date && one.at !== '' && one.at === said.showingTime);
     if (!said.showingDayId && isPlanned) continue;
-    const day = shown.get(said.showingDayId || said.id) ?? { date, answers: 0 };
+    const day = shown.get(said.showingDayId || said.id) ?? { date, at: said.showingTime ?? '', answers: 0 };
     if (said.role !== 'agent' && (!booked || said.answers || said.feedback)) day.answers += 1;
     shown.set(said.showingDayId || said.id, day);
   }
-  return [...shown.values()]
-    .filter(({ date }) => date && date <= today)
-    .toSorted((a, b) => b.date.localeCompare(a.date))
-    .slice(0, mostShowings);
+  const days = [...shown.values()].filter(({ date }) => date).toSorted((a, b) => b.date.localeCompare(a.date) || b.at.localeCompare(a.at));
+  return {
+    showings: days
+      .filter(({ date }) => date <= today)
+      .slice(0, mostShowings)
+      .map(({ date, answers }) => ({ date, answers })),
+    coming: days
+      .filter(({ date }) => date > today)
+      .map(({ date, at }) => ({ date, at }))
+      .toReversed(),
+  };
 }
 
 /** What a buyer of this home would look at, too: of a large town the homes that ask about as much. */
@@ -106,7 +113,7 @@ export async function _szPayload(app: App, config: Config, listing: FoundListing
         },
       }),
     ...(note && { note: { text: note, at: text(listing.sellerUpdateAt) } }),
-    ...(shows('showings') && { showings: await showingsOf(app, listing.id), openHouses: await openHousesAt(app, listing) }),
+    ...(shows('showings') && { ...(await showingsOf(app, listing.id)), openHouses: await openHousesAt(app, listing) }),
     ...(feedback && { feedback }),
     ...(shows('questions') && {
       questions: questions.map((one) => ({ key: one.key ?? '', q: one.q ?? '', a: answerFor(one), at: one.at ?? '' })),

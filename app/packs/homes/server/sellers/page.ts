@@ -1,6 +1,7 @@
 // The seller's content as the sections of a page.
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { hm } from '#packs/showings/shared/day-mails.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { SellerContent } from '../../shared/seller-content.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
@@ -56,7 +57,7 @@ function whereItStands({ home, steps, deal, note, agent }: SellerContent): Block
   ];
 }
 
-function showingBlocks({ showings, openHouses = [], feedback }: SellerContent): Block[] {
+function showingBlocks({ showings, coming = [], openHouses = [], feedback }: SellerContent): Block[] {
   const tab = 'Showings';
   const chart = _szFeedbackHtml(feedback, LI_PAL_ZONE);
   return [
@@ -69,6 +70,13 @@ function showingBlocks({ showings, openHouses = [], feedback }: SellerContent): 
       ['Day', 'What buyers said'],
       (showings ?? []).map(({ date, answers }) => [day(date), answers ? counted(answers, 'answer') : 'Nothing yet']),
       { title: 'Showings', tab },
+    ),
+    ...table(
+      'sz-coming',
+      counted(coming.length, 'showing'),
+      ['Day', 'Hour'],
+      coming.map(({ date, at }) => [day(date), hm(at)]),
+      { title: 'Coming showings', tab },
     ),
     ...table(
       'sz-open',

@@ -28,6 +28,7 @@ import type { Milestone } from '../../shared/transaction.ts';
 import { _bzFaqUpsert } from '../zones/questions.ts';
 import { listings } from '../door.ts';
 import { around } from './around.ts';
+import { sellerBlocks } from './page.ts';
 import { _szPayload } from './content.ts';
 import { _szRoomFor, followSellers, makeFollower } from './publish.ts';
 import { saleSteps } from './sale.ts';
@@ -233,8 +234,12 @@ test('a seller reads what homes like theirs ask, and each showing once', async (
     const noticed = { listingId: 'own', showingDate: '2020-01-04', showingStatus: 'Confirmed', noticeAt: '2020-01-02' };
     await app.store.put('showing', { id: showingTime, showingTime, ...noticed });
   }
-  const { nearby = [], showings } = await _szPayload(app, app.loadConfig(), app.use(listings)._bzFindListing('own')!);
+  await app.store.put('showing_day', { id: 'next', date: '2999-01-05', stops: [{ id: 's', listingId: 'own', at: '14:00' }] });
+  const content = await _szPayload(app, app.loadConfig(), app.use(listings)._bzFindListing('own')!);
+  const { nearby = [], showings, coming } = content;
   expect(showings).toHaveLength(2);
+  expect(coming).toEqual([{ date: '2999-01-05', at: '14:00' }]);
+  expect(JSON.stringify(sellerBlocks(content))).toContain('2:00 PM');
   expect([nearby.length, nearby.slice(-2).map(({ address }) => address)]).toEqual([8, ['manor', 'villa']]);
   await app.close();
 });
