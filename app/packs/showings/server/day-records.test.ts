@@ -108,3 +108,12 @@ test('a day whose homes have no times is not over by the morning, and one withou
   ]);
   await app.close();
 });
+
+test('of their own listings the user is told that nobody has to be asked', async () => {
+  const app = await start();
+  const me = (await app.use(listings)._bzMe())!.id;
+  const stops = [me, 'other'].map((agentContactId, at) => ({ id: `s${at}`, address: `${at} Elm`, agentContactId }));
+  await app.store.put('showing_day', { id: 'D', date: '2999-05-02', stops });
+  expect(await app.api(daySummary, { id: 'D' })).toMatchObject({ route: [{ isOwn: true }, { isOwn: false }] });
+  await app.close();
+});

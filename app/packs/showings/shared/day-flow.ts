@@ -79,6 +79,8 @@ export type DayStopRow = StopRow & {
   listingId: string;
   listingType: string;
   agent: string;
+  /** The user's own listing, about which they ask nobody. */
+  isOwn: boolean;
   note: string;
   confirm: ConfirmState | '';
 };

@@ -104,7 +104,7 @@ function head(id: string, given: DaySummary | undefined): Html {
   </div>`;
 }
 
-function stopRow({ id, n, addr, town, price, facts, time, agent, note, confirm, listingId, listingType }: DayStopRow): Html {
+function stopRow({ id, n, addr, town, price, facts, time, agent, isOwn, note, confirm, listingId, listingType }: DayStopRow): Html {
   const [label, tone] = confirm ? states[confirm] : (['Not asked', 'text'] as const);
   const name = `${label}: ${agent || 'the listing agent'} for ${addr}. Press for the next state.`;
   const state = html`<button class="sdf-conf" type="button" aria-label="${name}" title="${agent || 'The listing agent'}" onclick="${call('_sdfConf', id, confirm)}">${pill(label, tone)}</button>`;
@@ -113,7 +113,7 @@ function stopRow({ id, n, addr, town, price, facts, time, agent, note, confirm, 
     title: addr,
     detail: [town, price, facts].filter(Boolean).join(' · '),
     figure: time,
-    actions: state,
+    actions: isOwn && !confirm ? pill('Yours', 'muted') : state,
     ...(listingId && { press: call('_openEntityPage', listingType, listingId) }),
   })}${note && html`<p class="sdf-private">${icon('lock', 'xs')} ${note}</p>`}`;
 }

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { listings } from '#packs/homes/server/door.ts';
 import { breakKinds, confirmStates, type Break, type ConfirmState } from '../../shared/showing-day.ts';
 import { comingDays, confirmStop, createDay, dayBuyers, dayHomes, daySummary, planTimes, type PickedHome } from '../../shared/day-flow.ts';
 import { dayRows } from '../../shared/plan.ts';
@@ -44,8 +45,8 @@ export const answerFlow: Answered[] = [
     },
   ),
   answer(comingDays, {}, async (_, app) => ({ ok: true, ...(await coming(app)) })),
-  answer(daySummary, { id: text }, ({ id }, app) => {
-    const summary = summarize(app, id);
+  answer(daySummary, { id: text }, async ({ id }, app) => {
+    const summary = summarize(app, id, (await app.use(listings)._bzMe())?.id);
     return summary ? { ok: true, ...summary } : refuse(404, 'That showing day is gone.');
   }),
   answer(confirmStop, { id: text, stopId: text, status: text }, async (sent, app) => {

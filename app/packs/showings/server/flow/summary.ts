@@ -58,7 +58,8 @@ export function zoneOfPeople({ store }: App, people: readonly { id: string }[]):
   return zone ? { id: zone.id, name: text(zone.name), live: isLive(zone) } : null;
 }
 
-export function summarize(app: App, id: string): DaySummary | undefined {
+/** `me` is the user's own contact. */
+export function summarize(app: App, id: string, me = ''): DaySummary | undefined {
   const day = app.store.get(type, id);
   if (!day) return undefined;
   const { stops = [], breaks, confirm = {}, stopNotes = {}, zevirLinks = {} } = day;
@@ -81,6 +82,7 @@ export function summarize(app: App, id: string): DaySummary | undefined {
       listingId: stop.listingId ?? '',
       listingType: stop.listingType || 'on_market',
       agent: agent ? displayName('contact', agent) : '',
+      isOwn: me !== '' && stop.agentContactId === me,
       note: text(stopNotes[stop.id]),
       confirm: confirm[stop.id]?.status ?? '',
     };
