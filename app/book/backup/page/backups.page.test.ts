@@ -97,6 +97,14 @@ test('the notice of a restore that waits goes with the restart that completes it
   await import('./second-half.ts');
   const notice = (): Element | undefined =>
     [...document.querySelectorAll('.toast')].find((one) => one.textContent.includes('A restore is waiting'));
+  // The window that began it was told already, and hears of it once.
+  const toldBefore = document.querySelector('#restoreStaged')!;
+  expect(toldBefore.textContent).toContain('Restore staged');
+  const { showStagedNotice } = await import('./staged-notice.ts');
+  await showStagedNotice();
+  expect([notice(), toldBefore.isConnected]).toEqual([undefined, true]);
+  toldBefore.remove();
+  on.onEvent({ type: 'restore_staged' } as never);
   await expect.poll(notice).toBeTruthy();
   answers['/api/backup/restore-pending'] = { ok: true, staged: false };
   on._zvDataChanged({ '*': 1 });

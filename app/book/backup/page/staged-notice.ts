@@ -1,21 +1,27 @@
 import { ask } from '#core/page/ask.ts';
-import { dismissToast, showToast } from '#core/page/toast.ts';
+import { dismissToast, showToast, type ToastOptions } from '#core/page/toast.ts';
 import { restorePending } from '../shared/routes.ts';
 
 const id = 'restoreStaged';
 const backAfterMs = 60_000;
 
-/** Stands in every window while a restore waits for the next start; closed, it comes back. */
+/** What every toast that tells of a waiting restore has in common: there is one at a time, and closed, it comes back. */
+export const whileStaged: Pick<ToastOptions, 'id' | 'persistent' | 'onDismiss'> = {
+  id,
+  persistent: true,
+  onDismiss: () => setTimeout(showStagedNotice, backAfterMs),
+};
+
+/** Stands in every window while a restore waits for the next start, but for the one that was told of it as it began. */
 export async function showStagedNotice(): Promise<void> {
   const answer = await ask(restorePending, {});
   if (!answer.ok) return;
   if (!answer.staged) return dismissToast(id);
+  if (document.getElementById(id)) return;
   showToast({
-    id,
+    ...whileStaged,
     kind: 'warning',
-    persistent: true,
     title: 'A restore is waiting',
     msg: 'Quit zovira and start it again to complete it. Whatever you enter until then will not be in the restored book.',
-    onDismiss: () => setTimeout(showStagedNotice, backAfterMs),
   });
 }

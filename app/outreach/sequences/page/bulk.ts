@@ -9,7 +9,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted, grouped } from '#core/shared/counted.ts';
 import { emptyTokens, enrollContacts, unenrollContact } from '../shared/enrolment.ts';
 import { paceWords } from '../shared/plan.ts';
-import { sequenceList } from '../shared/sequence.ts';
+import { sequenceLabel, sequenceList } from '../shared/sequence.ts';
 import { enable, openForm, options } from './parts.ts';
 
 const selected = (): string[] => on._getSelectionForType('contact').items.map((item) => String(item['contactId'] ?? item.id));
@@ -35,9 +35,9 @@ export async function openBulkEnrollModal(): Promise<void> {
   const answer = await ask(sequenceList, { toEnroll: '1' });
   const sequences = answer.ok ? answer.sequences : [];
   const first = !answer.ok ? `Error loading: ${answer.error}` : sequences.length ? '— select a sequence —' : '— no sequences defined —';
-  const choices = sequences.map(({ id, name, steps = [] }) => ({
-    value: id,
-    label: `${name || id}${steps.length ? ` (${steps.length} steps)` : ''}`,
+  const choices = sequences.map((sequence) => ({
+    value: sequence.id,
+    label: `${sequenceLabel(sequence)}${sequence.steps?.length ? ` (${sequence.steps.length} steps)` : ''}`,
   }));
   drawInto('bulkEnrollSeq', options([{ value: '', label: first }, ...choices]));
 }

@@ -1,8 +1,8 @@
 import type { Followup } from '#mail/templates/shared/template.ts';
-import type { Sequence, Step } from '../shared/sequence.ts';
+import type { ListedSequence, Sequence, Step } from '../shared/sequence.ts';
 
 interface Shelf {
-  sequences: Sequence[];
+  sequences: ListedSequence[];
   templates: Followup[];
   /** The user's, for previews. */
   signature: string;

@@ -8,6 +8,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { emptyTokens, enrollAddress, enrollContacts, unenrollContact } from '../shared/enrolment.ts';
 import { previewPlan, previewSequence, reflowSequence } from '../shared/plan.ts';
+import { dayMs } from '../shared/schedule.ts';
 import { activeStatuses } from '../shared/scheduled-email.ts';
 import { archiveRecord, heldPeople, longestText, longestWait, removeSequence, sequenceList, storeSequence } from '../shared/sequence.ts';
 import type { AbTest, Sequence, Step } from '../shared/sequence.ts';
@@ -93,12 +94,19 @@ async function remove({ store, use }: App, id: string): Promise<void> {
   }
 }
 
+const eventDayOf = (app: App, sequence: Sequence): string => (sequence.eventId ? _seqTimingDeps(app, sequence).eventDate : '');
+
+/** Two weeks after an event its guests were thanked or missed, and nobody else is. */
+const isLongAfter = (app: App, sequence: Sequence): boolean =>
+  Boolean(sequence.postEvent) && app.now() > Date.parse(`${eventDayOf(app, sequence)}T00:00`) + 14 * dayMs;
+
 const gone = (): Reply => refuse(404, 'That sequence is not on file any more.');
 
 export const sequenceRoutes: Answered[] = [
   answer(sequenceList, { includeArchived: text, toEnroll: z.literal('1').optional() }, ({ includeArchived, toEnroll }, app) => {
     const listed = app.store.getAll('sequence').filter(({ archived }) => includeArchived === '1' || !archived);
-    return { ok: true, sequences: toEnroll ? listed.filter((sequence) => !isOver(app, sequence)) : listed };
+    const sequences = toEnroll ? listed.filter((sequence) => !isOver(app, sequence) && !isLongAfter(app, sequence)) : listed;
+    return { ok: true, sequences: sequences.map((sequence) => ({ ...sequence, eventDay: eventDayOf(app, sequence) })) };
   }),
 
   answer(heldPeople, {}, async (_, app) => ({ ok: true, contactIds: [...(await peopleOnHold(app))] })),

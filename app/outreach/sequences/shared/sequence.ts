@@ -1,5 +1,6 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 
 export type AbMetric = 'open' | 'click' | 'reply';
 
@@ -70,8 +71,18 @@ declare module '#core/shared/records.ts' {
   }
 }
 
-/** `toEnroll` leaves out what leads up to an event that is over, which takes nobody any more. */
-export const sequenceList: Route<{ includeArchived?: string; toEnroll?: '1' }, { ok: true; sequences: Sequence[] }> = route(
+export interface ListedSequence extends Sequence {
+  /** The day of the event that it belongs to, `YYYY-MM-DD`; empty without one. */
+  eventDay?: string;
+}
+
+/** What a list calls a sequence: those of an event that comes every month differ by its day alone. */
+export function sequenceLabel({ id, name, eventDay }: ListedSequence): string {
+  return [name || id, nearDay(eventDay)].filter(Boolean).join(' · ');
+}
+
+/** `toEnroll` leaves out those of an event that is over: what led up to it at once, what follows it two weeks later. */
+export const sequenceList: Route<{ includeArchived?: string; toEnroll?: '1' }, { ok: true; sequences: ListedSequence[] }> = route(
   'GET',
   '/api/sequences',
 );

@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { restoreFile, restoreUpload, snapshotList, snapshotNow, type SnapshotFile, type Staged } from '../../shared/routes.ts';
+import { whileStaged } from '../staged-notice.ts';
 import { _bkLoadSchedule } from './schedule.ts';
 
 const status = 'bkStatus';
@@ -49,7 +50,7 @@ function tellStaged(msg: string, { asksPassphrase, keyStaged }: Staged): void {
     keyStaged &&
       'If zovira still runs on the computer that this snapshot is from, quit it there: mail that is scheduled would leave from both.',
   ];
-  showToast({ kind: 'success', title: 'Restore staged', msg: [msg, ...more].filter(Boolean).join(' '), persistent: more.some(Boolean) });
+  showToast({ ...whileStaged, kind: 'success', title: 'Restore staged', msg: [msg, ...more].filter(Boolean).join(' ') });
 }
 
 /** Has a snapshot of the backup folder take the place of the book at the next start. */

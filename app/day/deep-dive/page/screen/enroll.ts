@@ -8,7 +8,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
-import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
+import { sequenceLabel, sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { _ddState } from '../state.ts';
 import { peopleHere } from './contacts.ts';
 
@@ -24,7 +24,7 @@ export async function _ddEnrollSeq(): Promise<void> {
     checkbox({ label: displayName('contact', person) || 'Contact', value: person.id, more: { class: 'chk ddEnrollCb' } });
   const choices = [
     { value: '', label: 'Pick a sequence…' },
-    ...answer.sequences.map(({ id: key, name = key }) => ({ value: key, label: name })),
+    ...answer.sequences.map((sequence) => ({ value: sequence.id, label: sequenceLabel(sequence) })),
   ];
   on._ddModal(
     'Enroll in a sequence',

@@ -9,7 +9,7 @@ import { numberIn } from '#book/records/shared/phone-number.ts';
 import { phonesIn } from '#mail/capture/shared/person-in-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { ownWordsOf } from '#mail/mailbox/shared/reading/segments.ts';
-import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
+import { sequenceLabel, sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { _phoneCandidates, _phoneNormalize } from '#outreach/texts/shared/phone.ts';
 import { addToRoster } from '#team/organization/shared/routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
@@ -186,7 +186,7 @@ async function offerSequences(anchor: Element, contactId: string, name: string):
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not load the sequences', msg: answer.error });
   if (!answer.sequences.length)
     return void on.showToast({ kind: 'info', title: 'No sequences yet', msg: 'Make one under Sequences first.' });
-  const choices = answer.sequences.map(({ id, name: label = id }) => ({ value: id, label }));
+  const choices = answer.sequences.map((sequence) => ({ value: sequence.id, label: sequenceLabel(sequence) }));
   const form = html`<h3>Enroll ${name}</h3>${select({ label: 'Sequence', choices, more: { id: 'zvEnrollSeq' } })}
     <p class="rail-note">${button({ label: 'Enroll', kind: 'primary', small: true, press: call('_inboxEnrollGo', contactId, element) })}</p>`;
   if (anchor.isConnected) openPop('zvEnrollPop', anchor, `Enroll ${name}`, form);

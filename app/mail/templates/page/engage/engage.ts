@@ -11,7 +11,7 @@ import { counted } from '#core/shared/counted.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { draftEmail } from '#mail/composer/shared/routes.ts';
 import { enrollAddress, unenrollContact } from '#outreach/sequences/shared/enrolment.ts';
-import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
+import { type ListedSequence, sequenceLabel, sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { _sub } from '../../shared/merge-variables.ts';
 import { _engPlainToHtml, followupTemplates, renderPreview } from '../../shared/template.ts';
 import {
@@ -267,11 +267,11 @@ function addTyped(): boolean {
 }
 
 async function offerSequences(): Promise<void> {
-  const fill = (sequences: readonly { id: string; name?: string }[]): void =>
+  const fill = (sequences: readonly ListedSequence[]): void =>
     setChoices(
       'engSeq',
       '— pick a sequence —',
-      sequences.map(({ id, name }) => ({ value: id, label: name || 'Sequence' })),
+      sequences.map((sequence) => ({ value: sequence.id, label: sequenceLabel(sequence) })),
     );
   fill(on._entitySeqCache);
   const answer = await ask(sequenceList, { toEnroll: '1' });

@@ -7,7 +7,7 @@ import { button, empty, figure, icon, iconButton, pageHead, row, tabs, tryAgain,
 import { counted } from '#core/shared/counted.ts';
 import { followupTemplates } from '#mail/templates/shared/template.ts';
 import { waitOf } from '../../shared/plan.ts';
-import { sequenceList, type Sequence, type Step } from '../../shared/sequence.ts';
+import { type ListedSequence, sequenceLabel, sequenceList, type Sequence, type Step } from '../../shared/sequence.ts';
 import { byId } from '../parts.ts';
 import { draft, shelf, templateOf } from '../state.ts';
 import { _zvArchBadge, _zvArchSwitch, tickedIds } from './actions.ts';
@@ -48,11 +48,11 @@ function paceOf({ steps = [], delayDays = 5 }: Sequence): string | false {
   return `${least < most ? `${least} to ` : ''}${counted(most, 'day')} apart`;
 }
 
-function sequenceCard(sequence: Sequence, ticked: readonly string[]): Html {
+function sequenceCard(sequence: ListedSequence, ticked: readonly string[]): Html {
   const { id, name = '', steps = [], archived = false } = sequence;
   const head = row({
     mark: html`<input type="checkbox" class="chk seq-bulk-cb" value="${id}" aria-label="Select ${name}" onchange="${call('_seqTicked')}" ${ticked.includes(id) && 'checked'} />`,
-    title: html`<span class="cut strong">${name}</span>${_zvArchBadge(sequence)}`,
+    title: html`<span class="cut strong">${sequenceLabel(sequence)}</span>${_zvArchBadge(sequence)}`,
     detail: [counted(steps.length, 'step'), paceOf(sequence), sequence.description].filter(Boolean).join(' · '),
     press: call('editSequence', id),
     actions: html`${on._zvStatStrip(on._zvTplStats?.sequences[id])}

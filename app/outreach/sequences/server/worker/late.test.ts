@@ -12,7 +12,7 @@ import { scheduleEmail } from '../../shared/enrolment.ts';
 import { reflowSequence } from '../../shared/plan.ts';
 import { bulkScheduled, queueCounts } from '../../shared/queue-routes.ts';
 import { _anchorSpreadMs, dayMs } from '../../shared/schedule.ts';
-import { sequenceList, storeSequence } from '../../shared/sequence.ts';
+import { sequenceLabel, sequenceList, storeSequence } from '../../shared/sequence.ts';
 import { enrolment, hearAnswers, queueWorker, statusEffects } from '../door.ts';
 
 async function start(): Promise<TestApp> {
@@ -187,6 +187,21 @@ test('a reminder that its event has overtaken never goes, nor does an invitation
     return answer.ok && answer.sequences.some(({ id }) => id === invites);
   };
   expect([await listed({}), await listed({ toEnroll: '1' })]).toEqual([true, false]);
+});
+
+test('of an event that comes every month, each sequence says its day, and the thanks of the last are offered for two weeks', async () => {
+  const app = await start();
+  for (const date of ['2030-03-12', '2030-04-09']) {
+    await app.store.put(tableName('marketing_event'), { id: date, name: 'Breakfast', date } as never);
+    await app.store.put('sequence', { id: `thanks ${date}`, name: 'Breakfast Follow-up', eventId: date, postEvent: true, steps: [] });
+  }
+  const offered = async (day: number): Promise<string[]> => {
+    app.now = () => new Date(2030, 2, day, 9).getTime();
+    const answer = await app.api(sequenceList, { toEnroll: '1' });
+    return answer.ok ? answer.sequences.map(sequenceLabel) : [];
+  };
+  const [march, april] = ['Breakfast Follow-up · Mar 12, 2030', 'Breakfast Follow-up · Apr 9, 2030'];
+  expect([await offered(25), await offered(27)]).toEqual([[march, april], [april]]);
 });
 
 test('who answered while the computer slept is heard before the next step goes', async () => {
