@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { on } from '#core/page/handlers.ts';
+import { expect, test, vi } from 'vitest';
+import { on, wrap } from '#core/page/handlers.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { PRESETS } from '../shared/baseline.ts';
@@ -23,6 +23,17 @@ test('each return is announced once, and putting one aside does not announce the
   }
   const two = '2 closed accounts are active again';
   expect(titles).toEqual(['Marsvik is active again', undefined, two, undefined, two]);
+});
+
+test('the name of an account that is active again leads to it, and not behind the list', async () => {
+  const back = [{ id: 'a', name: 'Marsvik', back: { since: '2026-03-02', what: '1 email from them' } }];
+  answers['/api/account-engagement/returns'] = { ok: true, back, tracked: [] };
+  const opened = vi.fn();
+  wrap('_openEntityPage', 'the test of returns', () => opened);
+  await on._zvEngageReturns();
+  document.querySelector<HTMLButtonElement>('#zvErBody b button')!.click();
+  expect(opened).toHaveBeenCalledWith('company', 'a');
+  expect(document.querySelector('dialog[open] #zvErBody')).toBeNull();
 });
 
 test('the baseline walkthrough tests the numbers, saves a shared product as its link alone, and ends on the accounts', async () => {

@@ -37,18 +37,25 @@ function choice(label: string, id: string, tracking: Tracking | 'picked', kind: 
   return button({ label, small: true, kind, press: call('_zvErAct', id, tracking, element) });
 }
 
-function returnHtml({ id, name, back, closed }: ReturnRow): Html {
+/** It closes the window that it stands in, as whoever opens the account is to see it. */
+function accountLink({ id, name }: ReturnRow): Html {
+  return html`<button type="submit" class="link" onclick="${call('_openEntityPage', 'company', id)}">${name || 'A closed account'}</button>`;
+}
+
+function returnHtml(account: ReturnRow): Html {
+  const { id, back, closed } = account;
   const day = field({ label: 'Another day', type: 'date', bare: true, value: back?.since, more: { min: closed?.day, max: today() } });
   return html`<div class="engagement-return">
-    <p><b>${name || 'A closed account'}</b> <span class="muted">${closed?.won ? 'won' : 'closed'} on ${nearDay(closed?.day)}</span></p>
+    <p><b>${accountLink(account)}</b> <span class="muted">${closed?.won ? 'won' : 'closed'} on ${nearDay(closed?.day)}</span></p>
     <p class="muted">${capital(back?.why ?? '')}: ${back?.what} since ${nearDay(back?.since)}.</p>
     <div class="row">${choice('Track from their return', id, { from: back?.since })}${choice('From today', id, { from: '' })}${day}${choice('From that day', id, 'picked')}
       <span class="grow"></span>${choice('Put aside', id, { dismiss: true }, 'quiet')}</div>
   </div>`;
 }
 
-function trackedHtml({ id, name, score, tracking }: ReturnRow): Html {
-  return html`<div class="li"><span class="cut grow">${name} <span class="muted">since ${nearDay(tracking?.from)}${score ? `, scores ${score}` : ''}</span></span>${choice('Stop tracking', id, { off: true }, 'quiet')}</div>`;
+function trackedHtml(account: ReturnRow): Html {
+  const { id, score, tracking } = account;
+  return html`<div class="li"><span class="cut grow">${accountLink(account)} <span class="muted">since ${nearDay(tracking?.from)}${score ? `, scores ${score}` : ''}</span></span>${choice('Stop tracking', id, { off: true }, 'quiet')}</div>`;
 }
 
 async function load(): Promise<void> {
