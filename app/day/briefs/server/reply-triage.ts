@@ -128,6 +128,7 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
   const showsMail = await app.use(wall).mailOf(mode ?? '');
   const draftFor = makeDraftFor(await app.store.findAny('email_send', { status: waitingStatuses }));
   const found: ReplyWaiting[] = [];
+  const heardFrom = new Set<string>();
   await eachInSteps(wanted, ({ tbl, id, addr, acct }) => {
     const [mail]: AnyMail[] = app.store.findLeanIds(tbl, [id]);
     const { type = '', record, shared } = writerAt(app, names, addr);
@@ -140,6 +141,9 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
     const { cat, label, color, suggestion } = _triageClassify(subject, words, mail.from);
     // Behind the notice of a booking a person waits. Of what else programs send, only an absence is worth knowing.
     if (cat !== 'ooo' && mail.mailClass !== 'event' && nobodyAnswers(mail)) return;
+    // Who has written since is back.
+    if (cat === 'ooo' && heardFrom.has(addr)) return;
+    heardFrom.add(addr);
     found.push({
       id,
       from: addr,

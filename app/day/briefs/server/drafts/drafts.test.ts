@@ -407,12 +407,14 @@ test('nothing waits that a colleague answered with a copy to the user, nor what 
   await receive('to elin', tom, elin, 6, answering('passed on'));
   await receive('ticket', ann, elin, 5, { mailClass: 'notification', body: 'We have received your request.' });
   await receive('away', ann, elin, 4, { mailClass: 'notification', subject: 'Automatic reply: Sensors' });
+  expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'away', category: 'ooo' }, { id: 'passed on' }] });
+  // Who writes again is back, and their absence no news.
   await receive('forwarded', ann, elin, 3, {
     subject: 'FW: Sizes',
     body: '---------- Forwarded message ---------\nFrom: Bo <bo@x.example>\nDate: Mon\nSubject: Sizes\nTo: Ann\n\nWhich size?',
   });
   expect(await app.api(replyTriage, {})).toMatchObject({
-    items: [{ id: 'forwarded', snippet: 'Which size?' }, { id: 'away', category: 'ooo' }, { id: 'passed on' }],
+    items: [{ id: 'forwarded', snippet: 'Which size?' }, { id: 'passed on' }],
   });
 });
 
