@@ -22,6 +22,10 @@ test('a deal that names another of the user’s team is theirs, also where no de
     await app.store.put('opportunity', { id, owner, stage: 'Closed Won', amount: 100, closeDate });
   await app.api(changeRoster, { name: 'Idris Kaya', email: 'idris@quill.example' });
   expect(await app.use(deals).quotaProgress()).toMatchObject({ won: 100 });
+  // As a list from another program names the user, and somebody else.
+  for (const owner of ['Hale, Elin', 'Marsh, Cleo'])
+    await app.store.put('opportunity', { id: owner, owner, stage: 'Closed Won', amount: 100, closeDate });
+  expect(await app.use(deals).quotaProgress()).toMatchObject({ won: 200 });
 });
 
 test('a deal that is given to somebody else while its account is handed over stays theirs', async () => {

@@ -37,7 +37,9 @@ export function ownNames(app: App): string[] {
   const config = app.loadConfig();
   const [roster, { userEmail = '' }] = [_tsRoster(app), config];
   const { name = '', email = '', aliases = [] } = _tsRosterMatch(roster, userEmail) ?? _tsRosterMatch(roster, ownName(config)) ?? {};
-  const names = [...everCalled(config), userEmail, repName([], userEmail), name, email, ...aliases];
+  // Lists in German and French have the last name first: "Petersen, Jana".
+  const listed = everCalled(config).map((one) => one.replace(/^(.+) (\S+)$/, '$2, $1'));
+  const names = [...everCalled(config), ...listed, userEmail, repName([], userEmail), name, email, ...aliases];
   return [...new Set(names.map((one) => one.trim().toLowerCase()).filter(Boolean))];
 }
 
