@@ -163,7 +163,8 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['description', 'beschreibung|descripción|descrizione'],
   ['question', 'fragen?|kennzahl(?:en)?|questions|pregunta|domanda|vraag'],
   ['section', 'abschnitt|gruppe|rubrik|rubrique|groupe|sección|sezione'],
-  ['close date', 'abschluss(?:datum)?|date de clôture|fecha de cierre'],
+  ['lost reason', '(?:verlust|absage)grund|raison de (?:la )?perte|motivo de pérdida|tabsårsag'],
+  ['close date', '(?:geplanter )?abschluss(?:datum)?|date de clôture|fecha de cierre'],
 ];
 type Meaning = readonly [english: string, words: RegExp];
 const meaning = ([english, words]: readonly [string, string]): Meaning => [english, new RegExp(`^(?:${words})$`, 'iu')];

@@ -206,8 +206,8 @@ test.each([
   ['opportunity', 'Opportunity Name|Opportunity Owner|Associated Contact|Lead Source', 'name|owner|contactName|source'],
   [
     'opportunity',
-    'Verkaufschance|Firma|Ansprechpartner|Betrag|Dealphase|Abschlussdatum',
-    'name|company|contactName|amount|stage|closeDate',
+    'Verkaufschance|Firma|Ansprechpartner|Betrag|Dealphase|Abschlussdatum|Verlustgrund',
+    'name|company|contactName|amount|stage|closeDate|lostReason',
   ],
   [
     'contact',
@@ -221,6 +221,7 @@ test.each([
   ['contact', 'Nome|Cognome|E-post', 'name|lastName|email'],
   ['company', 'Nom|Société|Ville', '|companyName|companyCity'],
   ['company', 'Nom|Ville', 'companyName|companyCity'],
+  ['company', 'Kunde|Kundenbetreuer', 'companyName|accountOwner'],
   ['company', 'Raison sociale|Phone #|Address 1|Address 2', 'companyName|companyPhone|companyAddress|'],
 ])('a %s is known by what other systems call %s', (type, columns, fields) => {
   const headers = columns.split('|');
