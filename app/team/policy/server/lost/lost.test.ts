@@ -125,6 +125,9 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   await ben.use(_lostDevice).handOverNow('test');
   await exchange(ben, ann);
   await ann.store.put('company', { id: 'Shared', companyName: 'Shared', shareWith: [idOf(ben)] });
+  await ann.store.put('contact', { id: 'Of-shared', firstName: 'Eli', companyId: 'Shared' });
+  for (const status of ['sent', 'generated'] as const)
+    await ann.store.put('email_send', { id: `Mail-${status}`, contactId: 'Of-shared', companyId: 'Shared', subject: 'The quote', status });
   await ann.store.put('company', { id: 'Private', companyName: 'Private', shareWith: 'none' });
   await ann.store.put('activity', { id: 'To-do', subject: 'Ann’s own', status: 'open' });
   await ann.store.put('note', { id: 'Unfiled', text: 'From the phone', mobileUnfiled: true });
@@ -148,6 +151,8 @@ test('a colleague may carry on for a lost computer: both have their links, and o
     'Shared',
   ]);
   expect(cy.store.get('company', 'Shared')).toMatchObject({ syncedFromInstall: idOf(ann) });
+  // Ann's draft is hers to send.
+  expect(cy.store.getAll('email_send').map(({ id }) => id)).toEqual(['Mail-sent']);
   // Whom an account was given to goes on getting it there.
   await ann.store.patch('company', 'Shared', { companyCity: 'Oslo' });
   await exchange(ann, cy);

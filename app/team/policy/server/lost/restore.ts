@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { AnyRecord, Table, TableName } from '#core/shared/records.ts';
+import { _mailHappened, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { keepersOf } from '#team/organization/shared/organization.ts';
 import { _tsCallOrgOp, recordSync, teammates, writeEach } from '#team/sync/server/door.ts';
 import type { Restored, RestoreOrder, SentBook } from '../../shared/lost.ts';
@@ -51,12 +52,13 @@ export function makeRestoring(app: App): Restoring {
         return false;
       }
     };
-    /** What another colleague made comes from their own computer, which alone knows whom it reaches. */
-    const reaches = (type: string, record: AnyRecord): boolean => {
-      const aud = record.syncedFromInstall ? undefined : sync.audOf(type, record);
+    /** What another colleague made comes from their own computer, which alone knows whom it reaches. A draft of this user's is theirs to send. */
+    const reaches = (type: TableName, record: AnyRecord): boolean => {
+      const isDraft = sync.MAIL.includes(type) && !_mailHappened(record as EmailSend);
+      const aud = record.syncedFromInstall || isDraft ? undefined : sync.audOf(type, record);
       return aud === 'org' || [lost, handTo].some((id) => aud?.includes(id));
     };
-    const queue = (type: string, record: AnyRecord): void => {
+    const queue = (type: TableName, record: AnyRecord): void => {
       const isOwn = wasOf(lost, record.syncedFromInstall || record.createdByInstallId);
       if (record.teamSyncOff || !(isOwn || reaches(type, record)) || !isWork(type, record)) return;
       const [t, clock] = [timeOf(record), sync.clockGet(type, record.id)?.f];
