@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import type { CardContext } from '#core/page/sections.ts';
 import { dueLabel } from '../shared/due.ts';
 
 openFrame();
@@ -9,6 +10,7 @@ const { answers, asked } = serve({ '/api/config': {}, '/api/entity-types': { ok:
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
+const { drawActivities } = await import('./activities/card.ts');
 
 const dayIn = (days: number): string => localDay(new Date(Date.now() + days * 86_400_000));
 const iso = (day: string, time: string): string => new Date(`${day}T${time}`).toISOString();
@@ -152,6 +154,18 @@ test('an activity of which a history tells opens also where no card lists it', a
   answers['/api/entity/activity/a9'] = { ok: true, record: { id: 'a9', subject: 'Rang Dana' } };
   await on._activityDetailModal('a9');
   expect(field('actEditSubject').value).toBe('Rang Dana');
+});
+
+test('a task is given to a colleague by the whole name, which the form offers, and its line says whose it is', async () => {
+  const people = [
+    { name: 'Ben Roth', hasInstance: true },
+    { name: 'Eva Long', hasInstance: false },
+  ];
+  answers['/api/org/roster'] = { ok: true, orgId: 'org', people };
+  await on._activityDetailModal('a1');
+  await expect.poll(() => Array.from(field('actEditAssignee').list?.options ?? [], (one) => one.value)).toEqual(['Ben Roth']);
+  const activity = { id: 'a1', subject: 'Renewal', status: 'open', dueDate: dayIn(1), assignee: 'Ben Roth' };
+  expect(drawActivities({ activities: [activity] } as unknown as CardContext).text).toContain('Activity · Ben Roth');
 });
 
 test('a moved meeting keeps its length; without a time it leaves the calendar', async () => {

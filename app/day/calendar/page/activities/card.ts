@@ -44,7 +44,7 @@ const prepOf = ({
 type Tone = 'late' | 'soon' | 'muted';
 
 function oneRow(activity: Activity, tone: Tone): Html {
-  const { id, activityType, notes = '' } = activity;
+  const { id, activityType, notes = '', assignee } = activity;
   const open = isToDo(activity);
   const label = `${subjectOf(activity)}: done`;
   const tick = {
@@ -54,10 +54,11 @@ function oneRow(activity: Activity, tone: Tone): Html {
     checked: !open,
     onchange: call('_activitySettle', id, open ? 'complete' : 'reopen', element),
   };
+  const about = [notes.split('\n')[0] || labelOfType(activityType), assignee].filter(Boolean).join(' · ');
   const when = [open && dueLabel(daysOf(activity).dateKey), clockText(clockOf(activity))].filter(Boolean).join(' ');
   return row({
     title: html`<span class="cut">${subjectOf(activity)}</span>`,
-    detail: html`<span class="cut">${notes.split('\n')[0] || labelOfType(activityType)}</span>${when && figure(when, tone)}`,
+    detail: html`<span class="cut">${about}</span>${when && figure(when, tone)}`,
     mark: html`<input${attributes(tick)} />`,
     press: call('_activityDetailModal', id),
     ...(open &&

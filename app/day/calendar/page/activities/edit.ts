@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { changedById } from '#core/page/changed-fields.ts';
+import { drawInto } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
@@ -7,6 +8,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { type Activity, isToDo } from '#book/notes/shared/activity.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { orgRoster } from '#team/organization/shared/routes.ts';
 import { clockOf, daysOf } from '../../shared/activity-days.ts';
 import { updateActivity } from '../../shared/activity-routes.ts';
 import { _activitiesCache } from './cache.ts';
@@ -22,6 +24,15 @@ async function read(id: string): Promise<Activity | undefined> {
   if ('record' in answer) _activitiesCache[id] = answer.record as Activity;
   else on.showToast({ kind: 'error', title: 'That activity is not there any more' });
   return _activitiesCache[id];
+}
+
+const colleaguesId = 'actColleagues';
+
+/** A task goes to the colleague whose whole name stands on it. */
+async function offerColleagues(): Promise<void> {
+  const answer = await ask(orgRoster, {});
+  const names = answer.ok ? answer.people.filter(({ hasInstance }) => hasInstance).map(({ name }) => name) : [];
+  drawInto(colleaguesId, html`${names.map((name) => html`<option value="${name}"></option>`)}`);
 }
 
 /** Shows one activity, to be read and changed. */
@@ -44,7 +55,7 @@ export async function _activityDetailModal(id: string): Promise<void> {
       field({ label: 'Description', value: subject, more: { id: 'actEditSubject' } }),
       field({ label: 'Due', type: 'date', value: daysOf(activity).dateKey, more: { id: 'actEditDue' } }),
       field({ label: 'Time', type: 'time', value: clockOf(activity), more: { id: 'actEditTimeR' } }),
-      field({ label: 'Who', value: assignee, more: { id: 'actEditAssignee' } }),
+      html`${field({ label: 'Who', value: assignee, more: { id: 'actEditAssignee', list: colleaguesId } })}<datalist id="${colleaguesId}"></datalist>`,
       textArea({ label: 'Notes', value: notes, rows: 5, more: { id: 'actEditNotes' } }),
       html`${isNoteHere && button({ label: 'See the note it comes from', icon: 'note', small: true, press: call('_actShowNote', element, noteId) })}<p id="actEditStatus" role="status"></p>`,
     ],
@@ -58,6 +69,7 @@ export async function _activityDetailModal(id: string): Promise<void> {
   // Enter in a line presses Save, which may be refused: the window stays.
   opened.querySelector('form')?.addEventListener('submit', (sent) => sent.preventDefault());
   keepsTyped(opened);
+  void offerColleagues();
 }
 
 export function _actShowNote(pressed: Element, noteId: string): void {
