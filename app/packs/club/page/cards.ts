@@ -66,7 +66,8 @@ export function payForm(memberId: string, back: string, typed: Payment | undefin
 }
 
 export function drawBoard(board: DuesBoard): Html {
-  const { season, totals, members, needs, lastScan } = board;
+  const { season, totals, members, received, needs, lastScan } = board;
+  const isLeft = !members.length && received > 0;
   _boardMembers[season.id] = members;
   const name = (id: string): string => members.find((member) => member.id === id)?.name ?? '';
   const likelyFirst = (suggest: readonly string[]): BoardRow[] =>
@@ -82,7 +83,7 @@ export function drawBoard(board: DuesBoard): Html {
       </div>`,
   );
   return html`<div data-clubdues="${season.id}">
-    <p class="club-totals"><b>${money(totals.collected)}</b> of ${money(totals.expected)} · ${totals.paidUp} of ${totals.owing} paid up · ${money(totals.outstanding)} open</p>
+    <p class="club-totals">${isLeft ? html`<b>${money(received)}</b> paid` : html`<b>${money(totals.collected)}</b> of ${money(totals.expected)} · ${totals.paidUp} of ${totals.owing} paid up · ${money(totals.outstanding)} open`}</p>
     <p class="hint">${money(season.duesAmount)} a member${due}${season.venmoHandle && ` · Venmo ${season.venmoHandle}`}</p>
     <div class="acts">${button({ label: 'Check Venmo now', small: true, kind: 'line', press: call('_clubVenmo', season.id, element) })}
       <span class="hint">${lastScan ? `Last checked ${new Date(lastScan).toLocaleString()}` : 'Reads Venmo’s payment mails in your inbox.'}</span></div>
@@ -100,7 +101,11 @@ export function drawBoard(board: DuesBoard): Html {
                 more: { 'data-clubrow': member.id },
               })}${payForm(member.id, season.id)}`,
           )
-        : empty({ text: 'No active members in this season yet. Tick them under Members, and Edit field gives all of them their season.' })
+        : empty({
+            text: isLeft
+              ? 'The members have gone on to another season. Who paid for this one stands under Payments.'
+              : 'No active members in this season yet. Tick them under Members, and Edit field gives all of them their season.',
+          })
     }
   </div>`;
 }

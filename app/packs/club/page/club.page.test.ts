@@ -11,6 +11,7 @@ const board: DuesBoard = {
     { ...member, owed: 150, paid: 0, balance: 150, status: 'Unpaid', lastPaid: '' },
     { ...member, id: 'm2', name: 'Ola Berg', owed: 150, paid: 0, balance: 150, status: 'Unpaid', lastPaid: '' },
   ],
+  received: 0,
   needs: [],
   lastScan: null,
 };

@@ -154,6 +154,9 @@ test('dues that are paid before the season begins are offered to its riders, and
   expect(needs.map(({ payer }) => payer).toSorted()).toEqual(['Aunt Joy', 'Dana Okafor']);
   await ask(app, club.assignPayment, { paymentId: needs[0]!.id, memberIds: ['Mara', 'Theo'] });
   expect(await ask(app, club.duesBoard, { id: 'next' })).toMatchObject({ totals: { paidUp: 2 } });
+  // What came in for a season stands there, also once its riders have gone on to the one after.
+  for (const id of ['Mara', 'Theo']) await app.store.patch('club_member', id, { season: 'Spring' });
+  expect(await ask(app, club.duesBoard, { id: 'next' })).toMatchObject({ members: [], received: 200 });
 });
 
 test('a payment that is typed in a list counts at once', async () => {

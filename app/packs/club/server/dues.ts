@@ -28,6 +28,7 @@ import {
   cents,
   contactIndex,
   contactsOf,
+  counts,
   duesOf,
   inSeason,
   isActive,
@@ -185,6 +186,9 @@ export async function readBoard(app: App, id: string): Promise<DuesBoard | Reply
       owing: rows.filter(({ owed }) => owed > 0).length,
     },
     members: rows,
+    received: cents(
+      club.payments.reduce((sum, one) => sum + (counts(one) && inSeason(one, season, club.seasons) ? num(one.amount) : 0), 0),
+    ),
     needs,
     lastScan: app.loadConfig().clubVenmoScan ?? null,
   };

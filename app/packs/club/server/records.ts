@@ -134,7 +134,7 @@ export function seasonOf(member: ClubMember, { seasons, current, today }: Club):
 }
 
 export const needsMatch = ({ status }: DuesPayment): boolean => /needs a match/i.test(str(status));
-const counts = (payment: DuesPayment): boolean => !needsMatch(payment) && !/not dues/i.test(str(payment.status));
+export const counts = (payment: DuesPayment): boolean => !needsMatch(payment) && !/not dues/i.test(str(payment.status));
 export const isFor = (payment: DuesPayment, member: ClubMember): boolean =>
   payment.memberId ? payment.memberId === member.id : pointsAt(payment, 'member', member);
 

@@ -168,6 +168,8 @@ export interface DuesBoard {
   season: { id: string; name: string; duesAmount: number; duesDue: string; venmoHandle: string };
   totals: { expected: number; collected: number; outstanding: number; paidUp: number; owing: number };
   members: BoardRow[];
+  /** All that was paid for the season, also by those who have gone on to another. */
+  received: number;
   needs: { id: string; payer: string; amount: number; paidDate: string; note: string; suggest: string[] }[];
   lastScan: string | null;
 }

@@ -44,8 +44,9 @@ export function showBlock(id: string): void {
   const blocks = pageNow()?.blocks ?? [];
   const section = drawn.length === blocks.length ? drawn[blocks.findIndex((block) => block.id === id)] : undefined;
   awaited = section ? '' : id;
-  // An element that scrolls itself into view would scroll the builder, too.
-  if (section) contentWindow?.scrollTo({ top: section.offsetTop });
+  // An element that scrolls itself into view would scroll the builder, too. The site's head stays in view, over what is under it.
+  const head = contentDocument?.querySelector<HTMLElement>('.site-head')?.offsetHeight ?? 0;
+  if (section) contentWindow?.scrollTo({ top: section.offsetTop - head });
 }
 
 /** Shows what was saved, at the place that the preview was scrolled to. */
