@@ -12,19 +12,22 @@ import { fieldLabel } from '../core/core-types.ts';
 import { isSystemField } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
 import { moneyText } from '../fields/stored.ts';
+import { writeValue } from '../fields/write-value.ts';
 import { keptRows } from './extra-rows.ts';
 import { _edtFieldKeys, _edtGroupKeys, isFile, keptApart, leftOut } from './field-keys.ts';
 import { eyeLooks, willHide } from './hide.ts';
 
 /** What the card of an event's public page edits, while the record has that card. */
-const ofEventPage: ReadonlySet<string> = new Set(['date', 'time', 'location', 'locationurl', 'address', 'description', 'capacity']);
+const ofEventPage: ReadonlySet<string> = new Set(
+  'date time timezone location locationurl address description capacity eventformat joinurl fromname replyto'.split(' '),
+);
 
 function isPageOwned(key: string): boolean {
   const shown = on._entityDetailState?.layout?.some(({ type, enabled }) => type === 'event_page' && enabled);
   return Boolean(shown && SECTION_REGISTRY['event_page']) && ofEventPage.has(key.toLowerCase());
 }
 
-function pageOwnedRow(label: string, value: unknown): Html {
+function pageOwnedRow(label: string, value: Html): Html {
   const where = 'Edited on the Registration Page card — saving there updates this record';
   return html`<div class="cell full locked"><div class="over">${label}<span title="${where}">${icon('pencil', 'xs')}</span></div><div class="val">${value}</div></div>`;
 }
@@ -52,7 +55,7 @@ function row(key: string, context: CardContext): Html {
   if (isRefType(fieldType)) return refCell(key, fieldType, context);
   if (isSystemField(type, key, record) || isCounted(type, key) || isFile(value))
     return on._zvLockedRow(label, value, multi ? 'grid-column:1/-1' : '');
-  if (isPageOwned(key)) return pageOwnedRow(label, value);
+  if (isPageOwned(key)) return pageOwnedRow(label, writeValue(key, value, fieldType));
   const describe =
     /description/i.test(key) &&
     html`<button${attributes({ type: 'button', class: 'ai', title: 'Generate a brief with AI', onclick: call('_edtAiDescribe', key) })}>${icon('sparkle', 'xs')}Populate via AI</button>`;
