@@ -3,6 +3,8 @@ import type { Followup } from '#mail/templates/shared/template.ts';
 import type { MailKind } from './mail-body.ts';
 
 const hi = 'Hi {{FirstName}},\n\n';
+/** Whoever looks for a way out in a reminder would otherwise find that of the mails alone, and keep the seat. */
+const cannotCome = '\n\nCan’t make it after all? Just reply to this email.';
 
 export const kinds: Readonly<Record<string, MailKind>> = {
   invite: {
@@ -41,13 +43,13 @@ export const kinds: Readonly<Record<string, MailKind>> = {
   week: {
     tail: 'Reminder (1 week)',
     subject: (name) => `One week to go: ${name}`,
-    words: (name) => `${hi}${name} is a week away. The attached invitation puts it on your calendar.`,
+    words: (name) => `${hi}${name} is a week away. The attached invitation puts it on your calendar.${cannotCome}`,
     button: 'See the event page',
   },
   before: {
     tail: 'Reminder (day before)',
     subject: (name) => `Tomorrow: ${name}`,
-    words: () => `${hi}We look forward to seeing you tomorrow. Here is all you need:`,
+    words: () => `${hi}We look forward to seeing you tomorrow.${cannotCome}\n\nHere is all you need:`,
     button: 'See the event page',
   },
   day: {

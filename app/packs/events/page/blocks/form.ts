@@ -27,6 +27,11 @@ export interface OpenForm {
   atDoor?: boolean;
 }
 
+/** What a guest does here, in the same words wherever the page offers it. */
+export function deedOf({ full, walkIn }: Pick<OpenForm, 'full' | 'walkIn'>): string {
+  return full ? 'Join the waiting list' : walkIn ? 'Sign in' : 'Register';
+}
+
 /** The card in which a guest registers, with the state of the page over it. */
 export function registrationForm({ form: fields, full, closed, calledOff, contactEmail, walkIn, atDoor }: OpenForm): Html {
   const contact = contactEmail ? html`<p class="ev-quiet">Questions? <a href="mailto:${contactEmail}">${contactEmail}</a></p>` : '';
@@ -35,7 +40,7 @@ export function registrationForm({ form: fields, full, closed, calledOff, contac
   if (walkIn && !atDoor) return html`<h2>Come by any time</h2><p>No need to register.</p>${contact}`;
   // A host who lists them too means these three, and may want the company in any case.
   const company = fields.find(({ key }) => key === 'company');
-  const deed = full ? 'Join the waiting list' : walkIn ? 'Sign in' : 'Register';
+  const deed = deedOf({ full, walkIn });
   // On the host's tablet, nobody is offered what earlier visitors typed.
   const known = (what: string): string => (walkIn ? 'off' : what);
   return html`<form id="register" autocomplete="${known('on')}">
