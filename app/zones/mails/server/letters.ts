@@ -73,7 +73,8 @@ export async function inviteMailing(app: App, zone: Zone, note = ''): Promise<Ma
   const team = _zoneInviteTeam(content, senderName, senderEmail);
   const senderLine = _zoneInviteSenderLine(team, senderName);
   const { logos, attachments } = await assetsFor(app, zone, senderEmail);
-  const prospectName = content.companyName;
+  // A household's page is called after them.
+  const prospectName = content.companyName === title ? '' : content.companyName;
   const words = app.gather('zones').map((hooks) => hooks.inviteWords?.(zone));
   const about = words.find(Boolean) ?? forCustomers;
   const lockup = _zoneInviteLockup({

@@ -78,11 +78,12 @@ export function _zoneInviteLockup(
   { logos, prospectName, senderCompany, partners = [], pairing = '' }: Lockup,
   e: Escaper = xmlText,
 ): string {
-  const sides = [
+  const isThere = ({ cid, label }: { cid?: string | undefined; label?: string | undefined }): boolean => Boolean(cid || label);
+  const parties = [
     { cid: logos?.prospect, label: prospectName },
     { cid: logos?.mine, label: senderCompany },
-    ...partners.filter(({ cid, label }) => cid || label).slice(0, 2),
   ];
+  const sides = [...parties.filter(isThere), ...partners.filter(isThere).slice(0, 2)];
   if (!sides.some(({ cid }) => cid)) return phrase(`<div style="${capitals}">`, e(pairing), '</div>');
   const cells = sides.map(({ cid, label = '' }) =>
     cid

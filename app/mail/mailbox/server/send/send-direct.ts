@@ -77,10 +77,10 @@ export async function _sendEmailDirect(app: App, config: Config, asked: MailToSe
   return answer;
 }
 
-/** Outlook draws a letter that names no font in Times. */
+/** Outlook draws a letter that names no font in Times, and a long address would make one wider than a phone. */
 function asDocument(html: string): string {
   if (/^\s*<(?:!doctype|html|body)\b/i.test(html)) return html;
-  const look = 'font-family:Calibri,Arial,sans-serif;font-size:14px';
+  const look = 'font-family:Calibri,Arial,sans-serif;font-size:14px;overflow-wrap:anywhere';
   return `<!DOCTYPE html><html><head><meta charset="UTF-8"></head><body style="${look}">${html}</body></html>`;
 }
 
