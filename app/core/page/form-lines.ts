@@ -1,7 +1,8 @@
 import { html, type Html } from './html.ts';
 import { rewrite } from './rewrite.ts';
 
-type Tone = 'muted' | 'soon' | 'ok' | 'late';
+const tones = ['muted', 'soon', 'ok', 'late'] as const;
+type Tone = (typeof tones)[number];
 
 /** The lines that `sayBriefly` will empty. */
 const passing = new Map<string, ReturnType<typeof setTimeout>>();
@@ -10,7 +11,11 @@ const passing = new Map<string, ReturnType<typeof setTimeout>>();
 export function say(id: string, words: string, tone: Tone = 'muted'): void {
   clearTimeout(passing.get(id));
   const line = document.getElementById(id);
-  if (line) Object.assign(line, { textContent: words, className: `says ${tone}` });
+  if (!line) return;
+  line.textContent = words;
+  // What else it is called gives it its place.
+  line.classList.remove(...tones);
+  line.classList.add('says', tone);
 }
 
 /** `say` for what needs no reading again: the line is empty after `ms`, unless it says something else by then. */

@@ -7,7 +7,7 @@ import { text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { percent } from '#outreach/sequences/shared/ab-test.ts';
 import { wordsOfKey } from '../shared/field-words.ts';
-import { kindOf, mayBeAutomatic, needsAgents } from '../shared/kinds.ts';
+import { CHAT_TOOL, kindOf, mayBeAutomatic, needsAgents } from '../shared/kinds.ts';
 import type { Preview, Proposal, TaskToAdd } from '../shared/proposal.ts';
 import { agentsAgo } from './words.ts';
 
@@ -65,21 +65,29 @@ function actsHtml({ id, kind, action }: Proposal, dry: boolean): Html {
   </div>`;
 }
 
+/** What the chat would run, in the program's own words: folded where the first reason says what it does. */
+function callHtml(preview: Preview, [first = '']: readonly string[]): Html {
+  return html`<details ${first.startsWith('asked for') && 'open'}><summary class="muted">The exact call</summary>${previewHtml(preview)}</details>`;
+}
+
 /** One proposal, with all that is needed to decide on it. */
 export function _qvlItemHtml(proposal: Proposal, dry: boolean): Html {
-  const { id, title, who, why, preview, action, entityType, entityId, at } = proposal;
+  const { id, kind, title, who, why, preview, action, entityType, entityId, at } = proposal;
   const opens = entityId !== '' && entityType !== 'sequence' && entityType !== 'followup';
   const whose = opens
     ? html`<button type="button" class="qvl-link" onclick="${call('_edGoRecordFor', entityType, entityId)}">${who || 'Open the record'}</button>`
     : who;
+  const isCall = kind === CHAT_TOOL;
+  // The call stands in the preview.
+  const reasons = isCall ? why.filter((reason) => !/^(?:tool|input): /.test(reason)) : why;
   const tasks = action?.tasksDone ? [] : (preview?.tasks ?? action?.tasks ?? []);
   return html`<article class="qvl-item" data-pid="${id}" tabindex="-1">
     <div>
       <h3>${title}</h3>
       <p class="muted">${whose}${whose && ' · '}${agentsAgo(at)}</p>
-      <ul>${why.map((reason) => html`<li>${reason}</li>`)}</ul>
+      <ul>${reasons.map((reason) => html`<li>${reason}</li>`)}</ul>
     </div>
-    <div class="qvl-what">${preview && html`<div class="qvl-preview">${previewHtml(preview)}</div>`}${tasksHtml(tasks)}</div>
+    <div class="qvl-what">${preview && html`<div class="qvl-preview">${isCall ? callHtml(preview, why) : previewHtml(preview)}</div>`}${tasksHtml(tasks)}</div>
     ${actsHtml(proposal, dry)}
   </article>`;
 }
