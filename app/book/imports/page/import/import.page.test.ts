@@ -278,6 +278,11 @@ test('a price list that would come in as deals is offered as products', async ()
   served.answers['/api/table-file'] = { headers: ['Name', 'SKU', 'Price', 'Category'], rows: [['Net', 'N-1', '40', 'Gear']], total: 1 };
   await load();
   expect(text('uploadProblems')).toContain('Bring in products');
+  setType('product');
+  served.answers['/api/save-upload'] = { ok: true, summary: { created: 1 } };
+  await on.saveUploadRows();
+  setType('opportunity');
+  expect(text('uploadProblems')).not.toContain('Bring in products');
 });
 
 test('a file that is no table says so and waits for another', async () => {

@@ -7,7 +7,7 @@ import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { betterType, customFields, definitionOf, destinations, halvesOfName, propose } from './destinations.ts';
 import { drawFields } from './fields.ts';
 import { recordOf, rowProblems, type Mapped } from './problems.ts';
-import { find, inFile, KEEP, showLine, upload, type SheetRow } from './state.ts';
+import { find, inFile, KEEP, showLine, taken, upload, type SheetRow } from './state.ts';
 
 const samples = 2;
 
@@ -124,7 +124,8 @@ function sheetWords(): Html | false {
 function showProblems(): void {
   const place = find('uploadProblems');
   if (!place) return;
-  const better = betterType();
+  // What fits better has come in already, and now its companies follow.
+  const better = upload._uploadFile && upload._uploadFile === taken.file ? undefined : betterType();
   const label = better && pluralLabel(better).toLowerCase();
   const found = better
     ? html`More of these columns are those of ${label}. ${button({ label: `Bring in ${label}`, kind: 'quiet', press: call('setUploadEntity', better) })}`

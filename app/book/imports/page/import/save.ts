@@ -14,7 +14,7 @@ import { readCustomFields } from './destinations.ts';
 import { setUploadEntity } from './entity.ts';
 import { clearUpload, wholeFile } from './file.ts';
 import { _applyHeaderMapping, mappedColumns } from './mapping.ts';
-import { find, showLine, upload, type Mode } from './state.ts';
+import { find, showLine, taken, upload, type Mode } from './state.ts';
 
 export function selectUploadMode(mode: Mode): void {
   upload._uploadMode = mode;
@@ -51,12 +51,9 @@ function showStatus(file: File, content: Html, isFailure = false): void {
   line.innerHTML = content.text;
 }
 
-/** The file whose rows were taken last. */
-let saved: File | undefined;
-
 /** Begins an import of such records; a file that is done with does not stand in its way. */
 export function _uploadBegin(type: string): void {
-  if (upload._uploadFile && upload._uploadFile === saved) clearUpload();
+  if (upload._uploadFile && upload._uploadFile === taken.file) clearUpload();
   setUploadEntity(type);
 }
 
@@ -68,7 +65,7 @@ export async function saveUploadRows(): Promise<boolean> {
   if (save) save.disabled = true;
   showStatus(file, html`<span class="row"><span class="pulse running"></span>Saving the rows of ${file.name}…</span>`);
   const refused = await send(file, type);
-  if (!refused) saved = file;
+  if (!refused) taken.file = file;
   if (save) save.disabled = false;
   if (refused) {
     showStatus(file, html`${refused}`, true);

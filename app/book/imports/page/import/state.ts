@@ -37,6 +37,9 @@ export const upload: ImportState = {
 /** Where the rows stand in their file: the lines above them, and the sheet where others have rows too. */
 export const inFile: Pick<TableFile, 'above' | 'sheet' | 'otherSheets'> = { above: 1 };
 
+/** The file whose rows were taken last. */
+export const taken: { file?: File } = {};
+
 /** Stands before the name of a column that keeps it. */
 export const KEEP = '__KEEP__';
 
