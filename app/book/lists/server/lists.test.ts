@@ -41,6 +41,8 @@ test('a list holds its linked records, its pasted links and what its filters mat
     'Shop https://harlow.example',
     'Corvane ',
   ]);
+  const records = (await _listItemsFor(list, 'list')).map(({ record }) => record && `${record.type} ${record.id}`);
+  expect(records).toEqual(['company c1', 'contact p1', 'contact p2', 'contact p3', undefined, 'company c2']);
   expect(named(await _listItemsFor({ ...list, items: [], colFilters: { rating: { op: 'gt', value: 3 } as never } }))).toEqual(['Corvane ']);
   expect(await _listItemsFor({ ...list, items: [], entityType: 'constructor' })).toEqual([]);
 });

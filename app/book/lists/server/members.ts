@@ -54,7 +54,7 @@ export async function _listResolveRules(app: App, list: List): Promise<ListItem[
   const type = tableName((list.entityType ?? '').trim());
   const members: Members = new Map();
   for (const id of ids) {
-    take(members, _listItemFromRecord(app.store.get(type, id) ?? {}, companyIn(app)));
+    take(members, itemOf(type, app.store.get(type, id) ?? { id }, companyIn(app)));
     if (members.size === mostMatches) break;
     const due = pause();
     if (due) await due;
@@ -87,9 +87,14 @@ function linkedItems(app: App, listId: string): ListItem[] {
     .getLinked(listId)
     .slice(0, mostLinks)
     .flatMap((id) => {
-      const record = linkable.map((type) => app.store.get(type, id)).find(Boolean);
-      return (record && _listItemFromRecord(record, companyOf)) || [];
+      const type = linkable.find((one) => app.store.get(one, id));
+      return (type && itemOf(type, app.store.get(type, id)!, companyOf)) || [];
     });
+}
+
+function itemOf(type: string, record: Fields & { id: string }, companyOf: CompanyOf): ListItem | null {
+  const item = _listItemFromRecord(record, companyOf);
+  return item && { ...item, record: { type, id: record.id } };
 }
 
 function companyIn({ store }: App): CompanyOf {

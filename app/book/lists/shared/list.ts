@@ -8,6 +8,8 @@ export interface ListItem {
   url: string;
   domain: string;
   note: string;
+  /** The record that it stands for; a pasted link has none. */
+  record?: { type: string; id: string };
 }
 
 /** Records are members by their links to the list; more come from pasted links and from rules. */

@@ -6,6 +6,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, openDialog, pageHead, row, tryAgain } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
+import { linked } from '#core/page/linked.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -33,8 +34,10 @@ export function _listsTabsHtml(active: 'records' | 'links', type: string, id = '
 const unfolded = new Set<string>();
 
 function linksOf({ items }: FilledList): Html {
-  const link = ({ name, domain, url, note }: ListItem): Html =>
-    row({ title: name || domain, detail: [url, note].filter(Boolean).join(' · ') });
+  const link = ({ name, domain, url, note, record }: ListItem): Html => {
+    const [title, detail] = [name || domain, [url, note].filter(Boolean).join(' · ')];
+    return record ? row({ title, detail, press: call('_openEntityPage', record.type, record.id) }) : row({ title, detail: linked(detail) });
+  };
   return items.length ? lateRows(items, link) : empty({ text: 'Nothing on this list yet.' });
 }
 
