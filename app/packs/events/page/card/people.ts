@@ -150,7 +150,7 @@ registerSection({
     const none = 'Nobody is linked yet. Link the hosts to this event, and the page names them.';
     return html`<div class="field event-link"><input${attributes(input)} />${search}</div>
       <div id="epAttResults" class="event-found" role="status" hidden></div>
-      ${_grp('People', '', evAtt, (one) => _personRow(one, record as EventRecord, type, pageUrl), none)}
+      <div class="event-people">${_grp('People', '', evAtt, (one) => _personRow(one, record as EventRecord, type, pageUrl), none)}</div>
       ${evAtt.length > 0 && pageUrl && html`<div class="event-credit">${creditLine(record as EventRecord, type, evAtt)}</div>`}
       <div class="event-tools">
         <span class="muted">Attendee list</span>
