@@ -49,6 +49,7 @@ import { startRoutes } from './start/index.ts';
 import { answerTexts } from './text-homes.ts';
 import { answerMilestone } from './milestones.ts';
 import { keepFirstPrice } from './first-price.ts';
+import { followAddress } from './named-after.ts';
 import { leaveOldPlace } from './old-place.ts';
 import { answerContract } from './start-contract.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
@@ -144,6 +145,7 @@ export const homes: ServerFeature = {
   beforeWrite(write, app) {
     keepFirstPrice(write, app);
     leaveOldPlace(write);
+    followAddress(write, app);
     keepOwnWord(write);
     renameSearch(write);
   },

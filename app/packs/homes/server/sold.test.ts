@@ -76,7 +76,7 @@ test('a home is found by its address in its own town only', async () => {
   await app.close();
 });
 
-test('a listing that is typed in brings its home on file, once', async () => {
+test('a listing that is typed in brings its home on file, once, and both are called by a corrected address', async () => {
   const app = await startTestApp(features);
   await app.api(installPack, { id: 'real_estate', sample: false });
   const typed = async (fields: object): Promise<unknown> => {
@@ -89,6 +89,19 @@ test('a listing that is typed in brings its home on file, once', async () => {
     city: 'Cedar Bend',
   });
   expect(await typed({ name: '214 Larch St' })).toBe(first);
+  const [home] = await app.store.find('property');
+  await app.store.put('on_market', {
+    id: 'L',
+    name: '214 Larch Street — Listing',
+    property: '214 Larch Street',
+    propertyRef: String(first),
+  });
+  await app.store.link('L', home!.id);
+  await app.store.patch('property', home!.id, { address: '241 Larch Street' });
+  expect(app.store.get('property', home!.id)?.name).toBe('241 Larch Street');
+  await expect
+    .poll(() => app.store.get('on_market', 'L'))
+    .toMatchObject({ name: '241 Larch Street — Listing', property: '241 Larch Street' });
   expect(await typed({ name: 'Pocket listing' })).toBeUndefined();
   expect(app.store.count('property')).toBe(1);
   await app.close();
