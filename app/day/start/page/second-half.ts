@@ -44,6 +44,11 @@ wrap('_footerLogoSignal', 'start', (before) => () => {
   before();
   paintHello();
 });
+// Pressed on the menu while one of its views is up, the page leads to its first one.
+wrap('_navActivate', 'start', (before) => (item) => {
+  if (item.id === 'summary' && isShown() && ST.cur && ST.cur.view !== 'home') on._zvsHome();
+  else before(item);
+});
 wrap('_zvDataApply', 'start', (before) => (changed) => {
   before(changed);
   followHome(changed);

@@ -133,6 +133,13 @@ test('steps that were left for another page stand there again on the classic das
   expect(find('#half')).not.toBeNull();
   await on.goPanel('summary');
   expect(find('#half')).toBeNull();
+  // So does its entry in the menu where the stage is the dashboard.
+  on._zvsStartOn();
+  await on._zvsWizOpen('half_walk');
+  expect(find('#half')).not.toBeNull();
+  on._navActivate({ id: 'summary' } as never);
+  await expect.poll(() => find('#half')).toBeNull();
+  on._zvsStartOff();
 });
 
 test('Back leads to the view from which a page was opened, on the classic dashboard too', async () => {
