@@ -28,6 +28,7 @@ const pump = {
   fields: ['Name', 'Serial No.', 'litres'],
   fieldTypes: { litres: 'number' },
 };
+const lot = { type: 'lot', label: 'Lots', labelSingular: 'Lot', fields: ['name', 'address'], isPlace: true };
 const partner = { type: 'partner', label: 'Partners', labelSingular: 'Partner', fields: ['name'] };
 /** A pack's: its company is whose it is, and who signed it is not. */
 const contract = {
@@ -55,7 +56,7 @@ expose({
   ],
 });
 const { answers, asked } = await openLists({
-  '/api/entity-types': { ok: true, types: { boat, partner, pump, contract, on_market: listing } },
+  '/api/entity-types': { ok: true, types: { boat, partner, pump, contract, lot, on_market: listing } },
   '/api/entity/pre-check': { ok: true, duplicates: [] },
   'POST /api/entity/boat': ({ record }: { record: AnyRecord }) => ({
     ok: true,
@@ -95,6 +96,14 @@ test('a field list has each field once, the name before all others', () => {
     ['nothing', ['name']],
   ] as const;
   for (const [given, expected] of cases) expect(fields(given)).toEqual(expected);
+});
+
+test('a home is called by its address where it gets no other name', async () => {
+  answers['POST /api/entity/lot'] = { ok: true, id: 'l1', record: { id: 'l1' } };
+  await on._etNewRecord('lot');
+  type('cef_address', '12 Elm Street');
+  await on._customEntitySave();
+  expect(sent('/api/entity/lot')).toMatchObject({ record: { name: '12 Elm Street' } });
 });
 
 test('a new record needs a name, and is not stored beside one that it repeats before the user says so', async () => {

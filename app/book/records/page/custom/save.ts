@@ -5,6 +5,7 @@ import { button, icon } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { isPartner } from '../../shared/convert.ts';
+import { firstText } from '../../shared/first-text.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { saveRecord } from '../../shared/record-routes.ts';
 import { type Duplicate, preCheck } from '../../shared/review-routes.ts';
@@ -15,9 +16,12 @@ import { pointRefs } from './ref-field.ts';
 import { customDefinition, customType, editId, openRecord } from './state.ts';
 
 function collected(): Partial<AnyRecord> {
-  const record = typedRecord(customDefinition());
+  const definition = customDefinition();
+  const record = typedRecord(definition);
   const id = editId();
-  return id ? { ...record, id } : record;
+  if (id) return { ...record, id };
+  // A home goes by its address where nobody gives it another name.
+  return definition?.isPlace && !record['name'] ? { ...record, name: firstText(record, 'address', 'property') } : record;
 }
 
 /** What can't be checked counts as new. */
