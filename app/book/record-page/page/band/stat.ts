@@ -50,7 +50,7 @@ export function _tone(value: string): string {
 
 /** On a finished record nothing is late any more. */
 function isClosed(key: string, record: Fields | undefined): boolean {
-  const state = record && firstText(record, 'status', 'stage', 'listingStatus');
+  const state = record && firstText(record, 'status', 'stage', 'listingStatus', 'transactionStatus', 'offerStatus');
   return Boolean(state) && (/pay|invoice/i.test(key) ? _SETTLED : _FINISHED).test(affirmed(state ?? ''));
 }
 
