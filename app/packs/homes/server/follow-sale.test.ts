@@ -79,6 +79,18 @@ test('a listing and the searches of a household follow the contract on the home 
   await app.close();
 });
 
+test('an open house that is typed in stands at its home’s whole address, unless somebody wrote another place', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  const openHouse = tableName('open_house');
+  const [house] = await app.store.find(openHouse, {});
+  const place = (): string => firstText(app.store.get(openHouse, house!.id)!, 'location');
+  await expect.poll(place).toBe('402 River Road, Cedar Bend');
+  await app.store.patch(openHouse, house!.id, { location: 'The clubhouse' } as object);
+  expect(place()).toBe('The clubhouse');
+  await app.close();
+});
+
 test('a closing that is corrected, or that did not take place after all, is told anew of the listing and its home', async () => {
   const app = await startTestApp(features);
   const { store } = app;

@@ -5,6 +5,7 @@ import { tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
+import { homesForSale } from '#day/start/server/door.ts';
 import { type EventRecord, isCalledOff } from '#packs/events/shared/event.ts';
 import { BN_NUM } from '../shared/criteria.ts';
 import type { BuyerZone, Listing, Property } from '../shared/home-records.ts';
@@ -13,6 +14,7 @@ import { _bzProcessFor } from '../shared/zone-content.ts';
 import { isClosed, isOpen, type Transaction } from '../shared/transaction.ts';
 import { _bzBuyers } from './buyers.ts';
 import { listings, sales } from './door.ts';
+import { wholeAddress } from './for-sale.ts';
 import { holdHomesMails } from './mails/homes-mail.ts';
 import { searches } from './matching/searches.ts';
 
@@ -150,6 +152,15 @@ export async function followOpenHouses({ store, use, now, broadcast }: App, { ac
 export function keepOwnWord({ table, record, previous, actor }: Incoming): void {
   if (table !== openHouses || actor === 'system' || !previous || text(record['status']) === text(previous['status'])) return;
   delete record['_stoodAs'];
+}
+
+/** In place: visitors look up where an open house is, and its listing's name tells the street alone. */
+export function placeOpenHouse({ use }: App, { table, record }: Incoming): void {
+  if (table !== openHouses || text(record['address'])) return;
+  const listing = use(listings)._bzFindListing(idOf(record['listingRef'] as string | undefined));
+  const home = listing && use(homesForSale).summary(listing, listing._type);
+  const place = firstText(record, 'location', 'venue');
+  if (home && (!place || place === home.addr)) record['location'] = wholeAddress(home);
 }
 
 /** How far a household is, as its page shows it; the user may have put it further. */

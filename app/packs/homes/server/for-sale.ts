@@ -5,12 +5,18 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { HomesForSale, ListingType } from '#day/start/server/door.ts';
+import type { HomeSummary } from '#day/start/shared/records.ts';
 import { holdsWords, wordsIn } from '#day/start/shared/holds-words.ts';
 import { homeLabel, idOf, isOnMarket, propertyIdOf } from '../shared/listing.ts';
 import { thumbAddress } from '../shared/photos.ts';
 import { listings } from './door.ts';
 
 /** The homes on offer, as the start page lists them. */
+/** A home's street with its town, unless that stands there already. */
+export function wholeAddress({ addr, town }: Pick<HomeSummary, 'addr' | 'town'>): string {
+  return !town || addr.includes(`, ${town}`) ? addr : `${addr}, ${town}`;
+}
+
 export function makeHomesForSale({ store, use }: App): HomesForSale {
   return {
     types() {

@@ -15,7 +15,7 @@ import { contactIndex, makeContactIndex } from './contact-index.ts';
 import { buyerPages, buyers, forDays, homeAreas, listingAgents, listings, market, personKeys, places, sales } from './door.ts';
 import { makeForDays } from './for-days.ts';
 import { makeHomesForSale } from './for-sale.ts';
-import { followOpenHouses, followSale, keepOwnWord } from './follow-sale.ts';
+import { followOpenHouses, followSale, keepOwnWord, placeOpenHouse } from './follow-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
@@ -147,6 +147,7 @@ export const homes: ServerFeature = {
     leaveOldPlace(write);
     followAddress(write, app);
     keepOwnWord(write);
+    placeOpenHouse(app, write);
     renameSearch(write);
   },
   onWrite(write, app) {

@@ -16,6 +16,7 @@ import { publishEvent, sendPageLink } from '#packs/events/shared/routes.ts';
 import { clockWords, openHouseFault, openHouseWhen } from '../../shared/open-house.ts';
 import { makeOpenHouse, type NewOpenHouse } from '../../shared/start-routes.ts';
 import { listings } from '../door.ts';
+import { wholeAddress } from '../for-sale.ts';
 import { _bzListingCard } from '../zones/home-cards.ts';
 import { _bzHeroPhoto } from '../zones/photos.ts';
 
@@ -111,8 +112,7 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
   const listing = use(listings)._bzFindListing(listingId);
   const home = listing && use(homesForSale).summary(listing, listing._type);
   if (!listing || !home) return undefined;
-  const isWhole = !home.town || home.addr.includes(`, ${home.town}`);
-  const address = isWhole ? home.addr : `${home.addr}, ${home.town}`;
+  const address = wholeAddress(home);
   const what = kind === 'broker' ? 'Broker open' : 'Open house';
   const when = openHouseWhen(date, start, end);
   const hosts = sent.hosts.filter((host) => store.get('contact', host));
