@@ -87,18 +87,16 @@ export async function _orgOpenPairing(): Promise<void> {
   await on._cfgSub('integrations', 'team');
 }
 
-let seen: string | undefined;
+/** Other than before once somebody came, left or asked to join. */
+function standing({ orgId, isAdmin, isIt, notMember, org, asked }: routes.OrgAdmin): string {
+  const active = Object.values(org?.members ?? {}).filter(({ status }) => status !== 'inactive');
+  const counts = [active.length, ...[org?.members, org?.invites, org?.pending].map((map) => Object.keys(map ?? {}).length)];
+  return [orgId, isAdmin, isIt, notMember, asked, ...counts].join('|');
+}
 
 /** Shows what changed in the organization while its page is up. */
 export async function _orgWatchTick(): Promise<void> {
   if (shownPanel() !== 'organization' || document.hidden) return;
   const answer = await ask(routes.orgAdmin, {});
-  if (!answer.ok) return;
-  const { orgId, isAdmin, isIt, notMember, org, asked } = answer;
-  const active = Object.values(org?.members ?? {}).filter(({ status }) => status !== 'inactive');
-  const counts = [active.length, ...[org?.members, org?.invites, org?.pending].map((map) => Object.keys(map ?? {}).length)];
-  const signature = [orgId, isAdmin, isIt, notMember, asked, ...counts].join('|');
-  const isNews = seen !== undefined && seen !== signature;
-  seen = signature;
-  if (isNews) await drawAgain();
+  if (answer.ok && (!_orgAdminData || standing(answer) !== standing(_orgAdminData))) await drawAgain();
 }
