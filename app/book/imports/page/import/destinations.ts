@@ -136,6 +136,14 @@ export function betterType(): string | undefined {
   return [...usualTypes, 'product' as const].find((one) => one !== kind && fitting(headers, one) >= own + 2);
 }
 
+/** Whether a list of companies names people there as well, whom an import of companies leaves out. */
+export function namesPeople(headers: readonly string[]): boolean {
+  const fields = headers.map((header) => fieldForHeading(header, 'contact'));
+  const isPerson = (field: string, at: number): boolean =>
+    /^(?:name|firstName|lastName)$/.test(field) && fieldForHeading(headers[at]!, 'company') !== 'companyName';
+  return fields.includes('email') && fields.some(isPerson);
+}
+
 /** Half of a person's name, which is nothing's whole name. */
 const partOfName = /^(?:first|last|given|family|middle|fore|sur|nick|user)[ _-]?name$/i;
 

@@ -273,6 +273,21 @@ test('what will be left out or may be misread is told before the save and after 
   expect(text('uploadStatus')).toMatch(/^1 new · 1 row without a name left out/);
 });
 
+test('a list of companies that names their people offers to bring them in next', async () => {
+  served.answers['/api/table-file'] = {
+    headers: ['Firma', 'Ansprechpartner', 'E-Mail'],
+    rows: [['Harlow', 'Ann Lee', 'ann@h.example']],
+    total: 1,
+  };
+  await load();
+  await on.saveUploadRows();
+  expect(text('uploadStatus')).toContain('The list names people, too. Bring in contacts');
+  served.answers['/api/table-file'] = { headers: ['Name', 'E-Mail'], rows: [['Harlow', 'info@h.example']], total: 1 };
+  await load();
+  await on.saveUploadRows();
+  expect(text('uploadStatus')).not.toContain('people');
+});
+
 test('a price list that would come in as deals is offered as products', async () => {
   setType('opportunity');
   served.answers['/api/table-file'] = { headers: ['Name', 'SKU', 'Price', 'Category'], rows: [['Net', 'N-1', '40', 'Gear']], total: 1 };

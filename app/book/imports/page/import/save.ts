@@ -10,7 +10,7 @@ import { startWorker } from '../../shared/run.ts';
 import { resolveSheet } from '../../shared/sheet-offer.ts';
 import { saveUpload, type Uploaded } from '../../shared/upload.ts';
 import { run } from '../run/state.ts';
-import { readCustomFields } from './destinations.ts';
+import { namesPeople, readCustomFields } from './destinations.ts';
 import { setUploadEntity } from './entity.ts';
 import { clearUpload, wholeFile } from './file.ts';
 import { _applyHeaderMapping, mappedColumns } from './mapping.ts';
@@ -99,10 +99,13 @@ function tellOutcome(file: File, type: string, answer: Uploaded): void {
   const words = wordsOf(answer);
   const open = button({ label: 'Open the list', kind: 'quiet', press: call('goCustomEntity', type) });
   const details = button({ label: 'What became of each row', kind: 'quiet', press: call('_importLogShow', logId) });
-  const accounts =
-    withoutAccount > 0 &&
-    html`Their companies are not on file yet. ${button({ label: 'Bring in companies', kind: 'quiet', press: call('setUploadEntity', 'company') })}`;
-  showStatus(file, html`${isWhole && html`<span class="ok">✓</span>`} ${words}${open}${details}${accounts}`);
+  const bringIn = (label: string, other: string): Html => button({ label, kind: 'quiet', press: call('setUploadEntity', other) });
+  const accounts = withoutAccount > 0 && html`Their companies are not on file yet. ${bringIn('Bring in companies', 'company')}`;
+  const people =
+    type === 'company' &&
+    namesPeople(upload._uploadHeaders) &&
+    html`The list names people, too. ${bringIn('Bring in contacts', 'contact')}`;
+  showStatus(file, html`${isWhole && html`<span class="ok">✓</span>`} ${words}${open}${details}${accounts}${people}`);
   showToast({
     kind: isWhole ? 'success' : 'warning',
     title: isWhole ? `Imported ${name}` : `Not all of ${name} could be saved`,
