@@ -30,7 +30,8 @@ async function findShots(): Promise<Shot[]> {
 }
 
 async function open(page: Page, { address = '/', call, press }: Shot, theme: string): Promise<void> {
-  await page.evaluate(`localStorage.setItem('zovira-theme', '_${theme}')`);
+  // A window opens where it was left: here each picture begins on the first page.
+  await page.evaluate(`localStorage.setItem('zovira-theme', '_${theme}'); sessionStorage.clear()`);
   await page.goto(new URL(address, page.url()).href);
   if (call) {
     const [name, ...given] = call;

@@ -72,8 +72,7 @@ export async function loadWarRoomPage(): Promise<void> {
   if (!first) {
     _chatKeep.salesRoom('');
     const text = 'A Sales Room shows who leads, and how far the team’s goals are. Pick its members among your connections.';
-    return void (mount.innerHTML =
-      html`${pageHead(head)}${empty({ text, action: button({ label: 'New Sales Room', kind: 'line', small: true, press: call('_wrCreateOpen') }) })}`.text);
+    return void (mount.innerHTML = html`${pageHead(head)}${empty({ text })}`.text);
   }
   rewrite(mount, html`${pageHead(head)}<div id="wrTop"></div><div class="wr-body" id="wrBody"></div>`);
   await _wrPageOpen((_wrPageRooms.find(({ id }) => id === wanted) ?? first).id);

@@ -65,7 +65,7 @@ function dealCard(deal: Opportunity): Html {
     ondragend: call('_pipeDragEnd'),
   };
   const isLate = !isClosing(columnOf(deal)) && Boolean(closeDate) && String(closeDate) < _zvTodayLocal();
-  const quiet = stalls.has(id) && html`<span title="${stalls.get(id)}">${pill('Quiet', 'amber')}</span>`;
+  const quiet = stalls.has(id) && html`<span class="stalls" title="${stalls.get(id)}">${pill('Quiet', 'amber')}</span>`;
   const more = iconButton({ label: `More about ${name}`, icon: 'more', small: true, press: call('_pipeMenu', element, id) });
   return html`<div${attributes(own)}>
     <span class="row"><span class="cut mid grow" title="${name}">${name || 'Opportunity'}</span>${more}</span>

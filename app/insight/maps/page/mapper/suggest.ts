@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, checkbox, openDialog, row, select } from '#core/page/kit.ts';
+import { button, card, checkbox, empty, openDialog, row, select } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -86,7 +86,11 @@ export function _geoSuggestHtml(): Html {
     ${select({ label: 'State', bare: true, choices: states, value: _geoScopeStates().length === 1 ? _geoScopeStates()[0] : '', more: { id: 'geoIcpState' } })}
     ${button({ label: 'Find ICP fits', icon: 'sparkle', small: true, press: call('_geoSugIcp', element) })}
   </div>`;
-  return card({ title: 'Next moves', body: html`${_geoNmRows()}${gapRows()}${finder}` });
+  const moves = html`${_geoNmRows()}${gapRows()}`;
+  return card({
+    title: 'Next moves',
+    body: html`${moves.text.trim() ? moves : empty({ text: 'Nothing stands out on the map yet.' })}${finder}`,
+  });
 }
 
 function showOnly(layers: readonly string[]): void {
