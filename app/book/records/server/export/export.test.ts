@@ -42,7 +42,7 @@ test('a card reads back in an address book as it is on the record', async () => 
   expect(person.text.startsWith('BEGIN:VCARD\r\nVERSION:3.0\r\nPRODID:-//zovira//Quorvel//EN\r\nN:Varn;Ilsa;;;\r\n')).toBe(true);
   const account = _vcardFor(app.store, 'company', 'Comp-1')!.text;
   expect(account).toContain('N:Harlow\\, Sons\\; Co;;;;\r\nFN:Harlow\\, Sons\\; Co\r\nORG:Harlow\\, Sons\\; Co\r\nX-ABShowAs:COMPANY\r\n');
-  expect(account).toContain('ADR;TYPE=WORK:;;1 High St\\nBath;;;;\r\n');
+  expect(account).toContain('ADR;TYPE=WORK:;;1 High St\\, Bath;;;;\r\n');
   expect(_vcardFor(app.store, 'contact', 'Cont-2')!.text).toContain('FN:Contact\r\n');
   expect(_vcardFor(app.store, 'contact', 'Cont-3')).toBeUndefined();
   await put('partner', { id: 'Part-1', name: 'Orr Trading' });
