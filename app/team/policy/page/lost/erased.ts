@@ -8,6 +8,8 @@ const id = 'ldErased';
 
 /** Empties what the window itself keeps; what can't be emptied holds up nothing. */
 async function emptyWindow(): Promise<void> {
+  // The page behind the notice still runs, and would write down anew what it holds.
+  Storage.prototype.setItem = () => undefined;
   const steps: (() => unknown)[] = [
     () => localStorage.clear(),
     () => sessionStorage.clear(),

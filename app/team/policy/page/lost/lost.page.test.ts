@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 const member = (name: string, email: string, status = 'active'): object => ({ name, email, status, admin: false });
@@ -54,6 +54,8 @@ test('a new computer is named later in the list, which sends nothing while none 
 
 test('an erased computer names who asked for it, and keeps nothing in its window', async () => {
   const { showErased } = await import('./erased.ts');
+  const { setItem } = Storage.prototype;
+  onTestFinished(() => void (Storage.prototype.setItem = setItem));
   localStorage.setItem('draft', 'Marsvik');
   const wiped = { at: '', rows: 1200, files: 3, revoked: 0, oldId: '', nonce: '', acked: true, by: '', org: '' };
   const said = (more: object): string => {
@@ -64,5 +66,6 @@ test('an erased computer names who asked for it, and keeps nothing in its window
   expect(said({})).toContain('Your organization marked this computer lost.');
   expect(said({ org: 'Quill', why: 'offboard' })).toContain('Quill deactivated this seat.');
   expect(said({ by: '<b>Ann', org: 'Quill' })).toContain('<b>Ann at Quill marked');
-  expect(localStorage.getItem('draft')).toBeNull();
+  localStorage.setItem('recent', 'Marsvik');
+  expect(localStorage).toHaveLength(0);
 });
