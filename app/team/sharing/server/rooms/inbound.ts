@@ -175,38 +175,51 @@ async function takeSync(record: TransportRecord, app: App): Promise<void> {
 }
 
 async function takeItem(record: TransportRecord, app: App): Promise<void> {
-  const [room, from] = [roomOfSender(app, record), plainAddress(record.fromEmail)];
+  const room = roomOfSender(app, record);
   if (!room) return drop(app, record, 'they are in no such room');
   const rootFields = z.record(z.string(), z.string()).safeParse(record['rootFields']).data;
-  if (rootFields) {
-    if (!rootNodeOf(room)) return;
-    await writeRoot(app, room, rootFields);
-    // The owner's order of changes is the one that counts: a room that was on its way may have undone this one there.
-    if (_roomOwnedByMe(room, app.loadConfig())) await _fanoutRoomChange(app, room, { kind: 'room_item', rootFields, isEcho: true });
-    return record['isEcho'] ? undefined : tell(app, record, room, 'account_updated', '');
-  }
-
+  if (rootFields) return takeRootFields(record, app, room, rootFields);
   const sent = node.safeParse(record['node']).data;
   if (!sent) return drop(app, record, 'it holds no item that can be read');
   const held = room.nodes?.find(({ id }) => id === sent.id);
+  const from = plainAddress(record.fromEmail);
   const isOwner = from === authorityOf(room);
   if (held && !isOwner && held.sharedBy !== from) return drop(app, record, 'the item is somebody else’s');
-  const isStale = held && ((held.sharedAt ?? '') > (sent.sharedAt ?? '') || (held.hasFile && held.sharedAt === sent.sharedAt));
-  if (isStale || room.removedNodeIds?.includes(sent.id)) return;
+  if (isStale(sent, held) || room.removedNodeIds?.includes(sent.id)) return;
 
   const item: SharedNode = isOwner ? sent : { ...sent, share: 'shared', sharedBy: from };
-  const filed = await app.use(documentFiling)._shareMaterializeDocNode(item, room.id);
-  // The filing gives a payload of its own only where it made a document.
-  const hasFile = filed !== item && filed.payload?.['id'] !== item.payload?.['id'];
-  await storeItem(app, room.id, hasFile ? { ...filed, hasFile } : filed);
+  const filed = await fileItem(app, room, item);
   // Written before its owner allowed the share again: with the others it came to a room that had ended.
   const isFromBefore = !held && !isOwner && (item.sharedAt ?? '') < (room.allowedAt ?? '');
   if (isFromBefore && _roomOwnedByMe(room, app.loadConfig())) {
     await sendWhole(app, room.id);
-    if (hasFile) await sendFiles(app, room, [{ ...filed, hasFile }]);
+    await sendFiles(app, room, [filed]);
   }
   if (held) await retellItem(app, sent.id, item.label ?? '');
   else await tell(app, record, room, `${item.entityType}_shared`, item.label ?? '', sent.id);
+}
+
+async function takeRootFields(record: TransportRecord, app: App, room: SharedRoom, rootFields: Record<string, string>): Promise<void> {
+  if (!rootNodeOf(room)) return;
+  await writeRoot(app, room, rootFields);
+  // The owner's order of changes is the one that counts: a room that was on its way may have undone this one there.
+  if (_roomOwnedByMe(room, app.loadConfig())) await _fanoutRoomChange(app, room, { kind: 'room_item', rootFields, isEcho: true });
+  if (!record['isEcho']) await tell(app, record, room, 'account_updated', '');
+}
+
+/** Whether what is here is newer, or the same with its file. */
+function isStale({ sharedAt = '' }: SharedNode, held: SharedNode | undefined): boolean {
+  const heldAt = held?.sharedAt ?? '';
+  return heldAt > sharedAt || (held?.hasFile === true && heldAt === sharedAt);
+}
+
+async function fileItem(app: App, room: SharedRoom, item: SharedNode): Promise<SharedNode> {
+  const filed = await app.use(documentFiling)._shareMaterializeDocNode(item, room.id);
+  // The filing gives a payload of its own only where it made a document.
+  const hasFile = filed !== item && filed.payload?.['id'] !== item.payload?.['id'];
+  const kept = hasFile ? { ...filed, hasFile } : filed;
+  await storeItem(app, room.id, kept);
+  return kept;
 }
 
 async function takeRemoval(record: TransportRecord, app: App): Promise<void> {

@@ -42,6 +42,12 @@ function outlivesAnyway(app: App, deletion: Deletion, record: AnyRecord, into: s
   return !record.syncedFromInstall || Boolean(_rsClockGet(app, deletion.type, into)?.deletedAt);
 }
 
+/** Of two that were each merged into the other, all keep the same one, and whoever has that sends it again. */
+function keepInstead(app: App, type: TableName, rid: string, gone: string): void {
+  const clock = _rsClockGet(app, type, gone);
+  _rsClockPut(app, type, gone, { ...clock, f: clock?.f ?? {}, instead: rid });
+}
+
 export async function applyDeletion(app: App, given: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
   const { type, rid, into: named, t, unlessChanged, aud: sentTo } = given;
   if (!isTaking(app, type, view)) return false;
@@ -62,9 +68,7 @@ export async function applyDeletion(app: App, given: Deletion, sender: string, v
   // What it was merged into may have been merged here, too.
   const heir = named && !app.store.get(type, named) ? app.use(heirs)(named) : named;
   if (named && heir === rid && named < rid) {
-    // Each was merged into the other. All keep the same one, and whoever has that sends it again.
-    const gone = _rsClockGet(app, type, named);
-    _rsClockPut(app, type, named, { ...gone, f: gone?.f ?? {}, instead: rid });
+    keepInstead(app, type, rid, named);
     return false;
   }
   const into = heir === rid ? named : heir;
@@ -81,11 +85,15 @@ export async function applyDeletion(app: App, given: Deletion, sender: string, v
   if (staysAnyway && latest > t) outlive(app, given);
   else if (staysAnyway) _rsClockPut(app, type, rid, { f: Object.fromEntries(Object.keys(record).map((field) => [field, t + 1])) });
   if (into && !record.syncedFromInstall) await takeBackTree(app, type, record, t);
-  // It stays, or was changed since: whoever deleted it gets it back, whole, and as their own where it was.
+  giveBack(app, type, record, sender, view);
+  return false;
+}
+
+/** Whoever deleted a record that stays gets it again, whole, and as their own where it was. */
+function giveBack(app: App, type: TableName, record: AnyRecord, sender: string, view: RecSyncView): void {
   const aud = _rsAudOf(app, type, record, view);
   const own = record.syncedFromInstall === sender && { own: true, rf: sender };
   if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type), ...own });
-  return false;
 }
 
 /** What whoever merged an account had moved along is the account's again, with everybody who has it. */
