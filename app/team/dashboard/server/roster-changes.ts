@@ -5,7 +5,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { newId } from '#core/shared/records.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { nameAmong } from '#team/sync/shared/people.ts';
-import { _tsRosterMatch } from '../shared/reps.ts';
+import { _tsRosterMatch, type TeamMember } from '../shared/reps.ts';
 import type * as routes from '../shared/routes.ts';
 import { _tsRoster, ownersTest } from './roster.ts';
 
@@ -40,7 +40,17 @@ export async function suggested(app: App): Promise<routes.Suggested[]> {
 }
 
 type Answer = { ok: true } | { ok: false; error: string };
-const no = (error: string): Answer => ({ ok: false, error });
+
+/** Why somebody is not put on the roster, where `known` was found by the same address or name. */
+function refusal(address: string, called: string, known?: TeamMember): string {
+  if (!address && !called) return 'Enter an email address, or a name if you only have that.';
+  if (address && !z.email().safeParse(address).success) return `${address} is no email address.`;
+  if (!known) return '';
+  if (known.email && address && known.email !== address)
+    return `${known.name} is on the team already, as ${known.email}. Give somebody else of that name another one.`;
+  const isMore = (address && !known.email) || (called && !known.name);
+  return isMore ? '' : `${known.name || known.email} is on the team already.`;
+}
 
 /** Puts somebody on the roster, completes what it knows of them, or takes them off. */
 export async function rosterChanged(app: App, { email = '', name = '', aliases, remove }: routes.RosterChange): Promise<Answer> {
@@ -50,16 +60,10 @@ export async function rosterChanged(app: App, { email = '', name = '', aliases, 
     return { ok: true };
   }
   const [address, called] = [email.trim().toLowerCase(), name.trim()];
-  if (!address && !called) return no('Enter an email address, or a name if you only have that.');
-  if (address && !z.email().safeParse(address).success) return no(`${address} is no email address.`);
   const roster = _tsRoster(app);
   const known = _tsRosterMatch(roster, address) ?? _tsRosterMatch(roster, called);
-  if (known && !aliases) {
-    if (known.email && address && known.email !== address)
-      return no(`${known.name} is on the team already, as ${known.email}. Give somebody else of that name another one.`);
-    const isMore = (address && !known.email) || (called && !known.name);
-    if (!isMore) return no(`${known.name || known.email} is on the team already.`);
-  }
+  const error = refusal(address, called, aliases ? undefined : known);
+  if (error) return { ok: false, error };
   const colleague = await colleagueAt(app, address);
   const own = called || known?.name || colleague;
   // Deals and targets may still name them as they were called before.

@@ -136,6 +136,17 @@ function subjectFor(mode: ComposeMode, title: string): string {
   return mode === 'new' || !title ? title : answeringSubject(title, mode === 'forward' ? 'Fwd' : 'Re');
 }
 
+/** Whom the mail goes to and what it is called, unless whoever opens the composer says so. */
+function envelopeFor(mode: ComposeMode, given: MailContext, thread: ThreadContext): { to: string; cc: string; subject: string } {
+  const answered = mode === 'new' ? undefined : answeredIn(thread);
+  const { to, cc } = recipientsFor(mode, thread, answered);
+  return {
+    to: given.toOverride ?? to,
+    cc: given.ccOverride ?? cc,
+    subject: given.subjectOverride ?? subjectFor(mode, answered?.subject || thread.title),
+  };
+}
+
 let focusAgain: ((within: Document) => unknown) | undefined;
 
 /** Draws the composer for the context in `_mailCtx`. */
@@ -152,16 +163,13 @@ export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai 
 
   focusAgain = rememberFocus();
   const host = hostFor(context.mountId) ?? _mailEnsureModalHost(titles[mode]);
-  const derived = recipientsFor(mode, thread, answered);
   host.hidden = false;
   host.innerHTML = viewHtml({
     hash,
     title: titles[mode],
     inDrawer: host.parentElement?.id === drawerId,
-    to: context.toOverride ?? derived.to,
-    cc: context.ccOverride ?? derived.cc,
+    ...envelopeFor(mode, context, thread),
     bcc: draft?.bcc ?? context.bcc ?? '',
-    subject: context.subjectOverride ?? subjectFor(mode, answered?.subject || thread.title),
     fromAccount,
     style,
   }).text;
