@@ -39,48 +39,67 @@ function showingId(dayId: string, stopId: string, person: string): string {
   return `Shw-${createHash('sha256').update([dayId, stopId, person].join('|')).digest('hex').slice(0, 16)}`;
 }
 
+/** Who rated a home: the day's agent, or one of its buyers by the key that their page knows them by. */
+interface Rater {
+  name: string;
+  isAgent: boolean;
+  contactId: string;
+}
+function raterOf(app: App, day: ShowingDay, person: string, named: string): Rater {
+  const { _zevirPersonKey } = app.use(personKeys);
+  const { userEmail = '', userName } = app.loadConfig();
+  if (person === day.agentKey || person === _zevirPersonKey(agentRef(userEmail))) {
+    const { hosted } = day;
+    const name = text(hosted ? hosted.agentName || hosted.agentEmail : userName);
+    return { name: name || 'Agent', isAgent: true, contactId: '' };
+  }
+  const buyer = app
+    .use(buyers)
+    ._bzBuyers(day.id)
+    .find(({ id }) => _zevirPersonKey(id) === person);
+  return { name: buyer?.name ?? named, isAgent: false, contactId: buyer?.id ?? '' };
+}
+
+/** The record of the home, and the property that it is about. */
+function homeAt({ store }: App, { listingId = '', listingType = 'on_market' }: Stop): object {
+  if (!listingId) return { listingId };
+  const listing = isTableName(listingType) ? store.get(listingType, listingId) : null;
+  const propertyId = listing ? propertyIdOf(listing) : '';
+  return { listingId, listingRef: `${listingType}:${listingId}`, ...(propertyId && { propertyRef: `property:${propertyId}` }) };
+}
+
+/** The other side's agent, on a day that the user holds for them. */
+async function broughtBy({ use }: App, { agentName, agentEmail }: NonNullable<ShowingDay['hosted']>): Promise<object> {
+  const contactId = agentEmail && (await use(contactIndex)()).byEmail(agentEmail);
+  return { buyerAgent: text(agentName || agentEmail) || 'Agent', ...(contactId && { buyerAgentRef: `contact:${contactId}` }) };
+}
+
 async function fileOne(app: App, day: ShowingDay, stop: Stop, { person: given, answers, note, at, name }: FiledRating): Promise<void> {
   const { store } = app;
   // The page may have been published before its buyer was merged with another contact.
   const person = app.use(heirs)(given);
-  const config = app.loadConfig();
-  const { _zevirPersonKey } = app.use(personKeys);
-  const isAgent = person === day.agentKey || person === _zevirPersonKey(agentRef(config.userEmail ?? ''));
-  const buyer = isAgent
-    ? undefined
-    : app
-        .use(buyers)
-        ._bzBuyers(day.id)
-        .find(({ id }) => _zevirPersonKey(id) === person);
-  const { listingId = '', listingType = 'on_market', address: label = '' } = stop;
-  const listing = listingId && isTableName(listingType) ? store.get(listingType, listingId) : null;
-  const propertyId = listing ? propertyIdOf(listing) : '';
-  const questions = day.questions?.length ? day.questions : _sdBankFor(config);
   // Who rated the home as another contact, merged since, changes that rating.
   const said = (await store.find(showings, { showingDayId: day.id })) as RatedShowing[];
   const id = said.find(({ stopId, buyerKey }) => stopId === stop.id && buyerKey === person)?.id ?? showingId(day.id, stop.id, given);
-  const { hosted } = day;
-  const agent = text(hosted ? hosted.agentName || hosted.agentEmail : config.userName) || 'Agent';
-  const who = isAgent ? agent : (buyer?.name ?? (text(name) || text(store.get(showings, id)?.buyer)));
-  const broughtBy = hosted?.agentEmail && (await app.use(contactIndex)()).byEmail(hosted.agentEmail);
+  const before = store.get(showings, id);
+  const rater = raterOf(app, day, person, text(name) || text(before?.buyer));
+  const questions = day.questions?.length ? day.questions : _sdBankFor(app.loadConfig());
+  const { address: label = '' } = stop;
   const showing: Omit<RatedShowing, 'createdAt' | 'updatedAt'> = {
-    ...store.get(showings, id),
+    ...before,
     id,
-    name: `${label || 'A home'} — ${who || 'A buyer'}`,
+    name: `${label || 'A home'} — ${rater.name || 'A buyer'}`,
     listing: label,
-    listingId,
-    ...(listingId && { listingRef: `${listingType}:${listingId}` }),
     property: label,
-    ...(propertyId && { propertyRef: `property:${propertyId}` }),
+    ...homeAt(app, stop),
     showingDayId: day.id,
     stopId: stop.id,
     showingDate: text(day.date).slice(0, 10),
-    buyer: who,
-    ...(buyer && { buyerRef: `contact:${buyer.id}` }),
-    buyerKey: isAgent && hosted ? 'host' : person,
-    ...(hosted && { buyerAgent: agent }),
-    ...(broughtBy && { buyerAgentRef: `contact:${broughtBy}` }),
-    role: isAgent ? 'agent' : 'buyer',
+    buyer: rater.name,
+    ...(rater.contactId && { buyerRef: `contact:${rater.contactId}` }),
+    buyerKey: rater.isAgent && day.hosted ? 'host' : person,
+    ...(day.hosted && (await broughtBy(app, day.hosted))),
+    role: rater.isAgent ? 'agent' : 'buyer',
     interestLevel: answered(questions, answers, /interest/i),
     priceReaction: answered(questions, answers, /price/i),
     feedback: note,
