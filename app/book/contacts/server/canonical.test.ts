@@ -52,6 +52,9 @@ test.each([
   ['Susan Y Kim', 'Susan', 'Y Kim'],
   ['Jörg Weiß | Frostwerk GmbH', 'Jörg', 'Weiß'],
   ['Tom Lee (via Contact Form)', 'Tom', 'Lee'],
+  ['佐藤 健二', '健二', '佐藤'],
+  ['김 민수', '민수', '김'],
+  ['ジョン スミス', 'ジョン', 'スミス'],
 ])('the whole name %o has its parts', (whole, first, last) => expect(splitName(whole)).toEqual({ first, last }));
 
 test.each([
@@ -78,6 +81,10 @@ test.each([
   ['Susan Y Kim', 'Susan'],
   ['jens müller', 'Jens'],
   ['JP Moe', 'JP'],
+  ['M. Dupont', 'M. Dupont'],
+  ['Dupont, M.', 'M. Dupont'],
+  ['佐藤 健二', '健二'],
+  ['王 明', '明'],
   ['dana@castell.example', ''],
   ['https://win.example', ''],
   ['-', ''],
@@ -94,6 +101,11 @@ test.each([
 test('a trust whose name fills the boxes of a person’s is greeted by none of it', () => {
   expect(greetedAs({ firstName: 'Odell Family', lastName: 'Trust' })).toBe('');
   expect(greetedAs({ firstName: 'Ruth', lastName: 'Odell' })).toBe('Ruth');
+});
+
+test('who is on file by an initial is greeted with it and the surname, of which a letter has each in its place', () => {
+  const person = { firstName: 'M.', lastName: 'Dupont' };
+  expect([greetedAs(person), namesInLetter(person)]).toEqual(['M. Dupont', { first: 'M.', last: 'Dupont' }]);
 });
 
 test('whose surname alone is known keeps the title, on file as in a greeting', () => {

@@ -5,7 +5,7 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { beforeCredentials, inBrackets, inQuotes, isTitledFamily, particle, unadorned, withoutTitle } from './name-marks.ts';
-import { coupleIn, fromCapitals, namesOf, type PersonParts } from './person-name.ts';
+import { coupleIn, familyAhead, namesOf, splitName, type PersonParts } from './person-name.ts';
 
 /** Two words before a comma are as often a whole name with what its bearer does: "Jane Smith, Realtor". */
 const oneFamily = new RegExp(String.raw`^(?:${particle}\s+){0,3}\S+, *(\S.*)$`, 'iu');
@@ -42,16 +42,25 @@ function familyName(last: string, first: string): string {
   return capitalsAlone.test(first) && capitalsAlone.test(name) ? inSmallLetters(name) : name;
 }
 
+const initialAlone = /^\p{Lu}\.?$/u;
+/** Nobody is greeted by one letter, which may also be a title: "M. Dupont" is Marie as often as Monsieur. */
+const withFamily = (given: string, family: string): string => (initialAlone.test(given) ? `${given} ${family}`.trim() : given);
+
 /** What a person is called in a greeting; empty where only the address is known, or what stands there is no name. */
 export function firstNameOf(written: string): string {
-  return asGreeted(givenName(written), written);
+  return withFamily(asGreeted(givenName(written), written), splitName(written).last);
 }
 
 /** "Müller", "van der Berg". */
 const familyAlone = new RegExp(String.raw`^(?:${particle}\s+)*\S+$`, 'iu');
 
-/** The same of a contact, whose first name may be "Dr. Anna" or "ANNA"; the last may hold the whole name, or be all that is known. */
+/** The same of a contact. */
 export function greetedAs(contact: object): string {
+  return withFamily(givenNameOf(contact), familyName(firstText(contact, 'lastName'), ''));
+}
+
+/** The first name may be "Dr. Anna" or "ANNA"; the last may hold the whole name, or be all that is known. */
+function givenNameOf(contact: object): string {
   const [first = '', last = '', name = ''] = ['firstName', 'lastName', 'name'].map((field) => firstText(contact, field));
   if (noPerson.test(`${first} ${last}`.trim())) return '';
   if (!last && isTitledFamily(first)) return first;
@@ -61,7 +70,7 @@ export function greetedAs(contact: object): string {
 /** Both names of a contact or a lead as a letter has them. */
 export function namesInLetter(person: object): PersonParts {
   const { first, last } = namesOf(person);
-  return { first: greetedAs(person), last: familyName(last, first) };
+  return { first: givenNameOf(person), last: familyName(last, first) };
 }
 
 /** Homes belong to trusts, estates and holdings, too, and nobody greets one by its first word. */
@@ -78,8 +87,8 @@ function givenName(written: string): string {
   if (noPerson.test(plain)) return '';
   if (!/^(?!.*(?:[@<>]|:\/\/)).*\p{L}/su.test(plain)) return '';
   const name = plain.replace(inQuotes, '$2').replace(titledFamily, '');
-  const capitals = fromCapitals(name);
-  if (capitals) return capitals.first.split(' ')[0]!;
+  const turned = familyAhead(name);
+  if (turned) return turned.first.split(' ')[0]!;
   const [, both] = coupleIn(name) ?? [];
   if (both) return both;
   const [family = ''] = name.split(',');

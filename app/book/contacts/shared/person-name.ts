@@ -46,8 +46,13 @@ const ofFirm = new RegExp(
   'iu',
 );
 
-export function fromCapitals(whole: string): PersonParts | undefined {
-  const [, last, first] = (!ofFirm.test(whole) && capitalFamily.exec(whole)) || [];
+/** So are Chinese, Japanese and Korean names: "佐藤 健二". In Katakana alone stands a foreign one, in its own order. */
+const eastAsian =
+  /^(?!\p{scx=Katakana}+\s+\p{scx=Katakana}+$)([\p{scx=Han}\p{scx=Hangul}]+)\s+([\p{scx=Han}\p{scx=Hangul}\p{scx=Hiragana}\p{scx=Katakana}]+)$/u;
+
+/** The parts of a name whose surname shows by itself that it stands first. */
+export function familyAhead(whole: string): PersonParts | undefined {
+  const [, last, first] = (!ofFirm.test(whole) && (capitalFamily.exec(whole) ?? eastAsian.exec(whole))) || [];
   return first && last ? { first, last } : undefined;
 }
 
@@ -81,7 +86,7 @@ export function splitName(whole: string): PersonParts {
   const plain = written.replace(inBrackets, ' ').replace(/\s+/g, ' ').trim();
   const name = beforeAdded(beforeCredentials(plain));
   const [, both, family = ''] = coupleIn(name) ?? [];
-  const parts = both ? { first: both, last: family } : (fromCapitals(name) ?? _normPersonParts(name, ''));
+  const parts = both ? { first: both, last: family } : (familyAhead(name) ?? _normPersonParts(name, ''));
   const [, first = parts.first, last = parts.last] = (!both && !parts.last && !isTitledFamily(name) && wholeName.exec(parts.first)) || [];
   if (!last && !both) return _normPersonParts(written, '');
   const notes = (written.match(inBrackets) ?? []).map((note) => ` ${note.trim()}`);

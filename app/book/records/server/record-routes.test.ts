@@ -210,6 +210,17 @@ test('whoever is put on a deal is its contact where it had none', async () => {
   expect(app.store.get('opportunity', 'd1')).toMatchObject({ contactId: 'ana', contactName: 'ana', people: ['ana', 'bo'] });
 });
 
+test('a deal is sold with the first partner that it is linked to, until the two are parted', async () => {
+  const app = await startApp();
+  for (const id of ['Birch', 'Corvane']) await app.store.put('partner', { id, name: id });
+  await app.store.put('opportunity', { id: 'd1', name: 'Rollout', companyId: 'c1' });
+  await app.api(linkRecords, { type: 'partner', action: 'link', fromId: 'Birch', toId: 'd1' });
+  await app.api(linkRecords, { type: 'opportunity', action: 'link', fromId: 'd1', toId: 'Corvane' });
+  expect(app.store.get('opportunity', 'd1')).toMatchObject({ companyId: 'c1', partnerId: 'Birch', partnerName: 'Birch' });
+  await app.api(linkRecords, { type: 'partner', action: 'unlink', fromId: 'Birch', toId: 'd1' });
+  expect(app.store.get('opportunity', 'd1')?.partnerId).toBeUndefined();
+});
+
 test('whoever is taken off a deal is none of its people any more, and the next one is its main person', async () => {
   const app = await startApp();
   for (const id of ['ana', 'bo', 'cem']) await app.store.put('contact', { id, name: id });

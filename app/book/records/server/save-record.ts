@@ -87,6 +87,7 @@ async function join(app: App, action: 'link' | 'unlink', fromId: string, toId: s
   else {
     await nameOther(app, fromId, toId);
     await takePart(app, fromId, toId);
+    await sellWith(app, fromId, toId);
   }
   return { ok: true };
 }
@@ -95,6 +96,15 @@ async function join(app: App, action: 'link' | 'unlink', fromId: string, toId: s
 async function takePart({ store, use }: App, ...ids: readonly [string, string]): Promise<void> {
   for (const [deal, person] of [ids, ids.toReversed()] as [string, string][])
     if (store.get('opportunity', deal) && store.get('contact', person)) await use(deals).setMember(deal, person, true);
+}
+
+/** A deal that is linked to a partner is sold with it, unless it names another: its page and the figures of partners go by that. */
+async function sellWith({ store }: App, ...ids: readonly [string, string]): Promise<void> {
+  for (const [dealId, partnerId] of [ids, ids.toReversed()] as [string, string][]) {
+    const [deal, partner] = [store.get('opportunity', dealId), store.get('partner', partnerId)];
+    if (!deal || !partner || deal.partnerId || deal.partnerName) continue;
+    await store.patch('opportunity', dealId, { partnerId, partnerName: displayName('partner', partner) });
+  }
 }
 
 /**

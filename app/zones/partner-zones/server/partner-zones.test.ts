@@ -353,19 +353,25 @@ test('a colleague whom a partner asks for is approved from the mail, added once,
   const [[app], { smtp }] = [world.installs, world];
   await fill(app);
   await app.api(setUpPartner, choices);
-  await openPage(app, pia).send('wz_teammate', { accountId: 'Comp-1', name: 'Olu Ade', email: olu, key: 't1' });
+  await openPage(app, pia).send('wz_teammate', { name: 'Olu Ade', title: 'Sales', email: olu, key: 't1' });
   const mail = smtp.deliveries.at(-1)?.source.toString().replace(/=\r\n/g, '') ?? '';
   expect(mail).toContain('asks to add Olu Ade');
   const [link = ''] = /http:\S+approve\/\w+/.exec(mail) ?? [];
   expect(await (await fetch(link)).text()).toContain('<button>Add them</button>');
   await pull(app, pia);
   expect(app.use(workZones).find(pia)?.readers).toBeUndefined();
+  const asked = (): Promise<unknown> => app.store.find('activity', { entityId: 'Part-1' });
+  expect(await asked()).toMatchObject([{ entityType: 'partner', status: 'open' }]);
   for (const _ of [1, 2]) await fetch(link, { method: 'POST' });
   const before = smtp.deliveries.length;
   await pull(app, pia);
   await expect.poll(() => app.use(workZones).find(pia)?.teammateOks).toEqual(['t1']);
   await pull(app, pia);
-  expect(app.use(workZones).find(pia)).toMatchObject({ readers: [{ email: olu, name: 'Olu Ade' }], requests: [{ status: 'done' }] });
+  expect(app.use(workZones).find(pia)).toMatchObject({
+    readers: [{ email: olu, name: 'Olu Ade', title: 'Sales' }],
+    requests: [{ status: 'done' }],
+  });
+  await expect.poll(asked).toMatchObject([{ status: 'done' }]);
   expect(smtp.deliveries.slice(before).map(({ to }) => to[0])).toEqual([olu]);
 });
 

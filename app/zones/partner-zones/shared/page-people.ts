@@ -56,6 +56,7 @@ export function addTo(
 ): Joined {
   const joined: Joined = { added: [], already: [], bad: [], full: false };
   const onPage = new Set(peopleOf(zone).map(({ email }) => email));
+  const asked = new Map(asksOf(zone).map((ask) => [personKey(ask.email), ask]));
   const known = new Map(contacts.toReversed().flatMap((contact) => addressesHeld(contact).map((address) => [address, contact])));
   for (const { email: typed, name, title } of people) {
     const email = personKey(typed);
@@ -69,7 +70,7 @@ export function addTo(
       const reader = {
         name: cut(name?.trim() || ofContact || nameFrom(email), 90),
         email,
-        title: cut(title?.trim() || (contact && firstText(contact, 'jobTitle', 'title')), 90),
+        title: cut(title?.trim() || (contact && firstText(contact, 'jobTitle', 'title')) || asked.get(email)?.title, 90),
         addedAt: nowIso,
       };
       zone.readers = [...(zone.readers ?? []), reader];

@@ -15,7 +15,7 @@ import { readersOf } from '../shared/rules.ts';
 import { noteChat, onPublish } from './files/chat.ts';
 import { showFiles } from './files/files.ts';
 import { answerFiles } from './files/routes.ts';
-import { requestForms, settleRequests, showRequests } from './requests/requests.ts';
+import { endTasks, requestForms, settleRequests, showRequests } from './requests/requests.ts';
 import { joinAccounts } from './record.ts';
 import { answerWorkZones } from './routes.ts';
 import { expand } from './targets/reader-forms.ts';
@@ -50,7 +50,10 @@ export const workZonesFeature: ServerFeature = {
   beforeWrite({ table, record, previous }) {
     if (table === 'work_zone') joinAccounts(record as Partial<WorkZone>, previous as Partial<WorkZone> | undefined);
   },
-  onWrite: noteWrite,
+  onWrite(write, app) {
+    noteWrite(write, app);
+    return endTasks(write, app);
+  },
   handOver: [handOver],
   addressMoved: followReader,
   zones: {

@@ -22,7 +22,14 @@ export function _customEntityLinkOpen(pressed?: Element): void {
     oninput: call('_customEntityLinkSearchInput', value),
   };
   const content = html`<div id="customEntityLinkSearch"><div class="field"><input${attributes(input)} /></div><div id="customEntityLinkResults" role="status" hidden></div></div>`;
-  openFloat(pressed ?? { clientX: innerWidth / 2 - 160, clientY: 120 }, { label: 'Link a record', content });
+  const made = openFloat(pressed ?? { clientX: innerWidth / 2 - 160, clientY: 120 }, { label: 'Link a record', content });
+  made.addEventListener('keydown', takeFirst);
+}
+
+/** Enter links the first record found, once the answer is the one to what was typed. */
+function takeFirst({ key, target }: KeyboardEvent): void {
+  if (key !== 'Enter' || !(target instanceof HTMLInputElement)) return;
+  document.querySelector<HTMLElement>('#customEntityLinkResults[aria-busy=false] button')?.click();
 }
 
 function hit({ id, entityLabel, name, sub }: RecordHit): Html {

@@ -1,7 +1,9 @@
 // Files what readers suggest and ask for, and settles it once the records tell the answer.
 import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
 import { firstOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { ask, clean, isClosed, MAX, settled, taskFor, type ReaderRequest } from '../../shared/requests/requests.ts';
@@ -37,6 +39,18 @@ export async function settleRequests(app: App): Promise<void> {
     if (isSettledBy(zone.requests, settleAll(zone, app))) await zones.change(zone, (now) => ({ requests: settleAll(now, app) }));
 }
 
+/** Whoever has joined need not be added any more: their task is done, wherever that happened. */
+export async function endTasks({ table, record, previous }: Write, { store, now }: App): Promise<void> {
+  if (table !== 'work_zone') return;
+  const joined = (zone: Partial<WorkZone> = {}): string[] =>
+    (zone.requests ?? []).flatMap(({ status, taskId }) => (status === 'done' && taskId ? taskId : []));
+  const before = new Set(joined(previous));
+  for (const taskId of joined(record)) {
+    if (before.has(taskId) || isClosed(store.get('activity', taskId))) continue;
+    await store.patch('activity', taskId, { status: 'done', completedAt: new Date(now()).toISOString() }, { actor: 'system' });
+  }
+}
+
 async function suggest(form: ReaderForm, { zone, zones, app }: Filing): Promise<void> {
   const found = ask(form.title, form.fields, form.by, form.at || isoNow(app));
   if (!found || (found.key && zone.requests?.some(({ key }) => key === found.key))) return;
@@ -47,14 +61,20 @@ async function suggest(form: ReaderForm, { zone, zones, app }: Filing): Promise<
     account: company ? displayName('company', company).slice(0, 120) : found.account,
   };
   const task = taskFor(request, request.account, zone.partnerId ? (zone.partnerName ?? '') : '');
-  if (task) request.taskId = await fileTask(request, task, app);
+  if (task) request.taskId = await fileTask(request, { ...task, ...filedOn(found.cid, zone) }, app);
   await zones.change(zone, (now) => ({
     requests: settleAll({ ...now, requests: [...(now.requests ?? []), request] }, app).slice(-MAX),
   }));
 }
 
+/** On whose page the task stands: the account's, else that of the partner whose colleague it is. */
+function filedOn(cid: string | undefined, { partnerId }: WorkZone): Partial<Activity> {
+  if (cid) return { entityType: 'company', entityId: cid, companyId: cid };
+  return partnerId ? { entityType: 'partner', entityId: partnerId } : {};
+}
+
 /** Empty where the task could not be written, which loses no suggestion. */
-async function fileTask({ id, kind, cid, by, at }: ReaderRequest, task: { subject: string; notes: string }, app: App): Promise<string> {
+async function fileTask({ id, kind, by, at }: ReaderRequest, task: Partial<Activity>, app: App): Promise<string> {
   const taskId = stampedId('act_', app.now());
   const record = {
     id: taskId,
@@ -68,7 +88,6 @@ async function fileTask({ id, kind, cid, by, at }: ReaderRequest, task: { subjec
     source: 'work_zone_request',
     createdBy: by,
     request: { id, kind },
-    ...(cid && { entityType: 'company', entityId: cid, companyId: cid }),
   };
   try {
     await app.store.put('activity', record, { actor: 'zone' });
