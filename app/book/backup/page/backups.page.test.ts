@@ -106,7 +106,9 @@ test('the notice of a restore that waits goes with the restart that completes it
   toldBefore.remove();
   on.onEvent({ type: 'restore_staged' } as never);
   await expect.poll(notice).toBeTruthy();
+  input('bkRestoreStatus').textContent = 'Restore staged. Quit zovira and start it again to complete.';
   answers['/api/backup/restore-pending'] = { ok: true, staged: false };
   on._zvDataChanged({ '*': 1 });
   await expect.poll(notice).toBeUndefined();
+  expect(input('bkRestoreStatus').textContent).toBe('');
 });

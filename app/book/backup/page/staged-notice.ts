@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { say } from '#core/page/form-lines.ts';
 import { dismissToast, showToast, type ToastOptions } from '#core/page/toast.ts';
 import { restorePending } from '../shared/routes.ts';
 
@@ -12,11 +13,16 @@ export const whileStaged: Pick<ToastOptions, 'id' | 'persistent' | 'onDismiss'> 
   onDismiss: () => setTimeout(showStagedNotice, backAfterMs),
 };
 
+function takeBack(): void {
+  dismissToast(id);
+  say('bkRestoreStatus', '');
+}
+
 /** Stands in every window while a restore waits for the next start, but for the one that was told of it as it began. */
 export async function showStagedNotice(): Promise<void> {
   const answer = await ask(restorePending, {});
   if (!answer.ok) return;
-  if (!answer.staged) return dismissToast(id);
+  if (!answer.staged) return takeBack();
   if (document.getElementById(id)) return;
   showToast({
     ...whileStaged,

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
@@ -150,6 +150,15 @@ test('what is written while a pass runs is taken in by the next one', async () =
   await sync();
   await sync();
   expect(app.store.rawAll('SELECT id FROM _fts_rows ORDER BY id')).toEqual([{ id: 'a' }, { id: 'b' }, { id: 'c' }]);
+});
+
+test('an index that a full disk refused is used once there is room', () => {
+  const full = Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' });
+  vi.spyOn(app.store, 'rawExec').mockImplementationOnce(() => {
+    throw full;
+  });
+  const { _ftsEnsure } = makeSearch(app);
+  expect([_ftsEnsure(), _ftsEnsure()]).toEqual([false, true]);
 });
 
 test('takes in changes and deletions at once, and keeps one text a record', async () => {

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { troubleOf } from '#core/server/trouble.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { unaccented, writtenOut } from '#core/shared/searched.ts';
 import { isUnspaced, joined, parted } from '../shared/unspaced.ts';
@@ -81,7 +82,9 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
       return (usable = true);
     } catch (error) {
       app.log(`[fts] FTS5 unavailable — falling back to LIKE scan: ${error instanceof Error ? error.message : error}`);
-      return (usable = false);
+      // A full disk may have room again at the next search.
+      if (!troubleOf(error)) usable = false;
+      return false;
     }
   }
 

@@ -42,6 +42,7 @@ openFrame();
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
 const { on } = await import('#core/page/handlers.ts');
+const { fetchMail } = await import('../mailboxes/new-mail.ts');
 
 const find = <Kind extends HTMLElement>(selector: string): Kind => document.querySelector<Kind>(selector)!;
 const toasts = (): string => find('#toasts')?.textContent.replace(/\s+/g, ' ') ?? '';
@@ -624,6 +625,27 @@ test('what a sync brought stands for a moment, and why no mail comes until it is
     vi.advanceTimersByTime(60_000);
     expect(said()).toBe(left);
   }
+});
+
+test('a mailbox that lets the app in no more is told of once, wherever the user is, until it does again', async () => {
+  const refused = { 'me@quill.example': 'Its password was changed.' };
+  const answer = { ok: false, added: 0, inbox: { ok: false, count: 0, inIds: [] }, refused };
+  answers['/api/inbox/sync'] = answer;
+  await fetchMail();
+  expect(toasts()).toMatch(/The mail of me@quill.example can’t be read Its password was changed. Mail settings/);
+  on.dismissToast('mailRefused-me@quill.example', 'user');
+  await expect.poll(toasts).toBe('');
+  await fetchMail();
+  expect(toasts()).toBe('');
+
+  answers['/api/inbox/sync'] = { ...answer, ok: true, refused: undefined };
+  await fetchMail();
+  answers['/api/inbox/sync'] = answer;
+  await fetchMail();
+  expect(toasts()).toContain('can’t be read');
+  // The sync that follows a new password clears it from the settings.
+  on.onEvent({ type: 'config_changed' });
+  await expect.poll(toasts).toBe('');
 });
 
 test('the test of the feeds tells what comes next and which feed failed; a linked address is not linked again', async () => {

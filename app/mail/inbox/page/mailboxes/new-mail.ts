@@ -4,7 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
-import { showToast } from '#core/page/toast.ts';
+import { dismissToast, showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
@@ -97,11 +97,41 @@ export function sayTrouble({ mailTrouble = {} }: Config): void {
   const trouble = Object.entries(mailTrouble).map(([account, reason]) => `${account}: ${reason}`);
   const isShown = document.getElementById('inboxSyncMsg')?.classList.contains('late');
   if (trouble.length || isShown) sayOfSync(trouble.join(' '), 'late');
+  keepRefused(mailTrouble);
+}
+
+/** The mailboxes of which a notice told that they let the app in no more. */
+const toldRefused = new Set<string>();
+const refusedId = (account: string): string => `mailRefused-${account}`;
+
+/** Takes back the notice of each mailbox that can be read again. */
+function keepRefused(refused: Record<string, string>): void {
+  for (const account of toldRefused) if (!(account in refused) && toldRefused.delete(account)) dismissToast(refusedId(account));
+}
+
+/** Whoever isn't in the inbox would only see that nobody writes. */
+function tellRefused(refused: Record<string, string> = {}): void {
+  keepRefused(refused);
+  // The settings tell when it is mended.
+  if (Object.keys(refused).length) void _zvCfgEnsure();
+  for (const [account, msg] of Object.entries(refused)) {
+    if (toldRefused.has(account)) continue;
+    toldRefused.add(account);
+    const toSettings = call('_handleCmdNavigation', { page: 'config', tab: 'integrations', sub: 'email' });
+    const title = `The mail of ${account} can’t be read`;
+    showToast({ id: refusedId(account), kind: 'error', title, msg, persistent: true, actionLabel: 'Mail settings', onclickJs: toSettings });
+  }
+}
+
+export async function fetchMail(): Promise<void> {
+  const answer: Partial<SyncAnswer> = await ask(syncRoute, {});
+  // One that was running already answers whoever began it.
+  if (answer.inbox && !answer.busy) tellRefused(answer.refused);
 }
 
 /** One window asks for all; when it closes, the next takes its place. What comes, and what fails, the server announces. */
 export function fetchInBackground(): void {
-  void navigator.locks.request('zovira-mail-fetch', () => new Promise(() => setInterval(() => void ask(syncRoute, {}), fetchEveryMs)));
+  void navigator.locks.request('zovira-mail-fetch', () => new Promise(() => setInterval(() => void fetchMail(), fetchEveryMs)));
 }
 
 function syncReport({ added, filled, skipped, error }: Partial<SyncAnswer>): string {

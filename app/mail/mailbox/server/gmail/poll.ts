@@ -3,7 +3,7 @@ import type { Config } from '#core/shared/config.ts';
 import { tokens } from '../door.ts';
 import type { Intake } from '../sync/intake.ts';
 import type { Places } from '../sync/place.ts';
-import { depthOf, type Rail } from '../sync/rail.ts';
+import { depthOf, SignInRefused, type Rail } from '../sync/rail.ts';
 import { apiOffSentence, throttled } from './api.ts';
 import { syncMailbox } from './mailbox.ts';
 import { gmailToken } from './sign-in.ts';
@@ -19,7 +19,7 @@ export function makeGmailRails(app: App, places: Places): (config: Config) => Ra
   const refused = new Set<string>();
 
   async function _runPoll(token: () => Promise<string>, signIn: string, config: Config, intake: Intake): Promise<void> {
-    if (refused.has(signIn)) throw new Error(endedSentence);
+    if (refused.has(signIn)) throw new SignInRefused(endedSentence);
     const before = { ...intake.counts };
     try {
       await syncMailbox(app, places, await token(), intake, depthOf(config));
@@ -27,7 +27,7 @@ export function makeGmailRails(app: App, places: Places): (config: Config) => Ra
       if (ended.test(String(error)) && !throttled.test(String(error)) && !String(error).includes(apiOffSentence)) {
         refused.add(signIn);
         app.log('[gmail] auth error — stopping poller. Disconnect and reconnect in Settings.');
-        throw new Error(endedSentence, { cause: error });
+        throw new SignInRefused(endedSentence, { cause: error });
       }
       throw error;
     }

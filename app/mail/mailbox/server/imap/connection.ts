@@ -1,15 +1,13 @@
 import { ImapFlow, type ImapFlowOptions } from 'imapflow';
 import type { ImapOptions } from './accounts.ts';
-import { _imapFailMsg } from './refusal.ts';
+import { SignInRefused } from '../sync/rail.ts';
+import { _imapFailMsg, isPassing } from './refusal.ts';
 
 /** A connection on which nothing comes for this long is given up. */
 export const IDLE_MS = 60_000;
 
 /** On a train, a line may neither carry anything nor break. */
 const signInMs = 20_000;
-
-/** Its message is the sentence that the user sees. */
-export class SignInRefused extends Error {}
 
 /** Signs in; the caller closes the connection. A refusal fails with `SignInRefused`. */
 export async function connect({ host, port, secure, user, pass }: ImapOptions, more: ImapFlowOptions = {}): Promise<ImapFlow> {
@@ -44,7 +42,8 @@ export async function connect({ host, port, secure, user, pass }: ImapOptions, m
     if (syscall === 'connect' || error instanceof AggregateError)
       throw Object.assign(error as Error, { message: `No connection to ${host}` });
     if (!authenticationFailed) throw error;
-    throw new SignInRefused(_imapFailMsg(responseText || (typeof response === 'string' ? response : ''), host));
+    const said = responseText || (typeof response === 'string' ? response : '');
+    throw new (isPassing(said) ? Error : SignInRefused)(_imapFailMsg(said, host));
   }
 }
 

@@ -11,7 +11,8 @@ export interface Refusal {
 }
 
 const alias =
-  'if this address is an alias, put the real account that owns it into “Sign in as”; it also has to be an app password, not the account password.';
+  'if its password was changed, type the new one. It has to be an app password, not the account password; and if this address is an alias, put the real account that owns it into “Sign in as”.';
+const busy = 'the server is busy; the next sync tries again.';
 
 /** What servers say when they refuse a sign-in, and what helps. */
 const IMAP_WHY: readonly (readonly [RegExp, string])[] = [
@@ -25,7 +26,7 @@ const IMAP_WHY: readonly (readonly [RegExp, string])[] = [
     'this mailbox takes no password from other programs; connect it with its sign-in button instead.',
   ],
   [/IMAP.*(?:disabled|not enabled)|not enabled for IMAP/i, 'switch IMAP on in the settings of the mailbox.'],
-  [/too many|rate|throttl|temporar|try again|unavailable/i, 'the server is busy; the next sync tries again.'],
+  [/too many|rate|throttl|temporar|try again|unavailable/i, busy],
   [/invalid credentials|authentication ?failed|invalid login|incorrect|bad (?:user|password)|AUTHENTICATIONFAILED/i, alias],
 ];
 
@@ -45,6 +46,9 @@ export function _imapWhy(raw = '', host = ''): Refusal {
   const advice = (known === alias && howToLetIn(host)) || known;
   return { said, who: isHostOf('google', host) ? 'Gmail' : host.trim() || 'The mail server', advice, known: advice !== '' };
 }
+
+/** Whether the server turned the app away for the moment only. */
+export const isPassing = (raw: string): boolean => _imapWhy(raw).advice === busy;
 
 /** The sentence that the user sees. */
 export function _imapFailMsg(raw?: string, host?: string): string {

@@ -2,7 +2,8 @@ import type { ImapFlow } from 'imapflow';
 import type { App } from '#core/server/app.ts';
 import { mailSync, writeBack } from '../door.ts';
 import { imapAccounts, type ImapAccount } from './accounts.ts';
-import { connect, SignInRefused } from './connection.ts';
+import { SignInRefused } from '../sync/rail.ts';
+import { connect } from './connection.ts';
 
 const checkEveryMs = 60_000;
 /** A server that refuses a sign-in is not asked again at once: it would lock the account. */

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
+import { SignInRefused } from '../sync/rail.ts';
 import { expiryOf, keepTokens, requestToken, SignInOver, usableToken, type TokenAnswer } from './sign-in-tokens.ts';
 
 /** To read, file and send mail, to make online meetings, and to stay signed in. */
@@ -35,7 +36,7 @@ async function refresh(app: App, config: Config, refreshToken: string, clientId:
     return await _graphTokenRequest(app, config, { client_id, grant_type: 'refresh_token', refresh_token: refreshToken, scope });
   } catch (error) {
     if (!(error instanceof SignInOver)) throw error;
-    throw new Error(`Microsoft has ended this sign-in. Connect it again in the settings. (${error.message})`, { cause: error });
+    throw new SignInRefused(`Microsoft has ended this sign-in. Connect it again in the settings. (${error.message})`, { cause: error });
   }
 }
 

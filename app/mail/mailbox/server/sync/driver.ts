@@ -12,7 +12,7 @@ import { reasonOf } from '../imap/refusal.ts';
 import { SentUnread, syncAccount, type ImapRail } from '../imap/sync-account.ts';
 import { makeIntake, type Intake } from './intake.ts';
 import { openPlaces, type Places } from './place.ts';
-import { depthOf, type Rail } from './rail.ts';
+import { depthOf, SignInRefused, type Rail } from './rail.ts';
 
 export function makeMailSync(app: App): MailSync {
   const places = openPlaces(app.store);
@@ -64,6 +64,7 @@ async function takeUpLeftOut(app: App, places: Places, config: Config): Promise<
 async function _inboxSyncAllInner(app: App, rails: Rail[], intake: Intake): Promise<SyncAnswer> {
   const errors: string[] = [];
   const mailTrouble: Record<string, string> = {};
+  const refused: Record<string, string> = {};
   const failed = { in: 0, out: 0 };
   for (const { account, sync } of rails) {
     try {
@@ -72,6 +73,7 @@ async function _inboxSyncAllInner(app: App, rails: Rail[], intake: Intake): Prom
       const reason = reasonOf(error);
       app.log(`[sync] ${account}: ${reason}`);
       mailTrouble[account.toLowerCase()] = reason;
+      if (error instanceof SignInRefused) refused[account.toLowerCase()] = reason;
       // With several mailboxes the user has to know which one.
       errors.push(rails.length > 1 ? `${account}: ${reason}` : reason);
       failed.out += 1;
@@ -90,6 +92,7 @@ async function _inboxSyncAllInner(app: App, rails: Rail[], intake: Intake): Prom
     bounces,
     inbox: { ...inbox, ok: !failed.in },
     sent: { ...sent, ok: !failed.out },
+    ...(Object.keys(refused).length > 0 && { refused }),
   };
   return errors.length ? { ...answer, error: errors.join(' ') } : answer;
 }

@@ -7,6 +7,9 @@ export interface Rail {
   sync(intake: Intake): Promise<void>;
 }
 
+/** The mailbox lets the app in no more, until the user connects it again or types its new password. Its message is the sentence that they see. */
+export class SignInRefused extends Error {}
+
 /** How many messages of a folder the first read takes. */
 export function depthOf({ inboxSyncDepth }: Config): number {
   return Math.min(500, Math.max(25, Math.trunc(Number(inboxSyncDepth)) || 200));
