@@ -406,6 +406,10 @@ test.each([
   ['Sorry I missed your call on Friday. We can meet your price.', false, { date: '2026-03-06', time: '' }],
   ['It would be great to meet on Tuesday at 10 at your office.', true, { date: '2026-03-10', time: '10:00' }],
   ['Does Tuesday at 14.30 work for a quick call?', true, { date: '2026-03-10', time: '14:30' }],
+  ['Können wir morgen um 10 telefonieren?', false, { date: '2026-03-06', time: '10:00' }],
+  ['Die Preise steigen am Freitag um 10 Prozent.', false, { date: '2026-03-06', time: '' }],
+  ['Pouvons-nous nous parler demain à 14h ?', false, { date: '2026-03-06', time: '14:00' }],
+  ['¿Podemos hablar mañana a las 16?', false, { date: '2026-03-06', time: '16:00' }],
 ])('%s', (text, isAsked, when) => {
   expect([on._ddMeetingIntent(text), on._ddExtractDateTime(text, '2026-03-05T10:00:00')]).toEqual([isAsked, when]);
 });

@@ -1,6 +1,6 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { anyMonth, readDay } from '#book/records/shared/read-day.ts';
+import { anyMonth, readDay, weekdaysByName } from '#book/records/shared/read-day.ts';
 
 const daysOn = (now: Date, days: number): string => localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days));
 const monthsOn = (now: Date, months: number): string => {
@@ -47,6 +47,26 @@ const weekdays = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
 /** "Sat", "sun" and the like are words too, and mean a day only behind one of these. */
 const lead = String.raw`(?<=\b(?:next|this|on|by|until|till|before|due|for|week|follow[ -]?up)\s)`;
 const dayName = String.raw`(?:(?:sun|mon|tues|wednes|thurs|fri|satur)day|tues?|weds|thu(?:rs?)?|fri|${lead}(?:mon|wed|sat|sun))\b`;
+
+/** Those that are people's names or an English word are left out. */
+const weekdayAbroad = [...weekdaysByName.keys()].filter((name) => !/day$|^dom[ei]n/.test(name)).join('|');
+const todayAbroad = String.raw`(?:heute|aujourd['’]hui|oggi|vandaag|i ?dag|hoy(?= a las? ))`;
+/** "Guten Morgen" and "por la mañana" speak of the morning, and so does a mail that begins with "Morgen Tobias,". */
+const tomorrowAbroad = rawLines`
+  (?<!(?<!\p{L})(?:gute[nr]?|schönen|am|jeden|diesen|heute|gestern|\p{L}+tag|goede|god|hver|la|esta|cada|buena) )
+  (?:morgen|i ?morgon|demain|mañana|domani)
+  (?!(?<=^morgen)(?: (?!früh|vormittag|mittag|nachmittag|abend)\p{L}+)?[,!])
+`;
+const noNextOne = rawLines`
+  (?<!(?<!\p{L})(?:letzte[nrs]?|vergangene[nrs]?|vorige[nrs]?|seit|jede[nrs]?|chaque|dernier|cada|último|pasado|ogni|scorso|elke|hver|sidste) )
+`;
+const nextAbroad = String.raw`${noNextOne}(?:${weekdayAbroad})(?! (?:gras|dernier|passé|pasado|scorso|letzter)(?!\p{L}))`;
+/** "Tomorrow" or "Thursday" in any language. */
+export const nearDay: string = rawLines`
+  (?<!\p{L})(?:
+    to(?:day|night|morrow)|(?:mon|tues|wednes|thurs|fri|satur|sun)day|${todayAbroad}|${tomorrowAbroad}|${nextAbroad}
+  )(?!\p{L})
+`;
 
 /** Whoever writes of a day that passed this lately tells of it, and plans nothing for the next year. */
 const justPassed = 60;
@@ -162,7 +182,7 @@ const forms: [pattern: string, read: Read][] = [
     ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now)),
   ],
   [
-    String.raw`(?<day>\d\d?)(?:st|nd|rd|th|\.)?(?: ?[-–] ?\d\d?(?:st|nd|rd|th)?)?(?: of)? (?<month>${monthName})\b\.?(?: (?<year>20\d\d)\b)?`,
+    String.raw`(?<day>\d\d?)(?:st|nd|rd|th|\.)?(?: ?[-–] ?\d\d?(?:st|nd|rd|th)?)?(?: of| de)? (?<month>${monthName})\b\.?(?: (?<year>20\d\d)\b)?`,
     ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now)),
   ],
   [
@@ -192,6 +212,14 @@ const forms: [pattern: string, read: Read][] = [
   [String.raw`(?:today|tonight|this (?:afternoon|evening))\b`, (_, now) => localDay(now)],
   [String.raw`(?:the )?day after tomorrow\b`, (_, now) => daysOn(now, 2)],
   [String.raw`(?:tomorrow|tmrw)\b`, (_, now) => daysOn(now, 1)],
+  [String.raw`${todayAbroad}(?!\p{L})`, (_, now) => localDay(now)],
+  [String.raw`(?:übermorgen|après-demain|pasado mañana|dopodomani|overmorgen)(?!\p{L})`, (_, now) => daysOn(now, 2)],
+  [String.raw`${tomorrowAbroad}(?!\p{L})`, (_, now) => daysOn(now, 1)],
+  [
+    String.raw`(?:(?<next>(?:nächste|kommende) woche),?(?: am)? )?(?<name>${nextAbroad})(?!\p{L})`,
+    ({ next, name = '' }, now) => weekdayDate(now, weekdaysByName.get(name.toLowerCase())!, Boolean(next)),
+  ],
+  [String.raw`(?:(?:nächste|kommende) woche|la semaine prochaine|la próxima semana)(?!\p{L})`, (_, now) => daysOn(now, 7)],
   [
     // Of "in 2 to 3 weeks" the earlier counts.
     rawLines`
@@ -256,7 +284,15 @@ const forms: [pattern: string, read: Read][] = [
 ];
 const writtenDay = String.raw`(?:the )?\d\d?(?:st|nd|rd|th)?(?: of)? ${fullMonth}\b|${fullMonth}\.? \d|\d\d?/\d\d?\b|\d{4}-\d\d-\d|the \d\d?(?:st|nd|rd|th)\b`;
 /** A weekday with its date, as in "Friday, January 8": the date says which Friday. */
-const besideDate = new RegExp(String.raw`(?<![\p{L}\d])(?:${dayName}|(?:mon|wed|sat|sun)\b)\.?,? \(?(?=${writtenDay})`, 'giu');
+const besideDate = new RegExp(
+  rawLines`
+    (?<![\p{L}\d])(?:
+      (?:${dayName}|(?:mon|wed|sat|sun)\b)\.?,? \(?(?=${writtenDay})|
+      (?:${weekdayAbroad}),? (?=(?:de[nm] )?\d\d?(?:\. ?(?:0?[1-9]\.|1[0-2]\.|${anyMonth})|(?:er)? (?:de )?(?:${anyMonth})))
+    )
+  `,
+  'giu',
+);
 const patterns = forms.map(([pattern, read]) => ({ pattern: new RegExp(String.raw`(?<![\p{L}\d/])${pattern}`, 'giu'), read }));
 
 /** The first day that a text names, counted from the day on which it was written. */

@@ -111,6 +111,16 @@ test('with Google the Meet link can be left out, and everybody on a conversation
   expect(toasts()).toContain('Google Calendar emailed 2 guests.');
 });
 
+test('an invitation from a mail begins when the mail asks to meet', async () => {
+  const at = new Date();
+  const tomorrow = new Date(at.getFullYear(), at.getMonth(), at.getDate() + 1).toLocaleDateString('sv');
+  const asked = { id: 'm', dir: 'in', at: at.toISOString(), from: 'ann@harlow.example', body: 'Können wir morgen um 14 Uhr telefonieren?' };
+  const answer = { id: 'n', dir: 'out', at: at.toISOString(), from: 'me@quill.example', body: 'Ja, um 9.' };
+  on._inboxThreadData['asked'] = { key: 'k', title: 'Preise', msgs: [asked, answer] as never };
+  await on._inboxCreateInvite('asked');
+  expect([byId('zvInvDate').value, byId('zvInvTime').value]).toEqual([tomorrow, '14:00']);
+});
+
 test('Google’s copy of a meeting made here gives way to the meeting, which takes its guests', () => {
   const entry = {
     _i: 0,

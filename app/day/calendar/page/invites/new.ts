@@ -11,9 +11,13 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { firstAddress, isFullAddress } from '#core/shared/header-addresses.ts';
 import { typedAddresses } from '#core/shared/typed-recipients.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
+import type { InboxMessage } from '#mail/inbox/shared/message.ts';
+import { _mailDirOf } from '#mail/inbox/shared/turns/threads.ts';
 import { plainSubject } from '#mail/mailbox/shared/reading/languages.ts';
+import { ownWordsOf } from '#mail/mailbox/shared/reading/segments.ts';
 import { sendReady } from '#mail/mailbox/shared/sending.ts';
 import { createActivity, updateActivity } from '../../shared/activity-routes.ts';
+import { _ddExtractDateTime } from '../../shared/asked-time.ts';
 import { googleStatus } from '../../shared/google.ts';
 import { type InviteRequest, makeInvite } from '../../shared/invites.ts';
 import { slotOf } from '../../shared/slot.ts';
@@ -174,14 +178,25 @@ async function chooseWay(of: State): Promise<void> {
   _zvInviteHow();
 }
 
+interface Start {
+  day: string;
+  time: string;
+}
+
 /** The next full hour. */
-function usualStart(): { day: string; time: string } {
+function usualStart(): Start {
   const next = new Date(Math.floor(Date.now() / 3_600_000) * 3_600_000 + 3_600_000);
   return { day: _actDateKeyLocal(next), time: `${String(next.getHours()).padStart(2, '0')}:00` };
 }
 
-function fields(subject: string): Html[] {
-  const { day, time } = usualStart();
+/** When the last mail that others wrote asks to meet; nothing where it names no day and time to come. */
+function startAskedFor(msgs: readonly InboxMessage[]): Start | undefined {
+  const last = msgs.findLast((message) => _mailDirOf(message) !== 'out');
+  const { date, time } = _ddExtractDateTime(last?.segments?.[0]?.text || ownWordsOf(last?.body ?? ''), last?.at ?? '');
+  return time && Date.parse(`${date}T${time}`) > Date.now() ? { day: date, time } : undefined;
+}
+
+function fields(subject: string, { day, time }: Start): Html[] {
   const lengths = [15, 30, 45, 60, 90, 120].map((minutes) => ({ value: String(minutes), label: `${minutes} minutes` }));
   const change = call('_zvInviteFree');
   const guest = { id: 'zvInvGuest', placeholder: 'A name or an email address', autofocus: Boolean(subject) };
@@ -209,7 +224,11 @@ export function _zvInviteGuestTyped({ value }: HTMLInputElement): void {
   _zvInviteGuestType(value);
 }
 
-export function _zvInviteNew({ subject = '', guests = [] }: { subject?: string; guests?: string[] } = {}): void {
+export function _zvInviteNew({
+  subject = '',
+  guests = [],
+  start = usualStart(),
+}: { subject?: string; guests?: string[]; start?: Start | undefined } = {}): void {
   loneDialog()?.close();
   const own: State = { guests: [], busy: false, activityId: '' };
   state = own;
@@ -218,7 +237,7 @@ export function _zvInviteNew({ subject = '', guests = [] }: { subject?: string; 
     id: windowId,
     title: 'Invite to a meeting',
     width: 520,
-    body: fields(subject),
+    body: fields(subject, start),
     actions: [
       button({ label: 'Cancel', press: call('_dialogClose', element) }),
       button({ label: 'Send invite', kind: 'primary', press: call('_zvInviteSend'), more: { type: 'submit', id: 'zvInvSend' } }),
@@ -297,5 +316,5 @@ export function _inboxCreateInvite(given: string): void {
   const own = on._zvMeSet();
   const people = thread.msgs.flatMap(({ from, to, cc, contactEmail }) => [from, to, cc, contactEmail].flatMap(on._inboxAddrsIn));
   const guests = [...new Set(people.map((email) => email.toLowerCase()))].filter((email) => !Object.hasOwn(own, email));
-  _zvInviteNew({ subject: plainSubject(thread.title), guests });
+  _zvInviteNew({ subject: plainSubject(thread.title), guests, start: startAskedFor(thread.msgs) });
 }

@@ -1,8 +1,7 @@
 /** When a mail says that its meeting is, where it brings no calendar file. */
 import { rawLines } from '#core/shared/raw-lines.ts';
-import { extractDate } from '#book/notes/shared/parse/day.ts';
+import { extractDate, nearDay } from '#book/notes/shared/parse/day.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { weekdaysByName } from '#book/records/shared/read-day.ts';
 import { asItStands, formerTime } from '../../shared/called-off.ts';
 import { everyWebLink } from '#mail/filing/shared/links.ts';
 import { joinUrlOf } from '../../shared/join-link.ts';
@@ -54,29 +53,20 @@ export interface TimeFound {
   isAsked: boolean;
 }
 
-const englishDays = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];
-const anyWeekday = new RegExp(`(?<!\\p{L})(?:${[...weekdaysByName.keys()].join('|')})(?!\\p{L})`, 'giu');
-/** Its time must follow: "morgen" greets as well. */
-const anyTomorrow =
-  /(?<!\p{L})(?:morgen|demain|mañana|domani|i morgen|i morgon|imorgon)(?=,? (?:früh |nachmittag |vormittag |abend )?(?:um|à|a las?|alle|om|kl)(?!\p{L}))/giu;
-const inEnglish = (words: string): string =>
-  words.replace(anyWeekday, (name) => englishDays[weekdaysByName.get(name.toLowerCase())!]!).replace(anyTomorrow, 'tomorrow');
-
-const nearDays = /^(?:to(?:day|night|morrow)|(?:mon|tues|wednes|thurs|fri|satur|sun)day)$/i;
+const nearDays = new RegExp(`^${nearDay}$`, 'iu');
 
 /** Words with the day that they mean by "tomorrow" or "Thursday"; a weekday says nothing on that weekday itself. */
-function withNearDay(given: string, sentAt: Date): string {
-  const words = inEnglish(given);
+function withNearDay(words: string, sentAt: Date): string {
   const { date = '', phrase = '' } = extractDate(words, sentAt) ?? {};
   const isSure = nearDays.test(phrase) && Date.parse(date) - Date.parse(localDay(sentAt)) < 7 * dayMs;
-  return isSure ? words.replace(phrase, date) : given;
+  return isSure ? words.replace(phrase, date) : words;
 }
 /** "Tomorrow or Thursday" is no day yet. */
-const isChoice = /(?:day|tomorrow)\b.* (?:or|oder|ou|o|of|eller) .*(?:day|tomorrow)\b/i;
+const isChoice = new RegExp(`${nearDay}.* (?:or|oder|ou|o|of|eller) .*${nearDay}`, 'iu');
 export const withNearDays = (text: string, sentAt: Date): string =>
   text
     .split('\n')
-    .map((line) => (isChoice.test(inEnglish(line)) ? line : withNearDay(line, sentAt)))
+    .map((line) => (isChoice.test(line) ? line : withNearDay(line, sentAt)))
     .join('\n');
 
 /** The times that a mail gives for its meeting, but none that it was moved away from. */

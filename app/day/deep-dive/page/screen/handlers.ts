@@ -53,14 +53,8 @@ export {
 export { _ddRecAdd, _ddRecFind, _ddRecStaged } from './people-to-add.ts';
 export { _ddEnrollSeq, _ddEnrollSubmit } from './enroll.ts';
 export { _ddLoadHeaderScores, _ddOpenRecord, _ddRenderHeader } from './header.ts';
-export {
-  _ddCreateInviteFromRec,
-  _ddExtractDateTime,
-  _ddInviteSave,
-  _ddInviteSuggestion,
-  _ddMeetingIntent,
-  _ddRecommendInvite,
-} from './invite.ts';
+export { _ddCreateInviteFromRec, _ddInviteSave, _ddInviteSuggestion, _ddRecommendInvite } from './invite.ts';
+export { _ddExtractDateTime, _ddMeetingIntent } from '#day/calendar/shared/asked-time.ts';
 export { _ddLinkDo, _ddLinkPicker } from './links.ts';
 export { _ddCompaniesHtml, _ddFilteredCompanies, _ddLoadList, _ddSetFilter, _ddToggleStar } from './list.ts';
 export { _ddAddNote, _ddAddNoteSave, _ddAddNoteSave2, _ddNotesSection } from './notes.ts';

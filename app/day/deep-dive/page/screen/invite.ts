@@ -5,12 +5,11 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import { rawLines } from '#core/shared/raw-lines.ts';
 import { textOf } from '#book/notes/shared/note.ts';
-import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _ddExtractDateTime, _ddMeetingIntent } from '#day/calendar/shared/asked-time.ts';
 import { slotOf } from '#day/calendar/shared/slot.ts';
 import { _zvBareAddr } from '#mail/inbox/shared/turns/names.ts';
 import { _ddState, type DeepDiveMessage } from '../state.ts';
@@ -30,111 +29,6 @@ export interface InviteSuggestion {
   time: string;
 }
 export let _ddInviteSuggestion: InviteSuggestion | null = null;
-
-const asks = [
-  new RegExp(
-    rawLines`
-      \b(?:
-        (?<!\byou (?:also )?)(?:can|could)|shall|should|let['’]?s|would (?:like|love) to|want to|happy to|able to|
-        (?<!\bfeel )free to|time (?:to|for)|schedule|set up|arrange|book|propose|suggest
-      )\b[^.?!\n]{0,60}\b(?:meet|meeting|call|demo|chat|catch up|catch-up|visit|talk)\b
-    `,
-    'i',
-  ),
-  // "Call me at 360-555-0123" stands below every other mail.
-  new RegExp(
-    rawLines`
-      \b(?:meet|meeting|call|demo|visit|talk)\b[^.?!\n]{0,40}\b
-      (?:on|at(?! [+(]?\d{3})|next|this|tomorrow|monday|tuesday|wednesday|thursday|friday)\b
-    `,
-    'i',
-  ),
-  /\b(?:does|would|will)\b[^?!\n]{0,40}\bwork\b[^.?!\n]{0,20}\bfor (?:a|the|our|your) (?:[\w-]+ )?(?:meeting|call|demo|chat|visit|talk)\b/i,
-  /\b(?:are you|i am|i['’]m|we are|we['’]re) (?:free|available)\b(?! (?:if|to (?:help|answer)|for any)\b)/i,
-];
-
-const meeting = '(?:meet|meeting|call|demo|chat|visit|talk)';
-const some = String.raw`(?:(?!(?:and|but|so|can|could|let)\b)[\w'’]+ )`;
-const met = String.raw`(?:needs?|requirements?|prices?|budget|deadlines?|expectations?|specifications?|specs|standards?|targets?|goals?|demand)`;
-/** "Thanks for the call on Monday", "I missed your call" and "we can meet your deadline" tell of no meeting to come. */
-const noRequest = new RegExp(
-  rawLines`
-    \b(?:
-      thank(?:s| you)(?: again| so much| very much| a lot)? for ${some}{0,6}${meeting}|
-      (?:missed|enjoyed|following|was (?:great|good|nice|lovely|a pleasure)) ${some}{0,3}${meeting}|
-      (?:great|good|nice|lovely) (?:meeting|call|chat|demo|visit)|
-      meet (?:(?:all|any|your|our|their|the|this|that|these|those) ){1,2}(?:\w+ )?${met}
-    )\b
-  `,
-  'gi',
-);
-
-/** Where a text asks for a meeting or proposes one; -1 where it does neither. */
-function requestIn(text: string): number {
-  const open = text.replace(noRequest, (found) => '_'.repeat(found.length));
-  return asks.map((form) => open.search(form)).find((index) => index >= 0) ?? -1;
-}
-
-/** Whether a text asks for a meeting or proposes one. */
-export function _ddMeetingIntent(text: string): boolean {
-  return requestIn(text) >= 0;
-}
-
-/** A text from the sentence on that asks for the meeting. */
-function fromRequest(text: string): string {
-  const at = Math.max(requestIn(text), 0);
-  return text.slice(/[^.?!\n]*$/.exec(text.slice(0, at))?.index ?? 0);
-}
-
-/** A time of day, and where it is a span, how that ends: "2:30", "2-3 pm", "11:00 to 1:00 PM". */
-const clock = new RegExp(
-  rawLines`
-    \b(\d{1,2})(?!\d)(?::(\d\d))?(?:\s?([ap])\.?m\b)?\.?(?:\s?(?:[-–]|to|and)\s?(\d{1,2})(?!\d)(?::(\d\d))?(?:\s?([ap])\.?m\b)?)?|
-    \bnoon\b
-  `,
-  'gi',
-);
-
-/** "At 3" is in the afternoon, where people work. */
-const bareHour = new RegExp(
-  rawLines`
-    \b(?:at|around) (\d{1,2})(?= ?
-      (?:[?.,;!)\n]|$|(?:on|or|if|then|works?|sharp|at|in|for|to|with|tomorrow|today|this|next|(?:mon|tues|wednes|thurs|fri)day)\b)
-    )
-  `,
-  'i',
-);
-
-const afternoonFrom = (hour: number): number => (hour > 0 && hour < 8 ? hour + 12 : hour);
-
-/** "2.30pm", "14h30" and "at 14.30", which is no price. */
-const otherColon =
-  /(?<=\b\d{1,2})(?:\.(?=\d\d\s?[ap]\.?m\b)|h(?=\d\d\b))|(?<=\bat \d{1,2})\.(?=(?:00|15|30|45)\b(?! ?(?:[%€$£]|per\b|each\b|an?\b)))/gi;
-
-function clockIn(written: string): string {
-  const text = written.replace(otherColon, ':');
-  for (const [found, hour = '', minutes, half, end, endMinutes, endHalf] of text.matchAll(clock)) {
-    if (!hour) return '12:00';
-    if (!(minutes || half || endMinutes || endHalf)) continue;
-    // "11-1 pm" begins in the morning.
-    const crosses = !half && Number(hour) % 12 > Number(end) % 12;
-    const isAfternoon = ((half || endHalf)?.toLowerCase() === 'p') !== crosses;
-    const inTwelve = (Number(hour) % 12) + (isAfternoon ? 12 : 0);
-    const at = half || endHalf ? inTwelve : found.startsWith('0') ? Number(hour) : afternoonFrom(Number(hour));
-    if (at < 24 && Number(minutes ?? 0) < 60) return `${String(at).padStart(2, '0')}:${minutes ?? '00'}`;
-  }
-  const bare = Number(bareHour.exec(text)?.[1] ?? 0);
-  return bare > 0 && bare <= 12 ? `${String(afternoonFrom(bare)).padStart(2, '0')}:00` : '';
-}
-
-/** The day and the time that a text states for the meeting, counted from when it was written. */
-export function _ddExtractDateTime(text: string, written: string): { date: string; time: string } {
-  const now = new Date(written || Date.now());
-  const dayIn = (part: string): string => extractDate(part, Number.isNaN(now.getTime()) ? new Date() : now)?.date ?? '';
-  // What stands before the request may tell of another day.
-  const request = fromRequest(text);
-  return { date: dayIn(request) || dayIn(text), time: clockIn(request) || clockIn(text) };
-}
 
 const accountName = (): string => displayName(_ddState.entityType, _ddState.record ?? {});
 
