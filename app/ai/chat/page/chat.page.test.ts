@@ -277,12 +277,25 @@ test('a question that failed stands in the box again with its tags, but not over
   expect(box().value).toBe('');
 });
 
+test('a question that takes too long is stopped, and stands in the box again', async () => {
+  const { promise, resolve } = Promise.withResolvers();
+  served.answers['/api/chat/ask'] = () => promise;
+  served.answers['/api/chat/stop'] = () => (resolve({ ok: false, error: 'Stopped.' }), { ok: true });
+  const sent = say('Why so long?');
+  await vi.waitFor(() => expect(messages().at(-1)).toBe('Thinking… Stop'));
+  document.querySelector<HTMLButtonElement>('.dash-msg-ai.loading button')!.click();
+  await sent;
+  const [asked, stopped] = ['ask', 'stop'].map((name) => served.asked.findLast(({ path }) => path === `/api/chat/${name}`)?.body);
+  expect((stopped as { key: string }).key).toBe((asked as { key: string }).key);
+  expect([messages().at(-1), document.querySelector<HTMLTextAreaElement>('#dashInput')!.value]).toEqual(['Stopped.', 'Why so long?']);
+});
+
 test('an answer stands under its own question, also when a later one was answered first', async () => {
   const { promise, resolve } = Promise.withResolvers();
   served.answers['/api/chat/ask'] = ({ text: asked }: { text: string }) => (asked === 'why?' ? promise : { ok: true, text: 'Second' });
   const slow = say('why?');
   await say('and how?');
-  expect(messages()).toEqual(['why?', 'Thinking…', 'and how?', 'Second']);
+  expect(messages()).toEqual(['why?', 'Thinking… Stop', 'and how?', 'Second']);
   resolve({ ok: true, text: 'First' });
   await slow;
   expect(messages()).toEqual(['why?', 'First', 'and how?', 'Second']);

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered } from '#core/server/feature.ts';
+import { answer, type Answered, service, type Service } from '#core/server/feature.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { recordContext } from '#ai/models/server/door.ts';
@@ -13,7 +13,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { documentation } from '#frame/help/server/door.ts';
-import { askAssistant } from '../shared/ask-routes.ts';
+import { askAssistant, stopAnswer } from '../shared/ask-routes.ts';
 
 const role = `You are the assistant in zovira, the app in which the user keeps their companies, contacts, deals and mail.
 Look things up with your tools before you answer, and never invent a record, a figure or an address.
@@ -67,7 +67,21 @@ function hitsIn(app: App, actions: readonly AiAction[]): SearchHit[] {
 
 const isWaiting = (action: AiAction): boolean => action.type === 'place' && action.at.page === 'qvl';
 
+/** What stops the questions that are being answered, by their keys. */
+export const stops: Service<Map<string, AbortController>> = service('questions that are being answered');
+
 async function answerQuestion(question: Question, app: App): Promise<AssistantAnswer> {
+  const { key = '' } = question;
+  const [underWay, stop] = [app.use(stops), new AbortController()];
+  if (key) underWay.set(key, stop);
+  try {
+    return await answerUnlessStopped(question, app, stop.signal);
+  } finally {
+    underWay.delete(key);
+  }
+}
+
+async function answerUnlessStopped(question: Question, app: App, signal: AbortSignal): Promise<AssistantAnswer> {
   const { text, context, pageHelp, mentions: tagged = [], isOther = false, webSearch = false } = question;
   const about = [...tagged.slice(-1), ...(question.about ?? [])];
   const today = new Date(app.now());
@@ -87,9 +101,10 @@ async function answerQuestion(question: Question, app: App): Promise<AssistantAn
     entityType,
     entityId,
     who,
+    signal,
   });
   // The setup can be told without an AI, also where one does not answer.
-  const guided = !turn.ok && !turn.actions.length ? await app.use(documentation).withoutAi(text) : undefined;
+  const guided = !turn.ok && !turn.actions.length && !signal.aborted ? await app.use(documentation).withoutAi(text) : undefined;
   if (guided) return guided;
   // Several calls that wait do so in one place.
   const isShown = (action: AiAction, at: number): boolean =>
@@ -108,6 +123,7 @@ export const answerAsk: Answered = answer(
   askAssistant,
   {
     text: words.trim().min(1),
+    key: words.optional(),
     history: z.array(z.object({ role: z.enum(['user', 'assistant']), content: words })),
     context: words,
     pageHelp: z.object({ page: words, panel: words, recordType: words, title: words, body: words, tips: z.array(words) }).optional(),
@@ -118,3 +134,8 @@ export const answerAsk: Answered = answer(
   },
   answerQuestion,
 );
+
+export const answerStop: Answered = answer(stopAnswer, { key: words }, ({ key }, { use }) => {
+  use(stops).get(key)?.abort();
+  return { ok: true };
+});

@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
@@ -7,7 +7,7 @@ import { summarizeEntity } from '#ai/models/shared/summarize.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
-import { askAssistant } from '../shared/ask-routes.ts';
+import { askAssistant, stopAnswer } from '../shared/ask-routes.ts';
 import { chatInbox, chatPeople, chatThread, closeChat, type Inbox, notifyRecipient, readChat } from '../shared/conversations.ts';
 import { plan, teammates } from './org-connect.ts';
 import { remindOfUnread } from './reminders.ts';
@@ -193,4 +193,15 @@ test('a brief is written out without its source marks, the newest changes first'
   );
   expect(briefMarkdown({ risks: ['Late'] })).toBe('');
   expect(['Q3 Review: Bellfield / West', '../?'].map(slugOf)).toEqual(['q3-review-bellfield-west', 'document']);
+});
+
+test('a question that is stopped ends at once, and no tool runs for it any more', async () => {
+  const { promise, resolve } = Promise.withResolvers<object>();
+  const model = await scriptAi(app, () => promise, 'Done.');
+  const answer = app.api(askAssistant, { key: 'k1', text: 'Add Ines Roth', history: [], context: '' });
+  await vi.waitFor(() => expect(model.asked).toHaveLength(1));
+  await app.api(stopAnswer, { key: 'k1' });
+  expect(await answer).toEqual({ ok: false, error: 'Stopped.', actions: [], hits: [] });
+  resolve({ tools: [{ name: 'create_record', input: { entityType: 'contact', fields: { firstName: 'Ines' } } }] });
+  expect(model.asked).toHaveLength(1);
 });

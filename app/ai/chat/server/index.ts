@@ -1,5 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { answerAsk } from './ask.ts';
+import { answerAsk, answerStop, stops } from './ask.ts';
 import { answerConversations, conversations, makeConversations } from './conversations.ts';
 import { answerPeople, connectTeammates } from './people.ts';
 import { remindAfterMs, remindOfUnread } from './reminders.ts';
@@ -7,8 +7,8 @@ import { writeDocument } from './write-document.ts';
 
 export const chat: ServerFeature = {
   tables: { indexed: { room_chat: ['roomId'] } },
-  services: [provide(conversations, makeConversations)],
-  routes: [answerAsk, ...answerConversations, ...answerPeople],
+  services: [provide(conversations, makeConversations), provide(stops, () => new Map())],
+  routes: [answerAsk, answerStop, ...answerConversations, ...answerPeople],
   aiTools: [writeDocument],
   onWrite: (write, app) => app.use(conversations).noteWrite(write),
   start(app) {

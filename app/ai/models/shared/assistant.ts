@@ -47,6 +47,8 @@ export interface SearchHit {
 /** A question and all that goes with it. */
 export interface Question {
   text: string;
+  /** Names it to whoever stops it. */
+  key?: string | undefined;
   /** What was said before, the latest last. */
   history: Turn[];
   /** The page that the user looks at, in one line; empty when the user keeps it private. */

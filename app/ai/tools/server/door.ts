@@ -70,6 +70,8 @@ export interface ToolTurn {
   who?: string;
   /** Of each request; worked out from the question when absent. */
   maxTokens?: number;
+  /** Once it is aborted the turn ends, and no further tool runs. */
+  signal?: AbortSignal;
   /** In place of the standard set and the connected servers' tools; an empty list leaves only the web search. */
   toolsOverride?: readonly ToolDefinition[];
 }

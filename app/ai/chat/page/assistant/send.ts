@@ -1,10 +1,11 @@
 import type { About, AssistantAnswer, PageHelp, Question, Turn } from '#ai/models/shared/assistant.ts';
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { button } from '#core/page/kit/button.ts';
 import type { SetupState } from '#frame/help/shared/docs.ts';
 import { setupAnswer } from '#frame/help/shared/setup-answer.ts';
-import { askAssistant } from '../../shared/ask-routes.ts';
+import { askAssistant, stopAnswer } from '../../shared/ask-routes.ts';
 import { _nlQueryLookup, newContactIn } from '../../shared/requests.ts';
 import { _dashGiveBack, chatBox, isWebSearchOn } from '../thread/box.ts';
 import { _dashApplyWide, _dashHistory, changeConversation, messageList, scrollToEnd, showThread } from '../thread/messages.ts';
@@ -71,7 +72,12 @@ async function questionOf(text: string, history: Turn[], picked: Suggestion | nu
   return { ...asked, mentions, ...(await aboutOf(text, history, picked, open)) };
 }
 
-let asked = 0;
+/** Ends the wait for an answer. What comes back then stands in its place, and the question in the box. */
+export async function _dashStop(pressed: HTMLButtonElement, key: string): Promise<void> {
+  pressed.disabled = true;
+  const answer = await ask(stopAnswer, { key });
+  pressed.disabled = answer.ok;
+}
 
 async function converse(text: string, picked: Suggestion | null, mentions: About[]): Promise<void> {
   const history = [..._dashHistory];
@@ -89,11 +95,12 @@ async function converse(text: string, picked: Suggestion | null, mentions: About
     return void on._dashAddMsg('ai', found.shown);
   }
 
-  const place = `asked-${++asked}`;
-  on._dashAddMsg('ai', 'Thinking…', true);
-  changeConversation((list) => list.lastElementChild?.setAttribute('data-place', place));
+  const key = crypto.randomUUID();
+  const stop = button({ label: 'Stop', small: true, kind: 'line', press: call('_dashStop', element, key) });
+  on._dashAddMsg('ai', html`Thinking… ${stop}`, true);
+  changeConversation((list) => list.lastElementChild?.setAttribute('data-place', key));
   think(1);
-  const question = await questionOf(text, history, picked, mentions);
+  const question = { ...(await questionOf(text, history, picked, mentions)), key };
   const answer: AssistantAnswer = await ask(askAssistant, question);
   const shown = await answerHtml(answer, question).finally(() => think(-1));
   if (!_dashHistory.includes(turn)) return;
@@ -112,7 +119,7 @@ async function converse(text: string, picked: Suggestion | null, mentions: About
   changeConversation((list) => {
     const message = list.lastElementChild;
     if (answer.ok && answer.isSetup) message?.setAttribute(ofSetup, '');
-    if (message) list.querySelector(`[data-place="${place}"]`)?.replaceWith(message);
+    if (message) list.querySelector(`[data-place="${key}"]`)?.replaceWith(message);
   });
   const cards = answer.actions?.flatMap((action) => (action.type === 'home_card' ? action.card : [])) ?? [];
   if (cards.length) on._dashShowCards(cards);

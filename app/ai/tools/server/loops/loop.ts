@@ -29,6 +29,26 @@ export interface Run extends ToolTurn {
   maxTokens: number;
 }
 
+interface Stopped {
+  ok: false;
+  error: string;
+  actions: AiAction[];
+  status?: never;
+  tooLarge?: never;
+  refused?: never;
+}
+
+/** What `work` gives, unless the user stops the turn before. */
+export async function unlessStopped<Outcome>(signal: AbortSignal | undefined, work: () => Promise<Outcome>): Promise<Outcome | Stopped> {
+  const stopped: Stopped = { ok: false, error: 'Stopped.', actions: [] };
+  if (!signal) return work();
+  if (signal.aborted) return stopped;
+  const { promise, resolve } = Promise.withResolvers<Stopped>();
+  const stop = (): void => resolve(stopped);
+  signal.addEventListener('abort', stop);
+  return Promise.race([promise, work()]).finally(() => signal.removeEventListener('abort', stop));
+}
+
 /** A model that has called tools may end with a bare "ok": then what the tools did is the answer. */
 export function _degenerateReplyFix(text: string, toolSummaries: readonly string[]): string {
   const said = text.trim();
@@ -124,6 +144,7 @@ const onlyReads = /^(search|get|query|list|mcp_)_/;
 async function runCalls(app: App, run: Run, calls: readonly Call[], budget: number): Promise<Ran> {
   const ran: Ran = { actions: [], outcomes: [], answered: [], refused: [], wrote: 0 };
   for (const call of calls) {
+    if (run.signal?.aborted) break;
     const { actions, result, failed } = await answerCall(app, run, call);
     ran.actions.push(...actions);
     if (result.startsWith('✓')) ran.outcomes.push(result.split('\n', 1)[0]!);
@@ -164,13 +185,9 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
     // With each request the tools are sent again, and they are most of a short question.
     promptChars += inputChars(system, messages) + JSON.stringify(tools).length;
     turns += 1;
-    const outcome = await dialect.ask(app.use(providers), to, {
-      system,
-      messages,
-      tools,
-      webSearch: run.webSearch === true,
-      maxTokens: run.maxTokens,
-    });
+    const { webSearch = false, maxTokens } = run;
+    const request = { system, messages, tools, webSearch, maxTokens };
+    const outcome = await unlessStopped(run.signal, () => dialect.ask(app.use(providers), to, request));
     if (!outcome.ok) {
       const { error, tooLarge, refused, status } = outcome;
       const isFirst = turns === 1;
@@ -180,7 +197,10 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
         [tools, turns, promptChars] = [[...run.tools], 0, 0];
         continue;
       }
-      return _done({ ok: false, error, actions, ...(isFirst && !tooLarge && { unanswered: true }) }, { refused: refused && isFirst });
+      return _done(
+        { ok: false, error, actions, ...(isFirst && !tooLarge && !run.signal?.aborted && { unanswered: true }) },
+        { refused: refused && isFirst },
+      );
     }
 
     const { message, text, calls, searched = false, paused, cut } = outcome.data;

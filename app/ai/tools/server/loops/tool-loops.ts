@@ -10,7 +10,7 @@ import { noResponse, type LoopAnswer } from '../../shared/tool.ts';
 import { aiTools, type Searched, type ToolLoops, type ToolTurn } from '../door.ts';
 import { scrubDenormalisedKeys } from '../tools/field-rules.ts';
 import { dialectOf } from './dialects.ts';
-import { runLoop } from './loop.ts';
+import { runLoop, unlessStopped } from './loop.ts';
 import { callOpenAIWithWebSearch } from './web-search.ts';
 
 declare module '#core/shared/config.ts' {
@@ -55,15 +55,15 @@ const bookIsShut = 'you can neither look into the book nor change it. Say so whe
 const onlyWeb = `While the web search is on you can search the web and have no other tools: ${bookIsShut} For that the user switches the web search off.`;
 
 async function turnWith(app: App, to: Destination, asked: ToolTurn, maxTokens: number): Promise<LoopAnswer> {
-  const { messages, entityType = '', entityId = '' } = asked;
+  const { messages, entityType = '', entityId = '', signal } = asked;
   const [dialect, webSearch] = [dialectOf(to), asked.webSearch === true && canSearch(app, to)];
-  if (webSearch && to.provider === 'openai') return callOpenAIWithWebSearch(app, to, { ...asked, system: `${asked.system}\n\n${onlyWeb}` });
+  if (webSearch && to.provider === 'openai')
+    return unlessStopped(signal, () => callOpenAIWithWebSearch(app, to, { ...asked, system: `${asked.system}\n\n${onlyWeb}` }));
   if (!dialect) {
     const system = `${asked.system}\n\nYou have no tools in this conversation: ${bookIsShut}`;
     const { provider, apiKey } = to;
-    const said = await app
-      .use(ai)
-      ._aiGen({ task: 'agent', provider, apiKey, system, messages: [...messages], maxTokens, entityType, entityId });
+    const given = { task: 'agent', provider, apiKey, system, messages: [...messages], maxTokens, entityType, entityId };
+    const said = await unlessStopped(signal, () => app.use(ai)._aiGen(given));
     return said.ok
       ? { ok: true, text: said.text, actions: [], webSearchUsed: false, ...(said.cut && { cut: true }) }
       : { ...said, actions: [] };
