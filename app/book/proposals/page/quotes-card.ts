@@ -6,8 +6,8 @@ import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { alignedMoney } from '#book/records/shared/short-money.ts';
 import { type HandOver, type ListedVersion, proposalSheet } from '../shared/proposal.ts';
-import { money } from '../shared/totals.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -23,7 +23,8 @@ const ways: { readonly [Way in HandOver]: string } = {
   filed: 'In the files',
 };
 
-function versionRow({ v, at, label, lineCount, total, used, usedAs = 'email' }: ListedVersion, oppId: string, isReadOnly: boolean): Html {
+function versionRow(version: ListedVersion, money: (amount: number) => string, oppId: string, isReadOnly: boolean): Html {
+  const { v, at, label, lineCount, total, used, usedAs = 'email' } = version;
   return row({
     title: [`v${v}`, label].filter(Boolean).join(' · '),
     figure: money(total),
@@ -56,7 +57,8 @@ registerSection({
     const { id, quoteVersions } = context;
     const isReadOnly = on._isMirror(context);
     if (!quoteVersions) return unread('The quotes', 'proposals');
-    if (quoteVersions.length) return html`${quoteVersions.toReversed().map((version) => versionRow(version, id, isReadOnly))}`;
+    const money = alignedMoney(quoteVersions.map(({ total }) => total));
+    if (quoteVersions.length) return html`${quoteVersions.toReversed().map((version) => versionRow(version, money, id, isReadOnly))}`;
     return empty({
       text: 'No quote yet.',
       ...(!isReadOnly && { action: button({ label: 'Build a quote', small: true, press: call('_ppOpen', id) }) }),

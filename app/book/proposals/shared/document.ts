@@ -6,7 +6,7 @@ import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import type { DealPerson } from '#book/deals/shared/deal-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { ProposalOptions, ProposalVersion } from './proposal.ts';
-import { money, type Totals, type WorkedLine } from './totals.ts';
+import { moneyOf, type Totals, type WorkedLine } from './totals.ts';
 
 /** Whom a quote is for. */
 export interface Party {
@@ -27,12 +27,14 @@ function cell(content: string, style = '', span = 1): string {
   return `<td${span > 1 ? ` colspan="${span}"` : ''} style="padding:8px;vertical-align:top;${style}">${content}</td>`;
 }
 
+type Money = (amount: number) => string;
+
 const right = 'text-align:right;white-space:nowrap';
 const columns: {
   readonly [Name in 'tier' | 'qty' | 'unitPrice' | 'discount' | 'lineTotal']: readonly [
     head: string,
     style: string,
-    of: (line: WorkedLine) => string,
+    of: (line: WorkedLine, money: Money) => string,
   ];
 } = {
   tier: ['Tier', 'text-align:left', ({ tier }) => escaped(tier) || '—'],
@@ -40,10 +42,10 @@ const columns: {
   unitPrice: [
     'Unit price',
     'text-align:right',
-    ({ unitPrice, unit }) => money(unitPrice) + (unit && ` <span style="${small}">${escaped(unit)}</span>`),
+    ({ unitPrice, unit }, money) => money(unitPrice) + (unit && ` <span style="${small}">${escaped(unit)}</span>`),
   ],
   discount: ['Discount', right, ({ discountPct }) => (discountPct ? `${discountPct}%` : '—')],
-  lineTotal: ['Total', `${right};font-weight:600`, ({ lineTotal }) => money(lineTotal)],
+  lineTotal: ['Total', `${right};font-weight:600`, ({ lineTotal }, money) => money(lineTotal)],
 };
 
 export interface RowMakers {
@@ -54,7 +56,10 @@ export interface RowMakers {
   yearSub(label: string, amount: number): string;
 }
 
-function makersFor(o: ProposalOptions): RowMakers & { head: string; totalRow(label: string, amount: number, isLast?: boolean): string } {
+function makersFor(
+  o: ProposalOptions,
+  money: Money,
+): RowMakers & { head: string; totalRow(label: string, amount: number, isLast?: boolean): string } {
   const [tier, qty, unitPrice, discount, lineTotal] = [o.showTier, o.showQty, o.showUnitPrice, o.showDiscount, o.showLineTotal].map(
     (on) => on !== false,
   );
@@ -73,7 +78,7 @@ function makersFor(o: ProposalOptions): RowMakers & { head: string; totalRow(lab
     bandRow: (label) => `<tr>${cell(escaped(label), 'background:#f3f4f6;font-size:12px;font-weight:600', shown.length + 1)}</tr>`,
     lineRow(line) {
       const item = `<span style="font-weight:600">${escaped(line.name) || 'Item'}</span>${line.note && `<div style="${small}">${escaped(line.note)}</div>`}`;
-      return `<tr>${cell(item, lineBelow)}${shown.map(([, style, of]) => cell(of(line), `${style};${lineBelow}`)).join('')}</tr>`;
+      return `<tr>${cell(item, lineBelow)}${shown.map(([, style, of]) => cell(of(line, money), `${style};${lineBelow}`)).join('')}</tr>`;
     },
     yearSub: (label, amount) => sumRow(label, amount, 'color:#6b7280'),
     totalRow: (label, amount, isLast) => sumRow(label, amount, isLast ? 'font-size:16px;font-weight:700;border-top:1px solid #111827' : ''),
@@ -121,7 +126,7 @@ export const titleOf = ({ title }: ProposalOptions): string => title?.trim() || 
 
 /** Reads nothing: the preview, the mail and the PDF are this one text. */
 export function _proposalHtml(deal: Named, opts: ProposalOptions, totals: Totals, party: Party): string {
-  const makers = makersFor(opts);
+  const makers = makersFor(opts, moneyOf(totals));
   const sums = sumsOf(totals, makers.col.discount).map(([label, amount], at, all) => makers.totalRow(label, amount, at === all.length - 1));
   const logo = party.logo && `<img src="${escaped(party.logo)}" alt="" height="36" style="float:right;height:36px">`;
   const forWhom = [party.name && `Prepared for ${party.name}`, deal.name].filter(Boolean).join(' · ');

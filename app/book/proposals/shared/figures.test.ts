@@ -33,6 +33,10 @@ test('a quote by years: a line for every year counts in each, and for its share 
   });
   expect(totalsOf([line({ unitPrice: 1.005 })], {})).toMatchObject({ net: 1.01, perYear: 0, contractTotal: 0, firstYear: 1.01 });
   expect(words([line({ unitPrice: 500, discountPct: 10 })], {}, 0)).toMatch(/Subtotal \$500 Discount -\$50 Total \$450 $/);
+  // One amount with cents has all the others show theirs, so that they stand in line.
+  expect(words([line({ unitPrice: 259 }), line({ unitPrice: 388.5 }), line({ qty: 1000, unitPrice: 0.0125 })], {}, 0)).toMatch(
+    / \$259\.00 .* \$388\.50 .* \$0\.0125 — \$12\.50 Total \$660\.00 $/,
+  );
 });
 
 test('one line with months prices the whole quote month by month, up to the end of its latest line', () => {

@@ -1,6 +1,6 @@
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { fullMoney } from '#book/records/shared/short-money.ts';
+import { alignedMoney, fullMoney } from '#book/records/shared/short-money.ts';
 import { type Basis, MAX_MONTHS, type ProposalLine } from './proposal.ts';
 
 interface Worked {
@@ -166,11 +166,18 @@ export function totalsOf(lines: readonly ProposalLine[], deal: Terms): Totals {
   return totals(byYears(lines, deal), deal);
 }
 
-const exactDollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD', maximumFractionDigits: 6 });
-
-/** Money in a quote: cents show where there are any, and so do the parts of one in a unit price. */
-export function money(amount: number): string {
-  return amount === cents(amount) ? fullMoney(amount) : exactDollars.format(amount);
+/** How one quote writes its amounts, wherever it is shown. */
+export function moneyOf({
+  lines,
+  years,
+  periods,
+  ...sums
+}: Pick<Totals, 'lines' | 'years' | 'periods' | 'discountTotal' | 'net' | 'contractTotal'>): (amount: number) => string {
+  return alignedMoney([
+    ...lines.flatMap(({ unitPrice, lineTotal }) => [Number(unitPrice), lineTotal]),
+    ...[...years, ...periods].map(({ subtotal }) => subtotal),
+    ...[sums.discountTotal, sums.net, sums.contractTotal],
+  ]);
 }
 
 const counts: { readonly [Per in Basis]: string } = { month: 'by the month', year: 'by the year', period: 'once' };
@@ -195,6 +202,6 @@ export function warningsOf({ lines, months, firstYear, oppAmount }: Totals, deal
     firstYear > 0 &&
       oppAmount > 0 &&
       Math.abs(firstYear - oppAmount) >= 1 &&
-      `The first twelve months come to ${money(firstYear)}, but the deal’s amount is ${money(oppAmount)}.`,
+      `The first twelve months come to ${fullMoney(firstYear)}, but the deal’s amount is ${fullMoney(oppAmount)}.`,
   ].filter((warning) => warning !== false);
 }

@@ -7,6 +7,13 @@ export function fullMoney(amount: number): string {
   return full.format(amount);
 }
 
+const exact = new Intl.NumberFormat('en-US', { ...inDollars, maximumFractionDigits: 6 });
+
+/** Writes amounts that stand under one another: once one of them has cents all show theirs, so that they line up. */
+export function alignedMoney(amounts: readonly number[]): (amount: number) => string {
+  return amounts.every(Number.isInteger) ? fullMoney : (amount) => exact.format(amount);
+}
+
 /** An amount where there is little room: `$184.6K`, `$38M`. */
 export function shortMoney(amount: number): string {
   return Math.abs(amount) < 1000 ? fullMoney(amount) : short.format(amount);

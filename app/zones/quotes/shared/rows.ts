@@ -1,7 +1,7 @@
 // A deal's proposal as the rows of a zone's pricing section.
 import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { ProposalVersion } from '#book/proposals/shared/proposal.ts';
-import { money, type Totals } from '#book/proposals/shared/totals.ts';
+import { moneyOf, type Totals } from '#book/proposals/shared/totals.ts';
 import { hasAudience, isShownTo, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
@@ -27,20 +27,22 @@ export function pricingBlock(blocks: readonly Block[] = [], asker: readonly stri
   return theirs ?? all.find((block) => !hasAudience(block)) ?? all[0];
 }
 
+type Money = (amount: number) => string;
+
 /** A unit may say what is counted, as in “12 rooms × $9”, or what the price is for, as in “12 × $9 a room”. */
 const isOfPrice = (unit: string): boolean => /^\s*(?:\/|(?:per|an?|each|every)\b)/i.test(unit);
 
-function quantityOf({ qty, unit, unitPrice }: Totals['lines'][number]): string {
+function quantityOf({ qty, unit, unitPrice }: Totals['lines'][number], money: Money): string {
   const [count, price, word] = [whole.format(Number(qty)), money(Number(unitPrice)), unit && ` ${cut(unit, 30)}`];
   return isOfPrice(unit) ? `${count} × ${price}${word}` : `${count}${word} × ${price}`;
 }
 
 /** Over more than a year, a price that comes back each year says so: otherwise the lines don't add up to the contract's total. */
-function detailsOf(line: Totals['lines'][number], months: number): string {
+function detailsOf(line: Totals['lines'][number], months: number, money: Money): string {
   const { qty, discountPct, when = '', rate, year, note } = line;
   const inYears = year > 0 ? `year ${year}` : months > 12 && 'every year';
   const period = when ? when.charAt(0).toLowerCase() + when.slice(1) + (rate ? `, priced ${rate}` : '') : inYears;
-  return [Number(qty) !== 1 && quantityOf(line), Number(discountPct) > 0 && `${discountPct}% off list`, period, cut(note, 160)]
+  return [Number(qty) !== 1 && quantityOf(line, money), Number(discountPct) > 0 && `${discountPct}% off list`, period, cut(note, 160)]
     .filter(Boolean)
     .join(' · ');
 }
@@ -49,6 +51,7 @@ type Priced = Pick<Totals, 'lines' | 'years' | 'periods' | 'contractTotal' | 'mo
 
 /** Each row has the fields of `sample`, a row that the section holds already. */
 export function pricingRows(totals: Priced, sample: BlockRow = defaultRow): BlockRow[] {
+  const money = moneyOf(totals);
   const blank = Object.fromEntries(Object.entries(sample).map(([name, value]) => [name, typeof value === 'boolean' ? false : '']));
   const rowOf = (item: string, price: number, note: string = ''): BlockRow => ({
     ...blank,
@@ -61,7 +64,7 @@ export function pricingRows(totals: Priced, sample: BlockRow = defaultRow): Bloc
   const lines = totals.lines.flatMap((line) => (line.name || line.lineTotal ? { ...line, name: line.name || 'Item' } : []));
   if (!lines.length) return [];
   const rows = lines.map((line) =>
-    rowOf(cut(line.name, 120) + (line.tier ? ` — ${cut(line.tier, 60)}` : ''), line.lineTotal, detailsOf(line, totals.months)),
+    rowOf(cut(line.name, 120) + (line.tier ? ` — ${cut(line.tier, 60)}` : ''), line.lineTotal, detailsOf(line, totals.months, money)),
   );
   const linesIn = (year: number): number => lines.filter((line) => String(line.year) === String(year)).length;
   if (totals.years.some(({ year }) => linesIn(year) > 1))

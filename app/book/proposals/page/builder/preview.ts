@@ -4,10 +4,12 @@ import { html, type Html } from '#core/page/html.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { type Rendered, renderProposal } from '../../shared/proposal.ts';
-import { money, type Totals } from '../../shared/totals.ts';
+import { moneyOf, type Totals } from '../../shared/totals.ts';
 import { _PP } from './state.ts';
 
-function totalsLine({ net, discountTotal, contractTotal, months }: Totals): Html {
+function totalsLine(totals: Totals): Html {
+  const { net, discountTotal, contractTotal, months } = totals;
+  const money = moneyOf(totals);
   const discount = discountTotal !== 0 && ` · discount ${money(discountTotal)}`;
   return html`Net <b>${money(net)}</b>${discount}${contractTotal !== 0 && ` · contract ${money(contractTotal)} over ${months} months`}`;
 }
