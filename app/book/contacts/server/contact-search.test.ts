@@ -13,6 +13,9 @@ test('finds people by name, address or company, those named so first', async () 
   };
   expect(await ids('page=1&q=MARS&state=&sort=name')).toEqual(['p2', 'p1']);
   expect(await ids('page=1&q=mars&includePartner=1')).toEqual(['p3', 'p2', 'p1']);
+  // A quote for one account must not be offered somebody of another first.
+  await app.store.patch('contact', 'p1', { companyId: 'c1' });
+  expect(await ids('q=mars&includePartner=1&account=c1')).toEqual(['p1', 'p3', 'p2']);
   expect(await ids('page=2&pageSize=1&q=')).toEqual(['p1']);
   expect(await ids('pageSize=1&q=mars&includePartner=1&withEmail=1')).toEqual(['p2']);
   await app.store.put('contact', { id: 'p4', firstName: 'José', lastName: 'Ñúñez' });

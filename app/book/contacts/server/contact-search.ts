@@ -26,10 +26,11 @@ const nameOf = (row: Row): string => displayName('contact', row).toLowerCase();
 interface Match {
   id: string;
   name: string;
+  isOfAccount: boolean;
   rank: number;
 }
 
-async function matches({ store, use }: App, { q = '', state, includePartner, withEmail, mode }: ContactSearch): Promise<Match[]> {
+async function matches({ store, use }: App, { q = '', state, includePartner, withEmail, mode, account }: ContactSearch): Promise<Match[]> {
   const { term, without } = lookedFor(q.trim().toLowerCase());
   const wanted = term.trim();
   const words = wordsTyped(withoutTitle(wanted));
@@ -42,8 +43,9 @@ async function matches({ store, use }: App, { q = '', state, includePartner, wit
     const name = nameOf(row);
     const text = words.length ? findable(`${name}\n${row.email ?? ''}\n${row.company ?? ''}\n${nameInOne(row)}`) : '';
     if (hasLeftOut(text, without)) return;
-    if (called.has(row.id) || words.every((word) => text.includes(word)))
-      found.push({ id: row.id, name: unaccented(name), rank: Math.max(1, _cmdkRank(name, '', wanted)) });
+    if (!called.has(row.id) && !words.every((word) => text.includes(word))) return;
+    const isOfAccount = Boolean(account) && [row.companyId, row.partnerId].includes(account);
+    found.push({ id: row.id, name: unaccented(name), isOfAccount, rank: Math.max(1, _cmdkRank(name, '', wanted)) });
   });
   return found;
 }
@@ -59,6 +61,7 @@ export const answerContactSearch: Answered = answer(
     includePartner: z.coerce.number().optional(),
     withEmail: z.coerce.number().optional(),
     mode: z.string().optional(),
+    account: z.string().optional(),
   },
   async (sent, app, asked) => {
     const { store } = app;
@@ -66,7 +69,7 @@ export const answerContactSearch: Answered = answer(
     const version = `${store.tableVersion('contact')}.${app.use(wall).version()}.${asked.url.search}`;
     const found = await sortInSteps(
       await matches(app, sent),
-      (a, b) => b.rank - a.rank || (a.name < b.name ? -1 : Number(a.name > b.name)),
+      (a, b) => Number(b.isOfAccount) - Number(a.isOfAccount) || b.rank - a.rank || (a.name < b.name ? -1 : Number(a.name > b.name)),
     );
     // Who asks for so many wants all of them, however many there are.
     const all = pageSize >= everyContact ? found : found.slice((page - 1) * pageSize, page * pageSize);

@@ -15,6 +15,8 @@ export interface ContactSearch {
   withEmail?: number;
   /** Leaves out the people of the other side's accounts. */
   mode?: string;
+  /** The company or partner whose people come before all others. */
+  account?: string | undefined;
 }
 
 /** Those whose name answers best come first, equal ones in the order of their names. */

@@ -66,7 +66,10 @@ export function _newEntityOpen(form: NewForm): void {
   open = { form, dialog, isSaving: false, isSure: false };
   const inputs = [...dialog.querySelectorAll<HTMLInputElement>('input:not([type=checkbox]), textarea')];
   let isTyped = false;
-  dialog.addEventListener('input', () => (isTyped = inputs.some(({ value, defaultValue }) => value !== defaultValue)));
+  dialog.addEventListener('input', () => {
+    isTyped = inputs.some(({ value, defaultValue }) => value !== defaultValue);
+    show('newEntityError', false);
+  });
   keepsTyped(dialog, () => isTyped);
   dialog.addEventListener('keydown', walkPicks);
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
@@ -123,7 +126,9 @@ export function _newEntitySuggest(
   const list = document.getElementById(`${name}Dropdown`);
   if (list) list.innerHTML = html`${picks.map((pick) => row(pick))}`.text;
   show(`${name}Dropdown`, picks.length > 0);
-  say(`${name}Hint`, hint, hint.startsWith('✓') ? 'ok' : 'muted');
+  const isLinked = hint.startsWith('✓');
+  say(`${name}Hint`, hint, isLinked ? 'ok' : 'muted');
+  if (isLinked) show('newEntityError', false);
 }
 
 /** The accounts whose name or website answers to what was typed, and the one that has this name, with or without its "GmbH". */

@@ -57,10 +57,11 @@ type Offered = Pick<Contact, 'email' | 'name' | 'company'>;
 export let _inbACHits: Offered[] = [];
 export let _inbACActive = 0;
 
-/** Contacts first, then leads, then the user's team. */
+/** Contacts first, those of the mail's account before all others; then leads, then the user's team. */
 async function findPeople(q: string): Promise<Offered[]> {
+  const account = composer.writing?.context.companyId;
   const [known, leads, team] = await Promise.all([
-    ask(contactSearch, { q, page: 1, pageSize: 12, includePartner: 1, withEmail: 1, sort: 'name' }),
+    ask(contactSearch, { q, page: 1, pageSize: 12, includePartner: 1, withEmail: 1, sort: 'name', account }),
     ask(recordSearch, { q, type: 'lead' }),
     _zvOrgPeople(),
   ]);
