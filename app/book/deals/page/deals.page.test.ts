@@ -136,6 +136,15 @@ test('a product that a won deal names, and the book does not have, is owned by a
   await on._productLinkModal({ companyId: 'c1', companyName: 'Marsvik', opp: { id: 'o1', product: 'Alarm' } });
   await on._productLinkSave();
   expect(served.asked.at(-1)).toMatchObject({ path: '/api/ownership', body: { add: [{ productId: 'p1', name: 'Alarm' }] } });
+  // In a long catalog, what is ticked must be in sight.
+  served.answers['/api/entity/product'] = { ok: true, records: ['Probe', 'Alarm', 'Visit'].map((name) => ({ id: name, name })) };
+  await on._productLinkModal({ companyId: 'c1', opp: { id: 'o1', product: 'Visit' } });
+  const boxes = [...document.querySelectorAll<HTMLInputElement>('#prodLinkList input')].map(({ value, checked }) => [value, checked]);
+  expect(boxes).toEqual([
+    ['Visit', true],
+    ['Probe', false],
+    ['Alarm', false],
+  ]);
 });
 
 test('who has left is offered for a new deal as such, and two of one name can be told apart', async () => {

@@ -71,6 +71,12 @@ export function _pipeNum(amount: unknown): number {
   return readAmount(amount) ?? 0;
 }
 
+/** The amount of one deal, to the cent; empty for none. Somebody else may have written one that can't be read: it stays as it is. */
+export function dealMoney(amount: unknown): string {
+  const read = readAmount(amount);
+  return read === undefined ? String(amount ?? '') : read ? fullMoney(read) : '';
+}
+
 /** An amount as the app writes money, in whole units. */
 export function fmtAmount(amount: unknown): string {
   return fullMoney(Math.round(_pipeNum(amount)));

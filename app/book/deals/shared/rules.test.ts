@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { productNames, worthOf } from './money.ts';
+import { dealMoney, productNames, worthOf } from './money.ts';
 import { quotaOf } from './quota.ts';
 import { bestContact, nextQuarterEnd, stallOf, SYS_NOTE } from './stall.ts';
 
@@ -66,4 +66,15 @@ test('a product with a comma in its name is one product wherever the catalog is 
   ]);
   const won = { id: 'd1', stage: 'Closed Won', amount: 500, product: 'Support, a year' };
   expect(worthOf([won], '2026-11-10', catalog).byProduct).toEqual([['Support, a year', 500]]);
+});
+
+test('the amount of a deal shows to the cent, and one that nobody can read as it was written', () => {
+  expect([3692.05, '1.234,50', '18,500', 0, undefined, 'on request'].map(dealMoney)).toEqual([
+    '$3,692.05',
+    '$1,234.50',
+    '$18,500',
+    '',
+    '',
+    'on request',
+  ]);
 });

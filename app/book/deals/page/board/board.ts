@@ -12,7 +12,7 @@ import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { dealList } from '../../shared/deal-routes.ts';
-import { amountOf, fmtAmount } from '../../shared/money.ts';
+import { amountOf, dealMoney } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { type Quota, quotaRoute } from '../../shared/quota.ts';
 import { listedCloseDay, isClosing, isLost, isWon, OPP_STAGES, stageName } from '../../shared/stages.ts';
@@ -70,7 +70,7 @@ function dealCard(deal: Opportunity): Html {
   return html`<div${attributes(own)}>
     <span class="row"><span class="cut mid grow" title="${name}">${name || 'Opportunity'}</span>${more}</span>
     <span class="row muted sm"><span class="cut grow">${[stageName(deal) !== columnOf(deal) && stageName(deal), company || partnerName].filter(Boolean).join(' · ')}</span>${quiet}</span>
-    <span class="row">${amountOf(deal) !== 0 && figure(fmtAmount(deal.amount))}<span class="grow"></span><span class="sm">${figure(nearDay(listedCloseDay(deal)), isLate ? 'late' : 'muted')}</span></span>
+    <span class="row">${amountOf(deal) !== 0 && figure(dealMoney(deal.amount))}<span class="grow"></span><span class="sm">${figure(nearDay(listedCloseDay(deal)), isLate ? 'late' : 'muted')}</span></span>
   </div>`;
 }
 

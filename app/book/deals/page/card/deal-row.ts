@@ -2,12 +2,10 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { figure, iconButton, pill, row, stage } from '#core/page/kit.ts';
 import type { DealRating } from '#outreach/engagement/shared/relationship-routes.ts';
-import { _fmtApply } from '#book/records/shared/card-field.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
-import { amountOf } from '../../shared/money.ts';
+import { dealMoney } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { listedCloseDay, isLost, isOpen, isWon, OPP_STAGES } from '../../shared/stages.ts';
 
@@ -45,14 +43,12 @@ function tipOf({ stage: word }: Opportunity, rating: DealRating | undefined): st
 
 export function dealRow(deal: Opportunity, rating?: DealRating, isReadOnly = false): Html {
   const name = deal.name || deal.title || 'Opportunity';
-  // Somebody else may have written one that can't be read, such as 18.500 €.
-  const amount = amountOf(deal) || (readAmount(deal.amount) === undefined ? deal.amount : '');
   const more = iconButton({ label: `More about ${name}`, icon: 'more', small: true, press: call('_entityOppMenu', element, deal.id) });
   const grade = rating && isOpen(deal) && html`<b class="muted" title="${tipOf(deal, rating)}">${rating.grade}</b>`;
   return row({
     title: html`<span class="cut">${name}</span>`,
     detail: html`${stageOf(deal)}${isUnderReview(deal) ? pill('To review', 'amber') : grade}`,
-    figure: _fmtApply('currency', amount),
+    figure: dealMoney(deal.amount),
     detailFigure: closeOf(deal),
     more: { 'data-opp-id': deal.id },
     ...(!isReadOnly && { press: call('_entityOpenLinked', 'opportunity', deal.id), actions: html`<span class="tools">${more}</span>` }),

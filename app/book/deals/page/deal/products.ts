@@ -39,6 +39,8 @@ export async function _productLinkModal(won: Partial<Win> & { opp?: Opportunity 
   );
   const named = new Set(names.map(comparable));
   const isNamed = ({ id, name }: Product): boolean => named.has(comparable(name)) || opp?.productIds?.includes(id) === true;
+  // A long catalog scrolls: what is ticked must not stand out of sight.
+  const listed = catalog?.toSorted((a, b) => Number(isNamed(b)) - Number(isNamed(a)));
   const unlisted = names.find((name) => !catalog?.some((product) => comparable(product.name) === comparable(name)));
   _prodLinkInfo = { companyId, companyName, oppId, oppName };
   openDialog({
@@ -46,7 +48,7 @@ export async function _productLinkModal(won: Partial<Win> & { opp?: Opportunity 
     title: `What did ${companyName || 'the account'} buy?`,
     width: 440,
     body: html`<p class="${catalog ? 'muted' : 'late'}">${catalog ? 'An account that owns a product is a customer.' : 'The products could not be read.'}</p>
-      <div id="prodLinkList" class="product-ticks">${catalog?.map((product) => productBox(product, isNamed(product)))}</div>
+      <div id="prodLinkList" class="product-ticks">${listed?.map((product) => productBox(product, isNamed(product)))}</div>
       ${field({
         label: 'New product',
         value: catalog?.some(isNamed) ? '' : unlisted,

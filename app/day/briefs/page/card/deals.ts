@@ -1,6 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _fmtApply } from '#book/records/shared/card-field.ts';
+import { dealMoney } from '#book/deals/shared/money.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { untagged, type AccountBrief, type Milestone } from '../../shared/account-brief.ts';
@@ -27,7 +27,7 @@ export function story(events: readonly Milestone[]): Html | '' {
 /** What the brief knows of one deal. */
 export function dealBlock(brief: AccountBrief, { deal, priorities, signals, risks, timeline }: DealStory<AnyRecord>): Html {
   const [stage, amount, close] = [firstText(deal, 'stage'), firstText(deal, 'amount'), firstText(deal, 'closeDate')];
-  const facts = [stage, amount && _fmtApply('currency', amount), close && `close ${nearDay(close) || close}`].filter(Boolean).join(' · ');
+  const facts = [stage, dealMoney(amount), close && `close ${nearDay(close) || close}`].filter(Boolean).join(' · ');
   const known = [
     factList(brief, 'Priorities', priorities),
     factList(brief, 'Buying signals', signals),

@@ -10,7 +10,7 @@ import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { belongsTo } from '#book/deals/shared/belongs-to.ts';
 import { createDeal } from '#book/deals/shared/deal-routes.ts';
-import { fmtAmount } from '#book/deals/shared/money.ts';
+import { dealMoney } from '#book/deals/shared/money.ts';
 import { isClosing, listedCloseDay, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { linkRecords } from '#book/records/shared/record-routes.ts';
@@ -20,10 +20,7 @@ import { _ddState } from '../state.ts';
 import { fill, showAgain } from './place.ts';
 import { itemRow, must, takeItems, type DeepDiveSection } from './section.ts';
 
-const amountOf = (deal: AnyRecord): string => {
-  const amount = firstText(deal, 'amount');
-  return amount && fmtAmount(amount);
-};
+const amountOf = (deal: AnyRecord): string => dealMoney(firstText(deal, 'amount'));
 
 function badge(deal: AnyRecord): Html | undefined {
   const [grade, score] = [firstText(deal, 'dealGrade'), firstText(deal, 'dealScore')];

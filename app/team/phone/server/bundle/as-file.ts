@@ -1,4 +1,4 @@
-import { fmtAmount } from '#book/deals/shared/money.ts';
+import { dealMoney } from '#book/deals/shared/money.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import type { Bundle, BundledAccount } from './build.ts';
@@ -7,7 +7,7 @@ const style = `body{font:16px/1.45 system-ui;max-width:44em;margin:auto;padding:
 details{border-top:1px solid #8884}p{white-space:pre-wrap;overflow-wrap:anywhere}h3{margin-bottom:0}:root{color-scheme:light dark}`;
 
 function written(field: string, value: unknown): unknown {
-  if (field === 'amount') return value && fmtAmount(value);
+  if (field === 'amount') return dealMoney(value);
   return /At$|^date$/.test(field) ? _cfDayOf(String(value)) : value;
 }
 
