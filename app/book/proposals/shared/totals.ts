@@ -167,17 +167,13 @@ export function totalsOf(lines: readonly ProposalLine[], deal: Terms): Totals {
 }
 
 /** How one quote writes its amounts, wherever it is shown. */
-export function moneyOf({
-  lines,
-  years,
-  periods,
-  ...sums
-}: Pick<Totals, 'lines' | 'years' | 'periods' | 'discountTotal' | 'net' | 'contractTotal'>): (amount: number) => string {
-  return alignedMoney([
-    ...lines.flatMap(({ unitPrice, lineTotal }) => [Number(unitPrice), lineTotal]),
-    ...[...years, ...periods].map(({ subtotal }) => subtotal),
-    ...[sums.discountTotal, sums.net, sums.contractTotal],
-  ]);
+export function moneyOf(
+  totals: Pick<Totals, 'lines' | 'years' | 'periods' | 'discountTotal' | 'net' | 'contractTotal'>,
+): (amount: number) => string {
+  const { lines, years, periods, discountTotal, net, contractTotal } = totals;
+  const priced = lines.flatMap(({ unitPrice, lineTotal }) => [Number(unitPrice), lineTotal]);
+  const subtotals = [...years, ...periods].map(({ subtotal }) => subtotal);
+  return alignedMoney([...priced, ...subtotals, discountTotal, net, contractTotal]);
 }
 
 const counts: { readonly [Per in Basis]: string } = { month: 'by the month', year: 'by the year', period: 'once' };
