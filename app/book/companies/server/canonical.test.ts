@@ -44,6 +44,27 @@ test('an account has the fields the app shows, whatever wrote it, and what was s
     ['a state by its abbreviation', null, { companyState: ' r.i. ' }, { companyState: 'Rhode Island' }],
     ['a state in another case', null, { state: 'new york' }, { companyState: 'New York' }],
     ['a province of another country', null, { companyState: 'MI', country: 'Italy' }, { companyState: 'MI' }],
+    ['a zip with its town', null, { companyZip: '80331 München' }, { companyZip: '80331', companyCity: 'München' }],
+    ['a Dutch one', null, { zip: '1012 AB Amsterdam' }, { companyZip: '1012 AB', companyCity: 'Amsterdam' }],
+    ['a zip alone', { companyCity: 'Amsterdam' }, { companyZip: '1012 AB' }, { companyZip: '1012 AB', companyCity: 'Amsterdam' }],
+    [
+      'a zip beside a town of its own',
+      null,
+      { companyZip: 'CH-8001 Zürich', companyCity: 'Zürich-West' },
+      { companyZip: 'CH-8001', companyCity: 'Zürich-West' },
+    ],
+    [
+      'a town that was put right by hand',
+      { companyZip: '80331', companyCity: 'Munich' },
+      { companyZip: '80331 München' },
+      { companyZip: '80331', companyCity: 'Munich' },
+    ],
+    [
+      'a company that moved',
+      { companyZip: '80331', companyCity: 'München' },
+      { companyZip: '211 20 Malmö' },
+      { companyZip: '211 20', companyCity: 'Malmö' },
+    ],
     ['an owner that an assistant names', { accountOwner: 'Elin' }, { nam: 'Idris' }, { accountOwner: 'Idris' }],
     [
       'the star of the account’s team',
@@ -70,6 +91,7 @@ test('an account has the fields the app shows, whatever wrote it, and what was s
       { nam: 'Idris' },
       { accountOwner: 'Idris', accountTeam: [{ name: 'Elin' }, { name: 'Idris', isOwner: true }] },
     ],
+    ['an owner where nobody was on the team', { companyName: 'H' }, { nam: 'Idris' }, { accountTeam: [{ name: 'Idris', isOwner: true }] }],
     [
       'an owner who is typed in small letters',
       { accountOwner: 'Elin', accountTeam: [{ name: 'Elin', isOwner: true }, { name: 'Idris' }] },

@@ -34,8 +34,21 @@ export function _canonicalizeCompany(company: AnyRecord, previous?: AnyRecord): 
     // In Italy MI is Milan.
     company.companyState = (isAbroad(String(company.companyCountry ?? '').trim()) ? undefined : stateName(state)) ?? state;
   }
+  partTownFromZip(company, previous);
   keepOneOwner(company, previous);
   return company;
+}
+
+/** "80331 München", "CH-8001 Zürich", "1012 AB Amsterdam", "211 20 Malmö": lists abroad have both in one column. */
+const zipAndTown = /^((?:[A-Z]{1,2}-)?\d[\d -]*\d(?: [A-Z]{2}(?= ))?)[ ,]+(\p{L}[\p{L}.'’-]{2}.*)$/u;
+
+function partTownFromZip(company: AnyRecord, previous?: AnyRecord): void {
+  const [, zip, town] = zipAndTown.exec(String(company.companyZip ?? '').trim()) ?? [];
+  if (!zip) return;
+  company.companyZip = zip;
+  const hasMoved = zip !== previous?.companyZip && company.companyCity === previous?.companyCity;
+  // A town that came in a field of its own is the surer one.
+  if (hasMoved || !isPresent(company.companyCity)) company.companyCity = town;
 }
 
 const ofPartners: OlderNames = { name: ['companyName'], url: ['website', 'companyUrl'], phone: ['companyPhone'] };
@@ -52,20 +65,19 @@ export function _canonicalizePartner(partner: AnyRecord, previous?: AnyRecord): 
 function keepOneOwner(company: AnyRecord, previous?: AnyRecord): void {
   const isTyped = (field: string): boolean => (company[field] ?? '') !== (previous?.[field] ?? '');
   if (isTyped('nam') && !isTyped('accountOwner')) company['accountOwner'] = managersIn(String(company['nam'] ?? '').trim())[0] ?? '';
-  else if (isTyped('accountOwner') && !isTyped('nam') && isPresent(company['nam'])) company['nam'] = company['accountOwner'];
+  else if (isTyped('accountOwner') && !isTyped('nam') && company['nam'] !== undefined) company['nam'] = company['accountOwner'];
   const owner = String(company['accountOwner'] ?? '').toLowerCase();
   const isText = typeof company['accountTeam'] === 'string' && company['accountTeam'] !== '';
   if (isText) company['accountTeam'] = ownTeam(company['accountTeam']);
   const isOther = isTyped('accountOwner') && isDeepStrictEqual(company['accountTeam'], previous?.['accountTeam']);
-  if (!Array.isArray(company['accountTeam']) || !(isText || isOther)) return;
+  const before: unknown = company['accountTeam'] || [];
+  if (!Array.isArray(before) || !(isText || isOther)) return;
   const isTheOwner = ({ name, email }: OwnMember): boolean => owner !== '' && [name, email].some((one) => one?.toLowerCase() === owner);
-  const team = (company['accountTeam'] as OwnMember[]).map(({ isOwner: _was, ...one }) =>
-    isTheOwner(one) ? { ...one, isOwner: true } : one,
-  );
+  const team = (before as OwnMember[]).map(({ isOwner: _was, ...one }) => (isTheOwner(one) ? { ...one, isOwner: true } : one));
   // Whoever takes over an account works on it, too: lists show its team.
   const known = team.find(isTheOwner)?.name;
   // Typed in small letters or as an address, it is still the person on the team.
   for (const field of ['accountOwner', 'nam']) if (known && String(company[field] ?? '').toLowerCase() === owner) company[field] = known;
-  const isNew = owner && team.length > 0 && !known && !team.some(isTheOwner);
-  company['accountTeam'] = isNew ? [...team, { name: company['accountOwner'], isOwner: true }] : team;
+  const isNew = owner && !known && !team.some(isTheOwner);
+  if (isNew || team.length) company['accountTeam'] = isNew ? [...team, { name: company['accountOwner'], isOwner: true }] : team;
 }

@@ -133,7 +133,7 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['city', 'ort|stadt|ville|ciudad|città|cidade|plaats|woonplaats'],
   ['industry', 'branche|secteur|sector|settore|bransch|bransje'],
   ['address', 'adresse|anschrift|straße|strasse|rue|dirección|indirizzo|adres|adress'],
-  ['zip', 'plz|postleitzahl|code postal|código postal|c\\.?p\\.?|postnummer|postnr\\.?'],
+  ['zip', '(?:plz|postleitzahl)(?:[ ,]+(?:und |& )?(?:wohn)?ort)?|code postal|código postal|c\\.?p\\.?|postnummer|postnr\\.?'],
   ['state', 'bundesland|kanton|provincia'],
   ['country', 'land|pays|país|paese'],
   ['revenue', "(?:jahres)?umsatz|chiffre d[’']affaires|facturación|fatturato|omzet|omsætning|omsetning|omsättning"],

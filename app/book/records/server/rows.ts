@@ -11,7 +11,7 @@ import { comparePlaces, placeOf, type Place } from '../shared/cell-order.ts';
 import { asCell } from '../shared/cell-value.ts';
 import type { Fields } from '../shared/first-text.ts';
 import { _cfActive, cellTest } from '../shared/column-filter.ts';
-import { heldUnder } from '../shared/type-definition.ts';
+import { heldUnder, otherName } from '../shared/type-definition.ts';
 import { sizeIn } from '../shared/typed-field.ts';
 import { withQuarters } from '../shared/quarter-filter.ts';
 import { columns, type Rows, type Selection } from './door.ts';
@@ -79,7 +79,14 @@ async function inOrderOf(rows: Lite[], { field, dir }: NonNullable<Selection['so
 /** Gives every name that a field may have in the records: those from an import may write it with other capitals. */
 export function spellingsIn(app: App, type: Table): (field: string) => string[] {
   const known = app.use(columns).getEntityAvailableFields(type);
-  return (field) => [...new Set([field, heldUnder(field), ...known.filter((other) => other.toLowerCase() === field.toLowerCase())])];
+  return (field) => [
+    ...new Set([
+      field,
+      heldUnder(field),
+      otherName(type, field) ?? field,
+      ...known.filter((other) => other.toLowerCase() === field.toLowerCase()),
+    ]),
+  ];
 }
 
 /** Reads only these fields of each record, the counted ones too, and tells how to find a field's value in what was read. */

@@ -123,3 +123,7 @@ export function fields(list: unknown): string[] {
 export function heldUnder(field: string): string {
   return field.toLowerCase() === 'name' ? 'name' : field;
 }
+
+/** Where a record holds a field under another name as well: an account's manager is its owner. */
+export const otherName = (type: string, field: string): string | undefined =>
+  type === 'company' && field === 'nam' ? 'accountOwner' : undefined;

@@ -108,6 +108,8 @@ const forPerson: Maker = async ({ type, id, record }) => {
   const name = firstNameOf(whole) && [first, last].map(withoutTitle).filter(Boolean).join(' ');
   const account = firstText(record, 'company', 'companyName');
   const isContact = type === 'contact';
+  // What is still to do about a lead that became a contact stands on the contact's page.
+  if (type === 'lead' && record['converted']) return [];
   const known = _zvLiKnown(firstText(record, ...linkedIn));
   const unlinked = isContact && account && !firstText(record, 'companyId', 'partnerId');
   return [

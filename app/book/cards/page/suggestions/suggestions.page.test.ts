@@ -72,6 +72,11 @@ test('a record is offered what it lacks, but for what was dismissed there', asyn
     'linkedin',
     'prompt:Risk',
   ]);
+  const lead = { name: 'Ann Lee' };
+  expect([await keys('lead', lead), await keys('lead', { ...lead, converted: true })]).toEqual([
+    ['find-linkedin', 'prompt:Risk'],
+    ['prompt:Risk'],
+  ]);
 });
 
 test('a website is kept with one scheme, whatever was typed', async () => {

@@ -221,7 +221,7 @@ test.each([
   ['contact', 'Nome|Cognome|E-post', 'name|lastName|email'],
   ['company', 'Nom|Société|Ville', '|companyName|companyCity'],
   ['company', 'Nom|Ville', 'companyName|companyCity'],
-  ['company', 'Kunde|Kundenbetreuer', 'companyName|accountOwner'],
+  ['company', 'Kunde|Kundenbetreuer|PLZ, Ort', 'companyName|accountOwner|companyZip'],
   ['company', 'Raison sociale|Phone #|Address 1|Address 2', 'companyName|companyPhone|companyAddress|'],
 ])('a %s is known by what other systems call %s', (type, columns, fields) => {
   const headers = columns.split('|');
@@ -282,6 +282,11 @@ test('a list of companies that names their people offers to bring them in next',
   await load();
   await on.saveUploadRows();
   expect(text('uploadStatus')).toContain('The list names people, too. Bring in contacts');
+  on.setUploadEntity('contact');
+  await on.saveUploadRows();
+  on.setUploadEntity('company');
+  await on.saveUploadRows();
+  expect(text('uploadStatus')).not.toContain('people');
   served.answers['/api/table-file'] = { headers: ['Name', 'E-Mail'], rows: [['Harlow', 'info@h.example']], total: 1 };
   await load();
   await on.saveUploadRows();

@@ -57,6 +57,8 @@ export function _uploadBegin(type: string): void {
   setUploadEntity(type);
 }
 
+const typesTaken = (file: File): string[] => (taken.file === file ? taken.types : []);
+
 /** Saves the rows as records; true when they were taken. */
 export async function saveUploadRows(): Promise<boolean> {
   const { _uploadFile: file, _uploadEntity: type } = upload;
@@ -65,7 +67,7 @@ export async function saveUploadRows(): Promise<boolean> {
   if (save) save.disabled = true;
   showStatus(file, html`<span class="row"><span class="pulse running"></span>Saving the rows of ${file.name}…</span>`);
   const refused = await send(file, type);
-  if (!refused) taken.file = file;
+  if (!refused) Object.assign(taken, { file, types: [...typesTaken(file), type] });
   if (save) save.disabled = false;
   if (refused) {
     showStatus(file, html`${refused}`, true);
@@ -101,8 +103,10 @@ function tellOutcome(file: File, type: string, answer: Uploaded): void {
   const details = button({ label: 'What became of each row', kind: 'quiet', press: call('_importLogShow', logId) });
   const bringIn = (label: string, other: string): Html => button({ label, kind: 'quiet', press: call('setUploadEntity', other) });
   const accounts = withoutAccount > 0 && html`Their companies are not on file yet. ${bringIn('Bring in companies', 'company')}`;
+  const hasPeople = typesTaken(file).some((one) => one === 'contact' || one === 'lead');
   const people =
     type === 'company' &&
+    !hasPeople &&
     namesPeople(upload._uploadHeaders) &&
     html`The list names people, too. ${bringIn('Bring in contacts', 'contact')}`;
   showStatus(file, html`${isWhole && html`<span class="ok">✓</span>`} ${words}${open}${details}${accounts}${people}`);

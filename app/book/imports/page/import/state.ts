@@ -37,8 +37,8 @@ export const upload: ImportState = {
 /** Where the rows stand in their file: the lines above them, and the sheet where others have rows too. */
 export const inFile: Pick<TableFile, 'above' | 'sheet' | 'otherSheets'> = { above: 1 };
 
-/** The file whose rows were taken last. */
-export const taken: { file?: File } = {};
+/** The file whose rows were taken last, and the types of record that they have become. */
+export const taken: { file?: File; types: string[] } = { types: [] };
 
 /** Stands before the name of a column that keeps it. */
 export const KEEP = '__KEEP__';

@@ -10,6 +10,7 @@ import { bulkUpdate, type BulkUpdate } from '../../shared/bulk-routes.ts';
 import { cellText, _etRowVal } from '../../shared/cell-value.ts';
 import { labelOf, type Column } from '../../shared/columns.ts';
 import { oneRecord } from '../../shared/record-routes.ts';
+import { otherName } from '../../shared/type-definition.ts';
 import { cellWriter } from '../cells/cell.ts';
 import { kindOf } from '../cells/column-kind.ts';
 import { rowName } from '../cells/name-cell.ts';
@@ -132,8 +133,9 @@ export function _bulkPreview(): void {
   const declared = _fmKindOf(type, key);
   const write = cellWriter(key, kindOf(key, items, declared), undefined, declared);
   const one = (row: AnyRecord): Html => {
-    const now = cellText(_etRowVal(row, key)) ? write(row) : '∅';
-    return html`<div><dt class="cut">${rowName(type, row)}</dt><dd class="bulk-change"><span class="cut muted">${now}</span> <span class="cut">→ ${mode === 'clear' || !value ? '∅' : value}</span></dd></div>`;
+    const other = otherName(type, key);
+    const held = cellText(_etRowVal(row, key)) ? write(row) : other && cellText(_etRowVal(row, other));
+    return html`<div><dt class="cut">${rowName(type, row)}</dt><dd class="bulk-change"><span class="cut muted">${held || '∅'}</span> <span class="cut">→ ${mode === 'clear' || !value ? '∅' : value}</span></dd></div>`;
   };
   const rest = ids.length - rowsShown;
   place.innerHTML = html`${key && html`<dl class="facts">${items.slice(0, rowsShown).map(one)}</dl>`}

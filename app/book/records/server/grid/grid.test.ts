@@ -22,7 +22,7 @@ test('a grid gets the fields it shows, counted ones among them, and nothing twic
     id: 'c1',
     companyName: 'Harlow',
     companyUrl: 'harlow.example',
-    accountTeam: [{ name: 'Ana' }],
+    accountOwner: 'Ana',
     'Fleet size': 12,
   } as { id: string });
   const quoted = 'the "second", \\2';
@@ -30,13 +30,21 @@ test('a grid gets the fields it shows, counted ones among them, and nothing twic
   await app.store.put('contact', { id: 'p0', companyId: quoted });
   await app.store.put('contact', { id: 'p1', companyId: 'c1', email: 'ana@harlow.example' });
   await app.store.put('email_send', { id: 'm1', contactId: 'p1', to: 'ana@harlow.example', sentAt: '2026-01-05T09:00:00Z' });
-  const fields = ['companyName', 'contactsCount', 'emailsSent', 'accountTeam', 'Fleet size'];
+  const fields = ['companyName', 'contactsCount', 'emailsSent', 'accountTeam', 'nam', 'Fleet size'];
   const ask = { type: 'company', fields: JSON.stringify(fields) } as const;
   // While they are counted for the first time, rows may come without the counts.
   await expect
     .poll(async () => recordsOf((await app.api(gridRows, ask)) as GridRows))
     .toEqual([
-      { id: 'c1', companyName: 'Harlow', contactsCount: 1, emailsSent: 1, accountTeam: [{ name: 'Ana' }], 'Fleet size': 12 },
+      {
+        id: 'c1',
+        companyName: 'Harlow',
+        contactsCount: 1,
+        emailsSent: 1,
+        accountTeam: [{ name: 'Ana', isOwner: true }],
+        nam: 'Ana',
+        'Fleet size': 12,
+      },
       { id: quoted, companyName: '[draft', contactsCount: 1, emailsSent: 0 },
     ]);
 
