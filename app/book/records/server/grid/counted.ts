@@ -37,8 +37,9 @@ const countedFrom: readonly Table[] = [
 const keptForMs = 30 * 60_000;
 /** Nobody waits longer for a count, not even for the first: the rows are worth more. */
 const patienceMs = 150;
-/** The server rests this many times as long as a long count took. */
+/** The server rests this many times as long as a long count took, but no longer than somebody who brought in a list would wait for its counts. */
 const rest = 20;
+const longestRestMs = 60_000;
 
 interface Kept {
   /** The versions of the tables that were counted. */
@@ -70,7 +71,7 @@ export function makeCountedFields(app: App): CountedFields {
     });
     const now = performance.now();
     const isLong = now - began > patienceMs;
-    const nextAt = isLong ? now + (now - began) * rest : now;
+    const nextAt = isLong ? now + Math.min((now - began) * rest, longestRestMs) : now;
     const counted: Kept = { of, version: isSame && before !== nothing ? before.version : (version += 1), byId, usedAt: now, nextAt };
     kept.set(type, counted);
     if (isLong && counted.version !== before.version) app.broadcast({ type: 'data', tables: { [type]: 1 } });
