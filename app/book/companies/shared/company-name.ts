@@ -49,18 +49,35 @@ export function firmNamed(text: string = ''): string {
   return noFirm.test(name) ? '' : name;
 }
 
-/** The form under which two spellings of one company's name are equal, with and without accents: "Harlow & Sons, Inc." is "harlow and sons". */
-export function _coNameCanon(name: string): string {
-  const text = unaccented(name)
+const withoutMarks = (name: string): string =>
+  unaccented(name)
     .replace(/['’‘]/g, '')
     .replace(/[.,"“”()®™]/g, ' ')
-    .replaceAll('&', ' and ');
-  const words = text.trim().replace(/\s+/g, ' ').replace(spacedForms, '').split(' ').filter(Boolean);
+    .replaceAll('&', ' and ')
+    .trim()
+    .replace(/\s+/g, ' ');
+
+/** The form under which two spellings of one company's name are equal, with and without accents: "Harlow & Sons, Inc." is "harlow and sons". */
+export function _coNameCanon(name: string): string {
+  const words = withoutMarks(name).replace(spacedForms, '').split(' ').filter(Boolean);
   const isLegal = (word = ''): boolean =>
     legalWords.has(word) && !(word === 'spa' && isSpa.test(name)) && !(word === 'se' && isStreet.test(name));
   while (words.length > 1 && isLegal(words.at(-1))) words.pop();
   return words.join(' ');
 }
+
+const legalForm = (name: string): string =>
+  withoutMarks(name).slice(_coNameCanon(name).length).replaceAll(' ', '').replace('limited', 'ltd');
+
+/** Whether two names end in legal forms that no one firm has, as "Adria S.p.A." and "Adria AB"; "Inc." is short for "Incorporated". */
+export function haveOtherForms(one: string, other: string): boolean {
+  const [ours, theirs] = [legalForm(one), legalForm(other)];
+  return ours !== '' && theirs !== '' && !ours.startsWith(theirs) && !theirs.startsWith(ours);
+}
+
+/** What is written in more than one way: letters with accents, hyphens, initials and the words between two names. Most names have none of it. */
+const isSpelledTwice = /[^a-z ,.&']|\b(?:[a-z]|the|und|et)\b/i;
+export const hasOtherSpelling = (name: string): boolean => isSpelledTwice.test(name);
 
 /**
  * A name as others write it, to be compared beside `_coNameCanon`: "Mueller" for Müller, "JP Harlow" for "J.P. Harlow", "Coca Cola"

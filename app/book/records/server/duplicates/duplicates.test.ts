@@ -182,6 +182,21 @@ test('a company and its divisions share a website and are several', async () => 
   expect(alike.filter(([id = '']) => id.startsWith('Norr'))).toEqual([['Norr-2', 'Norr-3']]);
 });
 
+test('firms of one name are several where their legal forms and their websites differ', async () => {
+  for (const [id, companyName, companyUrl] of [
+    ['Adria-1', 'Adria S.p.A.', 'adria.example'],
+    ['Adria-2', 'Adria AB', 'adria-ab.example'],
+    ['Adria-3', 'ADRIA S.P.A.', 'adria-italia.example'],
+    ['Adria-4', 'Adria Aktiebolag', 'adria-ab.example'],
+  ] as const)
+    await put('company', { id, companyName, companyUrl });
+  const alike = (await groupsOf('company')).map(({ records }) => records.map(({ id }) => id));
+  expect(alike.filter(([id]) => id!.startsWith('Adria'))).toEqual([
+    ['Adria-1', 'Adria-3'],
+    ['Adria-2', 'Adria-4'],
+  ]);
+});
+
 test('a number is the same with and without its country', async () => {
   for (const [id, lastName, phone] of [
     ['Paris-1', 'Morel', '+33 1 23 45 67 81'],

@@ -2,15 +2,17 @@ import type { Database } from 'better-sqlite3';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { type PersonParts } from '#book/contacts/shared/person-name.ts';
 import { mayShareName } from '#book/contacts/shared/same-person.ts';
+import { haveOtherForms } from '#book/companies/shared/company-name.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
 import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
-import { familyName, generationOf, matchFields, matchKeys } from './match-keys.ts';
+import { familyName, generationOf, matchKeys } from './match-keys.ts';
 import { isPersonType, personOf } from './person-places.ts';
 import { _cfDayOf } from '../../shared/calendar-day.ts';
 import { comparable } from '../../shared/comparable.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { isProtected } from '../../shared/columns.ts';
 import { displayName } from '../../shared/record-name.ts';
+import { websiteOf } from '../../shared/website.ts';
 
 interface Joined {
   ids: string[];
@@ -37,6 +39,9 @@ interface Seen {
   number: string;
   /** Of a person. */
   names: PersonParts;
+  /** Of a company. */
+  firm: string;
+  site: string;
 }
 
 /** Who registers for two events is a guest of both: one of two registrations would be missing from its event. So are father and son two, and pumps with a number each. */
@@ -46,48 +51,68 @@ const areTwo = (one: string, other: string): boolean => one !== '' && other !== 
 const areKin = (one: Seen, other: Seen, reason: string): boolean =>
   one.parent === other.id || other.parent === one.id || (reason !== 'name' && one.parent !== '' && one.parent === other.parent);
 
+/** Firms of one name in two countries, each with a website of its own. */
+const areNamesakes = (one: Seen, other: Seen, reason: string): boolean =>
+  reason === 'name' && areTwo(one.site, other.site) && haveOtherForms(one.firm, other.firm);
+
 /** Whether two records that share something may be one. */
 function mayJoin(one: Seen, other: Seen, reason: string, isPerson: boolean): boolean {
   const isApart = (['event', 'generation', 'number'] as const).some((field) => areTwo(one[field], other[field]));
-  if (isApart || isSplit(one.side, other.side) || areKin(one, other, reason)) return false;
+  if (isApart || isSplit(one.side, other.side) || areKin(one, other, reason) || areNamesakes(one, other, reason)) return false;
   return mayBeOne(one.last, other.last) && (reason !== 'email' || !isPerson || mayShareName(one.names, other.names));
 }
 
 const noNames: PersonParts = { first: '', last: '' };
 
+type Row = Fields & { id: string };
+
+/** A record as it is compared; nothing for one that waits to be confirmed. */
+function rowOf(text: string, isPerson: boolean): Row | undefined {
+  const record = JSON.parse(text) as Row;
+  if (record['_pendingConfirm']) return undefined;
+  return isPerson ? Object.assign(record, personOf(record)) : record;
+}
+
+function keysOf(type: string, row: Row): (readonly [reason: string, key: string])[] {
+  return matchKeys(type, row).flatMap(([reason, values]) =>
+    [...new Set(values)].flatMap((value) => (value ? [[reason, `${reason}:${value}`] as const] : [])),
+  );
+}
+
+/** What two records in a group say together. */
+const both = (one: Seen, other: Seen): Seen => ({
+  id: one.id,
+  parent: one.parent,
+  last: other.last.length > one.last.length ? other.last : one.last,
+  side: isSide(one.side) ? one.side : other.side,
+  event: one.event || other.event,
+  generation: one.generation || other.generation,
+  number: one.number || other.number,
+  names: one.names.first ? one.names : other.names,
+  firm: one.firm,
+  site: one.site || other.site,
+});
+
 /** Groups a type's records: whoever shares a key with any member of a group is in it. Those whose `numberField` differs are several. */
 export function findGroups(db: Database, type: string, numberField = ''): DuplicateGroup[] {
   const isPerson = isPersonType(type);
+  /** Of each key those who are nobody before them. */
   const firstWith = new Map<string, Seen[]>();
   const groupOf = new Map<string, Joined>();
-  const columns = matchFields.map((field) => `, data ->> '$.${field}' AS "${field}"`).join('');
-  const sql = `SELECT id${columns}, data ->> ? AS number FROM "${type}" ORDER BY rowid`;
-  for (const stored of db.prepare<[string | null], Fields & { id: string }>(sql).iterate(numberField || null)) {
-    if (stored['_pendingConfirm']) continue;
-    const row = isPerson ? { ...stored, ...personOf(stored) } : stored;
-    const side = firstText(row, 'space');
-    const event = type === 'lead' ? firstText(row, 'eventId') : '';
-    const parent = firstText(row, 'parentCompanyId');
-    const generation = isPerson ? generationOf(row) : '';
-    const given = firstText(row, 'number');
-    const number = type === 'opportunity' || numberField === 'date' ? _cfDayOf(given) : comparable(given);
-    const names = isPerson ? { first: firstText(row, 'firstName'), last: firstText(row, 'lastName') } : noNames;
-    const keys = matchKeys(type, row).flatMap(([reason, values]) => [...new Set(values)].map((value) => [reason, value] as const));
-    for (const [reason, value] of keys) {
-      if (!value) continue;
-      const key = `${reason}:${value}`;
-      const last = reason === 'phone' && isPerson ? familyName(row) : '';
-      const known = firstWith.get(key) ?? [];
-      const own: Seen = { id: row.id, last, side, event, parent, generation, number, names };
-      const first = known.find((one) => mayJoin(one, own, reason, isPerson));
-      if (!first) firstWith.set(key, [...known, own]);
-      else join(groupOf, first.id, row.id, reason, key);
-      if (first && last.length > first.last.length) first.last = last;
-      if (first && !isSide(first.side)) first.side = side;
-      if (first) first.event ||= event;
-      if (first) first.generation ||= generation;
-      if (first) first.number ||= number;
-      if (first && !first.names.first) first.names = names;
+  for (const text of db.prepare<[], string>(`SELECT data FROM "${type}" ORDER BY rowid`).pluck().iterate()) {
+    const row = rowOf(text, isPerson);
+    if (!row) continue;
+    const seen = seenOf(type, row, numberField);
+    for (const [reason, key] of keysOf(type, row)) {
+      const own = reason === 'phone' && isPerson ? { ...seen, last: familyName(row) } : seen;
+      const known = firstWith.get(key);
+      const at = known ? known.findIndex((one) => mayJoin(one, own, reason, isPerson)) : -1;
+      if (!known) firstWith.set(key, [own]);
+      else if (at < 0) known.push(own);
+      else {
+        join(groupOf, known[at]!.id, row.id, reason, key);
+        known[at] = both(known[at]!, own);
+      }
     }
   }
   const read = db
@@ -97,6 +122,23 @@ export function findGroups(db: Database, type: string, numberField = ''): Duplic
     const records = read.all(JSON.stringify(joined.ids)).map((text) => JSON.parse(text) as AnyRecord);
     return describeGroup(type, joined, records);
   });
+}
+
+function seenOf(type: string, row: Row, numberField: string): Seen {
+  const isPerson = isPersonType(type);
+  const given = numberField && firstText(row, numberField);
+  return {
+    id: row.id,
+    last: '',
+    side: firstText(row, 'space'),
+    event: type === 'lead' ? firstText(row, 'eventId') : '',
+    parent: firstText(row, 'parentCompanyId'),
+    generation: isPerson ? generationOf(row) : '',
+    number: type === 'opportunity' || numberField === 'date' ? _cfDayOf(given) : comparable(given),
+    names: isPerson ? { first: firstText(row, 'firstName'), last: firstText(row, 'lastName') } : noNames,
+    firm: type === 'company' ? displayName(type, row) : '',
+    site: type === 'company' ? websiteOf(row) : '',
+  };
 }
 
 function join(groupOf: Map<string, Joined>, a: string, b: string, reason: string, key: string): void {

@@ -1,5 +1,5 @@
 import { writtenOut } from '#core/shared/searched.ts';
-import { _coNameCanon, otherSpelling } from '#book/companies/shared/company-name.ts';
+import { _coNameCanon, hasOtherSpelling, otherSpelling } from '#book/companies/shared/company-name.ts';
 import { _firstNameCanon } from '#book/contacts/shared/first-names.ts';
 import { _ctNameKey, plainEmail } from '#book/contacts/shared/same-person.ts';
 import { comparable, comparableName } from '../../shared/comparable.ts';
@@ -8,35 +8,14 @@ import { firstText, type Fields } from '../../shared/first-text.ts';
 import { _digits } from '../../shared/phone-number.ts';
 import { websiteOf } from '../../shared/website.ts';
 
-export const matchFields = [
-  'firstName',
-  'lastName',
-  'email',
-  'altEmail',
-  'phone',
-  'mobile',
-  'company',
-  'companyId',
-  'companyName',
-  'name',
-  'title',
-  'label',
-  'companyUrl',
-  'url',
-  'companyPhone',
-  'space',
-  'eventId',
-  'parentCompanyId',
-  '_pendingConfirm',
-] as const;
-
 /** What records of a type may share: the reason that a person is told, and the keys, of which an empty one matches nothing. */
 export function matchKeys(type: string, record: Fields): readonly (readonly [reason: string, keys: readonly string[]])[] {
   if (type === 'opportunity') return [['name', [dealKey(record)]]];
   const email = ['email', ['email', 'altEmail'].map((field) => plainEmail(firstText(record, field)))] as const;
   if (isPersonType(type)) {
     const phone = phoneKey(record, _firstNameCanon(firstText(record, 'firstName')));
-    return [email, ['phone', [phone]], ['name', [personKey(record), personKey(spelledOtherwise(record))]]];
+    const isSpelledOnce = !['firstName', 'lastName', 'company'].some((field) => hasOtherSpelling(firstText(record, field)));
+    return [email, ['phone', [phone]], ['name', [personKey(record), isSpelledOnce ? '' : personKey(spelledOtherwise(record))]]];
   }
   const name = firstText(record, 'companyName', 'name', 'title', 'label');
   const canon = _coNameCanon(name);
