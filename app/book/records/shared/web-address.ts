@@ -15,6 +15,9 @@ export function normalizeUrl(typed: unknown): string {
   return `https://${isBare ? 'www.' : ''}${address}`;
 }
 
+/** An address as people say it. */
+export const shownAddress = (address: string): string => address.replace(/^https?:\/\/(www\.)?|\/$/gi, '');
+
 /** The site of an address that can be followed, with its umlauts: a browser's own form of `müller.de` is `xn--mller-kva.de`. */
 export function shownHost(address: string): string {
   return address.replace(/^https?:\/\//i, '').replace(/[/?#].*$/s, '');

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { countsOf, groupRooms } from './accounts/groups.ts';
 import { drawAccounts } from './accounts/list.ts';
@@ -208,6 +208,13 @@ test('a refused accept is told as such', async () => {
   vi.stubGlobal('_saBackToList', () => {});
   await on._acceptModalGo('r1', 'inbox');
   expect(toasts.slice(1)).toMatchObject([{ title: 'Could not accept 1 share', msg: 'Gone.' }]);
+});
+
+test('an account that is accepted in the list can be opened from there', async () => {
+  served.answers['/api/shared/room/accept'] = { ok: true, result: { accountsCreated: 0, accountsMerged: 0, contacts: 0 } };
+  vi.stubGlobal('_saBackToList', () => {});
+  await on._acceptModalGo('r1', 'inbox');
+  expect(toasts.slice(1)).toMatchObject([{ title: 'Accepted', actionLabel: 'Open', onclickJs: call('_saOpenRoom', 'r1') }]);
 });
 
 test('shares light the mark before anything else, and leave a busy footer alone', async () => {

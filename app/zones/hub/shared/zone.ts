@@ -135,6 +135,8 @@ export interface ZoneRow extends Pick<Zone, 'id' | (typeof listedFields)[number]
   syncError?: string;
   /** Of a Work Zone. */
   partnerZone?: boolean;
+  /** The partner whose people read it. */
+  partnerId?: string;
   salesZone?: boolean;
   partnerPeople?: number;
 }

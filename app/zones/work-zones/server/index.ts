@@ -71,7 +71,7 @@ export const workZonesFeature: ServerFeature = {
           partnerZone: Boolean(zone.partnerId),
           partnerPeople: 1 + readersOf(zone).length,
           // Each of the partner's people has a page of their own.
-          ...(zone.partnerId && { entityName: `${zone.partnerName || 'Partner'} · ${zone.name || zone.email}` }),
+          ...(zone.partnerId && { partnerId: zone.partnerId, entityName: `${zone.partnerName || 'Partner'} · ${zone.name || zone.email}` }),
         }
       );
     },

@@ -7,7 +7,7 @@ import { isRefType, readRef, refBeside } from '#book/records/shared/ref-routes.t
 import { fmtPhoneUS, telOf } from '#book/records/shared/phone-number.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
-import { normalizeUrl } from '#book/records/shared/web-address.ts';
+import { normalizeUrl, shownAddress } from '#book/records/shared/web-address.ts';
 import { _grp, _num, _trim } from '../band/figures.ts';
 import { _rcDate } from '../band/stat.ts';
 
@@ -42,8 +42,7 @@ export function writeValue(key: string, value: unknown, type: string): Html {
   const text = cellText(value).trim();
   const number = _num(value);
   if (isRefType(type)) return reference(key, text);
-  if (type === 'url' && normalizeUrl(text))
-    return link(/^https?:/i.test(text) ? text : `https://${text}`, text.replace(/^https?:\/\/(www\.)?|\/$/gi, ''));
+  if (type === 'url' && normalizeUrl(text)) return link(/^https?:/i.test(text) ? text : `https://${text}`, shownAddress(text));
   if (type === 'email') return link(`mailto:${text}`, text);
   if (type === 'phone' && /\d/.test(text)) return html`<a href="${telOf(text)}" class="link num">${fmtPhoneUS(text)}</a>`;
   if (type === 'currency' && number !== undefined) return figure(fullMoney(number));

@@ -9,7 +9,7 @@ import { _etRowVal, _rowVal, cellText, sourceWords, yesOrNo } from '../../shared
 import { isCode } from '../../shared/field-format.ts';
 import { fullMoney } from '../../shared/short-money.ts';
 import { clockText } from '../../shared/time-of-day.ts';
-import { normalizeUrl } from '../../shared/web-address.ts';
+import { normalizeUrl, shownAddress } from '../../shared/web-address.ts';
 import type { Formatter, Formatters } from '../grid/state.ts';
 import type { ColumnKind } from './column-kind.ts';
 import { _defaultFormatters } from './default-formatters.ts';
@@ -28,8 +28,7 @@ function site(value: unknown): Html {
   const address = cellText(value).trim();
   if (!normalizeUrl(address)) return html`${address}`;
   const href = /^https?:/i.test(address) ? address : `https://${address}`;
-  const shown = address.replace(/^https?:\/\/(www\.)?|\/$/gi, '');
-  return html`<a class="site" href="${href}" target="_blank" rel="noopener" tabindex="-1">${shown}</a>`;
+  return html`<a class="site" href="${href}" target="_blank" rel="noopener" tabindex="-1">${shownAddress(address)}</a>`;
 }
 
 function dealStage(value: unknown): Html {
@@ -46,6 +45,7 @@ const usual: Formatters = {
   accountTeam: team,
   companyUrl: site,
   url: site,
+  website: site,
   companyLinkedinUrl: _etLiCell,
   linkedIn: _etLiCell,
   linkedinUrl: _etLiCell,

@@ -55,10 +55,11 @@ test('fields with a meaning show it by words and colour', () => {
   vi.useRealTimers();
 });
 
-test('an hour reads as the user’s clock tells it, and only the stages of a deal have a gauge', () => {
+test('an hour reads as the user’s clock tells it, a website as people say it, and only the stages of a deal have a gauge', () => {
   const write = (field: string, value: unknown): string => cellWriter(field, 'text')(row({ [field]: value })).text;
   expect(write('time', '14:00')).toMatch(/^2:00\sPM$/);
   expect(write('stage', 'search')).toBe('Search');
+  expect(write('website', 'https://www.harlow.example/')).toContain('>harlow.example<');
   expect(write('stage', 'Negotiation')).toContain('gauge');
 });
 

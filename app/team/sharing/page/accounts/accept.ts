@@ -33,9 +33,13 @@ export async function _acceptModalGo(roomsCsv: string, ctx = ''): Promise<void> 
   const told = copyToOwn
     ? `${sum('accountsCreated')} added, ${counted(sum('contacts'), 'contact')}.`
     : 'Shared view added — collaborate live; nothing copied to your CRM.';
-  if (results.length) say('success', 'Accepted', told);
+  const [only = '', ...more] = ids;
+  const staysInList = ctx === 'inbox' || more.length > 0;
+  // The account has left the list that stays open, and stands on another page.
+  const open = staysInList && !more.length && { actionLabel: 'Open', onclickJs: call('_saOpenRoom', only) };
+  if (results.length) on.showToast({ kind: 'success', title: 'Accepted', msg: told, ...open });
   if (failures.length) say('error', `Could not accept ${counted(failures.length, 'share')}`, failures[0]);
-  if (ctx !== 'inbox' && ids.length === 1) await (on._roomMountFor(roomsCsv) ? on.loadSharedRoom(roomsCsv) : on._saOpenRoom(roomsCsv));
+  if (!staysInList) await (on._roomMountFor(roomsCsv) ? on.loadSharedRoom(roomsCsv) : on._saOpenRoom(roomsCsv));
   else await (on._activePanel === 'shared' ? on.loadSharesInbox() : on._saBackToList());
 }
 

@@ -10,6 +10,7 @@ import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { isCompanion } from '#book/records/shared/ref-routes.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
+import { normalizeUrl, shownAddress } from '#book/records/shared/web-address.ts';
 import { phoneFields } from '#outreach/texts/shared/phone.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import { isNamedTwice } from '../../shared/room-words.ts';
@@ -56,7 +57,9 @@ function factLines(type: string, record: Fields): Html[] {
     const format = guessFormat(key);
     if (format === 'currency') return _fmtApply(format, value);
     if (format === 'number' && Number.isInteger(Number(value))) return _fmtApply('integer', value);
-    return /^\d{4}-\d\d-\d\d$/.test(String(value)) ? shownForm(String(value)) : value;
+    const text = String(value);
+    if (normalizeUrl(text)) return shownAddress(text);
+    return /^\d{4}-\d\d-\d\d$/.test(text) ? shownForm(text) : value;
   };
   const named = new Map(fields.map(([key, value]) => [labelOf(key), shown(key, value)]));
   return [...named].map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`);

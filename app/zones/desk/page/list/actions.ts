@@ -115,15 +115,20 @@ export async function _saRoomUnpublish(id: string, name: string): Promise<void> 
   await _saLoadProspectRooms();
 }
 
+/** Whose page it is: each of a partner's people has one with their joint accounts. */
+const subjectOf = ({ partnerId, entityType, entityId = '' }: ZoneRow): { type: string; id: string } =>
+  partnerId ? { type: 'partner', id: partnerId } : { type: entityType || 'company', id: entityId };
+
 /** The page of a record that is deleted would stay up for its readers. */
 export async function offerToUnpublish(type: string, ids: readonly string[]): Promise<void> {
   const list = await ask(zoneList, {});
-  const up = (list.ok ? list.rooms : []).filter(
-    ({ published, teamZone, entityType, entityId = '' }) =>
-      published && !teamZone && (entityType || 'company') === type && ids.includes(entityId),
-  );
+  const up = (list.ok ? list.rooms : []).filter((zone) => {
+    const subject = subjectOf(zone);
+    return zone.published && !zone.teamZone && subject.type === type && ids.includes(subject.id);
+  });
   if (!up.length) return;
-  const names = up.map(({ title, entityName }) => `“${title || entityName}”`).join(', ');
+  // The pages of a partner's people all have one title.
+  const names = up.map(({ title, entityName, partnerId }) => `“${(!partnerId && title) || entityName}”`).join(', ');
   const isOne = up.length === 1;
   const question = isOne ? 'Take its page down, too?' : `Take ${up.length} pages down, too?`;
   const line = `${names} ${isOne ? 'stays' : 'stay'} up for the readers otherwise.`;
