@@ -74,9 +74,17 @@ export function pressedAt(target: Element, selection: Selection | null): Pressed
   };
 }
 
+/** The key for the menu presses a whole list: what is meant is the row that the keyboard is in. */
+function currentRow(list: Element): Element | null {
+  const row = document.getElementById(list.getAttribute('aria-activedescendant') ?? '');
+  return row?.querySelector(':scope > [role=gridcell] > *') ?? row;
+}
+
 // On the window, for a menu of the place itself comes first.
 window.addEventListener('contextmenu', (press) => {
   const { target } = press;
   if (press.defaultPrevented || !(target instanceof Element) || target.closest(isElsewhere)) return;
-  if (openContextMenu(press, pressedAt(target, getSelection()))) press.preventDefault();
+  const row = press.button < 0 ? currentRow(target) : null;
+  const { left, bottom } = row?.getBoundingClientRect() ?? { left: press.clientX, bottom: press.clientY };
+  if (openContextMenu({ clientX: left, clientY: bottom }, pressedAt(row ?? target, getSelection()))) press.preventDefault();
 });

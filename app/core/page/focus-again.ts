@@ -49,3 +49,39 @@ export function rememberFocus(): (root: ParentNode) => void {
     }
   };
 }
+
+/** So many controls on either side are looked for once one is gone. */
+const nearby = 40;
+
+/**
+ * Remembers what stands around the focus. Once that is gone, such as the row that was done with, the answer leads to what
+ * came next to it, or to the beginning of what took its place.
+ */
+export function rememberAround(): () => void {
+  const focused = document.activeElement;
+  const whole = focused?.closest('.panel, dialog, [popover]');
+  if (!focused || !whole) return () => {};
+  const boxes: Element[] = [];
+  for (let box = focused.parentElement; box && box !== whole; box = box.parentElement) boxes.push(box);
+  const all = [...whole.querySelectorAll<HTMLElement>(focusable)].filter(({ tabIndex }) => tabIndex >= 0);
+  const at = all.indexOf(focused as HTMLElement);
+  const near = [...all.slice(at + 1, at + 1 + nearby), ...all.slice(Math.max(0, at - nearby), at).toReversed()];
+  const deeds = near.map(deedOf);
+  const nearestOf = (ways: HTMLElement[]): HTMLElement | undefined => {
+    const now = Map.groupBy(ways, deedOf);
+    for (const [place, one] of near.entries()) {
+      const [same, another] = now.get(deeds[place] ?? '') ?? [];
+      if (ways.includes(one)) return one;
+      if (same && !another) return same;
+    }
+    return undefined;
+  };
+  return () => {
+    if (focused.checkVisibility()) return;
+    for (const box of [...boxes, whole]) {
+      const ways = waysIn(box.isConnected ? box : null).filter(({ tabIndex }) => tabIndex >= 0);
+      const next = nearestOf(ways) ?? (box === whole ? undefined : ways[0]);
+      if (next) return next.focus();
+    }
+  };
+}

@@ -20,9 +20,13 @@ export function lineIsIdle(): boolean {
   return idleTexts.has(lineText());
 }
 
-export function writeLine(text: string, colour = ''): void {
+const withoutCount = (text: string): string => text.replaceAll(/\d+/g, '');
+
+/** A screen reader tells what stands there, but neither each step of a count nor what somebody says it aloud already. */
+export function writeLine(text: string, colour = '', isTold = false): void {
   const line = lineElement();
   if (!line) return;
+  line.ariaLive = isTold || idleTexts.has(text) || withoutCount(text) === withoutCount(lineText()) ? 'off' : 'polite';
   line.textContent = text;
   line.style.color = colour;
 }

@@ -127,3 +127,31 @@ test('a notice that stays waits behind a dialog that is opened after it, and com
   await first;
   await expect.poll(shown).toEqual(['offer', 'starts']);
 });
+
+test('the key for Undo presses the latest one that is offered, but not in a text', () => {
+  const undone: string[] = [];
+  Object.assign(window, { _undo: (what: string) => undone.push(what) });
+  for (const what of ['first', 'second'])
+    on.showToast({ title: `Deleted the ${what}`, actionLabel: 'Undo', onclickJs: call('_undo' as never, what as never) });
+  on.showToast('Saved');
+  const press = (target: Element): unknown =>
+    target.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, metaKey: true, bubbles: true, cancelable: true }));
+  const field = document.body.appendChild(document.createElement('input'));
+  press(field);
+  expect(undone).toEqual([]);
+  for (let time = 0; time < 3; time++) press(document.body);
+  expect(undone).toEqual(['second', 'first']);
+});
+
+test('a screen reader hears what the status line says by itself, once for a whole count', () => {
+  const heard = (): unknown => document.getElementById('footerStatus')?.ariaLive;
+  on.showToast('Saved');
+  expect(heard()).toBe('off');
+  vi.runAllTimers();
+  const audit = on._procStatus('Site 1 of 9…');
+  expect(heard()).toBe('polite');
+  audit.step('Site 2 of 9…');
+  expect(heard()).toBe('off');
+  audit.done('All are read');
+  expect(heard()).toBe('polite');
+});

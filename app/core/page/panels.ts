@@ -126,15 +126,25 @@ export function preparePanel(key: string): void {
   if (given && !document.getElementById(`panel-${key}`)) void draw(given, elementOf(key));
 }
 
-/** The next Tab leads to what the page holds, unless the focus stands in a menu. The browser would go on from the page that was left, past this one. */
+/** The next Tab leads to what the page holds. */
 function beginAt(into: HTMLElement): void {
-  const focused = document.activeElement;
-  const left = focused?.closest('.panel');
-  if (focused !== document.body && (!left || left === into)) return;
   into.tabIndex = -1;
   into.focus({ preventScroll: true });
   into.blur();
   into.removeAttribute('tabindex');
+}
+
+/** Whoever was on another page goes on in this one, and who stands in a menu stays there. The browser would go on from the page that was left, past this one. */
+function takeAlong(into: HTMLElement): void {
+  const focused = document.activeElement;
+  const left = focused?.closest('.panel');
+  if (focused === document.body || (left && left !== into)) beginAt(into);
+}
+
+/** The next Tab leads from wherever the focus is to the page that shows. */
+export function tabIntoPage(): void {
+  const into = document.getElementById(`panel-${shown}`);
+  if (into) beginAt(into);
 }
 
 /** Whatever lay over the page is gone, and the focus with it: the next Tab leads to the page, not to the top of the window. */
@@ -149,7 +159,7 @@ export function revealPanel(key: string): HTMLElement | undefined {
   const into = elementOf(key);
   for (const other of place('pages').querySelectorAll(':scope > .panel.active')) if (other !== into) other.classList.remove('active');
   into.classList.add('active');
-  if (shown !== key) beginAt(into);
+  if (shown !== key) takeAlong(into);
   shown = key;
   // Whoever brought it into view first notes where the window is now.
   for (const follow of followers) queueMicrotask(follow);

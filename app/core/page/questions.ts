@@ -58,7 +58,7 @@ export function showConfirm(
     (id, at) => html`<p id="${id}" style="white-space:pre-line" ${!lines[at] && 'hidden'}>${lines[at]}</p>`,
   );
   return new Promise((answer) => {
-    openDialog({
+    const dialog = openDialog({
       id: 'confirmModal',
       titleId: 'confirmTitle',
       title,
@@ -66,6 +66,7 @@ export function showConfirm(
       actions: answers(okLabel, { id: 'confirmOkBtn', autofocus: true }, false, noLabel),
       closed: (how) => answer(how === 'ok'),
     });
+    dialog.setAttribute('aria-describedby', 'confirmMsg1 confirmMsg2 confirmMsg3');
   });
 }
 

@@ -25,7 +25,7 @@ export function _zvFooterEcho(kind: NoticeKind, text: string, holdMs = 3500): vo
   if (!lineElement() || !text || (!lineIsIdle() && !echoStands())) return;
   glow(kind === 'error' || kind === 'warning' ? 'error' : 'done');
   pulse('running');
-  writeLine(text.slice(0, 90), kind === 'error' ? 'var(--red)' : kind === 'warning' ? 'var(--amber)' : '');
+  writeLine(text.slice(0, 90), kind === 'error' ? 'var(--red)' : kind === 'warning' ? 'var(--amber)' : '', true);
   echoed = lineText();
   clearTimeout(_zvFooterEchoT);
   _zvFooterEchoT = setTimeout(endEcho, Math.max(2000, holdMs));

@@ -1,5 +1,6 @@
 import { userEvent } from 'vitest/browser';
 import { expect, test } from 'vitest';
+import { openFrame } from './testing.ts';
 import './stay-in-place.ts';
 
 test('a press by keyboard keeps its place, though the button is disabled and then drawn anew', async () => {
@@ -29,4 +30,27 @@ test('a switch that comes back with its other label has the focus again', async 
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => document.activeElement?.textContent).toBe('Show');
   place.remove();
+});
+
+test('whoever is done with a line goes on in the next one, and after the last beside the list', async () => {
+  openFrame();
+  const place = document.getElementById('pages')!.appendChild(document.createElement('section'));
+  place.className = 'panel active';
+  let left = ['Dana', 'Felix', 'Rosa'];
+  const draw = (): void => {
+    const lines = left.map(
+      (name) => `<li><button onclick="_open('${name}')">${name}</button><button onclick="_done('${name}')">Done</button></li>`,
+    );
+    place.innerHTML = `<button>Sort</button><ul>${lines.join('')}</ul>`;
+  };
+  Object.assign(window, { _done: (name: string) => ((left = left.filter((one) => one !== name)), draw()) });
+  draw();
+  const focused = (): string | undefined => document.activeElement?.textContent;
+  place.querySelectorAll<HTMLElement>('[onclick^=_done]')[1]?.focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(focused).toBe('Rosa');
+  await userEvent.keyboard('{Tab}{Enter}');
+  await expect.poll(() => [left.length, focused()]).toEqual([1, 'Done']);
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(focused).toBe('Sort');
 });

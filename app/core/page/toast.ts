@@ -4,6 +4,8 @@ import { attributes, type Call, html, type Html } from './html.ts';
 import { button, iconButton } from './kit/button.ts';
 import { topmost } from './kit/float.ts';
 import { icon, type IconKey } from './icons/icon.ts';
+import { latinKey } from './latin-key.ts';
+import { onMac } from './on-mac.ts';
 import { _zvFooterEcho, type NoticeKind } from './status-line.ts';
 
 export interface ToastOptions {
@@ -31,15 +33,23 @@ let made = 0;
 
 /** The toasts stand in the topmost dialog, where they can be pressed while one is open. */
 function stack(): HTMLElement {
-  let found = document.getElementById('toasts');
-  if (!found) {
-    found = document.createElement('section');
-    found.id = 'toasts';
-    found.ariaLabel = 'Notices';
-    found.addEventListener('click', leaveWhenPressed);
-  }
+  const found = document.getElementById('toasts') ?? Object.assign(document.createElement('section'), { id: 'toasts' });
   if (found.parentElement !== topmost()) topmost().append(found);
   return found;
+}
+
+/** What the key for Undo would otherwise take back. */
+const typedIn = 'input, textarea, select, [contenteditable]';
+
+/** A toast is gone before anybody gets there by Tab: the key for Undo presses the button of the latest one. */
+function undoByKey(press: KeyboardEvent): void {
+  const isUndo = latinKey(press) === 'z' && (onMac ? press.metaKey : press.ctrlKey) && !press.shiftKey && !press.altKey;
+  if (!isUndo || press.defaultPrevented || (press.target instanceof Element && press.target.closest(typedIn))) return;
+  const offered = [...document.querySelectorAll<HTMLElement>('.toast:not([hidden], .out) .acts button')];
+  const undo = offered.findLast(({ textContent }) => textContent === 'Undo');
+  if (!undo) return;
+  press.preventDefault();
+  undo.click();
 }
 
 function toastHtml(id: string, kind: NoticeKind, options: ToastOptions): Html {
@@ -48,7 +58,7 @@ function toastHtml(id: string, kind: NoticeKind, options: ToastOptions): Html {
   const message = typeof said === 'string' ? said.replace('Failed to fetch', noServer) : said;
   const { actionLabel, onclickJs, actions = [] } = options;
   const all = actionLabel && onclickJs ? [{ label: actionLabel, js: onclickJs }, ...actions] : actions;
-  return html`<div${attributes({ id, class: `toast ${kind}`, role: kind === 'error' ? 'alert' : 'status', 'data-stays': options.persistent })}>
+  return html`<div${attributes({ id, class: `toast ${kind}`, role: kind === 'error' && 'alert', 'data-stays': options.persistent })}>
     ${icon(icons[kind])}
     <div class="grow">
       <div class="toast-title">${options.title}</div>
@@ -72,6 +82,9 @@ function leaveWhenPressed({ target }: Event): void {
   const toast = target instanceof Element && target.closest('.acts button') && target.closest('.toast:not([data-stays])');
   if (toast && toast.isConnected) dismissToast(toast.id);
 }
+
+addEventListener('click', leaveWhenPressed);
+addEventListener('keydown', undoByKey);
 
 /** Shows a short card over the page and repeats it in the status line. Gives the id by which it can be closed. */
 export function showToast(given: ToastOptions | string, kindOfText: ToastOptions['kind'] = 'info'): string {

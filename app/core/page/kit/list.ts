@@ -28,7 +28,14 @@ export function openList<Row>(place: HTMLElement, options: ListOptions<Row>): Ro
     space: '<div aria-hidden="true"></div>',
     writeRow(row, index, state) {
       const classes = [state.current && 'current', state.ticked && 'selected'].filter(Boolean).join(' ');
-      const own = { id: `${id}-${index}`, role: 'row', class: classes || undefined, 'data-at': index, 'aria-rowindex': index + 1 };
+      const own = {
+        id: `${id}-${index}`,
+        role: 'row',
+        class: classes || undefined,
+        'data-at': index,
+        'aria-rowindex': index + 1,
+        'aria-selected': options.selected && String(state.ticked),
+      };
       return html`<div${attributes(own)}><div role="gridcell">${row === undefined ? waiting : options.write(row, state)}</div></div>`;
     },
     drawn(_, { count }) {

@@ -1,11 +1,12 @@
 import { userEvent } from 'vitest/browser';
 import { beforeEach, expect, test } from 'vitest';
 import { openFrame } from '../testing.ts';
-import { html } from '../html.ts';
+import { addToContextMenu } from '../context-menu.ts';
+import { html, type Html } from '../html.ts';
 import type { RowsView } from './rows-view.ts';
 import { type Rows, rowsOf } from './selection.ts';
 import { openList } from './list.ts';
-import { openTable } from './table.ts';
+import { type Column, openTable } from './table.ts';
 
 interface Entry {
   id: string;
@@ -212,4 +213,30 @@ test('a row that is drawn anew while the mouse holds it is opened, and no other 
   expect(opened).toEqual(['Ann']);
   await hold({ id: 'Ben', isRead: false });
   expect(opened).toEqual(['Ann']);
+});
+
+test('a screen reader tells a row by its words, and beside the first column the cell that the keyboard is in', () => {
+  const columns = (at: number): Column<Entry>[] => [
+    { key: 'id', label: 'Number', width: 200, at: at === 0, write: ({ id }) => html`<b>${id}</b><button aria-label="Delete"></button>` },
+    { key: 'city', label: 'City', width: 200, at: at === 1, write: ({ id }) => `Oslo ${id}` },
+  ];
+  const view = openTable(place, { label: 'Numbers', columns: columns(0), rows: rowsOf(entries(3)), empty: html``, selected: () => {} });
+  const told = (): Element | null =>
+    document.getElementById(place.querySelector('[role=grid]')?.getAttribute('aria-activedescendant') ?? '');
+  view.goTo(1);
+  expect(told()?.ariaLabel).toBe('n1 Oslo n1');
+  view.columns(columns(1));
+  expect(told()?.outerHTML).toContain('>Oslo n1</td>');
+});
+
+test('the menu key opens the menu of the row that the keyboard is in', () => {
+  const pressed: (string | undefined)[] = [];
+  addToContextMenu(({ target }) => (pressed.push(target.closest<HTMLElement>('[data-name]')?.dataset['name']), []));
+  const write = ({ id }: Entry): Html => html`<div data-name="${id}">${id}</div>`;
+  const view = openList(place, { label: 'Numbers', rows: rowsOf(entries(3)), empty: html``, write });
+  view.goTo(2);
+  const grid = place.querySelector('[role=grid]');
+  grid?.dispatchEvent(new PointerEvent('contextmenu', { button: -1, bubbles: true }));
+  grid?.dispatchEvent(new PointerEvent('contextmenu', { button: 2, bubbles: true }));
+  expect(pressed).toEqual(['n2', undefined]);
 });

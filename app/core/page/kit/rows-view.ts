@@ -114,9 +114,24 @@ function redraw<Row>(view: View<Row>, keep = false): void {
   if (missing) rows.want?.(from, to);
   if (keep) return;
   grid.ariaRowCount = String(rows.count);
-  if (rows.count) grid.setAttribute('aria-activedescendant', `${grid.id}-${current}`);
-  else grid.removeAttribute('aria-activedescendant');
+  tellCurrent(view);
   parts.drawn?.(selection, rows as Rows<unknown>);
+}
+
+/** What a part of a row says, without its boxes to tick and the buttons that show an icon alone. */
+function wordsOf(part: Node): string {
+  if (!(part instanceof Element)) return part.textContent ?? '';
+  if (part.matches('[aria-hidden=true], [hidden], input, select')) return '';
+  return part.role === 'img' ? (part.ariaLabel ?? '') : [...part.childNodes].map(wordsOf).join(' ');
+}
+
+/** Names the row that the keyboard is in as what a screen reader tells: its words, and not each time all that could be done with it. */
+function tellCurrent<Row>({ parts, rows, current }: View<Row>): void {
+  const { grid, body } = parts;
+  const row = body.querySelector(`[data-at="${current}"]`);
+  if (!rows.count || !row) return grid.removeAttribute('aria-activedescendant');
+  row.ariaLabel = wordsOf(row).replaceAll(/\s+/g, ' ').trim() || null;
+  grid.setAttribute('aria-activedescendant', row.id);
 }
 
 function goTo<Row>(view: View<Row>, index: number): void {

@@ -111,6 +111,14 @@ function widthsOf<Row>(columns: readonly Column<Row>[], before: number): string 
   return [...widths.map((width, at) => `${widthName(at)}:${width}`), `--columns:${names.join(' ')}`].join(';');
 }
 
+/** Beside the first column, a screen reader tells the cell that the keyboard is in, and not its row again. */
+function tellCell(grid: HTMLElement): void {
+  const cell = grid.querySelector<HTMLTableCellElement>('tr.current > td.at');
+  if (!cell || cell.cellIndex < 2) return;
+  cell.id = `${cell.parentElement?.id}-${cell.cellIndex}`;
+  grid.setAttribute('aria-activedescendant', cell.id);
+}
+
 export interface TableView<Row> extends RowsView<Row> {
   columns(next: Column<Row>[]): void;
   /** The same columns, sorted or filtered otherwise: what is typed in the head stays. The rows follow with `show`. */
@@ -154,6 +162,7 @@ export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): 
       return html`<tr${attributes(own)}><td class="c0">${tick}</td>${cells}<td></td></tr>`;
     },
     drawn({ keys }, rows) {
+      tellCell(find('table'));
       place.classList.toggle('blank', rows.count === 0);
       const all = place.querySelector<HTMLInputElement>('.tick-all');
       if (!all) return;

@@ -1,6 +1,7 @@
 import { latinKey } from '#core/page/latin-key.ts';
 import { onMac } from '#core/page/on-mac.ts';
 import { on } from '#core/page/handlers.ts';
+import { tabIntoPage } from '#core/page/panels.ts';
 import { _navGoBack, _navGoFwd } from './history.ts';
 import { openBarMenu } from './bar-menu.ts';
 import { _navItems } from './items.ts';
@@ -45,6 +46,17 @@ function walk(press: KeyboardEvent): void {
   press.preventDefault();
 }
 
+/** The item that the last key pressed. */
+let pressedItem: string | undefined;
+
+/** Who has just opened a page from a menu goes on there by Tab, and not through the rest of the menu. */
+function goIntoPage({ key, shiftKey, target }: KeyboardEvent): void {
+  const item = target instanceof Element ? target.closest<HTMLElement>('.nav-item') : null;
+  const id = item?.dataset['navId'];
+  if (key === 'Tab' && !shiftKey && id && id === pressedItem && item.matches('.on')) tabIntoPage();
+  pressedItem = key === 'Enter' || key === ' ' ? id : undefined;
+}
+
 function openMenuOf(press: MouseEvent): void {
   const button = press.target instanceof Element ? press.target.closest<HTMLElement>('.nav-item') : null;
   const item = _navItems.find(({ id }) => id === button?.dataset['navId']);
@@ -55,7 +67,10 @@ function openMenuOf(press: MouseEvent): void {
 
 export function watchKeys(): void {
   addEventListener('keydown', runKey);
-  document.querySelector('.app')?.addEventListener('keydown', (press) => walk(press as KeyboardEvent));
+  document.querySelector('.app')?.addEventListener('keydown', (press) => {
+    walk(press as KeyboardEvent);
+    goIntoPage(press as KeyboardEvent);
+  });
   document.querySelector('.app')?.addEventListener('contextmenu', (press) => openMenuOf(press as MouseEvent));
   // the two side buttons of a mouse
   addEventListener('mouseup', (press) => {

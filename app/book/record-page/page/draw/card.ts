@@ -69,6 +69,7 @@ export function cardFrame({ entry, context, head, body, arranged }: Frame): Html
   const own = {
     id: pane,
     'aria-labelledby': tab,
+    'aria-label': tab ? undefined : titleOf(entry),
     class: arranged ? 'card arrange' : formIn(entry, context) ? 'card editing' : 'card',
     'data-edkey': cardKey(entry),
     'data-form': arranged ? undefined : formIn(entry, context),

@@ -72,7 +72,7 @@ function headAttributes(type: string, { key, label }: StoredColumn): Record<stri
 function headControls(type: string, key: string, hasFilters: boolean): Html {
   const funnel = html`<button type="button" class="funnel" title="Filter this column" aria-label="Filter this column" tabindex="-1"
     onclick="${call('_etOpenColFilter', event, type, key)}">${icon('funnel', 12)}</button>`;
-  const edge = html`<span class="edge" title="Drag to resize" onpointerdown="${call('_etColResizeStart', event, type, key)}"></span>`;
+  const edge = html`<span class="edge" title="Drag to resize" aria-hidden="true" onpointerdown="${call('_etColResizeStart', event, type, key)}"></span>`;
   return html`${hasFilters && funnel}${edge}`;
 }
 

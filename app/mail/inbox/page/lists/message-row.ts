@@ -26,6 +26,9 @@ function labelHtml(domain: string, account = ''): Html {
   return html`${label && html`<span class="inb-label cut" style="--p:${_inboxDomColor(domain).c}">${label}</span>`}`;
 }
 
+/** Those who don't see the bold name hear it. */
+export const unreadWord = (isUnread: boolean | undefined): Html => html`${isUnread && html`<span class="unseen">Unread</span>`}`;
+
 function actionsOf(head: InboxMessage, ids: string[]): Html {
   const csv = ids.join(',');
   return html`${head.done ? rowAction('Not done', 'undo', call('_inboxDoneIds', csv, false)) : rowAction('Done', 'check', call('_inboxDoneIds', csv, true))}
@@ -39,9 +42,10 @@ export function flatRow(messages: readonly [InboxMessage, ...InboxMessage[]], ac
   const ids = messages.map(({ id }) => id);
   const { name, email } = _zvMsgPersonOf(head);
   const picked = isPicked(head.id);
+  const isUnread = messages.some(({ unread }) => unread);
   const own = {
     id: `inbmc_${head.id}`,
-    class: rowClasses({ new: messages.some(({ unread }) => unread), on: ids.includes(inbox._inboxOpenMsgId), picked }),
+    class: rowClasses({ new: isUnread, on: ids.includes(inbox._inboxOpenMsgId), picked }),
     'data-rowid': head.id,
     'data-rowsel': ids.join(','),
   };
@@ -49,7 +53,7 @@ export function flatRow(messages: readonly [InboxMessage, ...InboxMessage[]], ac
   return html`<div${attributes(own)}>
     <label class="inb-pick">${avatar({ name, picture: photoOf(email) })}<input type="checkbox" class="chk" tabindex="-1" data-flatsel${attributes(box)} /></label>
     <span class="two">
-      <span><span class="cut">${partyLabel(head)}</span>${ids.length > 1 && html`<span class="inb-n">${ids.length}</span>`}${labelHtml(domainOf(email), account)}${head.relay && html`<span class="muted sm">${head.relay}</span>`}<span class="num">${_inboxFmtDT(head.at)}</span></span>
+      <span>${unreadWord(isUnread)}<span class="cut">${partyLabel(head)}</span>${ids.length > 1 && html`<span class="inb-n">${ids.length}</span>`}${labelHtml(domainOf(email), account)}${head.relay && html`<span class="muted sm">${head.relay}</span>`}<span class="num">${_inboxFmtDT(head.at)}</span></span>
       <span>${_inboxArrow(head)}<span class="cut grow"><span class="inb-subject">${head.subject || '(no subject)'}</span> ${head.snippet}</span>${_zvRowClipHtml(head)}${flagControl(messages.find(({ flagColor }) => flagColor) ?? head)}</span>
     </span>
     <span class="inb-acts">${actionsOf(head, ids)}</span>
@@ -70,7 +74,7 @@ export function messageCard(message: InboxMessage): Html {
   return html`<div role="listitem"${attributes(own)}>
       <input type="checkbox" class="chk inbck" value="${id}" aria-label="Select ${subject || name}" />
       <span class="two">
-        <span>${_inboxArrow(message)}<button type="button" class="cut">${subject || '(no subject)'}</button><span class="num">${_inboxFmtDT(at)}</span></span>
+        <span>${unreadWord(unread)}${_inboxArrow(message)}<button type="button" class="cut">${subject || '(no subject)'}</button><span class="num">${_inboxFmtDT(at)}</span></span>
         <span><span class="cut grow">${name}: ${snippet}</span>${_zvRowClipHtml(message)}${flagControl(message)}</span>
       </span>
       <span class="inb-acts">

@@ -15,7 +15,7 @@ import { inbox } from '../state.ts';
 import { barButton, viewSwitch } from './flat-head.ts';
 import { _inboxFitHeight, byId, closeReader } from './frame.ts';
 import { _inboxFmtDT } from './loaded.ts';
-import { rowClasses } from './message-row.ts';
+import { rowClasses, unreadWord } from './message-row.ts';
 import { listSection } from './sections.ts';
 import { showCount } from './selection.ts';
 
@@ -47,9 +47,10 @@ const tickedHashes = (): string[] => [...document.querySelectorAll<HTMLInputElem
 function threadRow(thread: Thread<InboxMessage>, hash: string, ticked: boolean): Html {
   const { title, msgs, latest } = thread;
   const isArchived = isArchivedWhole(msgs);
+  const isUnread = msgs.some(({ unread }) => unread);
   const face = {
     id: `throw_${hash}`,
-    class: `${rowClasses({ new: msgs.some(({ unread }) => unread) })} zv-swipe-fg`,
+    class: `${rowClasses({ new: isUnread })} zv-swipe-fg`,
     'data-thread': hash,
     onclick: call('_inboxThreadRowClick', event, hash),
   };
@@ -63,7 +64,7 @@ function threadRow(thread: Thread<InboxMessage>, hash: string, ticked: boolean):
   return html`<div class="zv-swipe" role="listitem" data-swipe-kind="${isArchived ? 'inbox_archived' : 'inbox_thread'}" data-swipe-id="${hash}"><div${attributes(face)}>
     <input type="checkbox" class="chk"${attributes({ 'data-thrsel': hash, value: hash, checked: ticked, 'aria-label': `Select ${title}` })} />
     <span class="two">
-      <span><span class="cut" role="button" tabindex="0">${title}</span><span class="inb-n">${msgs.length}</span></span>
+      <span>${unreadWord(isUnread)}<span class="cut" role="button" tabindex="0">${title}</span><span class="inb-n">${msgs.length}</span></span>
       <span><span class="cut">${partyLabel(latest)}</span><span class="num">${_inboxFmtDT(latest.at)}</span></span>
     </span>
     <span class="inb-acts">${iconButton({ ...act, small: true, more: { class: 'btn icon small zvRowArch' } })}</span>
