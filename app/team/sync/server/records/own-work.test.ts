@@ -14,7 +14,7 @@ import type { PendingCreate } from '#ai/tools/shared/tool.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { saveList } from '#book/lists/shared/list-routes.ts';
-import { customColumns, fieldDefs, saveFieldDefs } from '#book/records/shared/column-routes.ts';
+import { customColumns, fieldDefs, saveCustomColumns, saveFieldDefs } from '#book/records/shared/column-routes.ts';
 import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
 import { saveType, saveTypeFields, typeList } from '#book/records/shared/type-routes.ts';
 import { automations, runRule, saveRule } from '#outreach/automations/shared/routes.ts';
@@ -228,6 +228,15 @@ test('what is taken off a record, done again, or written while it was kept to on
   await everyone();
   expect(await b.api(fieldDefs, {})).toMatchObject({ fieldDefs: { 'company:renewal': { label: 'Renewal', dataType: 'date' } } });
   expect(await b.api(customColumns, {})).toMatchObject({ companyColumns: ['renewal'] });
+  // One that was only named is offered on each of their companies, too, and its kind is still learnt later.
+  await a.api(saveCustomColumns, { replace: true, companyColumns: ['renewal', 'Route'] });
+  await a.store.patch('company', 'Comp-1', { Route: 'North' } as object);
+  await everyone();
+  expect(await b.api(customColumns, {})).toMatchObject({ companyColumns: ['renewal', 'Route'] });
+  await a.api(saveFieldDefs, { set: { 'company:Route': { dataType: 'enum', options: ['North', 'South'] } } });
+  await a.store.patch('company', 'Comp-1', { Route: 'South' } as object);
+  await everyone();
+  expect(await b.api(fieldDefs, {})).toMatchObject({ fieldDefs: { 'company:Route': { options: ['North', 'South'] } } });
   const { apiSecret, secretary } = b.store.get('company', 'Comp-1') as object as Record<string, unknown>;
   expect({ apiSecret, secretary }).toEqual({ secretary: 'Ida Roe' });
   await a.store.patch('contact', 'Contact-1', { companyId: undefined, company: undefined, phone: '555 1234' } as object);

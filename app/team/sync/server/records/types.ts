@@ -167,13 +167,17 @@ export async function _rsEnsureType(app: App, type: string, brought: Partial<Typ
   }
 }
 
+const isTyped = ({ dataType, input }: FieldDef): boolean => Boolean(dataType || input);
+
 /** What colleagues need to know of the fields that the user added to a built-in type: one for days is no plain text there. */
 export function ownFieldsOf({ use }: App, { type, f }: FieldsChange): FieldsChange['fieldDefs'] {
   if (!Object.hasOwn(CUSTOM_LISTS, type)) return undefined;
-  const defs = use(columns).loadCustomColumnRegistry().fieldDefs;
+  const { added } = CUSTOM_LISTS[type as keyof typeof CUSTOM_LISTS];
+  const registry = use(columns).loadCustomColumnRegistry();
   const known = Object.keys(f).flatMap((field): [string, FieldDef][] => {
-    const { label, dataType, input, options } = defs[`${type}:${field}`] ?? {};
-    return dataType || input ? [[field, { label, dataType, input, options }]] : [];
+    const { label, dataType, input, options } = registry.fieldDefs[`${type}:${field}`] ?? {};
+    const def = { label, dataType, input, options };
+    return isTyped(def) || registry[added].includes(field) ? [[field, def]] : [];
   });
   return known.length ? Object.fromEntries(known) : undefined;
 }
@@ -184,13 +188,15 @@ export async function takeOwnFields({ use }: App, { type, fieldDefs = {} }: Fiel
   const { added, removed } = CUSTOM_LISTS[type as keyof typeof CUSTOM_LISTS];
   const { loadCustomColumnRegistry, saveCustomColumnRegistry } = use(columns);
   const now = loadCustomColumnRegistry();
-  const lacking = Object.entries(fieldDefs).filter(
-    ([key]) => !now.fieldDefs[`${type}:${key}`] && !now[removed].includes(key) && !isProtected(key),
-  );
+  const lacking = Object.entries(fieldDefs).filter(([key, def]) => {
+    if (now.fieldDefs[`${type}:${key}`] || now[removed].includes(key) || isProtected(key)) return false;
+    return isTyped(def) || !now[added].includes(key);
+  });
   if (!lacking.length) return;
-  const defs = Object.fromEntries(lacking.map(([key, known]) => [`${type}:${key}`, { ...known, key, entityType: type }]));
+  // Of a plain field only the name is kept, so that its kind can still be learnt.
+  const typed = lacking.filter(([, def]) => isTyped(def)).map(([key, def]) => [`${type}:${key}`, { ...def, key, entityType: type }]);
   await saveCustomColumnRegistry({
-    fieldDefs: { ...now.fieldDefs, ...defs },
+    fieldDefs: { ...now.fieldDefs, ...Object.fromEntries(typed) },
     [added]: [...new Set([...now[added], ...lacking.map(([key]) => key)])],
   });
 }
