@@ -74,10 +74,11 @@ export const createShare: Route<ShareItem & { toEmail: string; password?: string
 export const takeBackShares: Route<{ ids: string[] }, { ok: true; removed: number }> = route('POST', '/api/share/take-back');
 /** What waits to be added or dismissed, the newest first and without the records themselves. `trouble` tells of a hub that was not reached. */
 export const shareInbox: Route<object, { ok: true; items: ReceivedShare[]; trouble?: string }> = route('GET', '/api/share/inbox');
-export const acceptItem: Route<{ id: string }, { ok: true; createdNew: boolean; entityType: string; entityId: string }> = route(
-  'POST',
-  '/api/share/accept-item',
-);
+/** `corrected` tells that the user's copy of a template took over what its sender has changed. */
+export const acceptItem: Route<
+  { id: string },
+  { ok: true; createdNew: boolean; corrected?: boolean; entityType: string; entityId: string }
+> = route('POST', '/api/share/accept-item');
 /** One share, or all that wait; with `ids` those of them that the user saw. */
 export const dismissShare: Route<{ id?: string; all?: boolean; ids?: string[] }, { ok: true; removed: number }> = route(
   'POST',

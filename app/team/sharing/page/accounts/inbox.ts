@@ -126,13 +126,10 @@ export function _shareItemAccept(id: string): Promise<void> {
       say('error', 'Add failed', answer.error || 'Failed');
       return false;
     }
-    say(
-      'success',
-      'Added',
-      answer.createdNew
-        ? `Added to your CRM (${answer.entityType ? kindOf(answer.entityType).toLowerCase() : 'record'}).`
-        : 'Already in your CRM — linked.',
-    );
+    const kind = answer.entityType ? kindOf(answer.entityType).toLowerCase() : 'record';
+    if (answer.createdNew) say('success', 'Added', `Added to your CRM (${kind}).`);
+    else if (answer.corrected) say('success', 'Updated', 'Your copy now has their changes.');
+    else say('success', 'Added', 'Already in your CRM — linked.');
     return afterwards();
   });
 }

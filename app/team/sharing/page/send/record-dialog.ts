@@ -1,6 +1,6 @@
 // Sends one record, or several, to an address.
 import { ask } from '#core/page/ask.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { call, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { field } from '#core/page/kit.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
@@ -21,7 +21,14 @@ let sending: ShareContext | undefined;
 
 function open(context: ShareContext, label: string): void {
   on._shareCtx = context;
-  const body = html`${field({ label: 'To', type: 'email', more: { id: 'shareToEmail', placeholder: 'The address their zovira shares as', autofocus: true } })}
+  const to = {
+    id: 'shareToEmail',
+    placeholder: 'The address their zovira shares as',
+    autofocus: true,
+    list: 'shareDirectory',
+    oninput: call('_orgDirectoryFind', value, 'shareDirectory'),
+  };
+  const body = html`${field({ label: 'To', type: 'email', more: to })}<datalist id="shareDirectory"></datalist>
     ${field({ label: 'Password', type: 'password', hint: 'Not needed: a share is sealed so that only its recipient can open it.', more: { id: 'sharePassword' } })}
     <p id="shareModalStatus" class="share-status" role="status"></p>`;
   showDialog(

@@ -197,6 +197,31 @@ export async function accountNamedIn(app: App, type: string, payload: Fields): P
 const isFields = (value: unknown): value is Fields => typeof value === 'object' && value !== null && !Array.isArray(value);
 const rowsOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isFields) : []);
 
+/**
+ * What the sender has corrected of a template since the user added it replaces the user's copy, unless they have written in
+ * that themselves: sequences go on with it, and no two templates of one name differ by a price.
+ */
+async function correctCopies({ store }: App, templates: readonly Fields[], sharedBy: string): Promise<boolean> {
+  if (!templates.length || !sharedBy) return false;
+  const added = (await store.find('shared_with_me', { fromEmail: sharedBy })).filter(({ acceptedAt }) => acceptedAt);
+  const sent = added.flatMap(({ entityType, payload = {} }) => (entityType === 'followup' ? [payload] : rowsOf(payload['templates'])));
+  const copies = store.getAll('followup').filter((own) => firstText({ ...own }, 'sharedBy') === sharedBy);
+  let isCorrected = false;
+  for (const template of templates) {
+    // A sequence that waited for long may bring an older state of its templates.
+    const earlier = sent.filter((one) => one['id'] === template['id'] && firstText(one, 'updatedAt') <= firstText(template, 'updatedAt'));
+    for (const copy of copies) {
+      const words = wordsOf({ ...copy });
+      const taken = words !== wordsOf(template) && earlier.find((one) => wordsOf(one) === words);
+      if (!taken) continue;
+      const gone = Object.keys(ownFields(taken)).map((field) => [field, undefined]);
+      await store.patch('followup', copy.id, { ...Object.fromEntries(gone), ...ownFields(template) });
+      isCorrected = true;
+    }
+  }
+  return isCorrected;
+}
+
 /** What a sequence does, with the words of its templates in the place of their ids. */
 const stepsSaid = (steps: Fields[], template: (id: string) => Fields | undefined): Fields[] =>
   steps.map(({ followupId, ab: _ab, anchor: _anchor, tunedFrom: _from, tunedAt: _at, ...step }) => ({
@@ -258,7 +283,14 @@ export function travelsAlone(app: App, type: string): boolean {
   return [..._shareableTypes(app), 'followup', 'zone'].includes(type);
 }
 
-export async function adopt(app: App, type: string, payload: Fields, sharedBy: string): Promise<{ id: string; createdNew: boolean }> {
+export interface Adopted {
+  id: string;
+  createdNew: boolean;
+  /** The user's copy of a template took over what its sender had changed. */
+  corrected: boolean;
+}
+
+export async function adopt(app: App, type: string, payload: Fields, sharedBy: string): Promise<Adopted> {
   if (!travelsAlone(app, type)) throw new Refusal(`You keep no records of the kind “${type}” to add this to.`);
   if (!Object.keys(payload).length) throw new Refusal('That share holds no record.');
   // Whoever adds a person that they know gets the phone number that they lacked.
@@ -270,7 +302,8 @@ export async function adopt(app: App, type: string, payload: Fields, sharedBy: s
     if (type === 'document') return adoptDocument(app, payload);
     return _materializeAccount(app, type, { ...ownFields(payload), ...(await accountNamedIn(app, type, payload)) }, accepting);
   }
+  const corrected = await correctCopies(app, type === 'followup' ? [payload] : rowsOf(payload['templates']), sharedBy);
   const { id, outcome } = await byType();
   if (outcome !== 'existing') await joinOthers(app, type, id);
-  return { id, createdNew: outcome === 'created' };
+  return { id, createdNew: outcome === 'created', corrected };
 }

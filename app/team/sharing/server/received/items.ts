@@ -131,7 +131,8 @@ export const answerReceived: Answered[] = [
     await _tombstoneShares(app, id);
     await _clearShareAlert(app, id);
     await connectWithSender(app, share.fromEmail, share.fromName);
-    return { ok: true, createdNew: own.createdNew, entityType: share.entityType, entityId: own.id };
+    const { id: entityId, createdNew, corrected } = own;
+    return { ok: true, createdNew, corrected, entityType: share.entityType, entityId };
   }),
   answer(
     dismissShare,

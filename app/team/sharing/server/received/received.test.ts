@@ -170,7 +170,7 @@ test('what is added before its account, or its person, joins them once they are 
   expect(deal).toMatchObject({ companyId: company?.id, contactId: person?.id });
 });
 
-test('a template or a sequence that says something new is added beside the one of its name', async () => {
+test('a template or a sequence that says something new is added beside the user’s own of its name, and replaces the copy that the sender corrects', async () => {
   await using world = await startWorld(features, [annAt, benAt]);
   const [ann, ben] = world.installs;
   await takeIn(ann, ben);
@@ -190,8 +190,23 @@ test('a template or a sequence that says something new is added beside the one o
     const answer = await askSelf(ben, acceptItem, { id: await send(ann, ben, type, payload) });
     isNew.push(answer.createdNew);
   }
-  expect(isNew).toEqual([true, false, true, true, false, true]);
-  expect(ben.store.get('followup', 'own')).toMatchObject({ subject: 'Ours' });
+  expect(isNew).toEqual([true, false, false, true, false, false]);
+  const words = (): unknown[] => ben.store.getAll('followup').map(({ subject, body }) => [subject, body]);
+  // The sequence has a copy of its own.
+  expect(words()).toEqual([
+    ['Ours', 'Hello'],
+    ['Better', 'Hello'],
+    ['Better', 'Hello'],
+  ]);
+  // What the user has written in their copy stays.
+  const [, copy] = ben.store.getAll('followup');
+  await ben.store.patch('followup', copy!.id, { body: 'Hello, dear' });
+  await askSelf(ben, acceptItem, { id: await send(ann, ben, 'followup', { ...first, body: 'Good day' }) });
+  expect(words()).toEqual([
+    ['Ours', 'Hello'],
+    ['Better', 'Hello, dear'],
+    ['Theirs', 'Good day'],
+  ]);
 });
 
 test('a record that goes by its id is whole, but for what its owner’s side thinks of it', async () => {
