@@ -1,15 +1,18 @@
 // The pages of a lost computer go on at the one that replaces it: at their addresses, with what readers did there.
 import { randomBytes } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
 import { anyRecords, customTypes } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { packed, unpacked, type HandOver, type Inheritance, type Taken } from '#team/policy/server/door.ts';
 import { _roomUrl } from '../shared/addresses.ts';
 import type { LocalRecord } from '../shared/operations.ts';
 import type { ZonePayload } from '../shared/payload.ts';
 import { isLive, type Zone } from '../shared/zone.ts';
-import { rooms } from './door.ts';
+import { publishing, rooms } from './door.ts';
 
 /** So long the record that a page is about may take to arrive. */
 const patienceMs = 6 * 3_600_000;
@@ -78,10 +81,11 @@ export async function _takeRoom(app: App, kept: string, { from, firstAt }: Inher
   const now = new Date(app.now()).toISOString();
   // Another page of this computer's own may have the same id.
   const isFree = local?.id && !store.get('prospect_room', local.id);
+  const id = before?.id ?? (isFree ? local.id : `Room-${randomBytes(5).toString('hex')}`);
   await store.put('prospect_room', {
     ...left,
     ...before,
-    id: before?.id ?? (isFree ? local.id : `Room-${randomBytes(5).toString('hex')}`),
+    id,
     roomToken: token,
     url: left.url || _roomUrl(config, token, [title, firstText(config, 'companyName', 'orgName')]),
     // The lost computer may have sent some of which it could not tell any more.
@@ -98,7 +102,22 @@ export async function _takeRoom(app: App, kept: string, { from, firstAt }: Inher
     handedFrom: from,
     handedAt: now,
   } satisfies AnyRecord);
+  await _signAnew(app, id);
   return 'took';
+}
+
+/** A page that a colleague carries on names them: nobody reads what its readers would write to the one who left. */
+async function _signAnew(app: App, id: string): Promise<void> {
+  const config = app.loadConfig();
+  const { userEmail: email = '', userPhone: phone } = config;
+  const isTheirs = ({ sharedBy }: ZonePayload): boolean =>
+    Boolean(sharedBy?.email) && plainAddress(sharedBy?.email) !== plainAddress(email);
+  const signed = (content: ZonePayload): ZonePayload | undefined =>
+    isTheirs(content) ? { ...content, sharedBy: { ...content.sharedBy, name: ownName(config), email, phone } } : undefined;
+  await app
+    .use(publishing)
+    .republish(id, signed, { quiet: true })
+    .catch((error: unknown) => app.log(`[zones] ${id} names who carries it on with its next publish: ${reasonOf(error)}`));
 }
 
 const livePages = ({ store }: App) =>

@@ -116,8 +116,11 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   const keyOf = (app: TestApp, id: string): string => app.use(personKeys)._zevirPersonKey(id);
   await ben.store.put('contact', { id: 'Of-ben', firstName: 'Ana' });
   await cy.store.put('contact', { id: 'Of-cy', firstName: 'Marcus' });
-  const publish = (app: TestApp, title: string): Promise<{ zone: Zone }> =>
-    app.use(publishing).publish({ payload: { title, viewers: { r1: { name: 'Ana' } } }, fields: { entityType: 'team', title } });
+  const publish = (app: TestApp, title: string): Promise<{ zone: Zone }> => {
+    const { userName: name, userEmail: email } = app.loadConfig();
+    const payload = { title, sharedBy: { name, email, phone: '555 0100' }, viewers: { r1: { name: 'Ana' } } };
+    return app.use(publishing).publish({ payload, fields: { entityType: 'team', title } });
+  };
   const [bens, cys] = [await publish(ben, 'From Ben'), await publish(cy, 'From Cy')];
   await ben.store.put('activity', { id: 'Call-ana', subject: 'Call Ana', status: 'open', contactId: 'Of-ben' });
   await ben.store.put('activity', { id: 'Own-day', subject: 'See the doctor', status: 'open' });
@@ -161,6 +164,7 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   expect(await cy.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 3, waiting: 0 });
   expect(cy.store.getAll('activity').map(({ id }) => id)).toEqual(['Call-ana']);
   expect([keyOf(cy, 'Of-ben'), keyOf(cy, 'Of-cy')]).toEqual(before);
+  expect(cy.store.get('prospect_room', bens.zone.id)?.content?.sharedBy).toEqual({ name: 'Cy', email: 'cy@homes.example' });
   await cy.use(publishing).republish(bens.zone.id, (content) => ({ ...content, title: 'Now from Cy' }));
   expect(cy.store.get('prospect_room', cys.zone.id)).toMatchObject({ title: 'From Cy' });
 
