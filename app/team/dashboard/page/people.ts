@@ -1,5 +1,6 @@
 // Who is on the team, and what they are to reach.
 import { ask } from '#core/page/ask.ts';
+import { _oppStageOf } from '#book/deals/shared/stages.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
 import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
@@ -114,7 +115,7 @@ export async function _tdTargetsOpen(): Promise<void> {
   const { reps, weights, metric, fy, startMonth } = answer;
   [_tdTgtNames, _tdTgtMetric, year] = [reps.map(({ name }) => name), metric, fy];
   const weight = (key: string): Html =>
-    html`<label class="field"><span>${key.replace(/^./, (first) => first.toUpperCase())}</span><input class="num" type="number" min="0" max="100" data-weight="${key}" value="${weights[key]}" /><span>%</span></label>`;
+    html`<label class="field"><span>${_oppStageOf(key)}</span><input class="num" type="number" min="0" max="100" data-weight="${key}" value="${weights[key]}" /><span>%</span></label>`;
   const choices = Object.entries(metrics).map(([value, label]) => ({ value, label }));
   const dialog = openDialog({
     id: targetsId,
