@@ -16,8 +16,8 @@ export const _CM_ORDER_RE: RegExp = new RegExp(
 /** The same in German, French and Danish: "Ihre Rechnung Nr. 4711", "Votre facture du 28/12". */
 const billAbroad = rawLines`
   (?<!\p{L})(?:
-    (?:ihre|deine|neue) (?:\S+ ){0,3}?[\p{L}-]*rechnung|rechnung (?:nr\.? ?)?#?(?=[\w/-]*\d)|zahlungserinnerung|mahnung|
-    (?:votre|nouvelle) (?:\S+ ){0,3}?facture|facture (?:n[°o]\.? ?)?(?=[\w/-]*\d)|rappel de paiement|
+    (?:ihre|deine|neue) (?:\S+ ){0,3}?[\p{L}-]*rechnung|rechnung (?:\S+ ){0,2}?#?[\w/-]*\d|zahlungserinnerung|mahnung|
+    (?:votre|nouvelle) (?:\S+ ){0,3}?facture|facture (?:\S+ ){0,2}?[\w/-]*\d|rappel de paiement|
     (?:din|ny) (?:\S+ ){0,3}?(?:faktura|regning)|betalingspåmindelse
   )(?!\p{L})
 `;

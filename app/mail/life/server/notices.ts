@@ -55,7 +55,7 @@ export async function readNotices(app: App): Promise<LifeNotice[]> {
       id: `bill:${bill.id}:${bill.due < localDay(now) ? 'late' : bill.due}`,
       kind: 'bill' as const,
       title: `${bill.payee} ${bill.due < localDay(now) ? 'is overdue' : 'is due'}`,
-      detail: [dollars(bill.amount), nearDay(bill.due, now)].filter(Boolean).join(' · '),
+      detail: [dollars(bill.amount) || bill.asked, nearDay(bill.due, now)].filter(Boolean).join(' · '),
     })),
     ...(await appointments(app)),
     ...returns.map(({ id, title, when }) => ({

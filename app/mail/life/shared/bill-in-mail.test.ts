@@ -36,6 +36,9 @@ test.each([
   ['Ihre neue Mobilfunk-Rechnung', 'Der Betrag von 29,99 € wird am 05.01.2027 abgebucht.', [null, '2027-01-05']],
   ['Ihre Rechnung zur Bestellung 4711', 'Sie haben mit Kreditkarte bezahlt.', undefined],
   ['Votre facture du 28/12/2026', 'Montant à payer : 1 029,90 € À régler avant le 12/01/2027', [null, '2027-01-12']],
+  ['Facture n° F2026-118', 'Net à payer : 389,90 € Échéance : 15/01/2027', [null, '2027-01-15']],
+  ['Rechnung Dezember 2026', 'Zu zahlen: 1.089 € Fällig am 18. Januar 2027', [null, '2027-01-18']],
+  ['Rechnung 2026-044', 'Auf der Rechnung über € 3.692,05 fehlt unsere Bestellnummer.', undefined],
   ['Din faktura fra Harbor El', 'Beløb 412,50 kr. Forfalder den 20. januar 2027', [null, '2027-01-20']],
   ['Payment reminder sent to Acme Foods', 'Amount due $900.00', undefined],
   ['Invoice 2201 to Acme Foods is overdue', 'Amount due $900.00. Send a reminder.', undefined],
@@ -43,4 +46,16 @@ test.each([
 ])('“%s: %s” asks for %j', (subject, body, asked) => {
   const bill = billInMail({ subject, body, date: '2026-12-21T10:00:00Z' });
   expect(bill && [bill.amount, bill.due]).toEqual(asked);
+});
+
+test.each([
+  ['Amount due: £82.10 Due date: 03/01/2027', '£82.10'],
+  ['vom 28.12.2026. Netto 934,49 € MwSt. 65,41 € Rechnungsbetrag: € 1.234,50 Zahlbar bis 14.01.2027', '€ 1.234,50'],
+  ['Der Betrag von 29,99 € wird am 05.01.2027 abgebucht.', '29,99 €'],
+  ['Montant à payer : 1 029,90 € À régler avant le 12/01/2027', '1 029,90 €'],
+  ['Beløb 412,50 kr. Forfalder den 20. januar 2027', '412,50 kr.'],
+  ["Amount due CHF 1'200.00", "CHF 1'200.00"],
+  ['Amount due $82.10, about 75,30 €', ''],
+])('a bill in another currency says its sum as it is written: %s', (body, asked) => {
+  expect(billInMail({ subject: 'Ihre Rechnung Nr. 4711 is due', body, date: '2026-12-21T10:00:00Z' })?.asked).toBe(asked);
 });

@@ -7,6 +7,8 @@ import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 
 export interface BillInMail {
   amount: number | null;
+  /** What a bill in another currency asks for, as it is written there: "€ 1.234,50". */
+  asked: string;
   /** `YYYY-MM-DD`, or empty. */
   due: string;
   payUrl: string;
@@ -113,6 +115,22 @@ const asksForMoney = new RegExp(
   'iu',
 );
 
+const sumAbroad = String.raw`(?:\d{1,3}(?:[ .,'’]\d{3})+|\d+)(?:[.,]\d\d)?(?![.,]?\d)`;
+const moneyAbroad = rawLines`
+  (?:${otherMoney}) ?${sumAbroad}|(?<![\d.,])${sumAbroad} ?(?:${otherMoney}|kr\b\.?)
+`;
+const askedAbroad = [
+  new RegExp(
+    rawLines`
+      (?<!\p{L})
+      (?:(?:amount|total|balance|payment) due|(?:rechnungs|gesamt|zahl|end)?betrag|zu zahlen|net à payer|montant|beløb|total|amount|balance)
+      (?!\p{L})[^€£¥₹\d]{0,40}(?<sum>${moneyAbroad})
+    `,
+    'iu',
+  ),
+  new RegExp(`(?<sum>${moneyAbroad})`, 'iu'),
+];
+
 /** The first link of a mail that says it pays the bill, else one that shows it. */
 function payLink(html: string): string {
   const links = [
@@ -135,7 +153,9 @@ export function billInMail(mail: Pick<AnyMail, 'subject' | 'body' | 'plainAll' |
     /\bno payment is due\b(?! (?:until|before))|\bno payment (?:is )?(?:needed|required|necessary)\b/i.test(text)
   )
     return undefined;
-  const bill = { amount: other ? null : _cmAmountNear(text, amounts), due: dueIn(text, date, Boolean(other)), payUrl: payLink(html) };
+  const amount = other ? null : _cmAmountNear(text, amounts);
+  const abroad = amount ? '' : askedAbroad.map((pattern) => pattern.exec(text)?.groups?.['sum']).find(Boolean);
+  const bill = { amount, asked: abroad ?? '', due: dueIn(text, date, Boolean(other)), payUrl: payLink(html) };
   // "Your payment due date has changed" asks for nothing.
   return Object.values(bill).some(Boolean) || other || /\b(?:ready|available)\b/i.test(subject) ? bill : undefined;
 }

@@ -31,6 +31,8 @@ export interface MailOrder extends FromMail {
 }
 export interface MailBill extends FromMail {
   payee: string;
+  /** The sum of a bill in another currency, as the mail writes it; it is in no total. */
+  asked?: string;
   /** `YYYY-MM-DD`; empty when the mail names none. */
   due: string;
   /** Where it can be paid; empty without a link. */

@@ -63,7 +63,7 @@ const tileOf = (name: string): Html => logoTile({ name: name || '?' });
 const joined = (parts: readonly (Html | string | false | undefined)[]): Html =>
   html`<span class="cut">${parts.filter(Boolean).map((part, at) => html`${at > 0 && ' · '}${part}`)}</span>`;
 
-export function _cmBillRow({ id, payee, subject, due, amount, payUrl, emailId, companyId }: MailBill, full: boolean): Html {
+export function _cmBillRow({ id, payee, subject, due, amount, asked, payUrl, emailId, companyId }: MailBill, full: boolean): Html {
   const host = payUrl && URL.canParse(payUrl) ? new URL(payUrl).host : '';
   const actions = html`<span class="life-acts">
     ${host && outLink('Pay', payUrl, `Opens ${host}`)}
@@ -75,7 +75,7 @@ export function _cmBillRow({ id, payee, subject, due, amount, payUrl, emailId, c
     title: payee,
     detail: full ? subject : '',
     mark: tileOf(payee),
-    figure: dollars(amount),
+    figure: dollars(amount) || asked,
     detailFigure: due && `due ${nearDay(due)}`,
     actions,
     ...(companyId && { press: call('_openEntityPage', 'company', companyId) }),

@@ -104,14 +104,12 @@ const reminderMs = 20 * 86_400_000;
 /** A reminder tells of the same bill: nothing that it names is another, and its sum or its day is the same. */
 function writeBill(app: App, source: Source, payee: string, bill: BillInMail): Promise<unknown> {
   const { store } = app;
-  const rows = store.findLite('mail_bill', ['domain', 'due', 'amount', 'emailId', 'at', 'seenAt']);
+  const rows = store.findLite('mail_bill', ['domain', 'due', 'amount', 'asked', 'emailId', 'at', 'seenAt']);
   const isNear = (row: (typeof rows)[number]): boolean =>
     Date.parse(source.at) > Date.parse(String(row.at)) - reminderMs && Date.parse(source.at) < Date.parse(String(row.seenAt)) + reminderMs;
   const isSame = (row: (typeof rows)[number]): boolean => {
-    const [due, amount] = [
-      bill.due && row.due ? row.due === bill.due : undefined,
-      bill.amount && row.amount ? row.amount === bill.amount : undefined,
-    ];
+    const [sum, known] = [bill, row].map(({ amount, asked }) => amount || asked);
+    const [due, amount] = [bill.due && row.due ? row.due === bill.due : undefined, sum && known ? sum === known : undefined];
     return row.domain === source.domain && due !== false && amount !== false && (due || (amount === true && isNear(row)));
   };
   const same = rows.find((row) => row.emailId === source.emailId) ?? rows.find(isSame);
@@ -120,6 +118,7 @@ function writeBill(app: App, source: Source, payee: string, bill: BillInMail): P
     ...former,
     ...joined(former, source),
     amount: bill.amount ?? former?.amount ?? null,
+    asked: bill.asked || former?.asked || '',
     due: bill.due || former?.due || '',
     payUrl: bill.payUrl || former?.payUrl || '',
   };
