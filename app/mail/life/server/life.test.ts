@@ -318,6 +318,7 @@ test('a bill is of whom its sender calls itself, and paid once the payment is co
 
 test.each([
   ['Verizon', 'bills@verizonwireless.com', 'Your bill is ready', 'Verizon'],
+  ['Waagen Müller GmbH', 'rechnung@waagen-mueller.example', 'Ihre Rechnung 1188', 'Waagen Müller'],
   ['Dr. Lee Dental', 'billing@leedental.example', 'New statement available', 'Lee Dental'],
   ['City of Tacoma', 'noreply@invoicecloud.net', 'Utility bill available', 'City of Tacoma'],
   ['Hale Plumbing', 'quickbooks@notification.intuit.com', 'Reminder: your invoice is due', 'Hale Plumbing'],

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
+import { unaccented, writtenOut } from '#core/shared/searched.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import { receipts } from '#book/records/server/door.ts';
@@ -151,7 +152,8 @@ const paymentServices = new RegExp(
   `,
 );
 
-const plain = (name: string): string => name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+/** A name as a domain writes it: Müller at `mueller.example`. */
+const plain = (name: string): string => unaccented(writtenOut(name)).replace(/[^\p{L}\p{N}]/gu, '');
 
 /** The shop that such a service names, in the subject or as the sender; empty where the sender is the shop. */
 function sellerIn({ subject = '', fromName = '' }: Email, domain: string, brand: string): string {
