@@ -60,3 +60,12 @@ test('a list that is opened for the first time comes with its quick filters, so 
   await expect.poll(rows).toBe(5);
   expect(document.querySelector<HTMLElement>('#allContactsList .chips')?.hidden).toBe(false);
 });
+
+test('what a list offers in life mode is not kept for work', async () => {
+  const offered = async (mode: 'life' | 'work', found: object[]): Promise<number> => {
+    Object.assign(on, { _zvUiMode: () => mode });
+    served.answers['/api/grid/quick-filters'] = { ok: true, chips: found, total: 4 };
+    return (await on._qfLoad('company')).chips.length;
+  };
+  expect([await offered('life', []), await offered('work', chips)]).toEqual([0, 2]);
+});

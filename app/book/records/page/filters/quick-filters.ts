@@ -21,9 +21,19 @@ const asked = new Map<string, Promise<Answer>>();
 const _qfSeen = new Set<string>();
 const memoryKey = (type: string): string => `zv_qf_${type}`;
 
+let askedIn = '';
+/** Work and life have lists of their own, and so what was counted on one side is none of the other's. */
+function forgetOtherMode(): void {
+  if (askedIn === on._zvUiMode()) return;
+  askedIn = on._zvUiMode();
+  asked.clear();
+  for (const type of Object.keys(_qfCache)) delete _qfCache[type];
+}
+
 /** The quick filters that a type's grid offers, asked for once. */
 export function _qfLoad(type: string): Promise<Answer> {
   if (!type) return Promise.resolve({ ok: false, chips: [] });
+  forgetOtherMode();
   const known =
     asked.get(type) ??
     ask(quickFilters, { type, mode: on._zvUiMode() }).then((answer) => (_qfCache[type] = answer.ok ? answer : { ok: false, chips: [] }));
