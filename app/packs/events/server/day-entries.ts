@@ -13,6 +13,7 @@ import { dayMs } from '#outreach/sequences/shared/schedule.ts';
 import type { Timed } from '#day/start/server/door.ts';
 import type { RecordCalendar } from '#day/calendar/server/door.ts';
 import { _evDateOf, _evWindowMs } from '#day/calendar/shared/event-clock.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { isCalledOff } from '../shared/event.ts';
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
@@ -92,6 +93,7 @@ export const recordCalendar: RecordCalendar = {
   name: 'Events',
   color: '#0d9488',
   async read(from, to, app) {
+    const isOwn = ownOnes(app);
     return (await heldBetween(from, to, app)).map(({ type, event, day, kind }) => {
       const { startsAt, meetMins } = _evWindowMs(event);
       const last = dayWithin(firstText(event, 'endDate')) || day;
@@ -107,6 +109,8 @@ export const recordCalendar: RecordCalendar = {
         description: '',
         url: '',
         of: { type, id: event.id },
+        // A colleague holds theirs without the user.
+        takesTime: isOwn(event),
       };
     });
   },

@@ -159,6 +159,17 @@ test('hours on which buyers are shown homes can’t be booked, and stand on the 
   await app.close();
 });
 
+test('the hours of an event can’t be booked, unless a colleague holds it or it is called off', async () => {
+  const app = await startTestApp(features);
+  const event = { date: '2027-03-03', time: '1:00 PM - 3:00 PM' };
+  await app.store.put('marketing_event', { id: 'own', ...event });
+  await app.store.put('marketing_event', { id: 'off', ...event, time: '5:00 PM - 6:00 PM', status: 'Cancelled' });
+  await app.store.put('marketing_event', { id: 'theirs', ...event, time: '9:00 AM - 10:00 AM', syncedFromInstall: 'install-ben' });
+  const taken = await _bookingBusy(app, app.loadConfig(), Date.parse('2027-03-03T00:00'), Date.parse('2027-03-04T00:00'));
+  expect(taken).toEqual([['13:00', '15:00'].map((time) => Date.parse(`2027-03-03T${time}`))]);
+  await app.close();
+});
+
 test('no date of a weekly series in Outlook can be booked, wherever it was moved', async () => {
   const series = [
     'UID:w',
