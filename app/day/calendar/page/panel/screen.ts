@@ -28,7 +28,8 @@ const views: View[] = ['month', 'week', 'list'];
 function frame(): Html {
   const actions = html`${iconButton({ label: 'Previous', icon: 'left', press: call('_actStep', -1) })}
     <span id="actPeriodLabel" role="status"></span>
-    ${iconButton({ label: 'Next', icon: 'right', press: call('_actStep', 1) })}${button({ label: 'Today', press: call('_actToday') })}
+    ${iconButton({ label: 'Next', icon: 'right', press: call('_actStep', 1) })}
+    <span class="cal-turn"></span>${button({ label: 'Today', press: call('_actToday') })}
     ${views.map((view) => button({ label: capital(view), press: call('_actSetView', view), more: { 'data-actview': view } }))}
     ${button({ label: 'Open only', press: call('_actToggleOpenOnly'), more: { id: 'actOpenOnlyBtn' } })}
     ${button({ label: 'Calendars', icon: 'calendar', press: call('_actOpenFeeds') })}

@@ -93,20 +93,22 @@ export const queueColumns: Column<QueueRow>[] = [
   {
     key: 'contactId',
     label: 'To',
-    width: 120,
+    width: 104,
     most: 190,
     write: ({ who, isLead, contactId = '' }) =>
       html`<button type="button" class="link cut" onclick="${call('_openEntityPage', isLead ? 'lead' : 'contact', contactId)}">${who}</button>`,
   },
-  { key: 'kind', label: 'Kind', width: 190, most: 300, write: kindCell },
-  { key: 'followupName', label: 'Message', width: 190, most: 300, write: (row) => html`<span class="cut">${wordsFor(row)}</span>` },
-  { key: 'dueAt', label: 'Due', width: 240, write: dueCell },
+  { key: 'kind', label: 'Kind', width: 150, most: 300, write: kindCell },
+  { key: 'followupName', label: 'Message', width: 130, most: 300, write: (row) => html`<span class="cut">${wordsFor(row)}</span>` },
+  { key: 'dueAt', label: 'Due', width: 200, most: 240, write: dueCell },
   {
     key: 'status',
     label: 'Status',
-    width: 100,
+    width: 84,
+    most: 100,
     write: ({ status }) => (status ? pill(status.toUpperCase(), tones.get(status) ?? 'muted') : '∅'),
   },
-  { key: 'error', label: 'Note', width: 90, most: 280, write: noteCell },
+  // In a small window what can be done stays in view, and a note, which few have, is a scroll away.
   { key: 'actions', label: 'Actions', width: 180, write: actionsCell },
+  { key: 'error', label: 'Note', width: 90, most: 280, write: noteCell },
 ];

@@ -24,13 +24,14 @@ export function searchIn({ companies, contacts }: Snapshot): (typed: string) => 
   return (typed) => {
     const words = wordsTyped(withoutScheme(typed));
     if (!words.length) return companies.slice(0, firstAccounts).map(account);
-    const rows: Row[] = [];
-    for (let at = 0; at < all.length && rows.length < mostRows; at += 1) {
+    const isIn = (text: string): boolean => words.every((word) => text.includes(word));
+    const [named, others]: [Row[], Row[]] = [[], []];
+    for (let at = 0; at < all.length && named.length < mostRows; at += 1) {
       const { title, line } = all[at]!;
-      const text = (texts[at] ??= findable(`${title} ${line}`));
-      if (words.every((word) => text.includes(word))) rows.push(all[at]!);
+      if (isIn((texts[at] ??= findable(`${title} ${line}`)))) (isIn(findable(title)) ? named : others).push(all[at]!);
     }
-    return rows;
+    // The address of everybody at an account bears its name, and they would stand before it.
+    return [...named, ...others].slice(0, mostRows);
   };
 }
 
