@@ -202,7 +202,11 @@ export const queueRoutes: Answered[] = [
     const [from, until] = [midnight(0), midnight(24)];
     const today = { followup: 0, sequence: 0 };
     for (const { dueMs, type } of pending) if (dueMs >= from && dueMs < until) today[type] += 1;
-    return { ok: true, pending: pending.length, today, waitsFor: clockTrouble(app) };
+    let paused = 0;
+    await eachInSteps(await app.store.findLiteSoon('scheduled_email', ['status']), ({ status }) => {
+      if (status === 'paused') paused += 1;
+    });
+    return { ok: true, pending: pending.length, today, paused, waitsFor: clockTrouble(app) };
   }),
 
   answer(previewScheduled, { id }, (sent, app) => {

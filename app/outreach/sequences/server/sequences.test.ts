@@ -385,6 +385,7 @@ test('the queue’s actions change what they may, and say why not of the rest', 
   const [one, two, three] = (await rowsOf(app, 'ann')).map(({ id }) => id) as [string, string, string];
   for (const id of [one, two]) await app.api(editScheduled, { id, dueAt: '2020-01-01T10:00Z' });
   await hold('ann');
+  expect(await app.api(queueCounts, {})).toMatchObject({ pending: 0, paused: 3 });
   const { results } = await askSelf(app, bulkScheduled, { ids: [one, two, three, 'gone'], action: 'resume' });
   expect(results).toEqual([
     { ok: true, newDueAt: expect.any(String) },

@@ -28,11 +28,9 @@ export const scheduledEmails: Route<QueueQuery, { ok: true; scheduled: Scheduled
   '/api/scheduled-emails',
 );
 
-/** How many rows are pending, and how many of them today; `waitsFor` says why none of them leaves by itself now, else it is empty. */
-export const queueCounts: Route<object, { ok: true; pending: number; today: Record<QueueType, number>; waitsFor: string }> = route(
-  'GET',
-  '/api/scheduled-emails/stats',
-);
+/** How many rows are pending, and how many of them today; how many are held until the user says more; `waitsFor` says why none of them leaves by itself now, else it is empty. */
+export const queueCounts: Route<object, { ok: true; pending: number; today: Record<QueueType, number>; paused: number; waitsFor: string }> =
+  route('GET', '/api/scheduled-emails/stats');
 
 /** A row's message as it would go now, or as it went. */
 export const previewScheduled: Route<{ id: string }, { ok: true; to: string; subject: string; html: string }> = route(

@@ -186,7 +186,9 @@ export async function loadScheduledStats(): Promise<void> {
     chip({ label: `${label} today`, figure: answer.today[type], press: call('schedFilterToday', type) });
   rewriteInto('schedWaitsFor', html`${answer.waitsFor}`);
   show('schedWaitsFor', Boolean(answer.waitsFor));
-  rewriteInto('schedToday', html`${tabNames.map(ofToday)}`);
+  // The list opens with what is pending, and these would wait unseen.
+  const held = answer.paused > 0 && chip({ label: 'Paused', figure: answer.paused, press: call('_schedHeld') });
+  rewriteInto('schedToday', html`${held}${tabNames.map(ofToday)}`);
 }
 
 export function _updateScheduledNavCount(count: number): void {
