@@ -17,6 +17,8 @@ export interface SendRequest {
   companyId?: string | undefined;
   contactId?: string | undefined;
   contactEmail?: string | undefined;
+  /** The event that it is sent for. */
+  eventId?: string | undefined;
   /** What sort of send it is, such as `reply`, and the feature that sends it. */
   kind?: string | undefined;
   source?: string | undefined;

@@ -330,8 +330,15 @@ test('guests are marked by their ticks, a role is taken back by a second press, 
     { rating: 'hot', by: 'Ann' },
     { rating: 'ice', by: 'Bo' },
   ];
-  const guests = card('event_registered', { evRegs: [{ id: 'l1', name: 'Cy', eventRatingList: split }], evWait: [], evUnreg: [] });
+  const guests = card('event_registered', {
+    evRegs: [{ id: 'l1', name: 'Cy', eventRatingList: split }],
+    evWait: [],
+    evUnreg: [],
+    evInvited: [{ id: 'ana', name: 'Ana' }],
+  });
   expect(guests.textContent).toContain('Split');
+  // Who was asked to an open house registers nowhere, and is on its page all the same.
+  expect(guests.textContent).toMatch(/Invited\s*1\s*Ana/);
   const came = [...guests.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Came')!;
   await on._epAttendMark(came, 'e1', 'attended');
   expect([toast(), served.asked.length]).toEqual(['Check people first', 0]);

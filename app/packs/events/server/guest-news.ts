@@ -149,6 +149,7 @@ export async function sendMissingLink(app: App, recordId: string): Promise<LinkS
   const { sent, sentIds, missed } = await writeToPeople(app, people, {
     purpose: 'outreach',
     source: 'event-link',
+    eventId: recordId,
     subject: [title, _evWhenWords(rec)].filter(Boolean).join(', '),
     lines: () => [`“${title}”, which I wrote to you about, has its page now: ${url}`],
   });

@@ -131,6 +131,9 @@ export function makeEventMailLog({ store, now }: Pick<App, 'store' | 'now'>): Ev
       const rows: Seen[] = [];
       const cancelled: EventMailLog['cancelled'] = [];
       let queued = 0;
+      // What was written by hand, such as the invitations to an open house, belongs to no sequence.
+      for (const send of await store.find('email_send', { eventId: event.id }))
+        if (!send.sequenceId && hasGone(send)) rows.push(await seen(send));
       for (const sequenceId of sequencesOf(event)) {
         for (const send of await store.find('email_send', { sequenceId })) {
           await pause();

@@ -11,6 +11,8 @@ import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 export interface Told {
   purpose: 'personal' | 'outreach';
   source: string;
+  /** Where its guests are written to: the mail counts among those of the event. */
+  eventId?: string;
   subject: string;
   lines(person: Contact): string[];
 }
@@ -18,7 +20,7 @@ export interface Told {
 export async function writeToPeople(
   app: App,
   ids: readonly string[],
-  { purpose, source, subject, lines }: Told,
+  { purpose, source, eventId, subject, lines }: Told,
 ): Promise<{ sent: string[]; sentIds: string[]; missed: string[] }> {
   const [sent, sentIds, missed]: [string[], string[], string[]] = [[], [], []];
   for (const contactId of new Set(ids)) {
@@ -31,7 +33,7 @@ export async function writeToPeople(
     }
     const body = [`Hi ${greetedAs(person) || 'there'},`, ...lines(person), ownName(app.loadConfig())].join('\n\n');
     const answered = await app
-      .api(sendEmail, { purpose, to: [to], subject, text: body, contactId, contactEmail: to, kind: 'oneoff', source })
+      .api(sendEmail, { purpose, to: [to], subject, text: body, contactId, contactEmail: to, kind: 'oneoff', source, eventId })
       .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));
     if (answered.ok) {
       sent.push(name);

@@ -48,6 +48,7 @@ export async function recordSent(
     sentAt: new Date(app.now()).toISOString(),
     messageId: sent.messageId ?? '',
     ...(sent.trackId && { trackId: sent.trackId }),
+    ...(asked.eventId && { eventId: asked.eventId }),
     inReplyTo: message.headers?.['In-Reply-To'] ?? '',
     references: message.headers?.['References'] ?? '',
   };

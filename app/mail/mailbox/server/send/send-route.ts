@@ -32,6 +32,7 @@ const request = z.object({
   companyId: text,
   contactId: text,
   contactEmail: text,
+  eventId: text,
   kind: text,
   source: text,
   inReplyTo: text,

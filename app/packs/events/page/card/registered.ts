@@ -20,6 +20,7 @@ declare module '#core/page/sections.ts' {
   interface CardContext {
     evWait?: Lead[];
     evUnreg?: Lead[];
+    evInvited?: Lead[];
     evSeats?: SeatsAnswer | null;
   }
 }
@@ -84,8 +85,9 @@ registerSection({
   tables: ['lead'],
   async loadEntity({ id }) {
     const [guests, seats] = await Promise.all([ask(eventRegistrants, { recordId: id }), ask(eventSeats, { recordId: id })]);
-    if (!guests.ok) return { evRegs: [], evWait: [], evUnreg: [], evSeats: null };
-    return { evRegs: guests.registrants, evWait: guests.waitlist, evUnreg: guests.unregistered, evSeats: seats.ok ? seats : null };
+    if (!guests.ok) return { evRegs: [], evWait: [], evUnreg: [], evInvited: [], evSeats: null };
+    const { registrants, waitlist, unregistered, invited } = guests;
+    return { evRegs: registrants, evWait: waitlist, evUnreg: unregistered, evInvited: invited, evSeats: seats.ok ? seats : null };
   },
   count: ({ evRegs = [] }) => evRegs.length,
   headerActions: ({ record }) =>
@@ -93,19 +95,22 @@ registerSection({
       ? ''
       : button({ label: '↻ Pull registrations', small: true, press: call('_epPull', element) }),
   renderEntity(context) {
-    const { evRegs = [], evUnreg = [] } = context;
+    const { evRegs = [], evUnreg = [], evInvited = [] } = context;
+    const event = context.record as EventRecord;
     guestsShown(evRegs);
-    const none = empty({ text: 'Nobody has registered yet.' });
-    const left = evUnreg.map((lead) =>
-      row({ title: displayName('lead', lead), detail: detailOf(lead), press: call('_openEntityPage', 'lead', lead.id) }),
-    );
+    const none = empty({ text: event.walkIn ? 'Nobody has signed in yet.' : 'Nobody has registered yet.' });
+    const others = (title: string, type: 'lead' | 'contact', people: readonly Lead[]): Html | false =>
+      people.length > 0 &&
+      html`${sectionHead({ title, count: people.length })}${people.map((one) =>
+        row({ title: displayName('lead', one), detail: detailOf(one), press: call('_openEntityPage', type, one.id) }),
+      )}`;
     const mark = (label: string, mode: 'attended' | 'noshow' | 'clear'): Html =>
       button({ label, small: true, press: call('_epAttendMark', element, context.id, mode) });
     const tools = html`<div class="event-tools">
       ${mark('Came', 'attended')}${mark('No-show', 'noshow')}${mark('Clear', 'clear')}
       ${button({ label: 'Copy all emails', small: true, press: call('_epRegsCopy', element) })}
     </div>`;
-    return html`${_evWlHead(context)}${evRegs.length > 0 && tools}${evRegs.length ? evRegs.map((lead) => guestRow(lead, context.record as EventRecord)) : none}${_evWlBlock(context)}
-    ${left.length > 0 && html`${sectionHead({ title: 'Cancelled', count: left.length })}${left}`}`;
+    return html`${_evWlHead(context)}${evRegs.length > 0 && tools}${evRegs.length ? evRegs.map((lead) => guestRow(lead, event)) : none}${others('Invited', 'contact', evInvited)}${_evWlBlock(context)}
+    ${others('Cancelled', 'lead', evUnreg)}`;
   },
 });

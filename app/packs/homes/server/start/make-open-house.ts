@@ -78,6 +78,7 @@ async function inviteBuyers(app: App, house: OpenHouse, url: string, { invite, n
   if (asked.length) {
     const told = await writeToPeople(app, asked, {
       source,
+      eventId: id,
       purpose: 'outreach',
       subject: `${what}: ${address}, ${when}`,
       lines: () => [

@@ -4,6 +4,7 @@ import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { recordSummary, startList } from '#day/start/shared/records.ts';
+import { mailLog } from '#packs/events/shared/mail-log.ts';
 import { publishEvent, sendPageLink } from '#packs/events/shared/routes.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { makeOpenHouse, openHouseSetup, sellerHomes, startZone } from '../../shared/start-routes.ts';
@@ -113,8 +114,12 @@ test('buyers invited while the page of an open house was down get its link once 
     world.smtp.deliveries.map(({ source }) => String(source).replaceAll('=\r\n', '').includes(world.cloud.address));
   expect(haveLink()).toEqual([false, true]);
   expect(String(world.smtp.deliveries[0]?.source)).toContain('3 C Street, Cedar is open');
-  // Published from its record, it asks first, and two presses send one mail.
   const [house] = await app.store.find(tableName('open_house'), {});
+  expect(await app.api(mailLog, { type: 'open_house', id: house!.id })).toMatchObject({
+    counts: { sent: 2 },
+    sent: [{ name: 'Ana' }, { name: 'Ana' }],
+  });
+  // Published from its record, it asks first, and two presses send one mail.
   await app.store.patch(tableName('open_house'), house!.id, { _withoutLink: ['ana'] } as object);
   expect(await app.api(publishEvent, { recordId: house!.id })).toMatchObject({ ok: true, withoutLink: 1 });
   await Promise.all([1, 2].map(() => app.api(sendPageLink, { recordId: house!.id })));
