@@ -2,6 +2,7 @@ import ICAL from 'ical.js';
 import { expect, test, vi } from 'vitest';
 import { features } from '#features.server.ts';
 import { address } from '#core/shared/addresses.ts';
+import { tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { startStandIn } from '../../../../../services/stand-ins/stand-in.ts';
 import { startTestApp } from '#core/server/testing.ts';
@@ -162,9 +163,10 @@ test('hours on which buyers are shown homes can’t be booked, and stand on the 
 test('the hours of an event can’t be booked, unless a colleague holds it or it is called off', async () => {
   const app = await startTestApp(features);
   const event = { date: '2027-03-03', time: '1:00 PM - 3:00 PM' };
-  await app.store.put('marketing_event', { id: 'own', ...event });
-  await app.store.put('marketing_event', { id: 'off', ...event, time: '5:00 PM - 6:00 PM', status: 'Cancelled' });
-  await app.store.put('marketing_event', { id: 'theirs', ...event, time: '9:00 AM - 10:00 AM', syncedFromInstall: 'install-ben' });
+  const events = tableName('marketing_event');
+  await app.store.put(events, { id: 'own', ...event });
+  await app.store.put(events, { id: 'off', ...event, time: '5:00 PM - 6:00 PM', status: 'Cancelled' });
+  await app.store.put(events, { id: 'theirs', ...event, time: '9:00 AM - 10:00 AM', syncedFromInstall: 'install-ben' });
   const taken = await _bookingBusy(app, app.loadConfig(), Date.parse('2027-03-03T00:00'), Date.parse('2027-03-04T00:00'));
   expect(taken).toEqual([['13:00', '15:00'].map((time) => Date.parse(`2027-03-03T${time}`))]);
   await app.close();
