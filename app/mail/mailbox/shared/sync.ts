@@ -16,8 +16,8 @@ export interface SyncAnswer {
   sent: { ok: boolean; count: number };
   /** Why a part of the sync failed. */
   error?: string;
-  /** Why mailboxes let the app in no more, by their account: only the user can mend that. */
-  refused?: Record<string, string>;
+  /** Mailboxes that let the app in no more: only the user can mend that. */
+  refused?: string[];
 }
 
 /** Brings in the new mail of every connected mailbox. */

@@ -5,6 +5,7 @@ import { listedAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import { hearWrites } from '../actions/read.ts';
 import { readConfigAgain } from '../config.ts';
 import { afterFrame } from '../conversation/places.ts';
+import { _extraInboxPaint } from '../mailboxes/linked.ts';
 import { clearNewMail, fetchInBackground, paintNewMail, sayTrouble, takeNewMail } from '../mailboxes/new-mail.ts';
 import { followConversation } from '../reader/open.ts';
 import { inbox } from '../state.ts';
@@ -47,8 +48,11 @@ wrap('onEvent', 'inbox', (before) => (event) => {
     takeNewMail(event.mails);
     // The lists wait while the user writes an answer, who should see at once what came in that conversation.
     void followConversation();
-  } else if (event.type === 'config_changed' && inbox._zvCfgCache) void followConfig();
-  else if (event.type === 'data' && event.tables['email_send']) inbox._inboxDraftsN = null;
+  } else if (event.type === 'config_changed') {
+    if (inbox._zvCfgCache) void followConfig();
+    // The settings on screen tell which of them can’t be read.
+    void _extraInboxPaint();
+  } else if (event.type === 'data' && event.tables['email_send']) inbox._inboxDraftsN = null;
   before(event);
 });
 

@@ -628,11 +628,11 @@ test('what a sync brought stands for a moment, and why no mail comes until it is
 });
 
 test('a mailbox that lets the app in no more is told of once, wherever the user is, until it does again', async () => {
-  const refused = { 'me@quill.example': 'Its password was changed.' };
+  const refused = ['me@quill.example'];
   const answer = { ok: false, added: 0, inbox: { ok: false, count: 0, inIds: [] }, refused };
   answers['/api/inbox/sync'] = answer;
   await fetchMail();
-  expect(toasts()).toMatch(/The mail of me@quill.example can’t be read Its password was changed. Mail settings/);
+  expect(toasts()).toMatch(/The mail of me@quill.example can’t be read Its server refuses the sign-in.* Mail settings/);
   on.dismissToast('mailRefused-me@quill.example', 'user');
   await expect.poll(toasts).toBe('');
   await fetchMail();
@@ -716,6 +716,15 @@ test('the mailbox that is unlinked is the one whose row was pressed, also where 
   answers['POST /api/config'] = { ok: true };
   find('#extraInboxList button').click();
   await expect.poll(() => asked.findLast(({ body }) => body)?.body).toEqual(linked('two@gmail.com', 'new@gmail.com'));
+
+  // What is told of one goes once it is mended.
+  const told = (): string => find('#extraInboxList').textContent;
+  answers['GET /api/config'] = { ...linked('two@gmail.com'), mailTrouble: { 'two@gmail.com': 'Wrong password' } };
+  on.onEvent({ type: 'config_changed' });
+  await expect.poll(told).toContain('It can’t be read: Wrong password');
+  answers['GET /api/config'] = linked('two@gmail.com');
+  on.onEvent({ type: 'config_changed' });
+  await expect.poll(told).not.toContain('Wrong password');
   delete answers['GET /api/config'];
   delete answers['POST /api/config'];
 });

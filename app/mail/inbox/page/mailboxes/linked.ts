@@ -1,7 +1,7 @@
 /** The further mailboxes that are linked in Settings, each with an app password. */
 import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { html } from '#core/page/html.ts';
 import { button, card, empty, field, row, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
@@ -39,23 +39,16 @@ export async function _extraInboxPaint(): Promise<void> {
   const config = await readNow();
   if (typeof config === 'string')
     return void (list.innerHTML = empty({ text: config, action: tryAgain(call('_extraInboxPaint')), alert: true }).text);
-  const trouble = (email: string): Html | '' => {
-    const reason = config.mailTrouble?.[email.trim().toLowerCase()];
-    return reason ? html`${email} · <span class="late">can’t be read: ${reason}</span>` : '';
-  };
   const primary = (config.gmailEmail || config.outlookAccount)?.trim();
   const managed = html`<span class="muted sm" title="Your main connected account, managed in the section above">managed above</span>`;
   const title = 'Unlink (already-synced mail stays)';
-  const rows = (config.extraInboxes ?? []).map(({ label, email }, at) =>
-    row({
-      title: label || email,
-      detail: trouble(email) || email,
-      actions: button({ label: '✕', small: true, press: call('_extraInboxRemove', at, email), more: { title, 'aria-label': title } }),
-    }),
-  );
+  const rows = (config.extraInboxes ?? []).map(({ label, email }, at) => {
+    const unlink = button({ label: '✕', small: true, press: call('_extraInboxRemove', at, email), more: { title, 'aria-label': title } });
+    const trouble = config.mailTrouble?.[email.trim().toLowerCase()];
+    return html`${row({ title: label || email, detail: email, actions: unlink })}${trouble && html`<p class="late">It can’t be read: ${trouble}</p>`}`;
+  });
   const none = empty({ text: 'No additional inboxes linked yet — add one below to sync and send from a second account.' });
-  list.innerHTML =
-    html`${primary && row({ title: 'Primary', detail: trouble(primary) || primary, actions: managed })}${rows.length ? rows : none}`.text;
+  list.innerHTML = html`${primary && row({ title: 'Primary', detail: primary, actions: managed })}${rows.length ? rows : none}`.text;
 }
 
 /** Stores the whole list; the server keeps each password that comes back masked. */

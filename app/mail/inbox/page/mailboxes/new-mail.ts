@@ -97,7 +97,7 @@ export function sayTrouble({ mailTrouble = {} }: Config): void {
   const trouble = Object.entries(mailTrouble).map(([account, reason]) => `${account}: ${reason}`);
   const isShown = document.getElementById('inboxSyncMsg')?.classList.contains('late');
   if (trouble.length || isShown) sayOfSync(trouble.join(' '), 'late');
-  keepRefused(mailTrouble);
+  keepRefused(Object.keys(mailTrouble));
 }
 
 /** The mailboxes of which a notice told that they let the app in no more. */
@@ -105,20 +105,21 @@ const toldRefused = new Set<string>();
 const refusedId = (account: string): string => `mailRefused-${account}`;
 
 /** Takes back the notice of each mailbox that can be read again. */
-function keepRefused(refused: Record<string, string>): void {
-  for (const account of toldRefused) if (!(account in refused) && toldRefused.delete(account)) dismissToast(refusedId(account));
+function keepRefused(refused: readonly string[]): void {
+  for (const account of toldRefused) if (!refused.includes(account) && toldRefused.delete(account)) dismissToast(refusedId(account));
 }
 
 /** Whoever isn't in the inbox would only see that nobody writes. */
-function tellRefused(refused: Record<string, string> = {}): void {
+function tellRefused(refused: readonly string[] = []): void {
   keepRefused(refused);
   // The settings tell when it is mended.
-  if (Object.keys(refused).length) void _zvCfgEnsure();
-  for (const [account, msg] of Object.entries(refused)) {
+  if (refused.length) void _zvCfgEnsure();
+  for (const account of refused) {
     if (toldRefused.has(account)) continue;
     toldRefused.add(account);
     const toSettings = call('_handleCmdNavigation', { page: 'config', tab: 'integrations', sub: 'email' });
     const title = `The mail of ${account} can’t be read`;
+    const msg = 'Its server refuses the sign-in. The settings say what helps.';
     showToast({ id: refusedId(account), kind: 'error', title, msg, persistent: true, actionLabel: 'Mail settings', onclickJs: toSettings });
   }
 }

@@ -64,7 +64,7 @@ async function takeUpLeftOut(app: App, places: Places, config: Config): Promise<
 async function _inboxSyncAllInner(app: App, rails: Rail[], intake: Intake): Promise<SyncAnswer> {
   const errors: string[] = [];
   const mailTrouble: Record<string, string> = {};
-  const refused: Record<string, string> = {};
+  const refused: string[] = [];
   const failed = { in: 0, out: 0 };
   for (const { account, sync } of rails) {
     try {
@@ -73,7 +73,7 @@ async function _inboxSyncAllInner(app: App, rails: Rail[], intake: Intake): Prom
       const reason = reasonOf(error);
       app.log(`[sync] ${account}: ${reason}`);
       mailTrouble[account.toLowerCase()] = reason;
-      if (error instanceof SignInRefused) refused[account.toLowerCase()] = reason;
+      if (error instanceof SignInRefused) refused.push(account.toLowerCase());
       // With several mailboxes the user has to know which one.
       errors.push(rails.length > 1 ? `${account}: ${reason}` : reason);
       failed.out += 1;
@@ -92,7 +92,7 @@ async function _inboxSyncAllInner(app: App, rails: Rail[], intake: Intake): Prom
     bounces,
     inbox: { ...inbox, ok: !failed.in },
     sent: { ...sent, ok: !failed.out },
-    ...(Object.keys(refused).length > 0 && { refused }),
+    ...(refused.length > 0 && { refused }),
   };
   return errors.length ? { ...answer, error: errors.join(' ') } : answer;
 }

@@ -398,7 +398,7 @@ test('one sync runs at a time, and a refused sign-in says what helps', async () 
     ok: true,
     added: 1,
     error: expect.stringMatching(/^me@quill.example: localhost refused the IMAP login: .*Invalid credentials — .*app password/),
-    refused: { 'me@quill.example': expect.stringContaining('type the new one') },
+    refused: ['me@quill.example'],
   });
   expect(app.store.getAll('email').map(({ accountEmail }) => accountEmail)).toEqual(['me@quill.example', 'second@quill.example']);
 });
