@@ -6,14 +6,11 @@ import { startApp } from './kit/app.ts';
 test('App Lock is turned on in Settings, locks at a press, and opens with the passphrase', async () => {
   await using app = await startApp({ companies: 5 });
   const page = await app.open();
-  const openSecurity = async (): Promise<void> => {
-    await page.keyboard.press('Control+,');
-    await expect.poll(() => page.evaluate(() => document.activeElement?.role)).toBe('tab');
-    const tabs = await page.getByRole('tab').filter({ visible: true }).allInnerTexts();
-    for (let steps = tabs.indexOf('Security'); steps > 0; steps -= 1) await page.keyboard.press('ArrowRight');
-    await page.keyboard.press('Enter');
-  };
-  await openSecurity();
+  await page.keyboard.press('Control+,');
+  await expect.poll(() => page.evaluate(() => document.activeElement?.role)).toBe('tab');
+  const tabs = await page.getByRole('tab').filter({ visible: true }).allInnerTexts();
+  for (let steps = tabs.indexOf('Security'); steps > 0; steps -= 1) await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('Enter');
   await page.getByLabel('Passphrase', { exact: true }).fill('short');
   await page.keyboard.press('Enter');
   await page.getByText('Passphrase must be at least 6 characters').waitFor();
@@ -28,7 +25,7 @@ test('App Lock is turned on in Settings, locks at a press, and opens with the pa
   await page.keyboard.press('Enter');
   await lock.waitFor({ state: 'detached' });
 
-  await openSecurity();
+  // The page that was locked is where the user goes on.
   await page.getByLabel('Current').fill('wrong horse');
   await page.getByRole('button', { name: 'Remove App Lock' }).click();
   await page.getByRole('button', { name: 'Remove', exact: true }).click();

@@ -1,12 +1,14 @@
 import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { keep, kept } from '#core/page/kept.ts';
 import { empty, pageHead, tabs, tryAgain } from '#core/page/kit.ts';
 import { settingsCards, settingsTabs, type SettingsCard, type SettingsTab } from '#core/page/settings-cards.ts';
 import { countAsDrawn, rememberTyped } from '#core/page/typed-lines.ts';
 import { _CFG_SUBS, listSubs } from './subs.ts';
 
-/** Where the user is; Settings opens there again. */
-const here: { tab: SettingsTab; sub: string } = { tab: 'me', sub: '' };
+const hereKey = 'zovira_settings_at';
+/** Where the user is; Settings opens there again, also after the page was loaded anew, as each unlocking does. */
+const here: { tab: SettingsTab; sub: string } = { tab: 'me', sub: '', ...JSON.parse(kept(hereKey, 'sessionStorage') || '{}') };
 
 interface Place {
   card: SettingsCard;
@@ -67,6 +69,7 @@ export async function _cfgSub(tab: string, sub: string): Promise<void> {
   if (!found) return;
   const subs = _CFG_SUBS[tab]?.subs.map(([key]) => key) ?? [];
   Object.assign(here, { tab: found, sub: subs.includes(sub) ? sub : (subs[0] ?? '') });
+  keep(hereKey, JSON.stringify(here), 'sessionStorage');
   const strip = document.getElementById('cfgTabs');
   const given = offered.map((key) => ({ key, label: settingsTabs[key] }));
   if (strip) redraw(strip, tabs({ label: 'Settings', tabs: given, on: tab, press: (key) => call('switchConfigTab', key) }));
