@@ -112,3 +112,22 @@ test('the notice of a restore that waits goes with the restart that completes it
   await expect.poll(notice).toBeUndefined();
   expect(input('bkRestoreStatus').textContent).toBe('');
 });
+
+test('an automatic backup that failed is told of once, until one is made', async () => {
+  const notice = (): string | undefined => document.querySelector('#backupFailed:not(.out)')?.textContent.replace(/\s+/g, ' ');
+  const tried = (trouble: string): void => {
+    answers['/api/backup/settings'] = { ...settings, backupSchedule: 'daily', trouble };
+    on.onEvent({ type: 'backup_tried' });
+  };
+  tried('The disk is full.');
+  await expect.poll(notice).toContain('The automatic backup failed The disk is full. Backups');
+  on.dismissToast('backupFailed', 'user');
+  const read = asked.length;
+  tried('The disk is full.');
+  await expect.poll(() => asked.length).toBeGreaterThan(read);
+  expect(notice()).toBeUndefined();
+  tried('The disk is not there.');
+  await expect.poll(notice).toContain('The disk is not there.');
+  tried('');
+  await expect.poll(notice).toBeUndefined();
+});
