@@ -47,6 +47,7 @@ export const backup: ServerFeature = {
       const { bytes } = await writer.write(app.loadConfig(), path);
       app.use(scheduledBackup).failed = undefined;
       await app.saveConfig({ backupLastAt: new Date(app.now()).toISOString(), backupLastPath: path });
+      app.broadcast({ type: 'backup_tried' });
       return { ok: true, path, bytes };
     }),
     answer(snapshotList, {}, async (_, app) => {
