@@ -119,8 +119,10 @@ test('a request is kept whether or not the relay takes it, and says which', asyn
   expect(await send('first\r\nBcc: eve@evil.example')).toMatchObject({ ok: true });
   expect(world.smtp.deliveries.at(-1)?.to).toEqual(['help@maker.example']);
   await world.restartCloud(async () => expect((await send('second')).text).toContain('has NOT reached'));
+  await app.saveConfig({ supportEmail: '' });
+  expect((await send('third')).text).toContain('no address of support is set');
   const listed = await app.api(listTickets, {});
-  expect(listed.ok && listed.tickets.map(({ emailed = false }) => emailed).toSorted()).toEqual([false, true]);
+  expect(listed.ok && listed.tickets.map(({ emailed = false }) => emailed).toSorted()).toEqual([false, false, true]);
 });
 
 test('a request names an address that support can answer, or is refused', async () => {

@@ -52,7 +52,7 @@ export const answerTickets: Answered[] = [
       const failure = await mail(app, ticket);
       if (failure) app.log(`[help] request ${ticket.id} is kept, but was not mailed: ${failure}`);
       else await app.store.patch('support_ticket', ticket.id, { emailed: true }, { actor: 'system' });
-      return { ok: true, emailed: !failure, ticket };
+      return { ok: true, emailed: !failure, lacksAddress: !app.loadConfig().supportEmail?.trim(), ticket };
     },
   ),
   answer(listTickets, {}, async (_, { store }) => ({

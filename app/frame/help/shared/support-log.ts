@@ -48,6 +48,10 @@ export function outcome(answer: Filed | Refused | undefined, error = ''): { ok: 
       `Could not send the log${phrase(': ', error)}. Nothing left this computer. Try again, or use Help > Open log folder and email the file.`,
     );
   if (!answer.ok) return failed(`Could not send the log: ${answer.error || 'the app refused it'}. Nothing left this computer.`);
+  if (answer.lacksAddress)
+    return failed(
+      'Saved on this computer, but not sent: no address of support is set. Enter it on the Support page, then send the log again.',
+    );
   if (!answer.emailed)
     return failed(
       'Saved on this computer, but the mail relay could not be reached, so it has NOT reached zovira support yet. Try again in a minute.',

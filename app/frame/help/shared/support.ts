@@ -52,6 +52,8 @@ export const bodyOf = ({ body, a }: KbEntry): string => body || a || '';
 export interface Filed {
   ok: true;
   emailed: boolean;
+  /** Nobody has entered where support is reached, so trying again is in vain. */
+  lacksAddress?: boolean;
   ticket: Ticket;
 }
 /** Keeps the request on this computer, then mails it. */
