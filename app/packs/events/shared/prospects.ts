@@ -129,6 +129,8 @@ export interface AttendingChanged {
   unmatched: string[];
   /** The names of partners: those stand on the event only where they are put on it as such. */
   partners: string[];
+  /** The ids of their people, who can be invited all the same. */
+  partnerPeople: string[];
   companies: AttendingCompany[];
   note: string;
 }

@@ -100,7 +100,7 @@ export function _openEntityEngageModal(mode: 'email' | 'enroll', emails: readonl
     statusLine(status),
     button({ label: 'Cancel', press: call('_engCancel') }),
     button({
-      label: 'Send',
+      label: 'Check and send',
       kind: 'primary',
       press: call('_entityEngageSend'),
       more: { id: 'engSendBtn', title: 'Opens it in the composer' },

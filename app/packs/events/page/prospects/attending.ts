@@ -7,10 +7,12 @@ import { row, sectionHead } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
+import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { addAttendingContacts, type AttendingChange, type AttendingChanged, changeAttending, reportFiles } from '../../shared/prospects.ts';
 import { _epProsRerender } from './change.ts';
 import { show } from './searches.ts';
-import { openEvent } from './state.ts';
+import { openEvent, timeToAnswer } from './state.ts';
 
 const box = <Type extends HTMLElement = HTMLInputElement>(id: string): Type | null => document.querySelector<Type>(`#${id}`);
 const mostNamed = 6;
@@ -22,7 +24,7 @@ export async function _epAttendPost(body: Omit<AttendingChange, 'recordId'>): Pr
     showToast({ kind: 'error', title: 'Could not add', msg: answer.error || 'unknown' });
     return null;
   }
-  const { matched, created, linked, removed, unmatched, partners, companies, note } = answer;
+  const { matched, created, linked, removed, unmatched, partners, partnerPeople, companies, note } = answer;
   const some = (names: readonly string[]): string => names.slice(0, mostNamed).join(', ') + (names.length > mostNamed ? ' …' : '');
   const parts = [
     matched && `${matched} matched`,
@@ -32,7 +34,12 @@ export async function _epAttendPost(body: Omit<AttendingChange, 'recordId'>): Pr
     unmatched.length > 0 && `not on file: ${some(unmatched)}`,
     partners.length > 0 && `left out, being partners: ${some(partners)}`,
   ].filter(Boolean);
-  showToast({ kind: 'success', title: `Companies attending: ${companies.length}`, msg: parts.join(' · ') || note });
+  const invite = partnerPeople.length > 0 && {
+    actionLabel: `Add their ${counted(partnerPeople.length, 'contact')}`,
+    onclickJs: call('_epProspectAddAll', partnerPeople),
+    duration: timeToAnswer,
+  };
+  showToast({ kind: 'success', title: `Companies attending: ${companies.length}`, msg: parts.join(' · ') || note, ...invite });
   await _epProsRerender();
   return answer;
 }
@@ -46,6 +53,13 @@ export async function _epAttendAdd(): Promise<void> {
   if (!place) return;
   place.value = '';
   place.dispatchEvent(new Event('input', { bubbles: true }));
+}
+
+/** Names the accounts that stand on a list. */
+export async function _epAttendList(listId: string): Promise<void> {
+  const list = await ask(recordLinks, { id: listId });
+  if (!list.ok) return void showToast({ kind: 'error', title: 'The list could not be read', msg: list.error });
+  await _epAttendPost({ ids: list.links.flatMap(({ id, entityType }) => (isAccount(entityType) ? id : [])) });
 }
 
 export async function _epAttendFile(input: HTMLInputElement): Promise<void> {

@@ -1,7 +1,7 @@
 // Every change of an event's prospects: one request, then the card is drawn anew in its place.
 import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
@@ -13,7 +13,7 @@ import { paceWords } from '#outreach/sequences/shared/plan.ts';
 import { changeProspects, type ProspectChange, resetProspects } from '../../shared/prospects.ts';
 import { invitesOf } from '../invite/invite.ts';
 import { onlyAccounts } from './only-accounts.ts';
-import { openEvent, prospects } from './state.ts';
+import { openEvent, prospects, timeToAnswer } from './state.ts';
 
 type Pressed = HTMLButtonElement | null;
 
@@ -81,6 +81,11 @@ export async function _epProspectAddNear(pressed: HTMLButtonElement): Promise<vo
   const ids = [...document.querySelectorAll<HTMLInputElement>('.ep-near-cb:checked')].flatMap(({ dataset }) => dataset['id'] ?? []);
   if (!ids.length) return void showToast({ kind: 'warning', title: 'Check contacts first' });
   await add(pressed, ids, `Added ${ids.length} to prospects`);
+}
+
+/** Those of partners, who stand on no list of companies. */
+export async function _epProspectAddAll(ids: string[]): Promise<void> {
+  await add(null, ids, `Added ${ids.length} to prospects`);
 }
 
 export async function _epProspectRemove(id: string): Promise<void> {
@@ -154,8 +159,9 @@ async function link(pressed: Pressed, toId: string, action: 'link' | 'unlink', f
 export async function _epListLink(listId: string, pressed: HTMLButtonElement): Promise<void> {
   if (!(await link(pressed, listId, 'link', 'Link failed'))) return;
   const list = await ask(listMembers, { recordId: listId });
-  const msg = (list.ok && onlyAccounts(list)) || 'Its members sync in as prospects on every load.';
-  showToast({ kind: 'success', title: 'List linked', msg });
+  const none = list.ok ? onlyAccounts(list) : '';
+  const name = none && { actionLabel: 'Name them now', onclickJs: call('_epAttendList', listId), duration: timeToAnswer };
+  showToast({ kind: 'success', title: 'List linked', msg: none || 'Its members sync in as prospects on every load.', ...name });
   prospects.pickers.delete('epListPickBox');
   await _epProsRerender();
 }

@@ -100,13 +100,47 @@ test('pasted companies are told in one line, the first six of those that are mis
   expect([toast(), sent('/api/events/attending')]).toEqual(['Paste the names first', undefined]);
   const unmatched = ['a', 'b', 'c', 'd', 'e', 'f', 'g', 'h'];
   const counts = { matched: 2, created: 0, linked: 1, removed: 0 };
-  served.answers['/api/events/attending'] = { ok: true, ...counts, unmatched, partners: ['Corvane'], companies: [], note: '' };
+  served.answers['/api/events/attending'] = {
+    ok: true,
+    ...counts,
+    unmatched,
+    partners: ['Corvane'],
+    partnerPeople: ['pia', 'olu'],
+    companies: [],
+    note: '',
+  };
   find('#epAttendText').value = 'Fir\nElm';
   await on._epAttendAdd();
   expect(toast()).toBe(
-    'Companies attending: 0 2 matched · 1 on the event · not on file: a, b, c, d, e, f … · left out, being partners: Corvane',
+    'Companies attending: 0 2 matched · 1 on the event · not on file: a, b, c, d, e, f … · left out, being partners: Corvane Add their 2 contacts',
   );
   expect([find('#epAttendText').value, sent('/api/events/attending')]).toEqual(['', { recordId: 'e1', text: 'Fir\nElm', create: false }]);
+});
+
+test('a list that holds partners alone leads to the invitation of their people', async () => {
+  const counts = { matched: 0, created: 0, linked: 0, removed: 0, unmatched: [], companies: [], note: '' };
+  Object.assign(served.answers, {
+    '/api/entity/marketing_event': { ok: true },
+    '/api/lists/members': { ok: true, members: [], wanted: [], events: [], others: 1, othersByView: 0 },
+    '/api/entity-links/all': {
+      ok: true,
+      links: [
+        { id: 'cor', entityType: 'partner' },
+        { id: 'e1', entityType: 'marketing_event' },
+      ],
+      dangling: 0,
+    },
+    '/api/events/attending': { ok: true, ...counts, partners: ['Corvane'], partnerPeople: ['pia', 'olu'] },
+  });
+  const follow = async (label: string): Promise<void> =>
+    vi.waitFor(() =>
+      [...document.querySelectorAll<HTMLElement>('#toasts button')].findLast(({ textContent }) => textContent.trim() === label)!.click(),
+    );
+  await on._epListLink('all', document.createElement('button'));
+  await follow('Name them now');
+  await vi.waitFor(() => expect(sent('/api/events/attending')).toEqual({ recordId: 'e1', ids: ['cor'] }));
+  await follow('Add their 2 contacts');
+  await vi.waitFor(() => expect(sent('/api/events/prospects')).toMatchObject({ add: ['pia', 'olu'] }));
 });
 
 test('people are looked up once at a time, for each search costs', async () => {

@@ -39,4 +39,7 @@ export const prospects: {
   pickers: new Map(),
 };
 
+/** How long a notice that asks something stays. */
+export const timeToAnswer = 15_000;
+
 export const openEvent = (): string => prospects._epProsState?.recId ?? '';

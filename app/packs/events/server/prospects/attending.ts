@@ -7,7 +7,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { customers } from '#mail/filing/server/door.ts';
-import { accountWith, enrichment } from '#book/companies/server/door.ts';
+import { type Account, accountWith, enrichment } from '#book/companies/server/door.ts';
 import { importApolloPeople } from '#book/contacts/shared/apollo-people.ts';
 import { listAccounts } from '#book/imports/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -54,19 +54,19 @@ export async function _evAttending(app: App, rid: string): Promise<AttendingComp
 async function change(app: App, { recordId, ids = [], remove = [], create = false, ...source }: AttendingChange) {
   const named = Object.keys(source).length ? await companiesIn(app, source) : { rows: [], ids: [] };
   const { coFor, counts } = await app.use(listAccounts).forRows({ mayCreate: create, takesPartners: true });
-  const [wanted, unmatched, partners] = [
-    new Set([...ids, ...named.ids].filter((id) => app.store.get('company', id))),
-    new Set<string>(),
-    new Set<string>(),
-  ];
+  const [wanted, unmatched, partners] = [new Set<string>(), new Set<string>(), new Map<string, string>()];
+  const take = ({ type, id, name }: Account): unknown => (type === 'partner' ? partners.set(id, name) : wanted.add(id));
+  for (const id of [...ids, ...named.ids]) {
+    const account = accountWith(app.store, id);
+    if (account) take(account);
+  }
   for (const row of named.rows) {
     const due = pause();
     if (due) await due;
     const name = (row.company || row.companyUrl || '').trim();
     const company = name ? await coFor({ company: name, ...row, email: '' }) : null;
     const account = accountWith(app.store, company?.id);
-    if (account?.type === 'partner') partners.add(account.name);
-    else if (account) wanted.add(account.id);
+    if (account) take(account);
     else if (name) unmatched.add(name);
   }
   const there = new Set(app.store.getLinked(recordId));
@@ -83,7 +83,10 @@ async function change(app: App, { recordId, ids = [], remove = [], create = fals
     linked: fresh.length,
     removed: off.length,
     unmatched: [...unmatched],
-    partners: [...partners],
+    partners: [...partners.values()],
+    partnerPeople: (await app.store.findAny('contact', { partnerId: [...partners.keys()] }))
+      .filter((one) => !isUnderReview(one))
+      .map(({ id }) => id),
     companies: await _evAttending(app, recordId),
     note: isEmpty ? 'No company was found in it.' : '',
   } satisfies AttendingChanged;

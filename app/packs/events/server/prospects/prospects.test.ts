@@ -165,6 +165,9 @@ test('of a partner no company is made: its people come with its place, and a lis
   expect(await app.store.find('contact', { partnerId: 'Part-1' })).toMatchObject([{ firstName: 'Pia' }]);
   const answer = await app.api(changeAttending, { recordId, text: 'Corvane\nOrlick', create: true });
   expect(answer).toMatchObject({ created: 1, partners: ['Corvane'], companies: [{ name: 'Orlick' }] });
+  // They can be invited all the same, also where the partner stands on a list.
+  const [pia] = await app.store.find('contact', { partnerId: 'Part-1' });
+  expect(await app.api(changeAttending, { recordId, ids: ['Part-1'] })).toMatchObject({ linked: 0, partnerPeople: [pia?.id] });
 });
 
 test('of a programme only its companies count, and not its headings and booths', async () => {
