@@ -71,6 +71,14 @@ export function halvesOfName(headers: readonly string[]): readonly string[] {
 /** A person's profile is no page of their company. */
 const ofCompany = /^company(?:Url|LinkedinUrl)$/;
 
+/** In a list of partners or dealers, the "Contact person" works at the "Partner", whose own the plain "Email" is. */
+function takeContactsOfFirms(headers: readonly string[], take: (column: string, field: string) => void): void {
+  const ofContact = headers.filter((header) => /^contact[\s_-]/i.test(header));
+  for (const header of ofContact) take(header, fieldForHeading(plainHeading(header, 'contact'), 'contact'));
+  const firm = ofContact.length > 0 && headers.find((header) => /^(?:partner|reseller|dealer|distributor)(?: ?name)?$/i.test(header));
+  if (firm) take(firm, 'company');
+}
+
 /** Proposes a field for each column, no field twice but for a name that stands in two. What nobody can tell is left out. */
 export function propose(headers: readonly string[], rows: readonly unknown[][], type: string): { [column: string]: string } {
   const free = new Map(destinations(type).map((field) => [letters(field), field]));
@@ -86,6 +94,7 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   const [profile, address] =
     type === 'company' ? (['companyLinkedinUrl', /^\S*linkedin\.com\/company\//i] as const) : (['linkedIn', personsPage] as const);
   for (const [at, header] of headers.entries()) if (rows.some((row) => address.test(String(row[at])))) take(header, profile);
+  if (type === 'contact') takeContactsOfFirms(headers, take);
   // A list that begins with its first row names no column.
   if (type === 'contact' || type === 'lead')
     for (const [at, header] of headers.entries())
@@ -95,6 +104,8 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   const isOfPerson = (header: string): boolean => type === 'company' && namesFirm && isPlainName(header);
   const guesses = [
     (header: string) => header,
+    // The "Type" of a partner is its `partnerType`.
+    (header: string) => (isBuiltIn(type) ? '' : type + header),
     (header: string) => (isOfPerson(header) ? '' : fieldForHeading(header, type)),
     (header: string) => normalizeFieldName(header, type),
   ];
@@ -138,7 +149,7 @@ export function betterType(): string | undefined {
 
 /** Whether a list of companies names people there as well, whom an import of companies leaves out. */
 export function namesPeople(headers: readonly string[]): boolean {
-  const fields = headers.map((header) => fieldForHeading(header, 'contact'));
+  const fields = headers.map((header) => fieldForHeading(header, 'contact') || fieldForHeading(plainHeading(header, 'contact'), 'contact'));
   const isPerson = (field: string, at: number): boolean =>
     /^(?:name|firstName|lastName)$/.test(field) && fieldForHeading(headers[at]!, 'company') !== 'companyName';
   return fields.includes('email') && fields.some(isPerson);

@@ -117,6 +117,12 @@ test('columns are known as exports of other systems call them, and without a hea
     expect(propose(['First name', 'Last name', 'Name'], [['Ann', 'Lee', name]], 'contact')).toEqual({ ...person, Name: field });
   const prices = { 'Art.-Nr.': 'sku', Bezeichnung: 'name', 'VK netto': 'price' };
   expect(propose(['Art.-Nr.', 'Bezeichnung', 'EK', 'VK netto'], [], 'product')).toEqual(prices);
+  expect(propose(['Partner', 'Email', 'Contact person', 'Contact email'], [], 'contact')).toEqual({
+    Partner: 'company',
+    'Contact person': 'name',
+    'Contact email': 'email',
+  });
+  expect(propose(['Name', 'Partner', 'Email'], [], 'contact')).toEqual({ Name: 'name', Email: 'email' });
   expect(propose(['Column 1', 'Column 2'], [['Ann Lee', 'ann@harlow.example']], 'contact')).toEqual({ 'Column 2': 'email' });
 });
 
@@ -124,6 +130,8 @@ test('a pack says how lists call the fields of its records', () => {
   upload._uploadCustomDefs['home'] = { type: 'home', fields: ['name', 'address', 'beds'] };
   addHeadings('home', [['beds', /^bedrooms$/i]]);
   expect(propose(['Address', 'Bedrooms'], [['77 Fern Way', '3']], 'home')).toEqual({ Address: 'address', Bedrooms: 'beds' });
+  upload._uploadCustomDefs['home'] = { type: 'home', fields: ['name', 'homeType'] };
+  expect(propose(['Name', 'Type'], [], 'home')).toEqual({ Name: 'name', Type: 'homeType' });
   delete upload._uploadCustomDefs['home'];
 });
 
@@ -273,9 +281,13 @@ test('what will be left out or may be misread is told before the save and after 
   expect(text('uploadStatus')).toMatch(/^1 new · 1 row without a name left out/);
 });
 
-test('a list of companies that names their people offers to bring them in next', async () => {
+test.each([
+  ['company', 'Ansprechpartner'],
+  ['partner', 'Contact person'],
+])('a list that names the people of each %s offers to bring them in next', async (type, person) => {
+  setType(type);
   served.answers['/api/table-file'] = {
-    headers: ['Firma', 'Ansprechpartner', 'E-Mail'],
+    headers: ['Firma', person, 'E-Mail'],
     rows: [['Harlow', 'Ann Lee', 'ann@h.example']],
     total: 1,
   };
@@ -284,7 +296,7 @@ test('a list of companies that names their people offers to bring them in next',
   expect(text('uploadStatus')).toContain('The list names people, too. Bring in contacts');
   on.setUploadEntity('contact');
   await on.saveUploadRows();
-  on.setUploadEntity('company');
+  on.setUploadEntity(type);
   await on.saveUploadRows();
   expect(text('uploadStatus')).not.toContain('people');
   served.answers['/api/table-file'] = { headers: ['Name', 'E-Mail'], rows: [['Harlow', 'info@h.example']], total: 1 };

@@ -5,6 +5,7 @@ import { button } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import type { ImportSummary } from '../../shared/import-log.ts';
 import { startWorker } from '../../shared/run.ts';
 import { resolveSheet } from '../../shared/sheet-offer.ts';
@@ -105,7 +106,7 @@ function tellOutcome(file: File, type: string, answer: Uploaded): void {
   const accounts = withoutAccount > 0 && html`Their companies are not on file yet. ${bringIn('Bring in companies', 'company')}`;
   const hasPeople = typesTaken(file).some((one) => one === 'contact' || one === 'lead');
   const people =
-    type === 'company' &&
+    isAccount(type) &&
     !hasPeople &&
     namesPeople(upload._uploadHeaders) &&
     html`The list names people, too. ${bringIn('Bring in contacts', 'contact')}`;
