@@ -128,6 +128,10 @@ test('a contact gets its full name, or its address for want of one', () => {
     [{ firstName: 'Ann Lee,' }, { firstName: 'Ann', lastName: 'Lee' }],
     [{ name: 'Harlow, Inc.' }, { name: 'Harlow, Inc.' }],
     [{ name: 'Jane Smith, Realtor' }, { name: 'Jane Smith, Realtor', firstName: 'Jane', lastName: 'Smith, Realtor' }],
+    [
+      { firstName: '健二', lastName: '佐藤' },
+      { firstName: '健二', name: '佐藤 健二' },
+    ],
     [{ email: 'ann@harlow.example' }, { name: 'ann@harlow.example' }],
     [
       { linkedinProfile: 'in/ann', title: 'Buyer' },

@@ -1,6 +1,6 @@
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { text } from '#book/records/shared/first-text.ts';
+import { personName } from '#book/records/shared/record-name.ts';
 import { isOptOutName, isOutOfReach, isOutOfReachAt, isSet, optOutFlags } from '../shared/contact-status.ts';
 import { mendedParts, namesOf, splitName, type PersonParts } from '../shared/person-name.ts';
 
@@ -21,7 +21,7 @@ export function _canonicalizeContact(contact: AnyRecord, previous?: AnyRecord): 
   else keepOtherHalf(contact);
   const parts = partsOf(contact);
   if (parts) Object.assign(contact, { firstName: parts.first, lastName: parts.last });
-  const full = wholeOf(contact);
+  const full = personName(contact);
   // Who is called by an address goes by the new one.
   const isOldAddress = isPresent(previous?.email) && contact.name === previous?.email;
   if (full) contact.name = full;
@@ -50,7 +50,7 @@ export function dropDeadStatus(person: AnyRecord, previous: AnyRecord): void {
 /** Whoever went by a whole name alone keeps its other half when one is typed: "Maria" for Mia Wong is Maria Wong. Changes the record in place. */
 function keepOtherHalf(person: AnyRecord, previous?: AnyRecord): void {
   const hasFirst = isPresent(person.firstName);
-  if ((previous && wholeOf(previous)) || hasFirst === isPresent(person.lastName)) return;
+  if ((previous && personName(previous)) || hasFirst === isPresent(person.lastName)) return;
   const { first, last } = namesOf({ name: person.name });
   const [given, named, other] = hasFirst ? [person.firstName, first, last] : [person.lastName, last, first];
   // A whole name that comes along is theirs only where it holds what is given.
@@ -61,21 +61,17 @@ function keepOtherHalf(person: AnyRecord, previous?: AnyRecord): void {
 export function keepOneName(person: AnyRecord, previous: AnyRecord): void {
   keepOtherHalf(person, previous);
   const isTyped = (field: string): boolean => (person[field] ?? '') !== (previous[field] ?? '');
-  if (!wholeOf(person)) {
+  if (!personName(person)) {
     // Who had a name that was wrong goes by their address again.
-    if (wholeOf(previous) && !isTyped('name')) person.name = '';
+    if (personName(previous) && !isTyped('name')) person.name = '';
     return;
   }
   if (isTyped('firstName') || isTyped('lastName')) {
-    if (!isTyped('name')) person.name = wholeOf(person);
+    if (!isTyped('name')) person.name = personName(person);
   } else if (isTyped('name') && /^[^@]+$/.test(String(person.name ?? ''))) {
     const { first, last } = splitName(String(person.name));
     Object.assign(person, { firstName: first, lastName: last });
   }
-}
-
-function wholeOf({ firstName, lastName }: AnyRecord): string {
-  return [firstName, lastName].map(text).filter(Boolean).join(' ');
 }
 
 /** The parts set right; nothing when they stand as they came. */
