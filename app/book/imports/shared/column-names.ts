@@ -180,6 +180,10 @@ const foreignStages = (
   ] as const
 ).map(meaning);
 
+/** The column that holds the tags of a record. */
+export const isTagsName = (header: string): boolean =>
+  /^(?:tags|schlagw[oö]rter|stichw[oö]rter|étiquettes|etiquetas)$/i.test(header.trim());
+
 /** The column that tells of a deal whether it is open, won or lost. */
 export const isStatusName = (header: string): boolean => /^(?:(?:deal|opportunity)\W*)?status$/i.test(header.trim());
 

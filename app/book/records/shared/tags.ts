@@ -3,3 +3,10 @@ export function tagsIn(tags: unknown): string[] {
   const all = Array.isArray(tags) ? tags.map(String) : String(tags ?? '').split(/[,;]/);
   return all.map((tag) => tag.trim()).filter(Boolean);
 }
+
+/** Each tag once, whatever its capitals. */
+export function uniqueTags(tags: readonly string[]): string[] {
+  const byKey = new Map<string, string>();
+  for (const tag of tags) if (!byKey.has(tag.toLowerCase())) byKey.set(tag.toLowerCase(), tag);
+  return [...byKey.values()];
+}

@@ -5,7 +5,7 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { isOptOutName } from '#book/contacts/shared/contact-status.ts';
 import { CUSTOM_LISTS, type ColumnRegistry } from '#book/records/shared/column-registry.ts';
 import { columnConfig, customColumns } from '#book/records/shared/column-routes.ts';
-import { fieldForHeading, isPlainName, isStatusName, personsPage, plainHeading } from '../../shared/column-names.ts';
+import { fieldForHeading, isPlainName, isStatusName, isTagsName, personsPage, plainHeading } from '../../shared/column-names.ts';
 import { importDefinition, isBuiltIn, type ImportDefinition } from '../../shared/import-definition.ts';
 import { KEEP, upload } from './state.ts';
 
@@ -121,7 +121,8 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
       if (isStatusName(header) && !Object.hasOwn(mapping, header) && rows.some((row) => /^(?:won|lost)$/i.test(String(row[at]).trim())))
         mapping[header] = KEEP + header;
   // A list that was taken out, edited and brought back has these columns too.
-  for (const header of headers) if (!Object.hasOwn(mapping, header) && wasKept(header, type)) mapping[header] = KEEP + header;
+  for (const header of headers)
+    if (!Object.hasOwn(mapping, header) && (isTagsName(header) || wasKept(header, type))) mapping[header] = KEEP + header;
   if (!Object.hasOwn(upload._uploadCustomDefs, type) || !free.has('name')) return mapping;
   const halves = halvesOfName(headers).filter((header) => !Object.hasOwn(mapping, header));
   if (halves.length === 2) return { ...mapping, ...Object.fromEntries(halves.map((half) => [half, 'name'])) };

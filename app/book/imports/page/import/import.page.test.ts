@@ -224,7 +224,7 @@ test.each([
   ],
   ['lead', 'Lead|Company / Account|Lead Source|Lead Status', 'name|company|source|'],
   ['contact', 'Name 1|Name 2|Attendee Email|Work Direct Phone', 'name||email|phone'],
-  ['contact', 'Guest|Email', 'name|email'],
+  ['contact', 'Guest|Email|Tags', 'name|email|__KEEP__Tags'],
   ['contact', 'Nom complet|Courriel', 'name|email'],
   ['contact', 'Nome|Cognome|E-post', 'name|lastName|email'],
   ['company', 'Nom|Société|Ville', '|companyName|companyCity'],

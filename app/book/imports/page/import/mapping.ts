@@ -4,6 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon } from '#core/page/kit.ts';
 import { isProtected, labelOf } from '#book/records/shared/columns.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
+import { isTagsName } from '../../shared/column-names.ts';
 import { betterType, customFields, definitionOf, destinations, halvesOfName, propose } from './destinations.ts';
 import { drawFields } from './fields.ts';
 import { recordOf, rowProblems, type Mapped } from './problems.ts';
@@ -157,6 +158,7 @@ export function validateMapping(): void {
 
 /** The field that a column's values are stored under. The type's own fields and those of the user stay as they are written. */
 function storedField(destination: string, type: string): string {
+  if (isTagsName(nameBehind(destination))) return 'tags';
   const own = [definitionOf(type).matchKey, ...definitionOf(type).fields, ...customFields(type)];
   return destination.startsWith(KEEP) || own.includes(destination) ? nameBehind(destination) : normalizeFieldName(destination, type);
 }

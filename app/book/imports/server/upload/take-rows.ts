@@ -13,6 +13,7 @@ import { lacks } from '#book/records/shared/first-text.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { withoutOtherAddress } from '#book/records/shared/one-address.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { tagsIn, uniqueTags } from '#book/records/shared/tags.ts';
 import { isStatusName, stageAbroad } from '../../shared/column-names.ts';
 import type { ImportItem, ImportSummary } from '../../shared/import-log.ts';
 import { withAddresses } from '../../shared/people-rows.ts';
@@ -142,7 +143,9 @@ async function gather(app: App, { type, matchKey, rows }: GivenRows): Promise<{ 
     const known = gathered.get(id);
     finder.add(id, shaped[at]!);
     ids.push(id);
-    if (known) gathered.set(id, { ...known, fields: withRow(known.fields, row, matchKey), rows: known.rows + 1 });
+    const tags = [known?.fields['tags'], row['tags']].filter(Boolean).join(', ');
+    if (known)
+      gathered.set(id, { ...known, fields: { ...withRow(known.fields, row, matchKey), ...(tags && { tags }) }, rows: known.rows + 1 });
     else gathered.set(id, { id, fields: row, rows: 1, ...(match && { match }) });
   });
   return { ids, records: gathered.values() };
@@ -171,6 +174,7 @@ async function write(
   for (const field of type === 'contact' || type === 'lead' ? liftsOptOut(stored, said) : []) delete said[field];
   if (type === 'opportunity' && stored && isListedClose(store, stored, said)) delete said['closeDate'];
   const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...fields, ...fired, id };
+  if (said['tags']) record['tags'] = uniqueTags([...tagsIn((stored as Fields | null | undefined)?.['tags']), ...tagsIn(said['tags'])]);
   // Whom the user's own list or CRM has, nobody needs to review any more.
   delete record['_pendingConfirm'];
   const item = { entityType: type, name: displayName(type, record) };

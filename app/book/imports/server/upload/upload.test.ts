@@ -542,6 +542,15 @@ test('a list that comes again may leave what was corrected since, and fill only 
   expect(app.store.get('company', tern!.id)).toMatchObject({ companyCity: 'Gary', companyPhone: '555 0100' });
 });
 
+test('tags of a list join those that a record has, also from two of its rows', async () => {
+  const row = { companyName: 'Heron Tags' };
+  await upload('company', [{ ...row, tags: 'vip; Fair' }]);
+  await upload('company', [{ ...row, tags: 'fair, hot' }, { ...row, tags: 'south' }, row]);
+  const [heron] = await app.store.find('company', row);
+  expect(heron).toHaveProperty('tags', ['vip', 'Fair', 'hot', 'south']);
+  expect(await upload('company', [{ ...row, tags: 'hot' }])).toMatchObject({ duplicate: 1 });
+});
+
 test('a sheet of contracts that names the customers puts each on its account, which is a customer by it', async () => {
   const { type, fields, ...contracts } = _ET_PRESETS.find((preset) => preset.type === 'contract')!;
   await app.api(saveType, { ...contracts, type, fields: [...fields] });

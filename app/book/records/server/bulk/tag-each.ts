@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
-import { tagsIn } from '../../shared/tags.ts';
+import { tagsIn, uniqueTags } from '../../shared/tags.ts';
 
 /** Takes tags off each record, whatever their capitals, and adds those that it then lacks; gives the number changed. */
 export async function tagEach(
@@ -26,10 +26,4 @@ export async function tagEach(
     if (due) await due;
   }
   return updated;
-}
-
-function uniqueTags(tags: readonly string[]): string[] {
-  const byKey = new Map<string, string>();
-  for (const tag of tags) if (!byKey.has(tag.toLowerCase())) byKey.set(tag.toLowerCase(), tag);
-  return [...byKey.values()];
 }
