@@ -1,6 +1,7 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _powerTier } from '#outreach/engagement/shared/ratings.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { Opportunity } from './opportunity.ts';
 import { stageName } from './stages.ts';
@@ -98,7 +99,11 @@ const ranks: readonly (readonly [title: RegExp, rank: number])[] = [
   [/\b(?:director|head)\b/i, 3],
   [/\b(?:manager|lead)\b/i, 2],
 ];
-const rankOf = ({ jobTitle, title }: Contact): number => ranks.find(([words]) => words.test(jobTitle || title || ''))?.[1] ?? 1;
+/** A title that none of these words is in may be one from abroad. */
+const rankOf = ({ jobTitle, title }: Contact): number => {
+  const called = jobTitle || title || '';
+  return ranks.find(([words]) => words.test(called))?.[1] ?? Math.max(1, _powerTier(called).tier);
+};
 const reachedAt = ({ lastContactedAt, updatedAt }: Contact): number => timeOf(lastContactedAt || updatedAt);
 
 /** Whom to reach on a stalled deal: its own contact, else the most senior person who may be written to. */

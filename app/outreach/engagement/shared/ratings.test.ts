@@ -32,6 +32,16 @@ test('an account is known as deeply as many of its people are', () => {
   ]);
 });
 
+test.each([
+  [5, 'Geschäftsführer|Geschaeftsfuehrerin|Inhaber|PDG|Directrice générale|Gérant|Director General|Titolare|Mitglied des Vorstands'],
+  [4, 'Einkaufsleiterin|Leiter Einkauf|IT-Leiter|Prokurist'],
+  [3, 'Directeur Achats|Direttore vendite'],
+  [2, 'Teamleiter|Responsabile Acquisti|Jefe de Compras'],
+  [1, 'Assistentin der Geschäftsführung|Assistante de direction|Sekretariat Geschäftsführung|Einkäufer|Sachbearbeiter'],
+])('in lists from abroad, tier %i are %s', (tier, titles) => {
+  for (const title of titles.split('|')) expect(_powerTier(title).tier, title).toBe(tier);
+});
+
 test('power is read from the title, and a role that the user sells to counts more', () => {
   const titles = [
     'President & CEO',

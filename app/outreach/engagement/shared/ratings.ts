@@ -1,4 +1,5 @@
 import { counted } from '#core/shared/counted.ts';
+import { rawLines } from '#core/shared/raw-lines.ts';
 
 export type Letter = 'A' | 'B' | 'C' | 'D' | 'F' | '—';
 
@@ -111,6 +112,28 @@ const tiers: readonly (readonly [tier: number, label: string, entries: RegExp])[
   [2, 'Manager / Lead', / manager | mgr | lead | supervisor| principal /],
 ];
 
+const inWords = (titles: string): RegExp => new RegExp(`(?<= )(?:${titles})(?= )`, 'u');
+/** The same in lists from abroad; German ones write many a title in one word. */
+const tiersAbroad: readonly (readonly [tier: number, titles: RegExp])[] = [
+  [
+    5,
+    inWords(rawLines`
+      gesch(?:ä|ae)ftsf(?:ü|ue)hr\p{L}+|gesch(?:ä|ae)ftsleitung|inhaber(?:in)?|eigent(?:ü|ue)mer(?:in)?|gründer(?:in)?|vorst[aä]nd\p{L}*|
+      pdg|direct(?:eur|rice) générale?|gérante?|fondat(?:eur|rice)|directora? general|consejer[oa] delegad[oa]|dueñ[oa]|fundador[ae]?|
+      propietari[oa]|amministrat(?:ore|rice) (?:delegat|unic)[oa]|titolare|proprietari[oa]|direttore generale|eigenaar|prezes|
+      właściciel(?:ka)?|verkställande direktör|daglig leder|adm(?:inistrerende)? direktør|ägare
+    `),
+  ],
+  [
+    4,
+    inWords(rawLines`
+      (?:einkaufs|vertriebs|verkaufs|bereichs|abteilungs|marketing|finanz|personal|werks|betriebs)?leit(?:er(?:in)?|ung)|prokurist(?:in)?
+    `),
+  ],
+  [3, inWords('direktor(?:in)?|direct(?:eur|rice)|direttore|direttrice|directora|direktør|direktör|dyrektor')],
+  [2, inWords('\\p{L}+leiter(?:in)?|responsable|responsabile|jef[ea]|gerente|kierownik')],
+];
+
 export function _powerTier(title = ''): { tier: number; label: string } {
   const text = ` ${title
     .toLowerCase()
@@ -119,9 +142,11 @@ export function _powerTier(title = ''): { tier: number; label: string } {
     .replace(/[.,/\s|;:•·()–—-]+/g, ' ')
     // Whoever assists the CEO is none.
     .replace(/\b(assistant|[ep]a|secretary|advis[eo]r|chief of staff) to .*/, '$1')
+    .replace(/(?<!\p{L})(assisten[tz]\p{L}*|assistante|sekret\p{L}+|secrétaire|asistente) .*/u, '$1')
     .trim()} `;
   if (!text.trim()) return { tier: 0, label: 'Unknown role' };
-  const [tier, label] = tiers.find(([, , entries]) => entries.test(text)) ?? [1, 'Individual contributor'];
+  const abroad = tiersAbroad.find(([, titles]) => titles.test(text))?.[0];
+  const [tier, label] = tiers.find(([tier, , entries]) => tier === abroad || entries.test(text)) ?? [1, 'Individual contributor'];
   return { tier, label };
 }
 

@@ -1,9 +1,10 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { CardContext } from '#core/page/sections.ts';
+import { nameKey } from '#book/contacts/shared/name-key.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import type { Kin } from '../../shared/company-core.ts';
-import { ownTeam, type OwnMember } from '../../shared/own-team.ts';
+import { managersIn, ownTeam, type OwnMember } from '../../shared/own-team.ts';
 
 function line(label: string, value: Html): Html {
   return html`<div><dt class="cut">${label}</dt><dd class="cut">${value}</dd></div>`;
@@ -21,7 +22,9 @@ function team({ id, accountTeam, accountOwner, nam }: Fields): Html {
   );
   const add = html`<button type="button" class="link" onclick="${call('_teamPickOpen', String(id), element)}">+ Add</button>`;
   const fromLog = html`<button type="button" class="link" onclick="${call('_teamFromNam', String(id))}">⇧ From ZUD field</button>`;
-  return html`<div data-hide-key="account_team"><dt class="cut">Account team</dt><dd class="own-team"><span class="cut" title="${names.join(', ')}">${chips}</span>${add}${Boolean(nam) && fromLog}</dd></div>`;
+  const known = new Set(names.map(nameKey));
+  const hasMore = managersIn(String(nam ?? '')).some((name) => !known.has(nameKey(name)));
+  return html`<div data-hide-key="account_team"><dt class="cut">Account team</dt><dd class="own-team"><span class="cut" title="${names.join(', ')}">${chips}</span>${add}${hasMore && fromLog}</dd></div>`;
 }
 
 function kin({ id, name }: Kin, at: number): Html {
