@@ -63,17 +63,23 @@ const dealHeadings: Headings = [
   ['lostReason', /^(?:closed )?(?:lost|loss) reason$|^reason (?:lost|for loss)$/i],
 ];
 
+/** Where somebody found them. */
+const source = ['source', /^source$/i] as const;
+
 /** On a person the site of their company goes by another name. */
 const people: Headings = [
   ['mobile', /^(?:(?:tele)?phone|tel\.?)\W+(?:mobile|cell)\W*$|^(?:mobile|cell)(?: ?phone)?(?: ?(?:number|no\.?))?$/i],
   ...listHeadings.map(([field, heading]) => [field === 'companyUrl' ? 'url' : field, heading] as const),
   ['personCity', /^(?:city|town)$/i],
   ['name', /^lead$/i],
+  ['leadScore', /^score$/i],
+  source,
 ];
 const companies: Headings = [
   ..._ACC_SYN,
   ['accountOwner', /^(?:(?:account|company) )?(?:owner|manager)$|^(?:sales ?)?rep(?:resentative)?$/i],
   ['companyIndustry', /^branch$|^line of business$/i],
+  source,
 ];
 /** What a thing costs its seller is no price. */
 const products: Headings = [
@@ -147,6 +153,7 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
       außendienst(?:ler|mitarbeiter)?|responsable(?: commercial)?|commercial|responsabile|(?:kunde)?ansvarlig|sælger|säljare
     `,
   ],
+  ['source', 'quelle|herkunft|origine|fuente|origen|provenienza|bron|kilde|källa'],
   ['created', 'erstellt(?: am)?|angelegt(?: am)?|erstellungsdatum|créée?(?: le)?|fecha de creación'],
   ['stage', '(?:deal|verkaufs|vertriebs)phase|étape|etapa|fase'],
   ['contact', 'ansprechpartner(?:in)?|kontakt(?:person)?|contactpersoon|contacto|contatto'],

@@ -222,6 +222,7 @@ test.each([
     'Vorname|Nachname|Telefon geschäftlich|Von allen E-Mails abgemeldet',
     'firstName|lastName|phone|__KEEP__Von allen E-Mails abgemeldet',
   ],
+  ['lead', 'Name|Quelle|Score', 'name|source|leadScore'],
   ['lead', 'Lead|Company / Account|Lead Source|Lead Status', 'name|company|source|'],
   ['contact', 'Name 1|Name 2|Attendee Email|Work Direct Phone', 'name||email|phone'],
   ['contact', 'Guest|Email|Tags', 'name|email|__KEEP__Tags'],

@@ -76,6 +76,12 @@ test('a deal shows its other fields plainly, also those that wait to be filled i
   expect([heroStrip, on._zvCoreDesign('boat', {})]).toEqual(['', null]);
 });
 
+test('the tags that many records were given stand on the page of each, to be read and typed', () => {
+  const tags = ['Fair', 'vip'];
+  expect(plain(on._zvCoreDesign('contact', { tags })!.body)).toBe('Additional fieldsTagsFair, vip');
+  expect(String(on._cardExtraRows('contact', { tags }, () => tags))).toContain('value="Fair, vip"');
+});
+
 test('a field that was taken away shows no more; a contact leaves out those of all types', () => {
   on._fmDeleted.company = ['Fax'];
   on._hiddenMetaFields.add('Fax');

@@ -3,6 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import type { CardDesign } from '#book/records/shared/card-design.ts';
 import { _recKey } from '#book/records/shared/cell-value.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
+import { withTagsWritten } from '#book/records/shared/tags.ts';
 import { _clHeroCell } from '../band/stats.ts';
 import { type Drawn, isFilled, keptFields, placedFields, plainFields } from '../details/body.ts';
 import { typeOf } from '../fields/field-type.ts';
@@ -60,10 +61,11 @@ function draw(type: string, given: Fields): CoreDrawing {
 }
 
 /** The lower half of a built-in record's card: its other fields, as they were designed. Nothing for other types. */
-export function _zvCoreDesign(type: string, record: Fields | null | undefined): CoreDrawing | null {
+export function _zvCoreDesign(type: string, given: Fields | null | undefined): CoreDrawing | null {
   if (!isCoreType(type)) return null;
+  const record = withTagsWritten(given ?? {});
   try {
-    return _edtRefWith(record ?? {}, type, () => draw(type, record ?? {}));
+    return _edtRefWith(record, type, () => draw(type, record));
   } catch (error) {
     console.warn(`[core-design] ${type}: ${error instanceof Error ? error.message : String(error)}`);
     return null;
@@ -87,7 +89,7 @@ export interface CoreDefinition {
 export function _zvCoreDesignDef(type: string): CoreDefinition | null {
   if (!isCoreType(type)) return null;
   const open = on._entityDetailState;
-  const record = open?.type === type ? open.record : {};
+  const record = open?.type === type ? withTagsWritten(open.record) : {};
   const { shown } = splitFields(type, record);
   const cardLayout = on._zvCoreCardL?.[type];
   const core = coreFields(type).flatMap(({ key }) => (hasOwnLine(type, key) ? [] : key));

@@ -2,6 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { field, select } from '#core/page/kit/field.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
+import { withTagsWritten } from '#book/records/shared/tags.ts';
 import { fieldLabel } from '../core/core-types.ts';
 import { _entityExtraKeys } from '../core/extra-fields.ts';
 import { isSystemField } from '../core/system-field.ts';
@@ -21,7 +22,9 @@ function control(type: string, key: string, value: string): Html {
 }
 
 /** The part of a built-in record's form with the fields that an import or a user added. */
-export function _cardExtraRows(type: string, record: Fields, valueOf: (key: string) => unknown = (key) => record[key]): Html | '' {
+export function _cardExtraRows(type: string, given: Fields, held: (key: string) => unknown = (key) => given[key]): Html | '' {
+  const record = withTagsWritten(given);
+  const valueOf = (key: string): unknown => (key === 'tags' ? record[key] : held(key));
   const keys = _entityExtraKeys(type, record);
   const isKept = (key: string): boolean => isSystemField(type, key, record) || isFile(valueOf(key));
   const typed = keys.filter((key) => !isKept(key)).map((key) => control(type, key, String(valueOf(key) ?? '')));

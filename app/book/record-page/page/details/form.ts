@@ -8,6 +8,7 @@ import { isCounted } from '#book/records/shared/columns.ts';
 import { _edtIsMulti } from '#book/records/shared/long-text.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
 import { isCompanion, isRefType } from '#book/records/shared/ref-routes.ts';
+import { withTagsWritten } from '#book/records/shared/tags.ts';
 import { fieldLabel } from '../core/core-types.ts';
 import { isSystemField } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
@@ -85,7 +86,8 @@ function row(key: string, context: CardContext): Html {
 }
 
 /** The fields of a record to type in: the declared ones, what else it holds, and what the app keeps. */
-export function _edtDetailsForm(context: CardContext): Html {
+export function _edtDetailsForm(given: CardContext): Html {
+  const context = { ...given, record: { ...given.record, ...withTagsWritten(given.record) } };
   const { type, record } = context;
   const left = leftOut(type);
   const own = Object.keys(record).filter(

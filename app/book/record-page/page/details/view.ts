@@ -7,6 +7,7 @@ import type { CardDesign } from '#book/records/shared/card-design.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { isCompanion } from '#book/records/shared/ref-routes.ts';
+import { withTagsWritten } from '#book/records/shared/tags.ts';
 import { designOf } from '../band/design.ts';
 import { _cardFieldHidden } from '../core/extra-fields.ts';
 import { _edtRefWith } from '../ref-context.ts';
@@ -57,7 +58,8 @@ function plainCard(drawn: Omit<Drawn, 'keys'>, { main, more, sys }: FieldGroups)
 }
 
 /** The fields of a record to read, as its type's card was arranged. */
-export function detailsView({ type, record, ...context }: CardContext): Html {
+export function detailsView({ type, record: given, ...context }: CardContext): Html {
+  const record = withTagsWritten(given);
   const groups = groupsOf(type, record);
   const layout = designOf(type);
   const visible = [...groups.main, ...groups.more];
