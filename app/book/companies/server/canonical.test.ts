@@ -91,6 +91,7 @@ test('an account has the fields the app shows, whatever wrote it, and what was s
       { nam: 'Idris' },
       { accountOwner: 'Idris', accountTeam: [{ name: 'Elin' }, { name: 'Idris', isOwner: true }] },
     ],
+    ['an account that is taken back', { accountOwner: 'Idris' }, { accountOwner: '' }, { accountTeam: [] }],
     ['an owner where nobody was on the team', { companyName: 'H' }, { nam: 'Idris' }, { accountTeam: [{ name: 'Idris', isOwner: true }] }],
     [
       'an owner who is typed in small letters',

@@ -79,5 +79,8 @@ function keepOneOwner(company: AnyRecord, previous?: AnyRecord): void {
   // Typed in small letters or as an address, it is still the person on the team.
   for (const field of ['accountOwner', 'nam']) if (known && String(company[field] ?? '').toLowerCase() === owner) company[field] = known;
   const isNew = owner && !known && !team.some(isTheOwner);
-  if (isNew || team.length) company['accountTeam'] = isNew ? [...team, { name: company['accountOwner'], isOwner: true }] : team;
+  // From whom an account is taken back, and who worked on it alone, works on it no more.
+  const isTakenBack = !owner && before.length === 1 && (before as OwnMember[])[0]?.isOwner;
+  if (isTakenBack) company['accountTeam'] = [];
+  else if (isNew || team.length) company['accountTeam'] = isNew ? [...team, { name: company['accountOwner'], isOwner: true }] : team;
 }

@@ -7,10 +7,9 @@ import { refuse, Reply } from '#core/server/reply.ts';
 import { changedList } from '#core/shared/changed-list.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { statusEffects } from '#outreach/sequences/server/door.ts';
-import { _recKey } from '../shared/cell-value.ts';
 import { labelOf, STAMPS } from '../shared/columns.ts';
 import { deleteRecord, saveField, saveFieldValue } from '../shared/record-routes.ts';
-import { heldUnder } from '../shared/type-definition.ts';
+import { changedUnder } from '../shared/type-definition.ts';
 import { typedLike } from '../shared/typed-like.ts';
 import { columns, fieldFormats } from './door.ts';
 import { recordType } from './record-type.ts';
@@ -38,7 +37,7 @@ export const answerFields: Answered[] = [
     if (!record) return gone();
     if ([...app.use(columns).readonlyFields(entityType), ...STAMPS].includes(field))
       return refuse(400, `${labelOf(field)} is kept by the app and can't be typed.`);
-    const key = _recKey(record, field) ?? heldUnder(field);
+    const key = changedUnder(entityType, record, field);
     const typed = typedValue(record[key], value);
     if (typed === undefined) return refuse(400, `${labelOf(field)} is more than a text: change it on the record's page.`);
     const saved = await setField(app, entityType, record, key, typed);
@@ -55,7 +54,7 @@ export const answerFields: Answered[] = [
     const entityType = meantType(app.store, sent.entityType, entityId) as Table;
     const record = app.store.get(entityType, entityId) as AnyRecord | null;
     if (!record) return gone();
-    const key = _recKey(record, sent.key) ?? heldUnder(sent.key);
+    const key = changedUnder(entityType, record, sent.key);
     const stored = record[key];
     const isShared = before && Array.isArray(stored) && Array.isArray(value);
     const wanted = isShared ? changedList<unknown>(stored, before, value) : value;

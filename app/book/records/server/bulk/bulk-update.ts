@@ -9,6 +9,7 @@ import type { BulkResult, BulkUpdate, CloseReasons } from '../../shared/bulk-rou
 import { CANONICAL_FIELDS_BY_TYPE } from '../../shared/canonical-fields.ts';
 import { fieldsOf, isCounted, isProtected, labelOf, STAMPS } from '../../shared/columns.ts';
 import { readRef, setRef } from '../../shared/ref-routes.ts';
+import { changedUnder } from '../../shared/type-definition.ts';
 import { columns, customTypes, fieldFormats } from '../door.ts';
 import { refNamed } from '../links/point-refs.ts';
 import { addedFields } from '../columns/available-fields.ts';
@@ -53,12 +54,13 @@ async function updateOne(
   { store, now, use }: App,
   type: Table,
   id: string,
-  field: string,
+  asked: string,
   value: unknown,
   why: CloseReasons,
 ): Promise<string> {
   const record = store.get(type, id) as AnyRecord | null;
   if (!record) return 'This record was not found.';
+  const field = changedUnder(type, record, asked);
   const typed = typeof value === 'string' ? typedValue(record[field], value) : value;
   if (typed === undefined) return `${labelOf(field)} is more than a text: change it on the record's page.`;
   // What its own page refuses, such as an empty name.

@@ -55,6 +55,14 @@ test('only the fields of a type can be changed on many records, a status only to
   expect(app.store.get('contact', 'p1')).toMatchObject({ status: 'opt-out', textConsent: '' });
 });
 
+test('accounts are taken back from whoever has them, under whichever name a record holds its owner', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow', accountOwner: 'Idris' });
+  await app.store.put('company', { id: 'c2', companyName: 'Orme', nam: 'Idris' });
+  await app.api(bulkUpdate, { type: 'company', ids: ['c1', 'c2'], field: 'nam', mode: 'clear', value: '' });
+  for (const id of ['c1', 'c2']) expect(app.store.get('company', id)).toMatchObject({ accountOwner: '', accountTeam: [] });
+});
+
 test('no record loses its name with many others', async () => {
   const app = await startApp();
   await app.store.put('company', { id: 'c1', companyName: 'Harlow' });
