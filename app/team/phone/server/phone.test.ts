@@ -25,6 +25,7 @@ import {
 } from '../shared/devices.ts';
 import { mobileLog, reassignNote, rescanNote, settleAction, settleConflict, type OpenConflict } from '../shared/log.ts';
 import { captureAtEvent, nearNote, nearOperation, nearRecord, snapshot } from '../shared/near.ts';
+import { asFile } from './bundle/as-file.ts';
 import { buildBundle, type Bundle } from './bundle/build.ts';
 import { _deviceOpenOppAccountIds, _deviceTopAccountIds } from './bundle/choose.ts';
 import { _mailRow } from './bundle/rows.ts';
@@ -163,6 +164,17 @@ test('a phone begins with the accounts that were touched last, and carries the n
   for (let at = 1; at <= 60; at += 1) await app.store.put('note', { id: `n${at}`, companyId: 'harbor', text: `Call ${at}`, date: day(at) });
   const { accounts } = await buildBundle(app, ['harbor']);
   expect([accounts[0]?.notes.length, accounts[0]?.notes[0]]).toMatchObject([50, { text: 'Call 60' }]);
+});
+
+test('in the file for the road a number calls, an address writes, and days are told in words', async () => {
+  await using app = await startBook();
+  await app.store.patch('company', 'harbor', { companyPhone: '+49 30 1234567', companyUrl: 'javascript:alert(1)' });
+  await app.store.put('opportunity', { id: 'o', companyId: 'harbor', name: 'Big "deal"', closeDate: '2026-10-05' });
+  const file = asFile(await buildBundle(app, ['harbor']));
+  expect(file).toContain('<a href="tel:+49301234567">+49 30 1234567</a>');
+  expect(file).toContain('Big &quot;deal&quot;');
+  expect(file).toContain('Oct 5, 2026');
+  expect(file).not.toContain('href="javascript');
 });
 
 test('a mail that the app sent is carried once, though its mailbox holds a copy', async () => {

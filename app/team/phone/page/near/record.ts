@@ -1,8 +1,7 @@
 import { html, type Html } from '#core/page/html.ts';
 import { linked } from '#core/page/linked.ts';
-import { telOf } from '#book/records/shared/phone-number.ts';
-import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import { nearNote, nearRecord, type NearNote, type NearRecord, type Target } from '../../shared/near.ts';
+import { wayTo } from '../../shared/ways.ts';
 import { askDesk, dropDraft, keepDraft, keptDraft } from './desk.ts';
 import { ago } from './search.ts';
 
@@ -29,9 +28,9 @@ function notesOf(notes: NearNote[]): Html {
 
 /** A thumb calls, writes or looks them up from here. */
 const ways: Record<string, (value: string) => string> = {
-  Phone: telOf,
-  Email: (address) => `mailto:${address}`,
-  Website: (address) => (/^https?:/i.test(address) ? address : normalizeUrl(address)),
+  Phone: wayTo.phone,
+  Email: wayTo.email,
+  Website: wayTo.website,
 };
 
 function factOf([label, value]: [string, string | undefined]): Html | '' {
