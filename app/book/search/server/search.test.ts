@@ -21,6 +21,7 @@ async function find(term: string): Promise<SearchHit[]> {
 const ids = async (term: string): Promise<string[]> => (await find(term)).map(({ id }) => id);
 
 test('finds words in every kind of text, by their beginnings, titles first', async () => {
+  await app.store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
   await put('note', { id: 'n1', text: 'The probe in cold room 2 drifts', companyId: 'c1' });
   await put('email', { id: 'm1', subject: 'Audit', from: 'dana@marsvik.example', snippet: 'dates for the cold chain' });
   await put('email_send', { id: 's1', subject: 'Cold chain audit, dates in November', contactEmail: 'dana@marsvik.example' });
@@ -33,6 +34,7 @@ test('finds words in every kind of text, by their beginnings, titles first', asy
     title: 'Note',
     entityType: 'company',
     entityId: 'c1',
+    entityName: 'Marsvik Seafood',
     snippet: 'The probe in cold room 2 drifts',
   });
 });

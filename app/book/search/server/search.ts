@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { hasLeftOut, lookedFor } from '#core/shared/searched.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { accountIdOf, meantType } from '#book/companies/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
@@ -67,6 +68,12 @@ export function makeSearch(app: App): Search {
     return isTableName(type) && !app.store.text(type, String(entityId));
   }
 
+  function filedOn({ entityType, entityId }: SearchHit): Pick<SearchHit, 'entityName'> {
+    const type = meantType(app.store, entityType, entityId);
+    const record = isTableName(type) && app.store.get(type, entityId);
+    return record ? { entityName: displayName(type, record) } : {};
+  }
+
   return {
     ...index,
     holding: (table, words, atMost) => index.find(words.flatMap(wordsOf), atMost, table),
@@ -81,11 +88,14 @@ export function makeSearch(app: App): Search {
         kept = isSide(mode) ? await onSide(wanted, mode) : wanted;
         if (isAll || kept.length >= most || !(isSide(mode) || without.length)) break;
       }
-      return kept.slice(0, most).map(({ table, record, title, body }) => ({
-        ..._ftsResultRow(table, record, title, excerpt(body, words)),
-        ...(table === 'document' && isLeftBehind(record) && { entityType: '', entityId: '' }),
-        ...(table === 'email_send' && !_mailHappened(record) && { unsent: true as const }),
-      }));
+      return kept.slice(0, most).map(({ table, record, title, body }) => {
+        const row = _ftsResultRow(table, record, title, excerpt(body, words));
+        return {
+          ...row,
+          ...(table === 'document' && isLeftBehind(record) ? { entityType: '', entityId: '' } : filedOn(row)),
+          ...(table === 'email_send' && !_mailHappened(record) && { unsent: true as const }),
+        };
+      });
     },
   };
 }

@@ -10,6 +10,8 @@ export interface SearchHit {
   /** The record it is filed on; empty when there is none. */
   entityType: string;
   entityId: string;
+  /** What that record is called. */
+  entityName?: string;
   date: string;
   /** A draft, or a mail that waits, failed or was called off. */
   unsent?: true;

@@ -46,10 +46,11 @@ async function contentRows(term: string): Promise<Row[]> {
   const answer = await ask(searchAll, { q: term, mode: _zvUiMode() });
   if (!('results' in answer)) return [];
   return answer.results.slice(0, most).map((hit) => {
-    // Most notes have no title, and many activities no more than that: the day tells them apart.
+    // Most notes have no title, and many activities no more than that: the account and the day tell them apart.
     const isUntitled = hit.type === 'note' && hit.title === 'Note' && hit.snippet !== '';
     const [title, more] = isUntitled ? [hit.snippet, ''] : [hit.title, hit.snippet];
-    const note = [kindOf(hit), more || nearDay(hit.date)].filter(Boolean).join(' · ').slice(0, 150);
+    const account = hit.type === 'note' || hit.type === 'activity' ? hit.entityName : '';
+    const note = [kindOf(hit), account, more || nearDay(hit.date)].filter(Boolean).join(' · ').slice(0, 150);
     return makeRow('content', `${hit.type}:${hit.id}`, hitIcons[hit.type] ?? 'text', marked(title || '(untitled)', term), note, () =>
       _cmdkOpenContentHit(hit),
     );

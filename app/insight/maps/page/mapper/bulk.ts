@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { linkRecords } from '#book/records/shared/record-routes.ts';
 import { geoBulk, type BulkAction } from '../../shared/territory.ts';
@@ -9,6 +10,11 @@ import { _geoGridRepaint } from './grid.ts';
 import { _geoSelItems, mapper } from './state.ts';
 
 const chosen = (id: string): string => (document.getElementById(id) as HTMLSelectElement | null)?.value ?? '';
+
+const doneWords: Record<BulkAction, (count: number) => string> = {
+  enroll: (count) => `${count} enrolled`,
+  task: (count) => `${counted(count, 'task')} added for today`,
+};
 
 export async function _geoBulk(action: BulkAction, extra: { sequenceId?: string; text?: string } = {}): Promise<void> {
   const items = _geoSelItems().map(({ type, id }) => ({ type, id }));
@@ -19,7 +25,7 @@ export async function _geoBulk(action: BulkAction, extra: { sequenceId?: string;
     const notes = new Set(results.flatMap(({ ok, note }) => (!ok && note ? note : [])));
     showToast({
       kind: done ? 'success' : 'warning',
-      title: `${done} done${skipped ? `, ${skipped} skipped` : ''}`,
+      title: `${doneWords[action](done)}${skipped ? `, ${skipped} skipped` : ''}`,
       msg: [...notes].slice(0, 3).join(' · '),
     });
   } else showToast({ kind: 'error', title: answer.error || 'Bulk action failed' });
