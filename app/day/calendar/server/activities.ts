@@ -72,13 +72,14 @@ async function named(app: App, activities: readonly Activity[]): Promise<ShownAc
   await eachInSteps(activities, (activity) => {
     const { contactId, companyId, entityType = '', entityId = '' } = activity;
     const person = about('contact', contactId || (entityType === 'contact' ? entityId : ''));
-    const company = about('company', companyId || (isAccount(entityType) ? entityId : person.companyId));
+    const _companyId = companyId || (isAccount(entityType) ? entityId : person.companyId);
+    const company = about('company', _companyId);
     const _doneBy = doer(activity);
     const entityName = person.name || company.name ? '' : about(entityType, entityId).name;
     shown.push({
       ...activity,
       ...(person.name && { _contactName: person.name }),
-      ...(company.name && { _companyName: company.name }),
+      ...(company.name && { _companyName: company.name, _companyId }),
       ...(entityName && { entityName }),
       ...(_doneBy && { _doneBy }),
     });

@@ -27,6 +27,8 @@ export interface ActivityQuery {
 export interface ShownActivity extends Activity {
   _contactName?: string;
   _companyName?: string;
+  /** The account that bears this name: its person's, where the activity names none. */
+  _companyId?: string;
   _doneBy?: string;
 }
 /** Whose activities a record's page shows; an account's are also those of its people and deals. */

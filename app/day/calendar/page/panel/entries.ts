@@ -11,7 +11,7 @@ export interface Entry extends Partial<Pick<ShownEvent, 'calName' | 'gid' | 'uid
   /** Its place in `_actState.events`, by which a click names it. */
   _i: number;
   kind: 'activity' | 'feed';
-  ref?: Activity;
+  ref?: ShownActivity;
   /** Its key in the legend. */
   source: string;
   dateKey: string;

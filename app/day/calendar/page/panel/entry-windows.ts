@@ -5,6 +5,7 @@ import { button, empty, facts } from '#core/page/kit.ts';
 import { linked } from '#core/page/linked.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import type { ShownActivity } from '../../shared/activity-routes.ts';
 import { wordsOf } from '../../shared/activity-types.ts';
 import { labelOfType } from '../activities/card.ts';
 import { dayTitle } from './days.ts';
@@ -47,6 +48,27 @@ function invitedTo({ guests, ref }: Entry): string[] {
   return all.flatMap((one) => (typeof one === 'string' ? one : firstText(Object(one), 'name', 'email')) || []);
 }
 
+/** Whom an activity is for, each a press away: who has a visit ahead looks them up from here. */
+function whomFor({ contactId, entityType = '', entityId = '', ...activity }: ShownActivity): Html {
+  const named: [type: string, id: string | undefined, name: string | undefined][] = [
+    ['contact', contactId || entityId, activity._contactName],
+    ['company', activity._companyId, activity._companyName],
+    [entityType, entityId, activity.entityName],
+    ['', '', activity._doneBy],
+  ];
+  const links = named
+    .filter(([, , name]) => name)
+    .map(([type, id, name]) =>
+      type && id ? html`<button type="button" class="link" onclick="${call('_actOpenRecord', type, id)}">${name}</button>` : html`${name}`,
+    );
+  return html`${links.map((link, at) => html`${at > 0 && ' · '}${link}`)}`;
+}
+
+export function _actOpenRecord(type: string, id: string): void {
+  closeWindow();
+  void on._openEntityPage(type, id);
+}
+
 function detailsOf(entry: Entry): Html {
   const { ref, dateKey, endKey, calName, sub } = entry;
   const block = on._zvCalDetailHtml(entry);
@@ -55,7 +77,8 @@ function detailsOf(entry: Entry): Html {
     ['Type', ref && labelOfType(typeOf(ref))],
     ['Status', ref && wordsOf(ref.status || 'open')],
     ['Calendar', calName],
-    [ref ? 'For' : 'Where', sub],
+    ref ? ['For', sub && whomFor(ref)] : ['Where', sub],
+    ['Where', ref?.invitation?.location],
     ['Join', !block && link(ref?.meetingUrl || ref?.joinUrl || entry.meetUrl)],
     ['Link', !block && link(entry.url)],
     ['Guests', !(block && answeredBy(entry).length) && invitedTo(entry).join(', ')],

@@ -66,13 +66,23 @@ test('a month shows runs of days, three chips a day, and what the filters leave'
 
 test('the window of a day that stands open follows what comes onto the calendar', async () => {
   on._actDayClick('2025-12-24');
-  const visit = { id: 'visit', subject: 'Visit', dueDate: '2025-12-24', status: 'open' };
+  const whose = { contactId: 'dana', _contactName: 'Dana', _companyName: 'Marsvik', _companyId: 'c1' };
+  const visit = { id: 'visit', subject: 'Visit', dueDate: '2025-12-24', status: 'open', ...whose };
   answers['GET /api/activities'] = { ok: true, activities: [visit, ...activities] };
   await on.loadActivitiesPanel();
   const rows = [...document.querySelectorAll<HTMLElement>('dialog[open] .li button, dialog[open] button.li')];
   expect(rows.map(({ textContent }) => textContent.trim().split(/\s/)[0])).toEqual(['Holiday', 'Visit', 'Wrap']);
   rows[2]?.click();
   expect(texts('dialog[open] h2')).toEqual(['Wrap']);
+
+  // Whoever sees a visit there gets to the customer.
+  on._actEventClick(on._actState.events.findIndex(({ title }) => title === 'Visit'));
+  const opened = vi.spyOn(on, '_openEntityPage').mockResolvedValue();
+  for (const link of document.querySelectorAll<HTMLElement>('dialog[open] button.link')) link.click();
+  expect(opened.mock.calls).toEqual([
+    ['contact', 'dana'],
+    ['company', 'c1'],
+  ]);
 });
 
 test('a calendar that was left at today shows the new day, and one that was left elsewhere stays there', async () => {
