@@ -10,7 +10,7 @@ import { accountOf } from '../shared/opportunity.ts';
 import { isClosed } from '../shared/stages.ts';
 import type { Deals } from './door.ts';
 import { lightDeals, type LightDeal } from './light-deals.ts';
-import { dealsOfDay } from './own-deals.ts';
+import { colleagueWithDeal, dealsOfDay } from './own-deals.ts';
 
 const mostDays = 7;
 const mostDeals = 12;
@@ -51,11 +51,11 @@ export function makeClosingSoon(app: App): Deals['_closingSoonDeals'] {
   const closing = keptBy(app, 'deals closing soon', version, () => findClosing(app, today()));
   return async () => {
     try {
-      const [all, isOfDay] = await Promise.all([closing(), dealsOfDay(app)]);
+      const [all, isOfDay, colleague] = await Promise.all([closing(), dealsOfDay(app), colleagueWithDeal(app)]);
       return all
         .filter(isOfDay)
         .slice(0, mostDeals)
-        .map(({ owner: _owner, syncedFromInstall: _maker, ...deal }) => deal);
+        .map(({ syncedFromInstall, ...deal }) => ({ ...deal, owner: colleague({ ...deal, syncedFromInstall }) }));
     } catch (error) {
       log(`[deals] those closing soon could not be read: ${reasonOf(error)}`);
       return [];

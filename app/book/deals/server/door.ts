@@ -42,11 +42,15 @@ export const dealProducts: Service<DealProducts> = service('the products of deal
 /** Whether the user answers for a deal. */
 export type OwnDeal = (deal: { owner?: unknown; syncedFromInstall?: unknown }) => boolean;
 
+/** Names the colleague whose a deal is; empty for the user's own. */
+export type DealColleague = (deal: Parameters<OwnDeal>[0]) => string;
+
 export interface Deals {
   /** The test by which everything that speaks of the user's own deals chooses them. */
   ownDeals(): Promise<OwnDeal>;
   /** The same for what the user's day speaks of; whoever leads a team hears of everybody's. */
   dealsOfDay(): Promise<OwnDeal>;
+  colleagueWithDeal(): Promise<DealColleague>;
   /** The ids of an account's deals that don't carry its id. */
   dealsOfAccount(companyId: string): Promise<string[]>;
   /** Closed-won progress against the target of the current period; nothing when none is set. */

@@ -22,7 +22,7 @@ import { answerPricing } from './pricing/answer-pricing.ts';
 import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
 import { _pmInterpret } from './pricing/interpret.ts';
 import { _pmGridFromUpload } from './pricing/upload.ts';
-import { dealsOfDay, followAccountOwner, nameOwners, ownDeals } from './own-deals.ts';
+import { colleagueWithDeal, dealsOfDay, followAccountOwner, nameOwners, ownDeals } from './own-deals.ts';
 import { quotaProgress } from './quota.ts';
 import { accountFile, makeAccountFile } from './rating/on-file.ts';
 import { rateForScreen } from './rating/rate-deal.ts';
@@ -71,6 +71,7 @@ export const deals: ServerFeature = {
     provide(dealsService, (app) => ({
       ownDeals: () => ownDeals(app),
       dealsOfDay: () => dealsOfDay(app),
+      colleagueWithDeal: () => colleagueWithDeal(app),
       quotaProgress: () => quotaProgress(app),
       dealsOfAccount: makeAccountDeals(app),
       ...makeStalling(app),

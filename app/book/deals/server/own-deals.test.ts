@@ -65,6 +65,12 @@ test('among colleagues a deal names its owner, goes along with its account, and 
   expect(await closing()).toEqual([2, 0, 0]);
   await mia.api(changeRoster, { name: 'Ann', email: 'ann@quill.example' });
   expect(await closing()).toEqual([2, 0, 2]);
+  // Whoever leads the team reads whose each is.
+  const whose = async (app: TestApp): Promise<unknown> => (await app.use(deals)._closingSoonDeals()).map(({ owner }) => owner);
+  expect([await whose(ann), await whose(mia)]).toEqual([
+    ['', ''],
+    ['Ann', 'Ann'],
+  ]);
 
   const of = { entityType: 'company', entityId: 'Comp-1' };
   const added = await ann.api(changeAccountTeam, { ...of, op: 'add', member: { name: 'Ben', email: 'ben@quill.example' } });

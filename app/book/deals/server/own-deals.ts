@@ -8,7 +8,7 @@ import { othersOnTeam, ownNames } from '#team/dashboard/server/door.ts';
 import { ownOnes, teammates } from '#team/sync/server/door.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { isOpen } from '../shared/stages.ts';
-import type { OwnDeal } from './door.ts';
+import type { DealColleague, OwnDeal } from './door.ts';
 import { lightDeals } from './light-deals.ts';
 
 /** Tells the names of others: of the organization's members, and of those on the user's own team. */
@@ -48,6 +48,11 @@ export async function ownDeals(app: App): Promise<OwnDeal> {
 export async function dealsOfDay(app: App): Promise<OwnDeal> {
   const leads = app.use(teammates).isManager() || app.loadConfig().orgSyncHub || app.store.count('team_member') > 0;
   return leads ? () => true : ownDeals(app);
+}
+
+export async function colleagueWithDeal(app: App): Promise<DealColleague> {
+  const isOwn = await ownDeals(app);
+  return (deal) => (isOwn(deal) ? '' : text(deal.owner));
 }
 
 const hasColleagues = ({ use }: App): boolean => Object.keys(use(teammates).knownMembers()).length > use(teammates).ownInstalls().size;

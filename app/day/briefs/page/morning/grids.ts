@@ -36,13 +36,13 @@ function closes(days: number): string {
 
 export function _briefClosingGrid(deals: readonly ClosingDeal[] = []): Html | '' {
   if (!deals.length) return '';
-  const lines = deals.map(({ id, name, company, amount, stage, days }) => {
+  const lines = deals.map(({ id, name, company, amount, stage, days, owner }) => {
     const state = figure(closes(days), days < 0 ? 'late' : 'soon');
     const actions = html`${button({ label: 'Open', small: true, press: call('_briefGo', 'opportunity', id) })}
       ${button({ label: 'Guidance', icon: 'sparkle', small: true, press: call('_briefDealGuidance', id, name, element) })}`;
     return row({
       title: [name, company].filter(Boolean).join(' · '),
-      detail: html`<span class="cut">${[amount > 0 && fullMoney(amount), stage].filter(Boolean).join(' · ')}</span>${state}`,
+      detail: html`<span class="cut">${[amount > 0 && fullMoney(amount), stage, owner].filter(Boolean).join(' · ')}</span>${state}`,
       actions,
     });
   });

@@ -122,12 +122,13 @@ export function _briefHtml(brief: MorningBrief, now: Date = new Date()): Html {
     linkedin.length > 0 &&
     card({ title: 'LinkedIn touches', count: linkedin.length, body: linkedin.map(touchLine), more: { 'data-zvbsec': 'linkedin' } });
   const work = [waitingReplies(), draftsCard(drafts), hotCard(hot), stallCard(stalling, summary['stalling']), touches].filter(Boolean);
+  const nothing = summary['closing'] ? 'No reply and no draft waits for you.' : 'No reply, no draft and no deal waits for you.';
   const actions = html`<span id="briefMuted"></span>${button({ label: 'Wrap up', icon: 'check', small: true, press: call('goPanel', 'wrap') })}
     ${iconButton({ label: 'Drafts overnight', icon: 'settings', small: true, press: call('_briefSettingsOpen') })}`;
   return html`<div>
     <header data-zvb="head"><h1>${titleAt(now)}</h1><span class="muted">${day.format(now)}</span><span class="grow"></span>${actions}</header>
     <p data-zvb="line">${today.length} due, ${meetings.length} meetings</p>
-    <div data-zvb="lanes"><div data-zvb="main"><div id="briefRooms" hidden></div>${work.length > 0 ? work : empty({ text: 'No reply, no draft and no deal waits for you.' })}${_briefExtrasHtml(true)}
+    <div data-zvb="lanes"><div data-zvb="main"><div id="briefRooms" hidden></div>${work.length > 0 ? work : empty({ text: nothing })}${_briefExtrasHtml(true)}
       <div id="briefQvlMount" hidden></div></div>
       <div data-zvb="side">${ideas(bizIdeas)}${todayCard(today, summary['today'])}
         ${card({ title: 'Meetings', count: meetings.length || undefined, body: meetings.length ? meetings.map(meetingLine) : empty({ text: 'No more meetings today.' }), more: { 'data-zvbsec': 'meetings' } })}</div></div>

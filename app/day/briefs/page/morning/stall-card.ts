@@ -23,13 +23,13 @@ const inAWeek = (): string => localDay(new Date(Date.now() + 7 * 86_400_000));
 
 const line = (kind: string, label: string, more: object, type = 'text'): Html => field({ label, type, more: { class: kind, ...more } });
 
-function tile({ id, name, company, companyId, stage, amount, closeDate = '', why }: StallingDeal): Html {
+function tile({ id, name, company, companyId, stage, amount, closeDate = '', why, owner }: StallingDeal): Html {
   const later = nextQuarterEnd();
   const money = Number(amount) > 0 && shortMoney(Number(amount));
   return html`<div class="zvStallTile" data-deal="${id}">
     <div class="stall-head">${pickBox('stalling', { type: 'opportunity', id }, name || 'this deal')}
       <button type="button" class="two" onclick="${call('_briefGo', 'opportunity', id)}"><span><b class="cut">${name || '(unnamed deal)'}</b>${money && html`<span class="num">${money}</span>`}</span>
-      <span class="muted"><span class="cut">${[company, stage, why].filter(Boolean).join(' · ')}</span></span></button>
+      <span class="muted"><span class="cut">${[company, owner, stage, why].filter(Boolean).join(' · ')}</span></span></button>
       ${iconButton({ label: 'Snooze or mute', icon: 'more', small: true, press: call('_briefMore', element, 'stalling', 'opportunity', id) })}</div>
     <details class="zvStallPanel"><summary>Settle it: a next step, later, or lost</summary>
       <form method="dialog">${line('zvStallNext', 'Next step', { placeholder: 'Send the revised quote…' })}${line('zvStallDue', 'By', { value: inAWeek() }, 'date')}

@@ -196,12 +196,13 @@ async function hotFor(app: App, hidden: Hidden): Promise<HotRow[]> {
 
 export async function buildBrief(app: App): Promise<MorningBrief> {
   const hidden = hiddenNow(app);
-  const [today, { meetings, linkedin }, hot, quiet, isOfDay, soon, bizIdeas, drafts] = await Promise.all([
+  const [today, { meetings, linkedin }, hot, quiet, isOfDay, colleague, soon, bizIdeas, drafts] = await Promise.all([
     todayFor(app, hidden),
     plannedFor(app, hidden),
     hotFor(app, hidden),
     app.use(dealBook).stalling(),
     app.use(dealBook).dealsOfDay(),
+    app.use(dealBook).colleagueWithDeal(),
     app.use(dealBook)._closingSoonDeals(),
     ideasFor(app, hidden),
     draftsToReview(app),
@@ -217,7 +218,8 @@ export async function buildBrief(app: App): Promise<MorningBrief> {
   };
   const summary = Object.fromEntries(Object.entries(lists).map(([part, items]) => [part, items.length]));
   // Nobody works off more in a day, and the counts tell of the rest.
-  return { summary, ...lists, today: today.slice(0, mostListed), stalling: lists.stalling.slice(0, mostListed), bizIdeas };
+  const stalling = lists.stalling.slice(0, mostListed).map((deal) => ({ ...deal, owner: colleague(deal) }));
+  return { summary, ...lists, today: today.slice(0, mostListed), stalling, bizIdeas };
 }
 
 export const answerMorningBrief: Answered = answer(morningBrief, {}, async (_, app) => ({ ok: true, ...(await buildBrief(app)) }));
