@@ -144,6 +144,7 @@ function drawLeft(): void {
         id: 'chatNewEmail',
         placeholder: 'Connect by email',
         list: 'chatDirectory',
+        onfocus: call('_orgColleaguesInto', 'chatDirectory'),
         oninput: call('_orgDirectoryFind', value, 'chatDirectory'),
         onkeydown: call('_chatNewKey', event),
       },

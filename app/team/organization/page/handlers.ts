@@ -10,6 +10,6 @@ export {
   _acctTeamPick,
   _roomTeamSaveOp,
 } from './account-team.ts';
-export { _orgDirectoryFind, _orgDirectoryRefresh } from './directory.ts';
+export { _orgColleaguesInto, _orgDirectoryFind, _orgDirectoryRefresh } from './directory.ts';
 export { _zvFirstOrg, _zvFirstOrgAddress, _zvFirstOrgPolicies } from './first-org.ts';
 export { _zvTeamInviteSend } from './send-invite.ts';

@@ -26,6 +26,7 @@ function open(context: ShareContext, label: string): void {
     placeholder: 'The address their zovira shares as',
     autofocus: true,
     list: 'shareDirectory',
+    onfocus: call('_orgColleaguesInto', 'shareDirectory'),
     oninput: call('_orgDirectoryFind', value, 'shareDirectory'),
   };
   const body = html`${field({ label: 'To', type: 'email', more: to })}<datalist id="shareDirectory"></datalist>
