@@ -186,6 +186,7 @@ const labels: { readonly [field: string]: string } = {
   linkedIn: 'LinkedIn',
   url: 'Website',
   nam: 'Account manager',
+  accountOwner: 'Owner',
   icpScore: 'Fit score',
   contactsCount: 'Contacts',
   openOpp: 'Open deal',

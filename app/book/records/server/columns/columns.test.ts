@@ -162,6 +162,17 @@ test('a list heads a field as the user called it, unless they wrote another head
   expect(heading()).toBe('VAT');
 });
 
+test('the owner of an account is one column, called as on its page', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'c', companyName: 'Marsvik', accountOwner: 'Ann' });
+  const owners = (): string[][] =>
+    app
+      .use(columns)
+      .loadEntityColumnConfig('company')
+      .columns.flatMap(({ key, label }) => (/owner|manager/i.test(label) ? [[key, label]] : []));
+  expect(owners()).toEqual([['nam', 'Owner']]);
+});
+
 test('columns that were saved when the app still offered a field of its own leave that one out', async () => {
   const app = await startApp();
   const { loadEntityColumnConfig, saveEntityColumnConfig } = app.use(columns);

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { fieldsOf, holdsIds, isProtected, labelOf, SHOWN_AT_FIRST, type Column, type ColumnConfig } from '../../shared/columns.ts';
 import { newNameOf, type NewNames } from '../../shared/new-names.ts';
+import { otherName } from '../../shared/type-definition.ts';
 import { columns as columnsService, customTypes } from '../door.ts';
 import { addedFields } from './available-fields.ts';
 import { fieldLabels } from './registry.ts';
@@ -10,11 +11,18 @@ const shownWithoutList = 6;
 
 /** The columns of a type's grid before anybody changed them. */
 export function _defaultColumnConfig(app: App, type: string): ColumnConfig {
-  const fields = app.use(columnsService).getEntityAvailableFields(type);
+  const fields = offeredFields(app, type);
   const shown = new Set(fieldsOf(SHOWN_AT_FIRST, type) ?? fields.slice(0, shownWithoutList).filter(isRead(app, type)));
   const called = fieldLabels(app, type);
   const columns = fields.map((key, order) => columnOf(key, called(key), shown.has(key), order));
   return { id: idOf(type), entityType: type, columns, updatedAt: new Date(app.now()).toISOString() };
+}
+
+/** What stands under two names is one column. */
+function offeredFields(app: App, type: string): string[] {
+  const fields = app.use(columnsService).getEntityAvailableFields(type);
+  const shownAlready = new Set(fields.map((field) => otherName(type, field)));
+  return fields.filter((field) => !shownAlready.has(field));
 }
 
 /** Neither what the type hides nor the ids by which its records name others, unless it declares such a field. */
@@ -40,7 +48,7 @@ export function loadEntityColumnConfig(app: App, type: string): ColumnConfig {
     visible: column.visible || shown.has(column.key),
     label: column.label === labelOf(column.key) ? called(column.key) : column.label,
   }));
-  for (const field of app.use(columnsService).getEntityAvailableFields(type))
+  for (const field of offeredFields(app, type))
     if (!known.has(field)) columns.push(columnOf(field, called(field), shown.has(field), columns.length));
   return { ...stored, columns };
 }

@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { labelOf } from '../../shared/columns.ts';
+import { otherName } from '../../shared/type-definition.ts';
 import { customTypes } from '../door.ts';
 import { _emptyColumnRegistry, LIST_KEYS, type ColumnRegistry } from '../../shared/column-registry.ts';
 
@@ -54,7 +55,7 @@ function filled(stored: Stored): ColumnRegistry {
 export function fieldLabels(app: App, type: string): (field: string) => string {
   const { fieldDefs } = loadCustomColumnRegistry(app);
   const labels = app.use(customTypes).all().get(type)?.fieldLabels;
-  return (field) => fieldDefs[`${type}:${field}`]?.label || labels?.[field] || labelOf(field);
+  return (field) => fieldDefs[`${type}:${field}`]?.label || labels?.[field] || labelOf(otherName(type, field) ?? field);
 }
 
 function isObject(value: unknown): value is ColumnRegistry['fieldDefs'] {
