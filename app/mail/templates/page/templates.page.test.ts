@@ -270,6 +270,21 @@ test('one refusal doesn’t stop the others from being enrolled', async () => {
   expect(get('engStatus').textContent).toBe('✓ Enrolled 1 · 1 skipped\nann@x.example: opted out');
 });
 
+test('who writes to people before there is a template writes one on the way', async () => {
+  const selection = vi.spyOn(on, '_getSelectionForType').mockReturnValue({ ids: ['p1'], items: [{ id: 'p1', email: 'ann@x.example' }] });
+  served.answers['/api/followup-templates'] = { ok: true, followups: [] };
+  await on.openBulkEmailModal();
+  expect(get('bulkEmailStatus').textContent).toContain('There are no templates yet.');
+  get('bulkEmailStatus').querySelector('button')!.click();
+  await vi.waitFor(() => expect(get('fuName')).toBeTruthy());
+  get('fuName').value = 'News';
+  served.answers['/api/followup-templates'] = { ok: true, followups };
+  await on.saveFollowupTemplate();
+  expect([get<HTMLSelectElement>('bulkEmailTemplate').length > 1, get('bulkEmailStatus').textContent]).toEqual([true, '']);
+  get<HTMLDialogElement>('bulkEmailModal').close();
+  selection.mockRestore();
+});
+
 test('message files wait for a check that passed', async () => {
   const items = [
     { id: 'p1', email: 'ann@x.example', phone: '5' },

@@ -1,6 +1,6 @@
 /** Message files for many people at once: from a template of the library, or from a template file. */
 import { ask } from '#core/page/ask.ts';
-import { say, show, typed } from '#core/page/form-lines.ts';
+import { drawInto, say, show, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, field, select } from '#core/page/kit.ts';
@@ -163,6 +163,20 @@ export function switchEmailTab(given: string, tab: string): void {
   if (isTemplate) void offerTemplateFiles();
 }
 
+/** Fills the open dialog's choice of the library's templates; where there are none yet, one can be written from here. */
+export async function offerLibrary(): Promise<void> {
+  const answer = await ask(followupTemplates, {});
+  const templates = answer.ok ? answer.followups : [];
+  setChoices(
+    'bulkEmailTemplate',
+    '— select template —',
+    templates.map(({ id, name = '' }) => ({ value: id, label: name })),
+  );
+  say('bulkEmailStatus', answer.ok ? '' : answer.error, 'late');
+  const write = button({ label: 'New template', icon: 'plus', small: true, kind: 'line', press: call('newFollowupTemplate') });
+  if (answer.ok && !templates.length) drawInto('bulkEmailStatus', html`There are no templates yet. ${write}`);
+}
+
 /** For the contacts that are ticked in the grid. */
 export async function openBulkEmailModal(): Promise<void> {
   const { ids, items } = on._getSelectionForType('contact');
@@ -175,11 +189,5 @@ export async function openBulkEmailModal(): Promise<void> {
   const body = html`<p id="bulkEmailCount" class="muted">${counted(ids.length, 'contact')} selected</p>${emailTabs('all', 'Library', library)}`;
   openForm({ id: 'bulkEmailModal', title: 'Message files', width: 680, body });
   switchEmailTab('all', 'oneoff');
-  const answer = await ask(followupTemplates, {});
-  setChoices(
-    'bulkEmailTemplate',
-    '— select template —',
-    answer.ok ? answer.followups.map(({ id, name = '' }) => ({ value: id, label: name })) : [],
-  );
-  if (!answer.ok) say('bulkEmailStatus', answer.error, 'late');
+  await offerLibrary();
 }

@@ -10,6 +10,7 @@ import { showToast } from '#core/page/toast.ts';
 import { companyList } from '#book/companies/shared/company-list.ts';
 import { escapeText } from '#mail/composer/shared/text.ts';
 import { deleteFollowup, type Followup, saveFollowup, type TemplateFields } from '../../shared/template.ts';
+import { offerLibrary } from '../files/generate.ts';
 import { byId, closeForm, openForm, setChoices, sheet, showOnSheet, valueOf } from '../forms.ts';
 import { _eb, _ebLoad } from './builder.ts';
 import { folderNames, libraryTemplate, loadFollowupLibrary } from './library.ts';
@@ -180,7 +181,7 @@ export async function saveFollowupTemplate(pressed?: HTMLButtonElement): Promise
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Save failed', msg: answer.error });
   closeFollowupEditor();
   showToast({ kind: 'success', title: id ? 'Template updated' : 'Template saved', msg: fields.name });
-  await loadFollowupLibrary();
+  await Promise.all([loadFollowupLibrary(), byId('bulkEmailTemplate') && offerLibrary()]);
   const from = on._evEmailEditFrom;
   if (from && from.id === on._entityDetailState?.id) await on._entityDetailRefresh();
 }
