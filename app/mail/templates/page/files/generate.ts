@@ -172,9 +172,10 @@ export async function offerLibrary(): Promise<void> {
     '— select template —',
     templates.map(({ id, name = '' }) => ({ value: id, label: name })),
   );
-  say('bulkEmailStatus', answer.ok ? '' : answer.error, 'late');
+  if (!answer.ok) return say('bulkEmailStatus', answer.error, 'late');
+  say('bulkEmailStatus', '');
   const write = button({ label: 'New template', icon: 'plus', small: true, kind: 'line', press: call('newFollowupTemplate') });
-  if (answer.ok && !templates.length) drawInto('bulkEmailStatus', html`There are no templates yet. ${write}`);
+  if (!templates.length) drawInto('bulkEmailStatus', html`There are no templates yet. ${write}`);
 }
 
 /** For the contacts that are ticked in the grid. */
