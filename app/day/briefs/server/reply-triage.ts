@@ -15,7 +15,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { addressIndex, type Addresses } from '#book/search/server/door.ts';
 import { draftEmail } from '#mail/composer/shared/routes.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { answeringSubject, bare } from '#mail/inbox/shared/turns/threads.ts';
+import { _mailGroupThreads, answeringSubject, bare, type Groupable } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { otherAddress, timeOf, wasSettled, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
@@ -117,6 +117,16 @@ function writerAt({ store }: App, names: Addresses, address: string) {
   return { ...known[0], shared: known.length };
 }
 
+function inItsThread(mail: AnyMail, addr: string): Groupable {
+  const { id, subject, from, messageId, inReplyTo, references } = mail;
+  return { id, subject, from, addr, messageId, inReplyTo, references, dir: 'in', at: timeOf(mail) };
+}
+
+/** What each person wrote last in each conversation, by id: with it the user answers all that came before. */
+function lastWords(mails: readonly Groupable[]): Set<string> {
+  return new Set(_mailGroupThreads(mails).flatMap(({ msgs }) => [...new Map(msgs.map(({ addr, id }) => [addr, id])).values()]));
+}
+
 /** With `senders`, only the replies from these people are read at all. */
 export async function repliesWaiting(app: App, mode?: string, senders?: Senders): Promise<ReplyWaiting[]> {
   const now = new Date(app.now()).toISOString();
@@ -129,11 +139,14 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
   const draftFor = makeDraftFor(await app.store.findAny('email_send', { status: waitingStatuses }));
   const found: ReplyWaiting[] = [];
   const heardFrom = new Set<string>();
+  /** What asks for an answer, and what the user has dealt with. */
+  const asking: Groupable[] = [];
   await eachInSteps(wanted, ({ tbl, id, addr, acct }) => {
     const [mail]: AnyMail[] = app.store.findLeanIds(tbl, [id]);
     const { type = '', record, shared } = writerAt(app, names, addr);
     // The first mail of a company is no reply, and whoever wrote it is on no record yet.
     const isFirst = mail && acct !== '' && !nobodyAnswers(mail);
+    if (mail && (wasSettled(mail) || (mail.snoozedUntil ?? '') > now)) asking.push(inItsThread(mail, addr));
     if (!mail || !(record || isFirst || replyPrefix.test(mail.subject ?? '')) || !asksForAnAnswer(mail, now) || _doNotContact(record))
       return;
     if (!showsMail(mail, 'in')) return;
@@ -144,6 +157,8 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
     // Who has written since is back.
     if (cat === 'ooo' && heardFrom.has(addr)) return;
     heardFrom.add(addr);
+    // An absence answers nothing that was asked before.
+    if (cat !== 'ooo') asking.push(inItsThread(mail, addr));
     found.push({
       id,
       from: addr,
@@ -165,7 +180,8 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
       asksKind,
     });
   });
-  return found;
+  const last = lastWords(asking);
+  return found.filter(({ id, category }) => category === 'ooo' || last.has(id));
 }
 
 /** All replies that wait, of a side; an empty text stands for both. */

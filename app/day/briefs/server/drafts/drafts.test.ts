@@ -352,6 +352,22 @@ test('a question waits until the user writes, whatever goes out by itself', asyn
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [] });
 });
 
+test('who writes three times in one conversation waits once, and no more once the last of it is dealt with', async () => {
+  const app = await startApp();
+  const receive = (id: string, hoursAgo: number, more: object): Promise<unknown> => {
+    const date = new Date(Date.now() - hoursAgo * 3_600_000).toISOString();
+    const from = { from: 'ann@harlow.example', addr: 'ann@harlow.example', dir: 'in', messageId: `<${id}>`, date } as const;
+    return app.store.put('email', { id, ...from, ...more });
+  };
+  const offer = { subject: 'Re: Sensors', inReplyTo: '<news@quill.example>', references: '<news@quill.example>' };
+  await receive('asks', 9, { ...offer, body: 'Please send an offer for twenty.' });
+  await receive('sizes', 8, { subject: 'Sizes', body: 'Which sizes do you have?' });
+  await receive('reminds', 7, { ...offer, body: 'We still wait for your offer.' });
+  expect(await app.api(replyTriage, {})).toMatchObject({ total: 2, items: [{ id: 'reminds' }, { id: 'sizes' }] });
+  await app.api(settleReplies, { ids: ['reminds'], action: 'done' });
+  expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'sizes' }] });
+});
+
 test('without a mailbox that can send, a draft is handed over in the thread that it answers', async () => {
   const app = await startApp();
   const answer = { to: 'ann@harlow.example', contactId: 'ann', subject: 'Re: Ice', body: 'Yes', inReplyTo: '<q@harlow.example>' };
@@ -432,7 +448,7 @@ test('a reply leaves the list when it is snoozed, done, filed away, deleted, ans
   const app = await startApp();
   const from = { from: 'Ann Lee <ann@harlow.example>', addr: 'ann@harlow.example', dir: 'in', date: new Date().toISOString() } as const;
   for (const id of ['a', 'b', 'c', 'd', 'e'])
-    await app.store.put('email', { id, subject: 'Re: Sensors', body: 'How much is it?', ...from });
+    await app.store.put('email', { id, subject: `Re: Sensor ${id}`, body: 'How much is it?', ...from });
   for (const filed of ['inboxArchived', 'inboxDone'])
     await app.store.put('email', { id: filed, subject: 'Re: Sensors', ...from, [filed]: true });
   await app.store.put('email', { id: 'stranger', subject: 'AW: Hello', ...from, from: 'x@y.example', addr: 'x@y.example' });
