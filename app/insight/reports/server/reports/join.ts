@@ -25,7 +25,7 @@ export async function _rptJoin(app: App, type: string, rows: AnyRecord[], types:
   for (const { field, target } of definition ? referencesOf(definition) : []) {
     if (!isTableName(target) || !app.store.count(target)) continue;
     const fields = fieldsOffered(app, target);
-    const records = await app.use(wall).ofWork(target, await app.use(recordRows).read(target, [...fields, 'accountOwner']));
+    const records = await app.use(wall).ofWork(target, await app.use(recordRows).read(target, fields));
     // Many accounts name no manager themselves: theirs is worked out as in a report on accounts.
     if (target === 'company') await addMeasures(app, target, records, { counted: ['nam'], isInWindow: () => true });
     const matched = await joinRecords(rows, records, { field, idIn: field, fields });

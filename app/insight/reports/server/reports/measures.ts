@@ -36,7 +36,6 @@ export const usedToMeasure: readonly string[] = [
   'companyUrl',
   'url',
   'nam',
-  'accountOwner',
   'email',
   'altEmail',
   'emailCandidates',
@@ -104,11 +103,10 @@ export async function addMeasures(
     if (company)
       Object.assign(row, {
         contactsCount: people.length,
-        nam:
-          _resolveNam(
-            row['nam'],
-            people.map(({ nam }) => nam),
-          ) || row['accountOwner'],
+        nam: _resolveNam(
+          row['nam'],
+          people.map(({ nam }) => nam),
+        ),
       });
   });
 }

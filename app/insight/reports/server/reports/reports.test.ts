@@ -185,8 +185,8 @@ test('an account has the same manager in reports on whatever belongs to it', asy
   const contract = { fields: ['name', 'account'], fieldTypes: { account: 'ref:company' } };
   await app.store.put('entity_def', { id: 'custom-entity-registry', types: { contract } });
   await app.store.put('company', { id: 'c1', companyName: 'Harlow', accountOwner: 'Elin Hale' });
-  await app.store.put('company', { id: 'c2', companyName: 'Marsvik', accountOwner: 'Elin Hale' });
-  await app.store.put('contact', { id: 'p1', companyId: 'c2', lastName: 'Rue', nam: 'Ben' });
+  await app.store.put('company', { id: 'c2', companyName: 'Marsvik' });
+  for (const companyId of ['c1', 'c2']) await app.store.put('contact', { id: companyId, companyId, lastName: 'Rue', nam: 'Ben' });
   for (const account of ['c1', 'c2']) {
     await app.store.put(tableName('contract'), { id: account, name: 'Service', account });
     await app.store.put('opportunity', { id: account, name: 'Rooms', companyId: account });
