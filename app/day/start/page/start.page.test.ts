@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { html } from '#core/page/html.ts';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
@@ -103,6 +103,17 @@ test('a walkthrough takes what it understands; the rest goes on as a request, an
   expect(find('#walk')).not.toBeNull();
   on._zvsBack();
   expect(find('.zvh')).not.toBeNull();
+});
+
+test('the keyboard goes on at the beginning of each step, and Enter after the password leads to the next one', async () => {
+  const heading = (): string | undefined => document.activeElement?.closest('h2')?.textContent;
+  box().focus();
+  await on._zvsWizOpen('connect_mail');
+  await expect.poll(heading).toBe('Which mailbox do you write from?');
+  await userEvent.fill(page.getByRole('textbox', { name: 'Address' }), 'imani@gmail.com');
+  await userEvent.fill(page.getByRole('textbox', { name: 'App password' }), 'abcdabcdabcdabcd');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(heading).toBe('Sending and receiving');
 });
 
 test('whoever comes back to the home page finds there what they looked at meanwhile', async () => {

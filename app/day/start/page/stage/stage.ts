@@ -77,17 +77,28 @@ function clear(): void {
   }
 }
 
+/** What had the focus may have gone with the view or the step before: one goes on at the beginning of this one. */
+function beginAnew(place: HTMLElement): void {
+  const focused = document.activeElement;
+  if (focused !== document.body && focused?.checkVisibility()) return;
+  const beginning = place.querySelector<HTMLElement>('h2') ?? place;
+  beginning.tabIndex = -1;
+  beginning.focus({ preventScroll: true });
+}
+
 export function render(): void {
   const [place, state] = [stage(), ST.cur];
   const view = state && viewOf(state);
   if (!place || !view) return;
   const isNew = drawn !== state;
+  const wasHere = isNew || place.contains(document.activeElement);
   clear();
   const focusAgain = rememberFocus();
   place.innerHTML = html`${state.view !== 'home' && topRow(state)}${view.draw(state)}`.text;
   focusAgain(place);
   drawn = state;
   showBar(view.hasBox?.(state) ?? true, isNew);
+  if (wasHere) beginAnew(place);
   listenAgain();
   drawChips();
   try {
