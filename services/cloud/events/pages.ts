@@ -116,13 +116,36 @@ export function pageAddress({ address }: Cloud, token: string): string {
 
 const pictureForm = /^data:(image\/(?:png|jpeg|gif|webp));base64,([\w+/=]+)$/;
 
+interface Picture {
+  mime: string;
+  bytes: Buffer;
+}
+
+function sentPicture(given: string): Picture | undefined {
+  const [, mime, b64 = ''] = pictureForm.exec(given) ?? [];
+  return mime ? { mime, bytes: Buffer.from(b64, 'base64') } : undefined;
+}
+
+/** That of another page of the same host: the next event wears the picture of the last, which may be deleted. */
+function pictureOfOther({ db }: Cloud, owner: string, at: string): Picture | undefined {
+  const sql = 'SELECT mime, bytes FROM event_images JOIN event_pages USING (token) WHERE token = ? AND h = ? AND owner = ?';
+  const [token = '', h = ''] = at.split('/');
+  return db.prepare<[string, string, string], Picture>(sql).get(token, h, owner);
+}
+
 /** The address of a picture: a new one is kept here, and one of another site stays there. */
-function keepPicture(cloud: Cloud, token: string, given: string | null | undefined, before: string): string {
+function keepPicture(
+  cloud: Cloud,
+  { token, owner }: Pick<Page, 'token' | 'owner'>,
+  given: string | null | undefined,
+  before: string,
+): string {
   if (given === undefined) return before;
-  const [, mime, b64 = ''] = pictureForm.exec(given ?? '') ?? [];
-  if (given?.startsWith(`${cloud.address}${base}/img/${token}/`)) return given;
-  if (!mime) return /^https:\/\/[^\s"'<>]+$/.test(given ?? '') ? (given ?? '') : '';
-  const bytes = Buffer.from(b64, 'base64');
+  const [address, here] = [given ?? '', `${cloud.address}${base}/img/`];
+  if (address.startsWith(`${here}${token}/`)) return address;
+  const picture = address.startsWith(here) ? pictureOfOther(cloud, owner, address.slice(here.length)) : sentPicture(address);
+  if (!picture) return /^https:\/\/[^\s"'<>]+$/.test(address) ? address : '';
+  const { mime, bytes } = picture;
   const h = createHash('sha256').update(bytes).digest('hex');
   cloud.db.prepare('INSERT OR REPLACE INTO event_images VALUES (?, ?, ?, ?)').run(token, h, mime, bytes);
   return `${cloud.address}${base}/img/${token}/${h}`;
@@ -146,15 +169,16 @@ function publish(
       ? findPage(cloud, eventToken) && ownPage(cloud, caller, eventToken)
       : unheardPage(cloud, caller, page.eventId);
     const token = before?.token ?? randomHex(16);
+    const own = { token, owner: caller.email };
     const pictures = {
-      headerImage: keepPicture(cloud, token, headerImage, before?.headerImage ?? ''),
-      background: keepPicture(cloud, token, background, before?.background ?? ''),
+      headerImage: keepPicture(cloud, own, headerImage, before?.headerImage ?? ''),
+      background: keepPicture(cloud, own, background, before?.background ?? ''),
     };
     db.prepare(
       `INSERT INTO event_pages VALUES (@token, @owner, @page, @headerImage, @background, @held, '', @now) ON CONFLICT DO UPDATE
         SET page = excluded.page, headerImage = excluded.headerImage, background = excluded.background, held = excluded.held, downAt = ''`,
-    ).run({ token, owner: caller.email, page: JSON.stringify(page), held, ...pictures, now: isoNow(cloud) });
-    const all = { ...pictures, mailImage: keepPicture(cloud, token, mailImage ?? '', '') };
+    ).run({ ...own, page: JSON.stringify(page), held, ...pictures, now: isoNow(cloud) });
+    const all = { ...pictures, mailImage: keepPicture(cloud, own, mailImage ?? '', '') };
     const wanted = Object.values(all).map((url) => url.split('/').at(-1) ?? '');
     db.prepare('DELETE FROM event_images WHERE token = ? AND h NOT IN (?, ?, ?)').run(token, ...wanted);
     return { eventToken: token, url: pageAddress(cloud, token), ...all };

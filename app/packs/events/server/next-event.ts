@@ -9,6 +9,7 @@ import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { eventTypes } from '#packs/registry/server/door.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { heldEvent, nextEvent } from '../shared/next-event.ts';
+import { roomOf } from '../shared/room.ts';
 import type { FoundEvent } from './door.ts';
 import { registrantsOf } from './guests.ts';
 import { _evWhenWords } from './mail-body.ts';
@@ -34,7 +35,9 @@ function isHeldAgain(app: App, { rec, type }: FoundEvent, changes: object): bool
 async function makeNext(app: App, { rec, type }: FoundEvent): Promise<string> {
   const { store } = app;
   const own = Object.fromEntries(carried.flatMap((field) => (rec[field] === undefined ? [] : [[field, rec[field]]])));
-  const { id } = await store.put(type, { ...own, id: newId('Event-') } as AnyRecord);
+  const { headerImage, background, mailImage } = roomOf(app.loadConfig().eventRooms ?? [], rec) ?? {};
+  const _pictures = { headerImage, background, mailImage };
+  const { id } = await store.put(type, { ...own, id: newId('Event-'), ...((headerImage || background) && { _pictures }) } as AnyRecord);
   const { teamRoles = {} }: EventRecord = rec;
   const isPartner = (linked: string): boolean => store.get(tableName('partner'), linked) !== null;
   const stay = store.getLinked(rec.id).filter((linked) => linked in teamRoles || isPartner(linked));

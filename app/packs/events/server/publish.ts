@@ -188,20 +188,23 @@ export async function publish(app: App, { recordId, headerImage, background, mai
   const before = roomOf(app.loadConfig().eventRooms ?? [], event);
   const hasMoved = before?.when !== undefined && (before.when !== page.when || before.location !== page.location);
   const calendarSequence = (before?.calendarSequence ?? 0) + (hasMoved ? 2 : 0);
+  const { headerImage: header, background: ground, mailImage: inMails } = before ?? event._pictures ?? {};
+  // A page keeps its own; a new one takes those of the event before.
+  const stays = (picture: string | undefined): string | undefined => (before ? undefined : picture);
   const answer = await askEvents(app, 'publish', {
     eventToken: text(event.eventToken),
     page: { ...page, calendarSequence },
     held: await heldSeats(app, recordId),
-    headerImage: headerImage === '' ? null : headerImage,
-    background: background === '' ? null : background,
+    headerImage: headerImage === '' ? null : (headerImage ?? stays(header)),
+    background: background === '' ? null : (background ?? stays(ground)),
     // Without a header picture the mails have none either.
-    mailImage: headerImage === undefined ? before?.mailImage?.url : mailImage?.d,
+    mailImage: headerImage === undefined ? inMails?.url : mailImage?.d,
   });
   if (!answer.ok) return refuse(502, `The page was not published: ${answer.error}`);
   const { eventToken, mailImage: mailUrl } = answer;
   for (const work of [takingDown, deleting, callingOff]) await app.use(retries).cancel(work, eventToken);
 
-  const mailSize = headerImage === undefined ? before?.mailImage : mailImage;
+  const mailSize = headerImage === undefined ? inMails : mailImage;
   const sent: Sent = {
     ...found,
     page,

@@ -1,6 +1,7 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { FormField, PageBlock } from './page-design.ts';
+import type { EventRoom } from './room.ts';
 
 /** What the app knows of an event's record. Its day, time and length have several names: `event-clock.ts` reads them. */
 export interface EventRecord extends AnyRecord {
@@ -22,6 +23,8 @@ export interface EventRecord extends AnyRecord {
   themeAccent?: string;
   pageBlocks?: PageBlock[];
   pageForm?: { fields?: FormField[] };
+  /** The addresses of what the page of the event before wore, for the first page of this one. */
+  _pictures?: Pick<EventRoom, 'headerImage' | 'background' | 'mailImage'>;
   /** People come by without registering. */
   walkIn?: boolean;
   /** The contacts who were asked by mail to come by. */

@@ -88,8 +88,8 @@ export function evFromCard(record: EventRecord = openEvent()): PageView {
   };
 }
 
-/** The header picture that the page will have: the one that waits, else the one that is live. */
-export const headerNow = (): string => (_epImgTouched ? _epImgData : (_epRoom?.headerImage ?? ''));
+/** The header picture that the page will have: the one that waits, else the one that is live, or that of the event before. */
+export const headerNow = (): string => (_epImgTouched ? _epImgData : ((_epRoom ?? openEvent()._pictures)?.headerImage ?? ''));
 
 export interface PreviewOptions {
   ev: PageView;
