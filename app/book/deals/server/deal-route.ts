@@ -16,7 +16,7 @@ import { createDeal, type DealFields, dealList, type Updated } from '../shared/d
 import { renews } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { isClosing, isOpen, isWon, spelledStage } from '../shared/stages.ts';
-import { ownerHere } from './own-deals.ts';
+import { ownerOfNew } from './own-deals.ts';
 import { endOwnership, ownNamed, wonByHand } from './ownership.ts';
 
 export const gone: Refused = { ok: false, error: 'That deal is not on file.' };
@@ -77,7 +77,7 @@ async function create(app: App, sent: DealFields): Promise<{ ok: true; id: strin
   // Whoever names its person by the id may not know their address, or bring along that of somebody else.
   const person = store.get('contact', fields.contactId ?? '');
   if (person) Object.assign(fields, { contactName: displayName('contact', person), contactEmail: person.email ?? '' });
-  const owner = fields.owner || (await ownerHere(app));
+  const owner = fields.owner || (await ownerOfNew(app));
   const id = newId('Opp-', 8);
   const made = await store.put('opportunity', {
     stageEnteredAt: at,

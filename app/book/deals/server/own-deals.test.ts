@@ -28,6 +28,19 @@ test('a deal that names another of the user’s team is theirs, also where no de
   expect(await app.use(deals).quotaProgress()).toMatchObject({ won: 200 });
 });
 
+test('a new deal is among the user’s own in a list where the others name their owners', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.saveConfig({ userName: 'Elin Hale', userEmail: 'elin@quill.example' });
+  const make = async (name: string): Promise<unknown> => {
+    const made = await app.api(createDeal, { action: 'create', opp: { name } });
+    return made.ok && made.opp.owner;
+  };
+  expect(await make('First')).toBeUndefined();
+  for (const owner of ['Elin Hale', 'Cleo Marsh']) await app.store.put('opportunity', { id: owner, owner, stage: 'Proposal' });
+  expect(await make('Second')).toBe('Elin Hale');
+});
+
 test('a deal that is given to somebody else while its account is handed over stays theirs', async () => {
   const owners: Record<string, string> = { first: 'Ann', second: 'Ann' };
   const deal = (id: string): object => ({ id, owner: owners[id], stage: 'Proposal' });

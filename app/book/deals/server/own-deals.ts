@@ -57,16 +57,16 @@ export async function colleagueWithDeal(app: App): Promise<DealColleague> {
 
 const hasColleagues = ({ use }: App): boolean => Object.keys(use(teammates).knownMembers()).length > use(teammates).ownInstalls().size;
 
-/** What the user is called as the owner of a new deal. Only among colleagues does a deal need one; elsewhere this is empty. */
-export async function ownerHere(app: App): Promise<string> {
-  if (!hasColleagues(app)) return '';
+/** What the user is called as the owner of a new deal. It needs none where there are no colleagues and the other deals tell nobody apart. */
+export async function ownerOfNew(app: App): Promise<string> {
   const [config, [first = '', second]] = [app.loadConfig(), await namedHere(app, ({ syncedFromInstall }) => !syncedFromInstall)];
-  return second || everCalled(config).includes(first) ? ownName(config) : first || ownName(config);
+  if (second || everCalled(config).includes(first)) return ownName(config);
+  return hasColleagues(app) ? first || ownName(config) : '';
 }
 
 /** Colleagues choose by its owner whose deals they look at, so the user's own name them, and by the name that they have now. */
 export async function nameOwners(app: App): Promise<void> {
-  const owner = await ownerHere(app);
+  const owner = hasColleagues(app) && (await ownerOfNew(app));
   if (!owner) return;
   const { colleague, knownMembers } = app.use(teammates);
   const { installId } = app.loadConfig();
