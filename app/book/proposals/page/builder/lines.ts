@@ -15,7 +15,7 @@ import {
   tierNamed,
   type TypedLine,
 } from '../../shared/proposal.ts';
-import { hasMonths, periodLabel, spanOf } from '../../shared/totals.ts';
+import { cents, hasMonths, periodLabel, spanOf } from '../../shared/totals.ts';
 import { _ppPreview } from './preview.ts';
 import { _PP, tell } from './state.ts';
 
@@ -51,6 +51,11 @@ function monthAfter(lines: readonly TypedLine[]): number {
 const shortLabel = ({ startMonth = 1, months = 1 }: TypedLine): string =>
   months > 1 ? `M${startMonth}–${startMonth + months - 1}` : `M${startMonth}`;
 const longLabel = ({ startMonth = 1, months = 1 }: TypedLine): string => periodLabel(startMonth, months);
+
+/** A saved price reads as one: 99.90, and not 99.9. */
+function priceOf({ unitPrice }: TypedLine): string | number {
+  return typeof unitPrice === 'number' && unitPrice % 1 && unitPrice === cents(unitPrice) ? unitPrice.toFixed(2) : unitPrice;
+}
 
 function input(line: TypedLine, at: number, field: TypedField, label: string, more: Record<string, unknown> = {}): Html {
   const own = {
@@ -110,10 +115,11 @@ export function _zvPpWhenRow(line: TypedLine, at: number): Html | '' {
 function lineRow(line: TypedLine, at: number, years: number): Html {
   const product = productOf(line);
   const figure = { class: 'num', inputmode: 'decimal', placeholder: '0' };
+  const price = { ...figure, value: priceOf(line) || '' };
   return html`<div class="quote-line" role="group" aria-label="Line ${at + 1}">
     ${input(line, at, 'name', 'Item', { list: 'ppProducts' })}
     <span id="pp-tier-cell-${at}">${_zvPpTierCell(line, at, product?.tiers ?? [], product)}</span>
-    ${input(line, at, 'qty', 'Quantity', figure)}${input(line, at, 'unitPrice', 'Unit price', figure)}${input(line, at, 'discountPct', 'Discount in per cent', figure)}
+    ${input(line, at, 'qty', 'Quantity', figure)}${input(line, at, 'unitPrice', 'Unit price', price)}${input(line, at, 'discountPct', 'Discount in per cent', figure)}
     ${_zvPpWhenCell(line, at, years)}
     <span class="row">${iconButton({ label: 'Copy into the next year or months', icon: 'copy', small: true, press: call('_ppDupRow', at) })}${iconButton({ label: 'Remove this line', icon: 'close', small: true, press: call('_ppDelRow', at) })}</span>
     ${input(line, at, 'note', 'Note', { class: 'quote-note sm' })}${input(line, at, 'unit', 'Unit', { class: 'quote-unit sm' })}${_zvPpWhenRow(line, at)}
