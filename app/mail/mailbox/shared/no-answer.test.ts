@@ -39,3 +39,15 @@ test.each([
   const attachments = [{ name: 'invite.ics', mime: 'text/calendar' }];
   expect(nobodyAnswers({ from: 'dana@buyer.io', subject: 'Site visit', body, attachments })).toBe(isBare);
 });
+
+test.each([
+  ['Your bill is ready', 'Amount due: $259.00 Due date: January 12, 2027. Questions about your bill? Call us.', true],
+  ['Ihre Rechnung RE-1188', 'Anbei unsere Rechnung. Rechnungsbetrag: € 1.234,50, zahlbar bis 14.01.2027.', true],
+  ['Facture n° F2026-118', 'Net à payer : 389,90 € Échéance : 15/01/2027', true],
+  ['Ihre Rechnung RE-1188', 'Der Betrag von € 1.234,50 ist am 14.01.2027 fällig. Können Sie unsere Bestellnummer ergänzen?', false],
+  ['Ihre Rechnung RE-1188', 'Zahlbar bis 14.01.2027, aber die Bestellnummer fehlt.', false],
+  ['AW: Ihre Rechnung RE-1188', 'Wir überweisen € 1.234,50 am 14.01.2027.', false],
+  ['Invoice 2201 is overdue', 'We paid $300.00 on December 1. Please send a corrected invoice.', false],
+])('a bill is paid and not answered, unless somebody asks about it: %s, %s', (subject, body, isBill) =>
+  expect(nobodyAnswers({ from: 'accounts@firm.example', subject, body })).toBe(isBill),
+);

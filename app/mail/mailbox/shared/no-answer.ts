@@ -1,8 +1,9 @@
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { agendaOf } from '#day/calendar/shared/agenda.ts';
+import { billInMail } from '#mail/life/shared/bill-in-mail.ts';
 import type { AnyMail } from './message.ts';
-import { calendarPrefix } from './reading/languages.ts';
+import { calendarPrefix, replyPrefix } from './reading/languages.ts';
 
 const noReply = [
   'no[-_.]?reply|do[-_.]?not[-_.]?reply|ne[-_.]?pas[-_.]?repondre|nicht[-_.]?antworten|keine[-_.]?antwort',
@@ -73,6 +74,20 @@ function isReceipt({ from, addr, subject = '' }: Pick<AnyMail, 'from' | 'addr' |
   return RECEIPT_FROM.test(local) && (RECEIPT_SUBJ.test(subject) || (local.startsWith('receipt') && !/^\s*re:/i.test(subject)));
 }
 
+/** What a customer's accounts department writes of a bill, which it does from the same addresses as those who send one. */
+const asksAboutBill = new RegExp(
+  rawLines`
+    (?<!\b(?:questions?|fragen)\b[^.?!]{0,40})\?(?=\s|$)|korrig|corrig|correct|\b(?:wrong|missing|lacks?|instead|fehl\w*|falsch\w*|storn\w*)\b|
+    manque|erreur
+  `,
+  'i',
+);
+/** A bill is paid, and not answered. */
+function isBill(mail: Readable): boolean {
+  const { subject = '', body = '' } = mail;
+  return body !== '' && !replyPrefix.test(subject) && billInMail(mail) !== undefined && !asksAboutBill.test(body);
+}
+
 interface Readable extends Pick<AnyMail, 'mailClass' | 'from' | 'addr' | 'subject' | 'body' | 'replyTo'> {
   attachments?: readonly { name?: string; mime?: string }[] | undefined;
   attMeta?: readonly { name?: string; mime?: string }[] | undefined;
@@ -85,7 +100,8 @@ export function nobodyAnswers(mail: Readable): boolean {
     NOREPLY_SUBJ.test(mail.subject ?? '') ||
     foreignAnswer.test(mail.subject ?? '') ||
     noAnswerMail(mail) ||
-    isReceipt(mail)
+    isReceipt(mail) ||
+    isBill(mail)
   )
     return true;
   const files = mail.attachments?.length ? mail.attachments : (mail.attMeta ?? []);
