@@ -74,6 +74,9 @@ function distrustOf(error: unknown): string | undefined {
   return found && `The certificate of the server can’t be relied on: ${found[1]}`;
 }
 
+/** Whether a request failed at the server's certificate, so that nothing of it was sent. */
+export const isDistrusted = (error: unknown): boolean => distrustOf(error) !== undefined;
+
 /** What to tell a person of any error. */
 export function reasonOf(error: unknown): string {
   return troubleOf(error) ?? distrustOf(error) ?? unreachedBy(error) ?? (error instanceof Error ? error.message : String(error));

@@ -1,9 +1,11 @@
 import dns from 'node:dns';
 import { appendFileSync } from 'node:fs';
 import { createServer, type RequestListener, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { connect, type AddressInfo, type Socket } from 'node:net';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { gzipSync } from 'node:zlib';
+import { Agent, ProxyAgent } from 'undici';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { outboundLog } from '#core/shared/outbound.ts';
 import { startTestApp } from '../testing.ts';
@@ -52,6 +54,58 @@ test('what leaves the machine is noted with its reason and without its secrets',
       { ...shared, method: 'POST', bytes: 3, status: 201, path: '/hook/…', why: 'Posting the deal to your chat', cat: 'other' },
     ],
   });
+});
+
+test('what can’t be reached directly goes by the detour; nothing that was heard is sent twice', async () => {
+  const heard: string[] = [];
+  const port = await listen(async (req, res) => {
+    heard.push(`${req.headers.host} ${await text(req)}`);
+    if (req.url === '/broken') res.destroy();
+    else res.end('found');
+  });
+  let tunnels = 0;
+  const proxy = createServer().on('connect', (_, caller: Socket) => {
+    tunnels += 1;
+    const beyond = connect(port, '127.0.0.1', () => caller.write('HTTP/1.1 200 OK\r\n\r\n'));
+    for (const end of [caller, beyond]) end.on('error', () => {});
+    caller.pipe(beyond).pipe(caller);
+  });
+  await new Promise<void>((listening) => proxy.listen(0, '127.0.0.1', listening));
+  const dispatcher = new ProxyAgent(`http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  const app = await startTestApp([{ detour: async () => dispatcher }]);
+  onTestFinished(() => app.close());
+  const post = (path: string): Promise<Response> => app.fetch('', `http://service.invalid${path}`, { method: 'POST', body: 'né' });
+
+  expect(await (await post('/')).text()).toBe('found');
+  await expect(post('/broken')).rejects.toThrow('fetch failed');
+  expect([heard, tunnels > 0]).toEqual([['service.invalid né', 'service.invalid né'], true]);
+  proxy.closeAllConnections();
+  proxy.close();
+});
+
+test('the way that worked last is tried first, also where the other let a request run out of time', async () => {
+  const app = await startTestApp([{ detour: async () => new Agent() }]);
+  onTestFinished(() => app.close());
+  let open = 'detour';
+  const tried: string[] = [];
+  let failure: Error = new TypeError('fetch failed', { cause: { code: 'ECONNREFUSED' } });
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (_, init = {}) => {
+    const way = 'dispatcher' in init ? 'detour' : 'direct';
+    tried.push(way);
+    if (way !== open) throw failure;
+    return new Response('');
+  });
+  const ways = async (): Promise<string[]> => {
+    tried.length = 0;
+    await app.fetch('', 'https://service.example/').catch(() => tried.push('failed'));
+    return [...tried];
+  };
+  expect([await ways(), await ways()]).toEqual([['direct', 'detour'], ['detour']]);
+  open = 'direct';
+  expect([await ways(), await ways()]).toEqual([['detour', 'direct'], ['direct']]);
+  open = 'detour';
+  failure = new DOMException('', 'TimeoutError');
+  expect([await ways(), await ways()]).toEqual([['direct', 'failed'], ['detour']]);
 });
 
 test('an address from outside reaches only where it may, at every redirect', async () => {

@@ -3,6 +3,7 @@ import { ledger, type Outbound } from '../outbound.ts';
 import { reasonOf } from '../trouble.ts';
 import { _zvUA } from '../version.ts';
 import { isLoopback } from './address.ts';
+import { makeDetouredFetch } from './detour.ts';
 import { makeOutsideFetch } from './outside.ts';
 import { _egressPurpose } from './purpose.ts';
 import { withoutQuotedKeys } from './quoted-keys.ts';
@@ -10,12 +11,12 @@ import { withoutQuotedKeys } from './quoted-keys.ts';
 /** The one way out. What stays on this computer, such as a local model, is neither named nor noted. */
 export function makeOutbound(app: App, mayReach?: (address: string) => boolean): Outbound {
   const outsideFetch = makeOutsideFetch(mayReach);
+  const ownFetch = makeDetouredFetch(app);
   const privateHost = makePrivateHost(app);
 
   return async (purpose, address, { outside, ...init } = {}) => {
     const url = new URL(address);
-    const send = outside ? outsideFetch : fetch;
-    if (isLoopback(url.hostname)) return send(url, init);
+    if (isLoopback(url.hostname)) return (outside ? outsideFetch : fetch)(url, init);
 
     const headers = new Headers(init.headers);
     if (!headers.has('user-agent')) headers.set('user-agent', _zvUA());
@@ -33,7 +34,7 @@ export function makeOutbound(app: App, mayReach?: (address: string) => boolean):
         ..._egressPurpose({ url, method, bytes, purpose, privateHost: privateHost() }),
       });
     try {
-      const response = await send(url, { ...init, headers });
+      const response = await (outside ? outsideFetch : ownFetch)(url, { ...init, headers });
       note({ status: response.status, path: withoutKeys(url.pathname).slice(0, 60) });
       return withoutQuotedKeys(response, url, headers, init.body);
     } catch (error) {

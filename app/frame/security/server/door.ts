@@ -1,4 +1,5 @@
 import type { IncomingMessage } from 'node:http';
+import type { Dispatcher } from 'undici';
 import type { Refused } from '#core/shared/route.ts';
 import { service, type Service } from '#core/server/feature.ts';
 
@@ -18,12 +19,14 @@ export interface Posted {
   body: string;
 }
 
-/** Gets the sign-in through the network of a managed work computer: its proxy, and a firewall that inspects TLS. */
+/** Gets requests through the network of a managed work computer: its proxy, and a firewall that inspects TLS. */
 export interface WorkNetwork {
   /** The system's proxy, and the address of its automatic configuration; empty where there is none. */
   _sysProxy(): Promise<{ url: string; pac: string }>;
   /** The root certificates that the computer's administrator installed. */
   _systemCaPems(): Promise<string[]>;
+  /** The way through that proxy, by those roots; nothing where there are neither. */
+  detour(): Promise<Dispatcher | undefined>;
   /**
    * Posts JSON to each address of a service in turn, then by way of the system's proxy and roots. Where none answers, the
    * error gives the network's reason and one thing to do.

@@ -32,6 +32,7 @@ export const security: ServerFeature = {
       return { ok: true, token };
     }),
   ],
+  detour: (app) => app.use(workNetwork).detour(),
   erase: (app) => app.use(installIdentity).forget(),
   start(app) {
     app.config.whenOpen(() => app.use(installIdentity)._ensureInstallId());

@@ -16,7 +16,7 @@ async function networkOf(settings: string, platform?: string) {
   );
   const app = await startTestApp([...features, programs.feature]);
   onTestFinished(() => app.close());
-  return { network: app.use(workNetwork), calls: programs.calls };
+  return { app, network: app.use(workNetwork), calls: programs.calls };
 }
 
 test.each([
@@ -29,24 +29,39 @@ test.each([
   expect(await (await networkOf(settings, platform)).network._sysProxy()).toEqual({ url, pac });
 });
 
-test('a service that only the system’s proxy reaches is reached through it, by the administrator’s roots', async () => {
-  const service = await startStandIn([[/^POST \/verify$/, ({ body }) => ({ json: JSON.parse(body) })]], undefined, { tls: true });
-  let isOpen = true;
-  const proxy = createServer().on('connect', (_, caller) => {
-    if (!isOpen) return void caller.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+/** A proxy that leads each caller to one service while it `isOpen`, and the system's settings that name it. */
+async function startProxy(service: { url: string }) {
+  const proxy = { isOpen: true, settings: '' };
+  const server = createServer().on('connect', (_, caller) => {
+    if (!proxy.isOpen) return void caller.end('HTTP/1.1 403 Forbidden\r\n\r\n');
     const beyond = connect(Number(new URL(service.url).port), '127.0.0.1', () => caller.write('HTTP/1.1 200 OK\r\n\r\n'));
     for (const end of [caller, beyond]) end.on('error', () => {});
     caller.pipe(beyond).pipe(caller);
   });
-  await once(proxy.listen(0, '127.0.0.1'), 'listening');
-  onTestFinished(async () => void (await Promise.all([proxy.close(), service.close()])));
-  const { network, calls } = await networkOf(
-    `HTTPSEnable : 1, HTTPSProxy : 127.0.0.1, HTTPSPort : ${(proxy.address() as AddressInfo).port}`,
-  );
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  proxy.settings = `HTTPSEnable : 1, HTTPSProxy : 127.0.0.1, HTTPSPort : ${(server.address() as AddressInfo).port}`;
+  return proxy;
+}
+
+test('what the app asks of services goes through the system’s proxy where nothing else leads there', async () => {
+  const service = await startStandIn([[/^GET \/mail$/, () => ({ json: { ok: true } })]]);
+  onTestFinished(() => service.close());
+  const { settings } = await startProxy(service);
+  const ask = async (platform?: string) => (await networkOf(settings, platform)).app.fetch('', 'http://service.invalid/mail');
+  expect(await (await ask()).json()).toEqual({ ok: true });
+  await expect(ask('linux')).rejects.toThrow('fetch failed');
+});
+
+test('a service that only the system’s proxy reaches is reached through it, by the administrator’s roots', async () => {
+  const service = await startStandIn([[/^POST \/verify$/, ({ body }) => ({ json: JSON.parse(body) })]], undefined, { tls: true });
+  onTestFinished(() => service.close());
+  const proxy = await startProxy(service);
+  const { network, calls } = await networkOf(proxy.settings);
 
   const post = () => network.post('Signing in', ['https://localhost:2/verify'], { name: 'Zoë' });
   expect(await post()).toEqual({ ok: true, status: 200, body: '{"name":"Zoë"}' });
-  isOpen = false;
+  proxy.isOpen = false;
   expect(await post()).toEqual({ ok: false, error: expect.stringMatching(/\(ECONNREFUSED\)\. Usually a firewall.* allow localhost\.$/) });
   // The app's other features ask the system for things of their own.
   const asked = calls.map(({ args }) => args[0]).filter((first) => first === '--proxy' || first === 'find-certificate');

@@ -1,4 +1,5 @@
 import { rootCertificates } from 'node:tls';
+import type { Dispatcher } from 'undici';
 import type { App } from '#core/server/app.ts';
 import { systemPrograms } from '#core/server/platform/system-programs.ts';
 import type { Posted, WorkNetwork } from './door.ts';
@@ -18,6 +19,13 @@ function proxyIn(printed: string): { url: string; pac: string } {
   return { url: proxy('HTTPS', '443') || proxy('HTTP', '80'), pac: pac || '' };
 }
 
+async function dispatcherOf(proxy: string, ca: readonly string[]): Promise<Dispatcher> {
+  const { Agent, ProxyAgent } = await import('undici');
+  // A list that is given replaces the default one, so the public roots come along.
+  const trust = ca.length ? { ca: [...rootCertificates, ...ca] } : {};
+  return proxy ? new ProxyAgent({ uri: proxy, requestTls: trust }) : new Agent({ connect: trust });
+}
+
 /** Posts JSON with a trust list of its own, through a proxy where one is given. Fails with an error that has a `code`. */
 export async function _httpsPostJson(
   targetUrl: string,
@@ -28,10 +36,8 @@ export async function _httpsPostJson(
   proxy: string = '',
 ): Promise<Posted> {
   if (!URL.canParse(targetUrl)) throw failure('bad target URL', 'ERR_INVALID_URL');
-  const { Agent, ProxyAgent, request } = await import('undici');
-  // A list that is given replaces the default one, so the public roots come along.
-  const trust = ca.length ? { ca: [...rootCertificates, ...ca] } : {};
-  const dispatcher = proxy ? new ProxyAgent({ uri: proxy, requestTls: trust }) : new Agent({ connect: trust });
+  const { request } = await import('undici');
+  const dispatcher = await dispatcherOf(proxy, ca);
   const signal = AbortSignal.timeout(timeoutMs);
   try {
     const answer = await request(targetUrl, {
@@ -71,6 +77,7 @@ export function _signInHint(reason: string, host?: string): string {
 export function makeWorkNetwork(app: App): WorkNetwork {
   let proxy: ReturnType<WorkNetwork['_sysProxy']> | undefined;
   let roots: Promise<string[]> | undefined;
+  let detour: Promise<Dispatcher | undefined> | undefined;
 
   async function printed(program: string, args: string[], limitMs: number): Promise<string> {
     const programs = app.use(systemPrograms);
@@ -84,9 +91,15 @@ export function makeWorkNetwork(app: App): WorkNetwork {
       (all) => all.match(/-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g)?.slice(0, 400) ?? [],
     ));
 
+  const findDetour = async (): Promise<Dispatcher | undefined> => {
+    const [{ url }, ca] = await Promise.all([_sysProxy(), _systemCaPems()]);
+    return url || ca.length ? dispatcherOf(url, ca) : undefined;
+  };
+
   return {
     _sysProxy,
     _systemCaPems,
+    detour: () => (detour ??= findDetour()),
     async post(purpose, addresses, sent) {
       const body = JSON.stringify(sent);
       const failures: unknown[] = [];
