@@ -33,6 +33,8 @@ test('records are found by their names and addresses, the near ones first', asyn
   await app.store.put('partner', { id: 'r1', name: 'Harlow Partners' });
   expect(await ids({ q: 'harl', type: accountTypes, exclude: 'c3' })).toEqual(['c2', 'c1', 'r1']);
   await app.store.remove('partner', 'r1');
+  await app.store.put('product', { id: 'a1', name: 'Crane scale', sku: 'KW-5' });
+  expect([await ids({ q: 'KW-5' }), await ids({ q: 'kw', type: 'product' })]).toEqual([['a1'], ['a1']]);
   expect(await search({ q: 'ana@har' })).toEqual([
     {
       id: 'p1',

@@ -24,7 +24,8 @@ export interface RecordSearch extends Omit<TextIndex, 'find' | 'begin'> {
 const most = 20;
 /** So many of the newest are looked at for the best names among them. */
 const mostRanked = 60;
-const fields = ['name', 'companyName', 'firstName', 'lastName', 'title', 'label', 'email', 'altEmail', 'company', 'companyUrl', 'url'];
+const others = ['email', 'altEmail', 'company', 'companyUrl', 'url', 'sku'];
+const fields = ['name', 'companyName', 'firstName', 'lastName', 'title', 'label', ...others];
 
 /** The type of a record stands among its words, in a letter that nobody types: a search within a type stays as quick. */
 function wordOfType(type: string): string {
@@ -43,8 +44,8 @@ export function makeRecordSearch(app: App): RecordSearch {
     fieldsOf: () => fields,
     docFor(type, record) {
       const { name } = _recLite(record as AnyRecord, type);
-      const others = ['email', 'altEmail', 'company', 'companyUrl', 'url'].map((field) => record[field] ?? '');
-      return { title: name, body: [wordOfType(type), withoutMarks(name), spelledOut(name), nameInOne(record), ...others].join(' ') };
+      const held = others.map((field) => record[field] ?? '');
+      return { title: name, body: [wordOfType(type), withoutMarks(name), spelledOut(name), nameInOne(record), ...held].join(' ') };
     },
   });
 
