@@ -168,12 +168,12 @@ export function totalsOf(lines: readonly ProposalLine[], deal: Terms): Totals {
 
 /** How one quote writes its amounts, wherever it is shown. */
 export function moneyOf(
-  totals: Pick<Totals, 'lines' | 'years' | 'periods' | 'discountTotal' | 'net' | 'contractTotal'>,
+  totals: Pick<Totals, 'lines' | 'years' | 'periods' | 'discountTotal' | 'net' | 'contractTotal'> & Partial<Totals>,
 ): (amount: number) => string {
-  const { lines, years, periods, discountTotal, net, contractTotal } = totals;
+  const { lines, years, periods, discountTotal, net, contractTotal, firstYear = 0 } = totals;
   const priced = lines.flatMap(({ unitPrice, lineTotal }) => [Number(unitPrice), lineTotal]);
   const subtotals = [...years, ...periods].map(({ subtotal }) => subtotal);
-  return alignedMoney([...priced, ...subtotals, discountTotal, net, contractTotal]);
+  return alignedMoney([...priced, ...subtotals, discountTotal, net, contractTotal, firstYear]);
 }
 
 const counts: { readonly [Per in Basis]: string } = { month: 'by the month', year: 'by the year', period: 'once' };
