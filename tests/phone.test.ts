@@ -30,6 +30,9 @@ test('a phone finds an account and saves a note that the open record shows; it o
   );
   await phone.getByRole('button', { name: 'Save to the Mac' }).click();
   await phone.getByText('Your Mac doesn’t answer.').waitFor();
+  await phone.goBack();
+  await phone.getByText('Not saved yet').waitFor();
+  await phone.locator('[data-id=company-1]').first().click();
   await phone.reload();
   await phone.getByText('Add a note').waitFor();
   await phone.goBack();

@@ -35,7 +35,9 @@ function drawRows(): void {
   const rows = search(field.value);
   const matches = `${rows.length}${rows.length === mostRows ? '+ matches' : rows.length === 1 ? ' match' : ' matches'}`;
   const source = isLive ? 'live from your Mac' : `cached copy, last synced ${ago(taken.at)}`;
-  list.lastElementChild!.innerHTML = html`${!field.value.trim() && unsaved(taken)}
+  // Whoever comes back from a note still has their search above the list; while they type, it is about somebody else.
+  const isTyping = field.value.trim() && document.activeElement === field;
+  list.lastElementChild!.innerHTML = html`${!isTyping && unsaved(taken)}
     <h2>${field.value.trim() ? matches : 'Accounts'}</h2>
     ${rows.length ? rows.map(rowOf) : html`<p>Nothing matches “${field.value}”.</p>`}
     <p class="near-quiet">${taken.companies.length} accounts · ${taken.contacts.length} people · ${source}</p>`.text;
