@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { html } from '#core/page/html.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { inOrder } from './card/deal-row.ts';
 
@@ -181,6 +182,36 @@ test('who has left is offered for a new deal as such, and two of one name can be
   await expect.poll(sent).toMatchObject({ opp: { contactId: 'p2' } });
   await expect.poll(() => document.querySelector('dialog [type=submit]')).toBeNull();
   expect(toasts().match(/Renewal was added/g)).toHaveLength(1);
+});
+
+test('a deal that a partner brings names who buys, or nobody yet', async () => {
+  Object.assign(served.answers, {
+    'GET /api/entity/product': { records: [] },
+    'POST /api/opportunities': { ok: true, id: 'o9', opp: { id: 'o9' } },
+  });
+  const fir = { id: 'c7', name: 'Fir Foods' };
+  expose({
+    _newEntityPicker: (_: string, id: string) => html`<input id="${id}" />`,
+    _newEntitySuggest: () => {},
+    _newEntityAccounts: async (words: string) => ({ matches: [fir], exact: words === fir.name ? fir : undefined }),
+  });
+  Object.assign(window, { _entityDetailState: { type: 'partner', id: 'p1', record: { id: 'p1', name: 'Corvane' } } });
+  const add = async (company: string): Promise<void> => {
+    await on._entityAddOpp('partner', 'p1');
+    document.querySelector<HTMLInputElement>('#newOppName')!.value = 'Docks';
+    document.querySelector<HTMLInputElement>('#newOppModalCompany')!.value = company;
+    document.querySelector<HTMLButtonElement>('dialog [type=submit]')!.click();
+  };
+  const sent = (): unknown => served.asked.findLast(({ path }) => path === '/api/opportunities')?.body;
+  await add('Fir Foods');
+  await expect.poll(sent).toMatchObject({ opp: { partnerId: 'p1', companyId: 'c7', company: 'Fir Foods' } });
+  await expect.poll(() => document.querySelector('dialog')).toBeNull();
+  await add('');
+  await expect.poll(sent).not.toHaveProperty('opp.companyId');
+  await expect.poll(() => document.querySelector('dialog')).toBeNull();
+  await add('Nobody');
+  await expect.poll(() => document.querySelector('#oppWhy')?.textContent).toContain('Pick the company');
+  document.querySelector('dialog')?.remove();
 });
 
 test('a deal that was begun by mistake can go again as its form is cancelled; one that has a name stays', async () => {

@@ -17,7 +17,7 @@ import { createDeal } from '../../shared/deal-routes.ts';
 import { fmtAmount } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { OPP_STAGES } from '../../shared/stages.ts';
-import { beginFromPage, picked, pickers } from './pickers.ts';
+import { accountPicker, beginFromPage, picked, pickedAccount, pickers } from './pickers.ts';
 
 /** Two people of one name are told by their address or role. */
 function choicesOf(people: readonly Member[]): Choice[] {
@@ -63,7 +63,9 @@ async function add(dialog: ParentNode, home: Home): Promise<Opportunity | string
   const deal = typed(dialog);
   if (typeof deal === 'string') return deal;
   const own = belongsTo(home);
-  const answer = await ask(createDeal, { action: 'create', opp: { ...own, ...deal } });
+  const customer = home.type === 'partner' ? await pickedAccount() : {};
+  if (typeof customer === 'string') return customer;
+  const answer = await ask(createDeal, { action: 'create', opp: { ...own, ...customer, ...deal } });
   if (!answer.ok) return answer.error;
   const isNamed = [own.companyId, own.partnerId].includes(home.id);
   if (!isNamed && isTableName(home.type)) await ask(linkRecords, { type: home.type, action: 'link', fromId: home.id, toId: answer.id });
@@ -113,7 +115,9 @@ export async function openAddDeal(type: string, id: string): Promise<void> {
   const own = belongsTo(home);
   const { people, products } = await readChoices(own.companyId ?? '');
   const choices = [{ value: '', label: 'Nobody yet' }, ...people];
-  const who = people.length > 0 && select({ label: 'Contact', name: 'contactId', over: true, value: own.contactId, choices });
+  const person = people.length > 0 && select({ label: 'Contact', name: 'contactId', over: true, value: own.contactId, choices });
+  // What a partner brings is mostly bought by somebody else.
+  const who = type === 'partner' ? accountPicker() : person;
   const dialog = openDialog({
     title: 'Add an opportunity',
     width: 480,

@@ -17,14 +17,26 @@ const [accountInput, personInput] = ['newOppModalCompany', 'newOppModalContact']
 let account: { companyId: string; company: string } | undefined;
 let person: { contactId: string; contactEmail: string; contactName: string } | undefined;
 
-export function pickers(): Html {
+export function accountPicker(): Html {
   [account, person] = [undefined, undefined];
-  return html`${on._newEntityPicker('Company', accountInput, 'newOppCompany', call('_newOppCompanyAutocomplete'))}
+  return on._newEntityPicker('Company', accountInput, 'newOppCompany', call('_newOppCompanyAutocomplete'));
+}
+
+export function pickers(): Html {
+  return html`${accountPicker()}
     ${on._newEntityPicker('Contact', personInput, 'newOppContact', call('_newOppContactAutocomplete'))}`;
 }
 
 const noAccount = 'Pick a company from the dropdown — opportunities must link to an existing company';
 const noPerson = 'Pick the contact from the dropdown, or leave it blank';
+
+/** The account of a deal that may do without one, or why it can't be saved. */
+export async function pickedAccount(): Promise<DealFields | string> {
+  if (!typed(accountInput)) return {};
+  // Enter may come sooner than the answer to the last key.
+  if (!account) await _newOppCompanyAutocomplete();
+  return account ?? 'Pick the company from the dropdown, or leave it blank';
+}
 
 /** What the deal is linked to, or why it can't be saved. */
 export async function picked(): Promise<DealFields | string> {
