@@ -25,8 +25,7 @@ export function makeRows(app: App): Rows {
       );
       const says = active.length ? await saysOf(app, type) : {};
       const beside = active.some(([field]) => says[field]) ? outreachFields : [];
-      const fields = [...active.map(([field]) => field), ...beside, ...(sort ? [sort.field] : [])];
-      const { valueOf, rows } = await readFields(app, type, fields, listedUnder(app, type));
+      const { valueOf, rows } = await readFields(app, type, [...active.map(([field]) => field), ...beside, ...(sort ? [sort.field] : [])]);
       const tests = active.map(([field, filter]) => ({ field, value: valueOf(field), said: says[field], passes: cellTest(filter, field) }));
       const found: Lite[] = [];
       await eachInSteps(rows, (row) => {
@@ -77,21 +76,17 @@ async function inOrderOf(rows: Lite[], { field, dir }: NonNullable<Selection['so
   return sortInSteps(placed, (a, b) => comparePlaces(a.place, b.place, dir === 'desc'));
 }
 
-type Spellings = (field: string) => string[];
-
 /** Gives every name that a field may have in the records: those from an import may write it with other capitals. */
-function spellingsIn(app: App, type: Table): Spellings {
+export function spellingsIn(app: App, type: Table): (field: string) => string[] {
   const known = app.use(columns).getEntityAvailableFields(type);
-  return (field) => [...new Set([field, heldUnder(field), ...known.filter((other) => other.toLowerCase() === field.toLowerCase())])];
-}
-
-/** The same for lists and their filters, where an account's manager is its owner. Reports also ask who manages its people. */
-export function listedUnder(app: App, type: Table): Spellings {
-  const spellings = spellingsIn(app, type);
-  return (field) => {
-    const other = otherName(type, field);
-    return other ? [...spellings(field), other] : spellings(field);
-  };
+  return (field) => [
+    ...new Set([
+      field,
+      heldUnder(field),
+      otherName(type, field) ?? field,
+      ...known.filter((other) => other.toLowerCase() === field.toLowerCase()),
+    ]),
+  ];
 }
 
 /** Reads only these fields of each record, the counted ones too, and tells how to find a field's value in what was read. */
@@ -99,8 +94,8 @@ async function readFields(
   app: App,
   type: Table,
   fields: readonly string[],
-  spellings: Spellings = spellingsIn(app, type),
 ): Promise<{ rows: readonly Lite[]; valueOf(field: string): Value }> {
+  const spellings = spellingsIn(app, type);
   const counted = app.use(countedFields).among(type, fields);
   // A deal may close on another day than the one it was forecast for, and goes by that day as in its list.
   const isCloseDay = (field: string): boolean => type === 'opportunity' && field === 'closeDate';

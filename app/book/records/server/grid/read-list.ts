@@ -4,7 +4,7 @@ import { pause } from '#core/server/pause.ts';
 import type { Cells } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
-import { listedUnder } from '../rows.ts';
+import { spellingsIn } from '../rows.ts';
 import { countedFields, type Counts } from './counted.ts';
 
 export interface ListRead {
@@ -28,7 +28,7 @@ export async function readList(app: App, type: Table, names: readonly string[]):
 }
 
 function readTexts(app: App, type: Table, names: readonly string[], counted: readonly string[]): Promise<readonly Cells[]> {
-  const spellings = listedUnder(app, type);
+  const spellings = spellingsIn(app, type);
   return app.store.cellTexts(
     type,
     names.map((name) => (counted.includes(name) ? [] : spellings(name))),
