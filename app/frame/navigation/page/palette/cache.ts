@@ -16,7 +16,7 @@ import { inSteps, readRows } from './read-rows.ts';
 
 export interface CustomRecord {
   type: string;
-  rec: AnyRecord & { name?: string; company?: string };
+  rec: AnyRecord & { name?: string; company?: string; sku?: string };
 }
 interface Cache {
   companies: CompanyRow[];
@@ -46,7 +46,8 @@ export let finders: Finders = {
   ),
   custom: finder(
     ({ rec }) => rec.name,
-    ({ rec }) => rec.company,
+    // A product is asked for by its article number, too.
+    ({ rec }) => [rec.company, rec.sku].filter(Boolean).join(' '),
   ),
 };
 

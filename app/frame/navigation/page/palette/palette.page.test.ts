@@ -224,6 +224,15 @@ test('the personal side neither finds nor offers records that it has no page for
   }
 });
 
+test('a product is found by its article number', async () => {
+  served.answers['/api/entity/product'] = { records: [{ id: 'a1', name: 'Crane scale', sku: 'KW-5' }] };
+  type('kw-5');
+  await vi.waitFor(async () => {
+    await on._cmdkWarmCache();
+    expect(rows()).toEqual(['Crane scale', 'Ask zovira: kw-5']);
+  });
+});
+
 test('a lead or deal of a place of the user’s own life stays out of the rows of work', async () => {
   served.answers['/api/company-sides'] = { ok: true, life: ['dentist'], both: [] };
   served.answers['/api/entity/lead'] = {
