@@ -85,7 +85,7 @@ function personRow(person: routes.RosterPerson, people: readonly routes.RosterPe
     mark: avatar({ name: nameOf(person), size: 28 }),
     title: html`<span class="cut">${nameOf(person)}</span> ${isSelf && pill('you', 'muted')} ${hasInstance ? pill('app', 'green') : pill('no app', 'muted')}`,
     detail: [role, name && email].filter(Boolean).join(' · '),
-    actions: html`<span class="org-line">${lineOf(person, people, viewer)}${source !== 'team' && department}${remove}</span>`,
+    actions: html`<span class="org-line">${lineOf(person, people, viewer)}${source !== 'team' && department}<span class="${viewer.isAdmin && 'org-end'}">${remove}</span></span>`,
   });
 }
 
