@@ -61,7 +61,10 @@ function drawRules(): void {
     const title = html`${icon(family.icon, 's')}${family.label.toUpperCase()}`;
     return own ? html`${sectionHead({ title, count: own.length })}${own.map(ruleRow)}` : [];
   });
-  fill('engRules', groups.length ? html`${groups}` : empty({ text: 'No rules yet.' }));
+  const amongColleagues =
+    _autoData.people.length > 0 &&
+    html`<p class="hint">These rules act on what is yours. What a colleague looks after follows the rules in their own app.</p>`;
+  fill('engRules', html`${groups.length ? groups : empty({ text: 'No rules yet.' })}${amongColleagues}`);
 }
 
 function behaviourRow({ icon: mark, name, when, then, cadence, status, where }: Behaviour): Html {
