@@ -173,6 +173,10 @@ test('meetings are known from many sources, one a day, and the steps taken lift 
   const companyId = 'c1';
   await store.put('opportunity', { id: 'o1', name: 'Loggers', stage: 'Proposal', companyId });
   const before = await app.api(dealRating, { oppId: 'o1' });
+  const task = { id: 'todo', activityType: 'task', status: 'open', subject: 'Send the price', opportunityId: 'o1', dueDate: '2999-01-04' };
+  await app.store.put('activity', task);
+  expect(await app.api(dealRating, { oppId: 'o1' })).toMatchObject({ score: Object(before).score });
+  await app.store.remove('activity', task.id);
   expect(before).toMatchObject({ factors: expect.arrayContaining([expect.objectContaining({ key: 'qual', known: false })]) });
   const held = { companyId, status: 'done', activityType: 'online_meeting' };
   await store.put('activity', { ...held, id: 'a1', subject: 'Discovery call', meetingStart: ago(9) });

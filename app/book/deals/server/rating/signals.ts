@@ -118,7 +118,8 @@ export async function signalsOf({ store, use, now: clock }: App, deal: Opportuni
     all.some(({ activityType, subject }) => words.test(`${activityType} ${subject}`));
   const past = own.filter((one) => happenedAt(one, now) > 0);
   return {
-    isKnown: activities.length + found.length > 0,
+    // A task that is still to be done says nothing of meetings.
+    isKnown: found.length + bookedMeetings.length > 0 || activities.some((one) => happenedAt(one, now) > 0),
     meetings: {
       meetingCount: found.length,
       upcomingCount: bookedMeetings.length,
