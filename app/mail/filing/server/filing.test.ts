@@ -211,7 +211,7 @@ test('a contact without an account goes to the first that claims its domain', as
   }
   const addresses = {
     below: 'a@mail.harlow.example',
-    named: 'b@theagency.example',
+    named: 'b@the-agency.example',
     pupil: 'c@tallis.example',
     linked: 'd@harlow.example',
     private: 'e@gmail.com',

@@ -122,7 +122,7 @@ async function orphansOf({ store, loadConfig }: App): Promise<Orphan[]> {
     const domain = companyId || partnerId ? undefined : /^[^@]+@(.+)/.exec(plainAddress(email))?.[1];
     if (!domain || isFreeMail(domain) || own.some((one) => domain === one || domain.endsWith(`.${one}`))) return;
     const site = registrable(domain);
-    orphans.push({ id, takenOff: text(takenOff), claims: [...new Set([site, domain, site.split('.')[0]!])] });
+    orphans.push({ id, takenOff: text(takenOff), claims: [...new Set([site, domain, squeezed(site.split('.')[0]!)])] });
   });
   return orphans;
 }
