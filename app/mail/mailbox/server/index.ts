@@ -23,6 +23,7 @@ import {
 import { draftTool } from './drafts/draft-tool.ts';
 import { draftSender, makeDraftSender, outlookDraftRoutes } from './drafts/outlook-drafts.ts';
 import { makeMailFiles } from './files/mail-files.ts';
+import { keepFormerAddresses } from './former-address.ts';
 import { diagnosisRoutes } from './filing/diagnosis.ts';
 import { makeMailFiling } from './filing/filing.ts';
 import { freeBusy, listEvents } from './gmail/calendar.ts';
@@ -165,6 +166,7 @@ export const mailbox: ServerFeature = {
   },
   start(app) {
     watchMailboxes(app);
+    keepFormerAddresses(app);
     app.use(indexKeeper).start();
     app.config.whenOpen(() => app.use(writeBack).retry());
     app.every('the mail poll', pollEveryMs, () => app.use(mailSync)._inboxSyncAll(app.loadConfig()));
