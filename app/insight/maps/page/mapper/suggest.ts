@@ -74,7 +74,8 @@ function gapRows(): Html[] {
         actions: show(call('_geoSugEvent', st), 'New event'),
       }),
     ),
-    ...(noDomain
+    // They are counted in the whole book: on a map of one account it would seem to lack a website.
+    ...(noDomain && !mapper._geoFocus
       ? [row({ title: `${accounts(noDomain)} without a website`, actions: show(call('_geoSugEnrich', element), 'Fill in domains') })]
       : []),
   ];
