@@ -99,6 +99,8 @@ registerSection({
     const event = context.record as EventRecord;
     guestsShown(evRegs);
     const none = empty({ text: event.walkIn ? 'Nobody has signed in yet.' : 'Nobody has registered yet.' });
+    // Nobody waits for a seat where people come by any time.
+    const waits = !event.walkIn || (context.evWait ?? []).length > 0;
     const others = (title: string, type: 'lead' | 'contact', people: readonly Lead[]): Html | false =>
       people.length > 0 &&
       html`${sectionHead({ title, count: people.length })}${people.map((one) =>
@@ -110,7 +112,7 @@ registerSection({
       ${mark('Came', 'attended')}${mark('No-show', 'noshow')}${mark('Clear', 'clear')}
       ${button({ label: 'Copy all emails', small: true, press: call('_epRegsCopy', element) })}
     </div>`;
-    return html`${_evWlHead(context)}${evRegs.length > 0 && tools}${evRegs.length ? evRegs.map((lead) => guestRow(lead, event)) : none}${others('Invited', 'contact', evInvited)}${_evWlBlock(context)}
+    return html`${_evWlHead(context)}${evRegs.length > 0 && tools}${evRegs.length ? evRegs.map((lead) => guestRow(lead, event)) : none}${others('Invited', 'contact', evInvited)}${waits && _evWlBlock(context)}
     ${others('Cancelled', 'lead', evUnreg)}`;
   },
 });
