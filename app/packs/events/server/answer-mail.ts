@@ -18,7 +18,7 @@ import {
   waitlistTemplate,
 } from '../shared/routes.ts';
 import { eventRecords, eventSequences, type FoundEvent } from './door.ts';
-import { makeEventMailLog } from './mail-log.ts';
+import { makeEventMailLog, writtenByHand } from './mail-log.ts';
 import { lookOf } from './invite-look.ts';
 import { _evBrandFor, _evFromNameFor } from './page-payload.ts';
 import { isHostedElsewhere } from './records.ts';
@@ -63,7 +63,7 @@ async function emailsOf(app: App, event: EventRecord): Promise<EventEmails> {
     ok: true,
     minted: Boolean(store.get('sequence', event.inviteSeqId ?? '') && store.get('sequence', event.registeredSeqId ?? '')),
     ...(isHostedElsewhere(app, event) && { elsewhere: true }),
-    sent: sum('sent'),
+    sent: sum('sent') + (await writtenByHand(app, event.id)).length,
     queued: sum('queued'),
     emails: rows,
     brand: { name, primary, accent },

@@ -50,6 +50,11 @@ export function statusOf(
 /** A mail that the cloud still holds, or that was taken back, has not gone. */
 export const hasGone = (send: EmailSend): boolean => send.status !== 'handed' && _zvSendClass(send) !== 'unsent';
 
+/** What was written to guests by hand, such as the invitations to an open house: it belongs to no sequence. */
+export async function writtenByHand({ store }: Pick<App, 'store'>, eventId: string): Promise<EmailSend[]> {
+  return (await store.find('email_send', { eventId })).filter((send) => !send.sequenceId && hasGone(send));
+}
+
 interface Seen extends LoggedSend {
   bounce: Partial<Pick<RelayBounce, 'reason' | 'code'>> | undefined;
   scanned: boolean;
@@ -131,9 +136,7 @@ export function makeEventMailLog({ store, now }: Pick<App, 'store' | 'now'>): Ev
       const rows: Seen[] = [];
       const cancelled: EventMailLog['cancelled'] = [];
       let queued = 0;
-      // What was written by hand, such as the invitations to an open house, belongs to no sequence.
-      for (const send of await store.find('email_send', { eventId: event.id }))
-        if (!send.sequenceId && hasGone(send)) rows.push(await seen(send));
+      for (const send of await writtenByHand({ store }, event.id)) rows.push(await seen(send));
       for (const sequenceId of sequencesOf(event)) {
         for (const send of await store.find('email_send', { sequenceId })) {
           await pause();

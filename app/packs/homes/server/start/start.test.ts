@@ -5,7 +5,7 @@ import { features } from '#features.server.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { recordSummary, startList } from '#day/start/shared/records.ts';
 import { mailLog } from '#packs/events/shared/mail-log.ts';
-import { publishEvent, sendPageLink } from '#packs/events/shared/routes.ts';
+import { eventEmails, publishEvent, sendPageLink } from '#packs/events/shared/routes.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { makeOpenHouse, openHouseSetup, sellerHomes, startZone } from '../../shared/start-routes.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
@@ -119,6 +119,7 @@ test('buyers invited while the page of an open house was down get its link once 
     counts: { sent: 2 },
     sent: [{ name: 'Ana' }, { name: 'Ana' }],
   });
+  expect(await app.api(eventEmails, { type: 'open_house', id: house!.id })).toMatchObject({ sent: 2 });
   // Published from its record, it asks first, and two presses send one mail.
   await app.store.patch(tableName('open_house'), house!.id, { _withoutLink: ['ana'] } as object);
   expect(await app.api(publishEvent, { recordId: house!.id })).toMatchObject({ ok: true, withoutLink: 1 });
