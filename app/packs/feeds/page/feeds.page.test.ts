@@ -102,3 +102,19 @@ test('a pull that runs already is followed to its end', async () => {
   answers['/api/mls/feeds'] = { ok: true, providers, feeds, job: { ...job, running: false }, patch: [] };
   await expect.poll(() => place.textContent).toContain('The last pull read 3 listings');
 });
+
+test('a feed whose credential has run out is told of once, until it is read again', async () => {
+  await import('./second-half.ts');
+  const notice = (): string | undefined => document.querySelector('#feedRefused-F:not(.out)')?.textContent.replace(/\s+/g, ' ');
+  const answered = (refused: string): void => on.onEvent({ type: 'feed_answered', id: 'F', label: 'Coast', refused });
+  answered('RESO Web API said 401: expired');
+  expect(notice()).toMatch(/No listings come from Coast .*said 401: expired MLS feeds/);
+  on.dismissToast('feedRefused-F', 'user');
+  answered('RESO Web API said 401: expired');
+  expect(notice()).toBeUndefined();
+  answered('');
+  answered('RESO Web API said 401: expired');
+  expect(notice()).toBeDefined();
+  answered('');
+  expect(notice()).toBeUndefined();
+});

@@ -14,6 +14,13 @@ export interface FeedService {
   _mlsGetAbs(feed: ListingFeed, provider: Provider, link: string): Promise<unknown>;
 }
 
+/** The service takes the feed's credential no more: the user has to enter a new one. */
+export class CredentialRefused extends Error {}
+
+function refusalBy(name: string, status: number, said: string): Error {
+  return new (status === 401 || status === 403 ? CredentialRefused : Error)(`${name} said ${status}: ${said}`);
+}
+
 export function _mlsUrl({ baseUrl, dataset = '' }: ListingFeed, provider: Pick<Provider, 'base'>, path: string): string {
   const base = (baseUrl?.trim() || provider.base).trim();
   if (!base) throw new Error('This feed has no endpoint.');
@@ -35,7 +42,7 @@ export function makeFeedService(app: App): FeedService {
     const body = new URLSearchParams({ grant_type: 'client_credentials', client_id: clientId, client_secret: secret, scope });
     const answer = await app.fetch('Signing in to your listing service', tokenUrl, { method: 'POST', body });
     const said = await answer.text();
-    if (!answer.ok) throw new Error(`The token server said ${answer.status}: ${said.slice(0, 200)}`);
+    if (!answer.ok) throw refusalBy('The token server', answer.status, said.slice(0, 200));
     const { access_token, expires_in = 3600 } = read(said, 'The token server did not answer in JSON.');
     if (!access_token) throw new Error('No access_token in the token answer.');
     const token = String(access_token);
@@ -67,7 +74,7 @@ export function makeFeedService(app: App): FeedService {
       redirect: provider.auth === 'apikey' ? 'manual' : 'follow',
     });
     const said = await answer.text();
-    if (!answer.ok) throw new Error(`${provider.label} said ${answer.status}: ${said.replace(/\s+/g, ' ').slice(0, 240)}`);
+    if (!answer.ok) throw refusalBy(provider.label, answer.status, said.replace(/\s+/g, ' ').slice(0, 240));
     return read(said, `${provider.label} did not answer in JSON.`);
   }
 

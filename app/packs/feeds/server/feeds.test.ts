@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
@@ -248,6 +248,19 @@ test('a listing that the user has prepared is the one that goes on the market', 
   expect(await app.store.find('on_market', { propertyRef: 'property:soon' })).toMatchObject([
     { id: 'prepared', mlsNumber: 'P1', listingStatus: 'Active', listPrice: 512_000, seller: 'Walter Odell' },
   ]);
+});
+
+test('whoever’s credential has run out hears of it, and that a new one is taken', async () => {
+  const saved = await app.api(saveFeed, feedAt('repliers', { label: 'expired', secret: 'old', pullSold: false }));
+  if (!saved.ok) throw new Error(saved.error);
+  const told = vi.spyOn(app, 'broadcast');
+  service.homes = [];
+  await app.use(feedPulls)._mlsPullRun(saved.id, { auto: true });
+  await app.api(saveFeed, { id: saved.id, secret: service.secret });
+  await app.use(feedPulls)._mlsPullRun(saved.id, { auto: true });
+  const answers = told.mock.calls.flatMap(([event]) => (event.type === 'feed_answered' ? event.refused : []));
+  expect(answers).toEqual([expect.stringContaining('said 401'), '']);
+  told.mockRestore();
 });
 
 test('of an office’s listings each is its own agent’s', async () => {

@@ -5,7 +5,7 @@ import { turns } from '#zones/hub/server/door.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
 import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import type { FeedPull, ListingCard, ListingFeed } from '../shared/feeds.ts';
-import { makeFeedService } from './ask-service.ts';
+import { CredentialRefused, makeFeedService } from './ask-service.ts';
 import { landClosings, patchOf } from './closings.ts';
 import { openLanding, takeOffMarket } from './land.ts';
 import { _sitePullPhotos } from './photos.ts';
@@ -116,11 +116,13 @@ export function makeFeedPulls(app: App): FeedPulls {
     try {
       const read = await app.use(turns)('a pull of listings', () => pull(feed, job));
       await note(feedId, { ...read, lastPullAt: startedAt, lastError: '' });
+      app.broadcast({ type: 'feed_answered', id: feedId, label: job.label, refused: '' });
     } catch (error) {
       job.error = whyNot(error);
       app.log(`[mls] ${job.label}: ${job.error}`);
       // It waits its time like any other, so that it holds up no feed that works.
       await note(feedId, { lastPullAt: startedAt, lastError: job.error }).catch(() => undefined);
+      if (error instanceof CredentialRefused) app.broadcast({ type: 'feed_answered', id: feedId, label: job.label, refused: job.error });
     } finally {
       Object.assign(job, { running: false, endedAt: new Date(app.now()).toISOString() });
     }

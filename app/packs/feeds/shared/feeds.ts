@@ -168,3 +168,10 @@ export const testFeed: Route<{ id: string }, Done<{ n: number; sample: Pick<List
 );
 export const pullFeed: Route<{ id: string }, Done> = route('POST', '/api/mls/feed/pull');
 export const feedPullStatus: Route<object, Done<{ job: FeedPull | null }>> = route('GET', '/api/mls/pull/status');
+
+declare module '#core/shared/events.ts' {
+  interface ServerEvents {
+    /** A service of listings gave what it has, or takes the credential of the feed no more: then `refused` holds its words. */
+    feed_answered: { id: string; label: string; refused: string };
+  }
+}
