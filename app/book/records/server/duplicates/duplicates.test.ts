@@ -201,13 +201,17 @@ test('a number is the same with and without its country', async () => {
   for (const [id, lastName, phone] of [
     ['Paris-1', 'Morel', '+33 1 23 45 67 81'],
     ['Paris-2', 'M.', '01 23 45 67 81'],
+    ['Omaha-1', 'Kl.', '(305) 555-0158'],
+    ['Omaha-2', 'Klein', '+1 515 555 0158'],
+    ['Omaha-3', 'K.', '515.555.0158'],
     ['Berlin-1', 'Hahn', '+49 (0)30 1234568'],
     ['Berlin-2', 'H.', '030/123 45 68'],
   ] as const)
     await put('contact', { id, firstName: 'Claire', lastName, phone });
   const alike = (await groupsOf('contact')).map(({ records }) => records.map(({ id }) => id));
-  expect(alike.filter(([id]) => /^(?:Paris|Berlin)/.test(id!))).toEqual([
+  expect(alike.filter(([id]) => /^(?:Paris|Berlin|Omaha)/.test(id!))).toEqual([
     ['Paris-1', 'Paris-2'],
+    ['Omaha-2', 'Omaha-3'],
     ['Berlin-1', 'Berlin-2'],
   ]);
 });

@@ -5,7 +5,7 @@ import { _ctNameKey, plainEmail } from '#book/contacts/shared/same-person.ts';
 import { comparable, comparableName } from '../../shared/comparable.ts';
 import { isPersonType } from './person-places.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
-import { _digits } from '../../shared/phone-number.ts';
+import { _digits, northAmerican } from '../../shared/phone-number.ts';
 import { websiteOf } from '../../shared/website.ts';
 
 /** What records of a type may share: the reason that a person is told, and the keys, of which an empty one matches nothing. */
@@ -47,8 +47,9 @@ const noNumber = /^(?:(\d)\1*|1234567(?:890?)?)$/;
 function phoneKey(record: Fields, name: string): string {
   const [number = ''] = _digits(firstText(record, 'mobile', 'companyPhone', 'phone')).split('x');
   const digits = number.replace('+', '').slice(-10);
-  // The last eight are the same with and without the country: "+33 1 23 45 67 81" is "01 23 45 67 81" at home.
-  return digits.length >= 7 && !noNumber.test(digits) && name ? `${digits.slice(-8)}|${name}` : '';
+  // The last eight are the same with and without the country: "+33 1 23 45 67 81" is "01 23 45 67 81" at home. In North America all ten are.
+  const line = northAmerican(number) ? digits : digits.slice(-8);
+  return digits.length >= 7 && !noNumber.test(digits) && name ? `${line}|${name}` : '';
 }
 
 /** The letters of a person's last name, without what stands after it. */
