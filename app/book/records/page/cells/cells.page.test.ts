@@ -5,7 +5,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { cellWriter } from './cell.ts';
 import { _defaultFormatters } from './default-formatters.ts';
 import { _etLiCell, _etLiInfo } from './linkedin.ts';
-import { _entityInitials } from './name-cell.ts';
+import { _entityInitials, nameCell } from './name-cell.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill, _seqStatusForRow, readSequences } from './sequence-status.ts';
 
 function drawn(written: Html): { text: string; classes: string; title: string } {
@@ -88,6 +88,11 @@ test('a row is told by its letters', () => {
     [{}, '?'],
   ];
   for (const [fields, letters] of cases) expect(_entityInitials(row(fields))).toBe(letters);
+});
+
+test('a last name alone is no first name, too', () => {
+  const shown = (fields: object): string => drawn(nameCell('contact', 'firstName')(row(fields))).text;
+  expect([{ firstName: 'Ana', lastName: 'Bo' }, { lastName: 'Bo' }, { email: 'x@y.z' }].map(shown)).toEqual(['AAna', 'B∅', 'Xx@y.z']);
 });
 
 test('a contact shows where it stands in outreach, and its sequence only while it is in one', async () => {

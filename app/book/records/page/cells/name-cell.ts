@@ -8,6 +8,7 @@ import { cellText } from '../../shared/cell-value.ts';
 import { isAccount } from '../../shared/entity-type.ts';
 import { firstText } from '../../shared/first-text.ts';
 import { displayName } from '../../shared/record-name.ts';
+import { emptyMark } from './marks.ts';
 
 /** One or two letters that stand for a row. */
 export function _entityInitials(row: AnyRecord): string {
@@ -49,8 +50,9 @@ export function nameField(fields: readonly string[]): string | undefined {
   return fields.find((field) => nameFields.has(field)) ?? fields[0];
 }
 
-/** The name with the record's mark before it. */
+/** The name with the record's mark before it. Of whom a list gave the last name alone, that is no first name. */
 export function nameCell(type: string, field: string): (row: AnyRecord) => Html {
-  return (row) =>
-    html`<span class="row">${markOf(type, row)}<span class="strong cut">${cellText(row[field]) || rowName(type, row)}</span></span>`;
+  const isLastAlone = (row: AnyRecord): boolean => field === 'firstName' && firstText(row, 'lastName') !== '';
+  const nameOf = (row: AnyRecord): Html | string => cellText(row[field]) || (isLastAlone(row) ? emptyMark : rowName(type, row));
+  return (row) => html`<span class="row">${markOf(type, row)}<span class="strong cut">${nameOf(row)}</span></span>`;
 }
