@@ -24,7 +24,7 @@ function draw(): void {
   }
   const body = done ? doneScreen(done) : st ? steps[step]!(walk) : waitingRows({ title: 'Reading the partner…', rows: 5 });
   place.innerHTML =
-    html`${!done && st && html`<p class="sm muted">Step ${step + 1} of ${titles.length}</p><h3>${titles[step]}</h3>`}${err && html`<p class="late" role="alert">${err}</p>`}${body}`.text;
+    html`${!done && st && html`<p class="sm muted">${st.partner.name} · Step ${step + 1} of ${titles.length}</p><h3>${titles[step]}</h3>`}${err && html`<p class="late" role="alert">${err}</p>`}${body}`.text;
   place.inert = busy;
   const [back, next] = [byId<HTMLButtonElement>('zvPzBack'), byId<HTMLButtonElement>('zvPzNext')];
   if (back) Object.assign(back, { hidden: step === 0 || done !== undefined, disabled: busy });
