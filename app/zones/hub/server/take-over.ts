@@ -106,14 +106,23 @@ export async function _takeRoom(app: App, kept: string, { from, firstAt }: Inher
   return 'took';
 }
 
-/** A page that a colleague carries on names them: nobody reads what its readers would write to the one who left. */
+/** A page that a colleague carries on names them in the place of the one who left, whom nobody reaches there any more. */
 async function _signAnew(app: App, id: string): Promise<void> {
   const config = app.loadConfig();
   const { userEmail: email = '', userPhone: phone } = config;
-  const isTheirs = ({ sharedBy }: ZonePayload): boolean =>
-    Boolean(sharedBy?.email) && plainAddress(sharedBy?.email) !== plainAddress(email);
-  const signed = (content: ZonePayload): ZonePayload | undefined =>
-    isTheirs(content) ? { ...content, sharedBy: { ...content.sharedBy, name: ownName(config), email, phone } } : undefined;
+
+  function signed(content: ZonePayload): ZonePayload | undefined {
+    const { sharedBy, team, viewers = {} } = content;
+    const before = plainAddress(sharedBy?.email);
+    if (!before || before === plainAddress(email)) return undefined;
+    const isOther = (one: { email?: string }): boolean => plainAddress(one.email) !== before;
+    return {
+      ...content,
+      sharedBy: { ...sharedBy, name: ownName(config), email, phone },
+      ...(team && { team: team.filter(isOther) }),
+      viewers: Object.fromEntries(Object.entries(viewers).filter(([, viewer]) => isOther(viewer))),
+    };
+  }
   await app
     .use(publishing)
     .republish(id, signed, { quiet: true })

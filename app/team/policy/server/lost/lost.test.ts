@@ -118,7 +118,8 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   await cy.store.put('contact', { id: 'Of-cy', firstName: 'Marcus' });
   const publish = (app: TestApp, title: string): Promise<{ zone: Zone }> => {
     const { userName: name, userEmail: email } = app.loadConfig();
-    const payload = { title, sharedBy: { name, email, phone: '555 0100' }, viewers: { r1: { name: 'Ana' } } };
+    const viewers = { r1: { name: 'Ana' }, r2: { name, email, kind: 'team' } };
+    const payload = { title, sharedBy: { name, email, phone: '555 0100' }, team: [{ name, email }], viewers };
     return app.use(publishing).publish({ payload, fields: { entityType: 'team', title } });
   };
   const [bens, cys] = [await publish(ben, 'From Ben'), await publish(cy, 'From Cy')];
@@ -164,7 +165,12 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   expect(await cy.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 3, waiting: 0 });
   expect(cy.store.getAll('activity').map(({ id }) => id)).toEqual(['Call-ana']);
   expect([keyOf(cy, 'Of-ben'), keyOf(cy, 'Of-cy')]).toEqual(before);
-  expect(cy.store.get('prospect_room', bens.zone.id)?.content?.sharedBy).toEqual({ name: 'Cy', email: 'cy@homes.example' });
+  const { sharedBy, team, viewers } = cy.store.get('prospect_room', bens.zone.id)?.content ?? {};
+  expect({ sharedBy, team, viewers }).toEqual({
+    sharedBy: { name: 'Cy', email: 'cy@homes.example' },
+    team: [],
+    viewers: { r1: { name: 'Ana' } },
+  });
   await cy.use(publishing).republish(bens.zone.id, (content) => ({ ...content, title: 'Now from Cy' }));
   expect(cy.store.get('prospect_room', cys.zone.id)).toMatchObject({ title: 'From Cy' });
 
