@@ -86,9 +86,10 @@ function headOf<Row>({ columns, selected, tickAll }: TableOptions<Row>): Html {
   return html`<tr>${tick}${columns.map(headCell)}<td class="rest"></td></tr>${columns.some(({ filter }) => filter) && filters}`;
 }
 
-function cell<Row>({ end, write, share, at, cell: more }: Column<Row>, row: Row, current: boolean): Html {
+/** The first cell names its row, also for whoever comes to a button further on. */
+function cell<Row>({ end, write, share, at, cell: more }: Column<Row>, place: number, row: Row, current: boolean): Html {
   const classes = [end && 'r', share && 'share', at && current && 'at'].filter(Boolean).join(' ');
-  const own = { class: classes || undefined, style: share && `--f:${share(row)}`, ...more?.(row) };
+  const own = { role: !place && 'rowheader', class: classes || undefined, style: share && `--f:${share(row)}`, ...more?.(row) };
   return html`<td${attributes(own)}>${write(row)}</td>`;
 }
 
@@ -158,7 +159,9 @@ export function openTable<Row>(place: HTMLElement, options: TableOptions<Row>): 
         options.selected &&
         html`<input${attributes({ type: 'checkbox', class: 'chk row-tick', tabindex: -1, 'aria-label': 'Select', checked: ticked, ...(row && options.tick?.(row)) })} />`;
       const cells =
-        row === undefined ? columns.map(() => html`<td>${skeleton(60)}</td>`) : columns.map((column) => cell(column, row, current));
+        row === undefined
+          ? columns.map(() => html`<td>${skeleton(60)}</td>`)
+          : columns.map((column, place) => cell(column, place, row, current));
       return html`<tr${attributes(own)}><td class="c0">${tick}</td>${cells}<td></td></tr>`;
     },
     drawn({ keys }, rows) {
