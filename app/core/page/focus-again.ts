@@ -21,6 +21,14 @@ function caretIn(one: Element): number | null {
   return one instanceof HTMLInputElement || one instanceof HTMLTextAreaElement ? one.selectionEnd : null;
 }
 
+/** Has the focus only because what had it is gone. */
+let standIn: Element | undefined;
+
+/** Nobody chose the place where the focus is now: what comes back may take it. */
+export function isAdrift(): boolean {
+  return document.activeElement === document.body || document.activeElement === standIn;
+}
+
 /** Remembers what has the focus; the answer finds it again once it was drawn anew. On a card, what stands in its place now will do. */
 export function rememberFocus(): (root: ParentNode) => void {
   const focused = document.activeElement;
@@ -38,6 +46,7 @@ export function rememberFocus(): (root: ParentNode) => void {
     const ways = focused.isConnected ? [] : waysIn(card ? cardOf(root, card.dataset['edkey'] ?? '') : root);
     const inPlace = card ? (ways[at] ?? ways.at(-1)) : undefined;
     const again = focused.isConnected ? focused : inPlace && deedOf(inPlace) === deed ? inPlace : (sameIn(ways) ?? inPlace);
+    if (again && again === inPlace) standIn = again;
     again?.focus({ preventScroll: true });
     if (!(again instanceof HTMLInputElement || again instanceof HTMLTextAreaElement) || again === focused) return;
     if (caret !== null && caretIn(again) !== null) again.setSelectionRange(caret, caret);
@@ -81,7 +90,9 @@ export function rememberAround(): () => void {
     for (const box of [...boxes, whole]) {
       const ways = waysIn(box.isConnected ? box : null).filter(({ tabIndex }) => tabIndex >= 0);
       const next = nearestOf(ways) ?? (box === whole ? undefined : ways[0]);
-      if (next) return next.focus();
+      if (!next) continue;
+      standIn = next;
+      return next.focus();
     }
   };
 }

@@ -1,3 +1,4 @@
+import { isAdrift } from '#core/page/focus-again.ts';
 import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { _edtIsMulti } from '#book/records/shared/long-text.ts';
@@ -32,8 +33,7 @@ function tidy({ cell, raw, type, field }: InlineEdit, drawnAs: string): void {
 /** Who changed a field by the keyboard stands on its pencil again, unless they have gone on meanwhile. */
 function focusPencil({ cell, field }: InlineEdit): void {
   const now = cell.isConnected ? cell : document.querySelector(`.card dd[data-fk="${CSS.escape(field)}"]`);
-  const { activeElement } = document;
-  if (activeElement === document.body || now?.contains(activeElement)) now?.querySelector<HTMLElement>('.tools > :last-child')?.focus();
+  if (isAdrift() || now?.contains(document.activeElement)) now?.querySelector<HTMLElement>('.tools > :last-child')?.focus();
 }
 
 /** The keys of an open editor are its own: no shortcut of the page hears them. */
