@@ -1,3 +1,4 @@
+import { isAdrift } from '#core/page/focus-again.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, field, select, type Choice } from '#core/page/kit.ts';
@@ -68,14 +69,16 @@ export function _actAddClose(from: Element): void {
   const card = from.closest('.card');
   if (!card) return;
   leaveForm(card);
-  card.querySelector<HTMLElement>('header [onclick^=_actAddOpen]')?.focus();
   void on._zvCardRefresh(['activities']);
 }
 
+/** Whoever was in the form goes on at the button that opened it. */
 export function leaveForm(card: Element): void {
   const form = card.querySelector<HTMLElement>('.activity-form');
+  const wasHere = isAdrift() || form?.contains(document.activeElement);
   if (form) form.hidden = true;
   for (const one of [card, form]) one?.classList.remove('editing');
+  if (wasHere) card.querySelector<HTMLElement>('header [onclick^=_actAddOpen]')?.focus();
 }
 
 /** Enter in one of its lines adds the activity, Escape leaves a form in which nothing is described yet. */
