@@ -12,6 +12,7 @@ Object.assign(window, {
   _footerLogoSignal() {},
   _zvSharesTidy() {},
   _edtDef() {},
+  _orgColleaguesInto() {},
 });
 const sentTo = (path: string): unknown[] => served.asked.filter((asked) => asked.path === path).map(({ body }) => body);
 const box = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;
