@@ -4,11 +4,15 @@ import { title } from '#core/shared/name-titles.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { isDoubleName, isGivenName } from './first-names.ts';
 import { beforeCredentials, inBrackets, inQuotes, isTitledFamily, particle, unadorned, withoutTitle } from './name-marks.ts';
 import { coupleIn, familyAhead, namesOf, splitName, type PersonParts } from './person-name.ts';
 
 /** Two words before a comma are as often a whole name with what its bearer does: "Jane Smith, Realtor". */
 const oneFamily = new RegExp(String.raw`^(?:${particle}\s+){0,3}\S+, *(\S.*)$`, 'iu');
+
+/** After two surnames only a name that is known tells them from a whole name: "Núñez García, María José". */
+const twoFamilies = new RegExp(String.raw`^(?:${particle}\s+){0,3}\S+ [^,]+, *((\S+).*)$`, 'iu');
 
 /** "Dr. Huber, Anna" is greeted as "Huber, Anna" is. */
 const titledFamily = new RegExp(String.raw`^${title}+(?=[^\s,]+,\s*\p{Lu})`, 'iu');
@@ -82,6 +86,17 @@ const noPerson = new RegExp(
   'iu',
 );
 
+/** Directories write "Müller, Dr. Jürgen": what follows the comma is no last name. */
+function givenOf(person: string): string {
+  const [, behindTwo = '', first = ''] = twoFamilies.exec(person) ?? [];
+  const behind = withoutTitle(oneFamily.exec(person)?.[1] ?? (isGivenName(first) ? behindTwo : ''));
+  const whole = behind || person;
+  if (isTitledFamily(whole)) return whole;
+  const [given = '', second = '', ...family] = withoutTitle(whole).split(/\s+/);
+  const isDouble = (behind || family.length) && isDoubleName(given, second);
+  return isDouble ? `${given} ${second}` : given.replace(/,$/, '');
+}
+
 function givenName(written: string): string {
   const plain = unadorned(written);
   if (noPerson.test(plain)) return '';
@@ -93,9 +108,5 @@ function givenName(written: string): string {
   if (both) return both;
   const [family = ''] = name.split(',');
   const person = _coNameCanon(name) === _coNameCanon(family) ? family : beforeCredentials(name);
-  // Directories write "Müller, Dr. Jürgen": what follows the comma is no last name.
-  const given = withoutTitle(oneFamily.exec(person.trim())?.[1] ?? '') || person;
-  if (isTitledFamily(given.trim())) return given.trim();
-  const [first = ''] = withoutTitle(given.trim()).split(/\s+/);
-  return first.replace(/,$/, '');
+  return givenOf(person.trim());
 }

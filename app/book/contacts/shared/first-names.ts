@@ -28,3 +28,26 @@ export function _firstNameCanon(firstName: string): string {
   const name = unaccented(firstName).trim();
   return fullNames.get(name) ?? name;
 }
+
+const wordsOf = (names: string): Set<string> => new Set(names.trim().split(/\s+/));
+const firstWords = wordsOf(
+  'ana carlos diego francisco jean jesus joao jorge jose juan luis luiz luz ma maria marie mario miguel pedro rosa',
+);
+const secondWords = wordsOf(`
+  alberto alejandra alejandro alfonso andres angel angeles antonia antonio augusto baptiste beatriz camila carlos carmen carolina cecilia clara
+  claire claude cristina daniel david eduardo elena emilio enrique ernesto esteban eugenia felipe fernanda fernando francisco gabriel
+  gabriela guadalupe guillermo gustavo helena ignacio ines isabel jacques javier jesus joao joaquin jorge jose josefa juan julia laura
+  leonor lucia luis luisa luiz luz manuel manuela marc maria mario mercedes michel miguel monica natalia nicolas pablo patricia paul paula
+  pedro philippe pierre pilar rafael raul ricardo roberto rocio rodrigo rosa sebastian silvia sofia soledad stella susana teresa valentina
+  veronica victoria yves`);
+const alone = wordsOf('adriana andres camilo daniela diana hernan juliana julieta mariana mateo santiago tomas ximena');
+const bare = (name: string): string => unaccented(name).replace(/\.$/, '');
+
+/** Whether two words are one given name, by which its bearer is called: "María José", "Juan Carlos", "Jean Pierre". */
+export const isDoubleName = (first: string, second: string): boolean => firstWords.has(bare(first)) && secondWords.has(bare(second));
+
+/** Whether somebody is surely called so; many more names are not known here. */
+export function isGivenName(word: string): boolean {
+  const name = bare(word);
+  return [firstWords, secondWords, alone, fullNames].some((names) => names.has(name));
+}

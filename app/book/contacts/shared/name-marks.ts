@@ -37,9 +37,11 @@ export const particle = '(?:v[ao]n|de[nrls]?|d[aiou]|dos|das|della|la|le|te[nr]?
 const ornaments = /(?:[\p{Extended_Pictographic}\p{Emoji_Modifier}]|\u200d|\ufe0f)+/gu;
 /** What mail programs and people put behind a name: "Ann Lee via Calendly", "Ann Lee | Harlow Foods". */
 const behindName = /(?<=\S)\s+(?:\||\(?via\s).*$/su;
+/** What follows a Japanese name in letters and lists. */
+const honorific = /(?<=[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}])\s*(?:様|さま|殿)$/u;
 /** A name without the flowers and hearts around it, and without where its owner works or writes from. */
 export function unadorned(name: string): string {
-  const plain = name.replace(ornaments, ' ').replace(behindName, '').trim();
+  const plain = name.replace(ornaments, ' ').replace(behindName, '').trim().replace(honorific, '');
   return /\p{L}/u.test(plain) ? plain : name.trim();
 }
 

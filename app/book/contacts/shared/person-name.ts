@@ -3,6 +3,7 @@ import { title } from '#core/shared/name-titles.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { isDoubleName } from './first-names.ts';
 import {
   _NAME_SUFFIX_RE,
   beforeCredentials,
@@ -12,6 +13,7 @@ import {
   isTitledFamily,
   particle,
   unadorned,
+  withoutTitle,
   wordsOf,
 } from './name-marks.ts';
 
@@ -48,7 +50,7 @@ const ofFirm = new RegExp(
 
 /** So are Chinese, Japanese and Korean names: "佐藤 健二". In Katakana alone stands a foreign one, in its own order. */
 const eastAsian =
-  /^(?!\p{scx=Katakana}+\s+\p{scx=Katakana}+$)([\p{scx=Han}\p{scx=Hangul}]+)\s+([\p{scx=Han}\p{scx=Hangul}\p{scx=Hiragana}\p{scx=Katakana}]+)$/u;
+  /^(?!\p{scx=Katakana}+\s+\p{scx=Katakana}+$)([\p{scx=Han}\p{scx=Hangul}\p{scx=Hiragana}]+)\s+([\p{scx=Han}\p{scx=Hangul}\p{scx=Hiragana}\p{scx=Katakana}]+)$/u;
 
 /** The parts of a name whose surname shows by itself that it stands first. */
 export function familyAhead(whole: string): PersonParts | undefined {
@@ -90,7 +92,15 @@ export function splitName(whole: string): PersonParts {
   const [, first = parts.first, last = parts.last] = (!both && !parts.last && !isTitledFamily(name) && wholeName.exec(parts.first)) || [];
   if (!last && !both) return _normPersonParts(written, '');
   const notes = (written.match(inBrackets) ?? []).map((note) => ` ${note.trim()}`);
-  return { first, last: [last, plain.slice(name.length), ...notes].join('') };
+  const [given, surname] = withSecondGiven(first, last);
+  return { first: given, last: [surname, plain.slice(name.length), ...notes].join('') };
+}
+
+/** Of "Juan Carlos Pérez" the first word alone is no whole first name. */
+function withSecondGiven(first: string, last: string): [first: string, last: string] {
+  const [second = '', ...surnames] = last.split(' ');
+  const isDouble = surnames.length > 0 && isDoubleName(withoutTitle(first), second);
+  return isDouble ? [`${first} ${second}`, surnames.join(' ')] : [first, last];
 }
 
 /** "JOHN & MARY SMITH" is John Smith, and "JOHN DOE & MARY ROE" John Doe. */
