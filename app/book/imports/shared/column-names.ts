@@ -102,7 +102,7 @@ export function addHeadings(type: string, headings: Headings): void {
 }
 
 /** A column of names alone. It holds whole ones, unless another column has the other half. */
-const plainNames = 'name|nom|nombre|nome|naam|na[mv]n';
+const plainNames = 'name|nom|nombre|nome|naam|na[mv]n|氏名|お?名前';
 const plainName = new RegExp(`^\\s*(?:${plainNames})\\s*$`, 'i');
 export const isPlainName = (header: string): boolean => plainName.test(header);
 
@@ -113,38 +113,44 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
     'email',
     rawLines`
       e-mail-?adress?e?|e-?mail (?:geschäftlich|dienstlich|professionnel)|adresse e-?mail|courriel|correo(?: electrónico)?|
-      e-?post(?:adress?e?)?|mail(?:adresse)?
+      e-?post(?:adress?e?)?|mail(?:adresse)?|
+      e?メール(?:アドレス)?
     `,
   ],
   ['full name', '(?:nach|familien)?name, ?vorname|vor- und nachname|nom complet|nombre completo|nome completo|teilnehmer(?:in)?'],
-  ['first name', 'vorname|prénom|voornaam|fornavn|förnamn'],
-  ['last name', 'nachname|familienname|nom de famille|apellidos?|cognome|achternaam|sobrenome|etternavn|efternavn|efternamn'],
-  ['job title', 'funktion|stelle|berufsbezeichnung|fonction|poste|cargo|puesto|ruolo|functie|stilling|befattning'],
+  ['first name', 'vorname|prénom|voornaam|fornavn|förnamn|名'],
+  ['last name', 'nachname|familienname|nom de famille|apellidos?|cognome|achternaam|sobrenome|etternavn|efternavn|efternamn|姓'],
+  ['job title', 'funktion|stelle|berufsbezeichnung|fonction|poste|cargo|puesto|ruolo|functie|stilling|befattning|役職'],
   [
     'company',
     rawLines`
       firma|firmenname|unternehmen|kunde(?:nname)?|société|raison sociale|ragione sociale|razón social|entreprise|empresa|
-      azienda|bedrijf|företag|virksomhed|bedrift|aussteller|exposant|expositor|espositore
+      azienda|bedrijf|företag|virksomhed|bedrift|aussteller|exposant|expositor|espositore|
+      (?:会社|企業|取引先|顧客|法人)名|社名|取引先
     `,
   ],
-  ['website', 'webseite|internet(?:seite|adresse|auftritt)?|site (?:web|internet)|sitio web|sito(?: web)?|hjemmeside|hemsida|nettside'],
-  ['mobile', 'mobil(?:telefon|nummer)?|handy(?:nummer)?|portable|móvil|celular|cellulare|mobiel'],
+  [
+    'website',
+    'webseite|internet(?:seite|adresse|auftritt)?|site (?:web|internet)|sitio web|sito(?: web)?|hjemmeside|hemsida|nettside|ホームページ|ウェブサイト',
+  ],
+  ['mobile', 'mobil(?:telefon|nummer)?|handy(?:nummer)?|portable|móvil|celular|cellulare|mobiel|携帯(?:電話)?(?:番号)?'],
   [
     'phone',
     rawLines`
       telefon(?:nummer|e)?(?: (?:geschäftlich|dienstlich|büro))?|tél(?:éphone|\.)?|teléfono|telefono|telefone|telefoon(?:nummer)?|
-      rufnummer
+      rufnummer|
+      電話(?:番号)?
     `,
   ],
-  ['city', 'ort|stadt|ville|ciudad|città|cidade|plaats|woonplaats'],
-  ['industry', 'branche|secteur|sector|settore|bransch|bransje'],
-  ['address', 'adresse|anschrift|straße|strasse|rue|dirección|indirizzo|adres|adress'],
-  ['zip', '(?:plz|postleitzahl)(?:[ ,]+(?:und |& )?(?:wohn)?ort)?|code postal|código postal|c\\.?p\\.?|postnummer|postnr\\.?'],
-  ['state', 'bundesland|kanton|provincia'],
+  ['city', 'ort|stadt|ville|ciudad|città|cidade|plaats|woonplaats|市区町村'],
+  ['industry', 'branche|secteur|sector|settore|bransch|bransje|業種|業界'],
+  ['address', 'adresse|anschrift|straße|strasse|rue|dirección|indirizzo|adres|adress|住所'],
+  ['zip', '(?:plz|postleitzahl)(?:[ ,]+(?:und |& )?(?:wohn)?ort)?|code postal|código postal|c\\.?p\\.?|postnummer|postnr\\.?|郵便番号'],
+  ['state', 'bundesland|kanton|provincia|都道府県'],
   ['country', 'land|pays|país|paese'],
-  ['revenue', "(?:jahres)?umsatz|chiffre d[’']affaires|facturación|fatturato|omzet|omsætning|omsetning|omsättning"],
-  ['employees', 'mitarbeiter(?:zahl)?|beschäftigte|effectifs?|empleados|dipendenti|medewerkers|ansatte|anställda'],
-  ['amount', '(?:auftrags)?wert|betrag|montant|importe|importo|bedrag|beløp|belopp'],
+  ['revenue', "(?:jahres)?umsatz|chiffre d[’']affaires|facturación|fatturato|omzet|omsætning|omsetning|omsättning|ingresos|売上高?|年商"],
+  ['employees', 'mitarbeiter(?:zahl)?|beschäftigte|effectifs?|empleados|dipendenti|medewerkers|ansatte|anställda|(?:従業|社)員数'],
+  ['amount', '(?:auftrags)?wert|betrag|montant|importe|importo|bedrag|beløp|belopp|金額'],
   ['deal', '(?:verkaufs|vertriebs)chance|(?:deal|opportunity)-?name|opportunité|oportunidad|opportunità|verkoopkans'],
   [
     'owner',
@@ -156,7 +162,7 @@ const abroad: readonly (readonly [english: string, words: string])[] = [
   ['source', 'quelle|herkunft|origine|fuente|origen|provenienza|bron|kilde|källa'],
   ['created', 'erstellt(?: am)?|angelegt(?: am)?|erstellungsdatum|créée?(?: le)?|fecha de creación'],
   ['stage', '(?:deal|verkaufs|vertriebs)phase|étape|etapa|fase'],
-  ['contact', 'ansprechpartner(?:in)?|kontakt(?:person)?|contactpersoon|contacto|contatto'],
+  ['contact', 'ansprechpartner(?:in)?|kontakt(?:person)?|contactpersoon|contacto|contatto|担当者名?'],
   ['product', '(?:artikel|produkt)?bezeichnung|artikel(?:name)?|produkt(?:name)?|désignation|produit|producto|prodotto'],
   ['sku', 'art(?:ikel|\\.)?[- ]?(?:nr|nummer)\\.?|référence|réf\\.?|referencia|codice(?: articolo)?|artikelnummer'],
   [
@@ -205,7 +211,7 @@ export function stageAbroad(stage: string): string {
 export function fieldIn(headings: Headings, header: string): string {
   const written = header
     .trim()
-    .normalize('NFC')
+    .normalize('NFKC')
     .replace(/[\s_]+/g, ' ')
     // What is required or sorted by carries a mark, and the answers to a form stand below its questions.
     .replace(/[ *:?↑↓▲▼]+$/, '')
