@@ -1,3 +1,5 @@
+import { japaneseForm } from './name-titles.ts';
+
 const degrees = String.raw`(?:(?:(?:prof|dr)\.?|(?:med|dent|rer|nat|jur|phil)\.|dipl\.-\p{L}+\.?)\s+)`;
 /** "Dr. med. Ann Lee" is AL, and "Frau Dr. Lee" L; "Dr. Oetker" may be a firm. */
 const titles = new RegExp(String.raw`^(?:(?:herrn?|frau|mme|mrs?\.?|ms\.?)\s+${degrees}*(?=\S)|${degrees}+(?=\S+\s+\S))`, 'iu');
@@ -16,7 +18,8 @@ export function initials(given: string): string {
 }
 
 /** A firm goes by its first two words, whatever stands between them: "Smith & Sons Ltd" is SS. */
-export function firmInitials(name: string): string {
+export function firmInitials(whole: string): string {
+  const name = whole.trim().replace(japaneseForm, '');
   const letters = name.split(/\s+/).flatMap((word) => /[\p{L}\p{N}]/u.exec(word)?.[0] ?? []);
   return letters.length > 1 ? letters.slice(0, 2).join('').toUpperCase() : initials(name);
 }

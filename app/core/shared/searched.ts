@@ -1,6 +1,12 @@
 /** Letters that Unicode takes for ones of their own, as people type them who don't have them. */
 const plain: { readonly [letter: string]: string } = { ø: 'o', ł: 'l', đ: 'd', ð: 'd', ß: 'ss', æ: 'ae', œ: 'oe', þ: 'th', ı: 'i' };
 
+/**
+ * Letters, digits and marks in the one width that others write them in: Japanese and Chinese keyboards also give "ＡＢＣ１２３", and
+ * old lists hold katakana of half the width.
+ */
+export const inOneWidth = (text: string): string => text.replace(/[\u3000\uff01-\uffe6]+/g, (wide) => wide.normalize('NFKC'));
+
 /** A text in small letters, each where it stood: of the Turkish `İ` alone `toLowerCase` makes two. */
 export const smallInPlace = (text: string): string => text.replaceAll('İ', 'i').toLowerCase();
 
@@ -14,20 +20,23 @@ export const asTyped = (text: string): string => text.replace(/[‘’ʼ]/g, "'"
 export function unaccented(text: string): string {
   const small = text.toLowerCase();
   if (!/[^\0-\x7f]/.test(small)) return small;
-  const bare = small
+  const bare = inOneWidth(small)
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
     .replace(/[øłđðßæœþı]/g, (letter) => plain[letter]!);
   return asTyped(bare).normalize();
 }
 
+/** All but the marks that make another sound of a kana, which everybody types: パン is no ハン. */
+const fewType = /(?![\u3099\u309a])\p{M}/gu;
+
 /** A text as searches compare it: in small letters, without the accents that few people type, its apostrophes and hyphens as keys give them. */
 export function searched(text: string): string {
   const small = text.toLowerCase();
   if (!/[^\0-\x7f]/.test(small)) return small;
-  const bare = small
+  const bare = inOneWidth(small)
     .normalize('NFD')
-    .replace(/\p{M}/gu, '')
+    .replace(fewType, '')
     .replace(/[øłđðßæœþı]/g, (letter) => plain[letter]!);
   return asTyped(bare);
 }

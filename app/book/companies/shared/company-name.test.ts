@@ -18,6 +18,9 @@ test.each([
   ['Harlow® SE', 'harlow'],
   ['600 Harlow Ave SE', '600 harlow ave se'],
   ['Aceros Harlow, S.L.', 'aceros harlow'],
+  ['株式会社 梅田製作所', '梅田製作所'],
+  ['ﾔﾏﾄ運輸（株）', 'ヤマト運輸'],
+  ['㈱', '㈱'],
 ])('%s is %s', (name, canon) => expect(_coNameCanon(name)).toBe(canon));
 
 test('what people leave where a form wants a company is no firm', () => {

@@ -1,3 +1,4 @@
+import { japaneseForm } from '#core/shared/name-titles.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { unaccented, writtenOut } from '#core/shared/searched.ts';
 
@@ -50,7 +51,7 @@ export function firmNamed(text: string = ''): string {
 }
 
 const withoutMarks = (name: string): string =>
-  unaccented(name)
+  unaccented(name.trim().replace(japaneseForm, ''))
     .replace(/['’‘]/g, '')
     .replace(/[.,"“”()®™]/g, ' ')
     .replaceAll('&', ' and ')

@@ -1,4 +1,5 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { inOneWidth } from '#core/shared/searched.ts';
 
 /** How a field's values are stored: these three as plain numbers. */
 export type FieldFormat = 'currency' | 'number' | 'percent';
@@ -43,9 +44,10 @@ export function isCode(key: string): boolean {
   );
 }
 
+/** Where a file of a Japanese computer has a yen sign, others see a backslash. */
 const currency = rawLines`
   (?:us|c|ca|a|au|nz|r|s|hk)?\$|\p{Sc}|kr\.?|zł|kč|fr\.?|dollars?|euros?|usd|eur|gbp|chf|sek|nok|dkk|isk|pln|czk|huf|ron|cad|aud|nzd|jpy|cny|inr|
-  brl|mxn|zar|sgd|hkd|ils|aed
+  brl|mxn|cop|clp|ars|pen|zar|sgd|hkd|ils|aed|円|\\
 `;
 /** A "t" is a thousand only with its currency, as in `T€`, `TEUR` and `t.kr.`; alone it weighs something. */
 const thousands = String.raw`t\.? ?(?:€|eur|kr|chf|usd|sek|nok|dkk)`;
@@ -54,7 +56,7 @@ export const plainMagnitude: string = rawLines`
   billion|bn|mrd|mia|milliarden?|milliards?|million(?:en|s)?|mio|mln|thousand|tausend|tsd|${thousands}
 `;
 /** A figure's magnitude, as people write it behind the figure. */
-export const magnitude: string = `${plainMagnitude}|b|mm|m|k`;
+export const magnitude: string = `${plainMagnitude}|b|mm|m|k|万|億`;
 const magnitudeAhead = new RegExp(
   rawLines`
     (?<![\p{L}\d]|\d )((?:mrd|mia|mio|tsd|[tmk])\.? ?(?:€|eur|kr\.?|chf|usd|sek|nok|dkk)) ?
@@ -68,6 +70,8 @@ const worths: readonly (readonly [start: RegExp, worth: number])[] = [
   [/^(?:b|mrd|mia|milliard)/i, 1e9],
   [/^m/i, 1e6],
   [/^[tk]/i, 1e3],
+  [/^万/, 1e4],
+  [/^億/, 1e8],
 ];
 /** Who writes so has a comma before the decimals: `1,125 Mrd. €` is little more than a billion, `1.250 Mio. €` as well. */
 const hasCommaDecimals = new RegExp(`mrd|mia|milliard|millionen|mio|tausend|tsd|${thousands}|€$`, 'i');
@@ -105,7 +109,7 @@ function readings(text: string): { [Mark in DecimalMark]?: number | undefined } 
 
 /** How amounts in a currency are usually written, where that is the same wherever it is used. */
 const marksByCurrency: readonly (readonly [DecimalMark, RegExp])[] = [
-  [',', /r\$|kr|zł|kč|sek|nok|dkk|isk|pln|czk|huf|ron|brl/i],
+  [',', /r\$|kr|zł|kč|sek|nok|dkk|isk|pln|czk|huf|ron|brl|cop|clp|ars/i],
   ['.', /[$£¥₹]|gbp|usd|jpy|cny|inr|aud|nzd|sgd|hkd/i],
 ];
 
@@ -115,7 +119,7 @@ const marksByCurrency: readonly (readonly [DecimalMark, RegExp])[] = [
  */
 export function readAmount(value: unknown, mark?: DecimalMark): number | undefined {
   if (typeof value === 'number') return Number.isFinite(value) ? value : undefined;
-  const text = typeof value === 'string' ? value : '';
+  const text = typeof value === 'string' ? inOneWidth(value) : '';
   const read = readings(text);
   const { '.': withPoint, ',': withComma } = read;
   if (withPoint === undefined || withComma === undefined || withPoint === withComma) return withPoint ?? withComma;

@@ -1,12 +1,20 @@
+import { inOneWidth } from '#core/shared/searched.ts';
+
 interface PhoneNumber {
   /** With a plus sign for a number of another country. */
   digits: string;
   extension: string;
 }
 
+/** A number as it is typed on most keyboards; a Japanese one also gives "０６ー６３４５ー１２３４". */
+const asKeyed = (phone: unknown): string =>
+  inOneWidth(String(phone ?? ''))
+    .replace(/(?<=\d)[ー−‐‑](?=\d)/g, '-')
+    .trim();
+
 /** Of a text with words beside the number, or with two numbers, the digits alone would say something else. */
 export function isOnePhone(text: string): boolean {
-  return /^\+?(?:[\s().-]*\d){1,15}[\s().-]*(?:,?\s*(?:extension|ext\.?|x|#)\s*\d{1,6})?$/i.test(text.trim());
+  return /^\+?(?:[\s().-]*\d){1,15}[\s().-]*(?:,?\s*(?:extension|ext\.?|x|#)\s*\d{1,6})?$/i.test(asKeyed(text));
 }
 
 /** What is dialled there for a plus sign: "0049 30 …". */
@@ -14,8 +22,7 @@ export const abroadFromEurope: RegExp = /^00\s*(?=[1-9])/;
 
 function read(typed: unknown): PhoneNumber {
   // The zero of "+49 (0)30" is dialled only at home, and sheets make a number of "5035550148".
-  const text = String(typed ?? '')
-    .trim()
+  const text = asKeyed(typed)
     .replace(/^((?:\+|00)\s*\d{1,3})\s*\(0\)/, '$1')
     .replace(abroadFromEurope, '+')
     .replace(/^(\d{7,15})\.0$/, '$1');
@@ -28,7 +35,7 @@ const leastDigits = 6;
 
 /** The digits that stay the same however a number is written: no zero before it, no "(0)" after a country, no extension. */
 const dialled = (phone: unknown): string =>
-  String(phone ?? '')
+  asKeyed(phone)
     .replace(/(?:extension|ext\.?|x|#)\s*\d{1,6}$/i, '')
     .replace('(0)', '')
     .replace(/\D/g, '')
@@ -100,7 +107,7 @@ function amongWords(text: string): string | undefined {
 
 /** The address that calls a number; a phone waits for the line before it dials the extension. */
 export function telOf(stored: unknown): string {
-  const written = String(stored ?? '').trim();
+  const written = asKeyed(stored);
   const text = firstOfTwo.exec(written)?.[1] ?? spelled(written) ?? amongWords(written) ?? written;
   const { digits, extension } = read(text);
   return `tel:${/^(?:\+|00\s*[1-9])/.test(text) ? '+' : ''}${digits.replace('+', '')}${extension && `,${extension}`}`;

@@ -1,6 +1,7 @@
 /** Days as people write them, in every order and in the languages in which mail comes. */
 import { fullYear } from '#core/shared/full-year.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { inOneWidth } from '#core/shared/searched.ts';
 import { localDay } from './calendar-day.ts';
 
 export type DayOrder = 'month first' | 'day first';
@@ -43,7 +44,7 @@ export const weekdaysByName: ReadonlyMap<string, number> = new Map(
   weekdayNames.flatMap((names, at) => names.split(' ').map((name) => [name, at] as const)),
 );
 
-const yearFirst = /^(?<year>\d{4})[-/.](?<month>\d\d?)[-/.](?<day>\d\d?)$/;
+const yearFirst = /^(?<year>\d{4})[-/.年](?<month>\d\d?)[-/.月](?<day>\d\d?)日?$/;
 const inWords = [
   /^(?:\p{L}{3,10},? )?(?<month>\p{L}{3,10})\.? (?<day>\d\d?)(?:st|nd|rd|th)?,? (?<year>\d{4})$/iu,
   /^(?:\p{L}{3,10},? )?(?<day>\d\d?)(?:st|nd|rd|th|er|\.|º)?[ -](?:de )?(?<month>\p{L}{3,10})\.?,?[ -](?:de )?(?<year>\d{4}|\d\d)$/iu,
@@ -81,7 +82,7 @@ function readings(text: string): { [Order in DayOrder]: string } {
  * else. Where both orders give a day and none is named, it is read as lists show days, but day first when it has points.
  */
 export function readDay(typed: string, order?: DayOrder): string {
-  const text = typed.trim();
+  const text = inOneWidth(typed).trim();
   const named = [yearFirst, ...inWords].find((form) => form.test(text))?.exec(text)?.groups;
   if (named) return realDay(named['year'], named['month'], named['day']);
   const read = readings(text);
@@ -90,7 +91,7 @@ export function readDay(typed: string, order?: DayOrder): string {
 
 const written = new RegExp(
   rawLines`
-    \d{4}-\d\d?-\d\d?|\d\d?([/.-])\d\d?\1(?:\d{4}|\d\d)(?!\d)|\p{L}{3,10}\.? \d\d?(?:st|nd|rd|th)?,? \d{4}|
+    \d{4}-\d\d?-\d\d?|\d{4}年\d\d?月\d\d?日|\d\d?([/.-])\d\d?\1(?:\d{4}|\d\d)(?!\d)|\p{L}{3,10}\.? \d\d?(?:st|nd|rd|th)?,? \d{4}|
     \d\d?(?:st|nd|rd|th|er|\.|º)? (?:de )?\p{L}{3,10}\.?,? (?:de )?\d{4}
   `,
   'u',

@@ -1,3 +1,4 @@
+import { inOneWidth } from '#core/shared/searched.ts';
 import { readDay, type DayOrder } from './read-day.ts';
 import { guessFormat, isFieldFormat, readAmount, type DecimalMark, type FieldFormat } from './field-format.ts';
 import { amountInWords, countInWords } from './typed-number.ts';
@@ -60,7 +61,7 @@ function readDate(text: string, order?: DayOrder): string | undefined {
 
 /** What a text stands for in a field of this kind; undefined when that can't be told for sure. */
 export function readValue(field: string, kind: ValueKind, typed: string, { mark, order }: Notation = {}): string | number | undefined {
-  const text = typed.trim();
+  const text = inOneWidth(typed).trim();
   if (!text) return '';
   if (kind === 'date') return readDate(text, order);
   if (kind === 'percent') return readAmount(text.replace(/%$/, ''), mark ?? '.');

@@ -31,6 +31,8 @@ test.each([
   ["Müller's Mill", "mueller's"],
   ['Vesper Ice & Fuel', 'ice and fuel'],
   ['Müller & Söhne', 'mueller and soehne'],
+  ['ＡＢＣ商事', 'abc商事'],
+  ['ﾔﾏﾄ運輸', 'ヤマト'],
 ])('%s answers to %s', (name, term) => {
   expect([_cmdkRank(name, '', term) > 1, holds(name, term), holds('Joan Blum', 'joe')]).toEqual([true, true, false]);
 });
