@@ -114,6 +114,8 @@ test('the keyboard goes on at the beginning of each step, and Enter after the pa
   await userEvent.fill(page.getByRole('textbox', { name: 'App password' }), 'abcdabcdabcdabcd');
   await userEvent.keyboard('{Enter}');
   await expect.poll(heading).toBe('Sending and receiving');
+  on._zvsHome();
+  await page.getByRole('button', { name: 'Discard' }).click();
 });
 
 test('whoever comes back to the home page finds there what they looked at meanwhile', async () => {
