@@ -3,8 +3,9 @@ import { on } from '#core/page/handlers.ts';
 import { settingsCards } from '#core/page/settings-cards.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
+// Some of the page looks at it as soon as it is loaded.
+vi.hoisted(() => Object.defineProperty(navigator, 'platform', { value: 'MacIntel' }));
 openFrame();
-Object.defineProperty(navigator, 'platform', { value: 'MacIntel' });
 const served = serve({
   '/api/config': {},
   '/api/sheet/resolve': { ok: true },

@@ -164,7 +164,7 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
     // The browser can't give it back to what was drawn anew meanwhile.
     if (document.activeElement === document.body) focusAgain(document);
     goOnInPage();
-    carry(toasts);
+    carry(document.getElementById('toasts') ?? toasts);
     closed?.(made.returnValue);
   });
   made.firstElementChild?.addEventListener('submit', (sent) => {
