@@ -13,11 +13,12 @@
  *     tables: ['visit'],
  *     async loadEntity({ id }) {
  *       const answer = await ask(visitsOf, { id });
- *       return 'visits' in answer ? { visits: answer.visits } : {};
+ *       return answer.ok ? { visits: answer.visits } : {};
  *     },
  *     count: ({ visits = [] }) => visits.length,
  *     headerActions: ({ id }) => iconButton({ label: 'Add a visit', icon: 'plus', small: true, press: call('_visitAdd', id) }),
- *     renderEntity: ({ visits = [] }) => html`${visits.map(({ who, day }) => row({ title: who, detailFigure: day }))}`,
+ *     renderEntity: ({ visits }) =>
+ *       visits ? html`${visits.map(({ who, day }) => row({ title: who, detailFigure: day }))}` : unread('The visits', 'visits'),
  *   });
  *
  * All loaders of a page run at once and know nothing of one another; a card is drawn when its own has ended. After a

@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, chip, empty, figure, iconButton } from '#core/page/kit.ts';
+import { button, chip, empty, figure, iconButton, tryAgain } from '#core/page/kit.ts';
 import { linked } from '#core/page/linked.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -80,7 +80,7 @@ export function _smsHtml(id: string): Html {
   const logAll = d.rows.length > 0 && button({ label: 'Log to notes', icon: 'note', small: true, press: call('_smsLogAll', id, element) });
   const said = notice(d, local.length > 0);
   return html`${d.phone && html`<div class="sms-head">${numbers}<span class="grow"></span>${logAll}</div>`}
-    <div class="sms-thread" role="log" aria-label="Texts with ${d.name}" tabindex="0"><div>${said && empty({ text: said })}${lines.map((line, at) => _smsBubble(line, _smsDay(lines[at - 1]?.at ?? ''), id))}</div></div>
+    <div class="sms-thread" role="log" aria-label="Texts with ${d.name}" tabindex="0"><div>${said && empty({ text: said, ...(d.reason === 'unavailable' && { action: tryAgain(call('_smsLoad', id)), alert: true }) })}${lines.map((line, at) => _smsBubble(line, _smsDay(lines[at - 1]?.at ?? ''), id))}</div></div>
     ${d.phone && d.platform === 'darwin' && html`${stopNote(d)}${composeHtml(id)}`}`;
 }
 

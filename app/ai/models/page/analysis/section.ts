@@ -6,6 +6,7 @@ import { openMenu } from '#core/page/kit/menu.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { hasSettings } from '#core/page/settings-cards.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
@@ -30,10 +31,10 @@ declare module '#core/page/sections.ts' {
 
 const tracked: ReadonlySet<string> = new Set(['company', 'contact'] satisfies TrackedType[]);
 
-async function runsOf(type: string, id: string): Promise<Note[]> {
+async function runsOf(type: string, id: string): Promise<Note[] | undefined> {
   const answer = await ask(noteList, { about: id });
-  const notes = ('records' in answer ? answer.records : []) as Note[];
-  return notes
+  if (!('records' in answer)) return undefined;
+  return (answer.records as Note[])
     .filter((note) => note.entityType === type && note.entityId === id && _isAiNote(note))
     .toSorted((a, b) => timeOf(b).localeCompare(timeOf(a)));
 }
@@ -46,14 +47,14 @@ async function load({ mode, type, id, record }: CardContext): Promise<Partial<Ca
     tracked.has(type) ? ask(trackingSummary, { entityType: type as TrackedType, entityId: id }) : undefined,
     _aiaFacts(type, record ?? {}),
   ]);
-  const known = 'error' in config ? {} : config;
-  const library = known.aiPersona?.promptLibrary;
+  if (!airuns || 'error' in config) return {};
+  const library = config.aiPersona?.promptLibrary;
   return {
     airuns,
     aiLibrary: Array.isArray(library) ? library : [],
     aiTrk: summary?.ok ? summary : null,
     aiFacts,
-    aiIsReady: aiReady(known),
+    aiIsReady: aiReady(config),
   };
 }
 
@@ -96,6 +97,7 @@ registerSection({
       : html`${button({ label: 'Run all', icon: 'sparkle', small: true, press: call('_aiaRunAll', element) })}
           ${iconButton({ label: 'More analyses', icon: 'more', small: true, press: call('_aiaMenu', element) })}`,
   renderEntity(context) {
+    if (!context.airuns) return unread('The analyses', 'ai_analysis');
     remember(context);
     const { prompts = [], sel = 0 } = on._aiaData ?? {};
     return html`${!context.aiIsReady && notReady()}<div class="aia">

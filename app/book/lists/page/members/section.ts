@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { type Loader, loader } from '#core/page/handlers.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { linksChanged } from '#core/shared/records.ts';
 import { type ListMembers, listMembers } from '../../shared/member-routes.ts';
 
@@ -11,6 +12,7 @@ declare module '#core/page/sections.ts' {
     lmEvents?: ListMembers['events'];
     lmOthers?: number;
     lmOthersByView?: number;
+    lmUnread?: boolean;
   }
 }
 
@@ -30,12 +32,13 @@ registerSection({
     const [answer] = await Promise.all([ask(listMembers, { recordId: id }), membersCode()]);
     const none = { members: [], wanted: [], events: [], others: 0, othersByView: 0 };
     const { members, wanted, events, others, othersByView } = answer.ok ? answer : none;
-    return { lmMembers: members, lmWanted: wanted, lmEvents: events, lmOthers: others, lmOthersByView: othersByView };
+    return { lmMembers: members, lmWanted: wanted, lmEvents: events, lmOthers: others, lmOthersByView: othersByView, lmUnread: !answer.ok };
   },
   // A list of accounts is not empty.
   count: ({ lmMembers, lmOthers, lmOthersByView }) => lmMembers?.length || (lmOthers || lmOthersByView ? undefined : lmMembers?.length),
   headerActions: (context) => membersCode.loaded?.membersHead(context) ?? '',
   renderEntity(context) {
+    if (context.lmUnread) return unread('The members', 'list_members');
     membersCode.loaded?.showMembersOf(context.id);
     return membersCode.loaded?.drawMembers(context) ?? '';
   },

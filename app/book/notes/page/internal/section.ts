@@ -3,6 +3,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, row } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { internalActivity, type InternalActivity, type InternalItem, type InternalSummary } from '../../shared/internal-routes.ts';
@@ -14,6 +15,7 @@ type Shown = InternalActivity & {
 declare module '#core/page/sections.ts' {
   interface CardContext {
     internalData?: Shown | null;
+    internalUnread?: boolean;
   }
 }
 
@@ -39,7 +41,7 @@ async function load(context: CardContext): Promise<Partial<CardContext>> {
   if (mode === 'room' || !id) return { internalData: null };
   const account = { companyId: firstText(record, 'companyId', 'id') || id, name: firstText(record, 'companyName', 'name') };
   const answer = await ask(internalActivity, account);
-  if (!answer.ok) return { internalData: null };
+  if (!answer.ok) return { internalData: null, internalUnread: true };
   const added = addToTeam(context, answer);
   return { internalData: { ...answer, ...(added.length && { _autoAdded: added }) } };
 }
@@ -54,7 +56,8 @@ const item = ({ id, title, at }: InternalItem, mark: 'users' | 'note'): Html =>
     press: call('_zvNoteJumpTo', id),
   });
 
-function draw({ internalData, record, id }: CardContext): Html {
+function draw({ internalData, internalUnread, record, id }: CardContext): Html {
+  if (internalUnread) return unread('What your side did', 'internal_activity');
   const summary = record['internalSummary'] as InternalSummary | string | undefined;
   const text = typeof summary === 'string' ? summary : summary?.text;
   const { meetings = [], notes = [], _autoAdded } = internalData ?? {};

@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
@@ -18,6 +19,7 @@ import { _briefStampHtml, statusOf } from './refresh.ts';
 declare module '#core/page/sections.ts' {
   interface CardContext {
     brief?: AccountBrief | null;
+    briefUnread?: boolean;
     /** The open deals, which the brief tells of one by one. */
     briefDeals?: AnyRecord[];
   }
@@ -26,7 +28,8 @@ declare module '#core/page/sections.ts' {
 async function load({ mode, type, id }: CardContext): Promise<Partial<CardContext>> {
   if (mode === 'room' || !id || type === 'contact') return {};
   const answer = await ask(accountBrief, { companyId: id });
-  const brief = answer.ok ? answer.brief : null;
+  if (!answer.ok) return { brief: null, briefUnread: true };
+  const { brief } = answer;
   const deals = brief && isAccount(type) ? await ask(recordDeals, { id, type: tableName(type) }) : undefined;
   return { brief, briefDeals: deals?.ok ? deals.links.map(({ record }) => record).filter((deal) => isOpen(deal as Opportunity)) : [] };
 }
@@ -47,7 +50,8 @@ function peopleList({ people = [] }: AccountBrief): Html | '' {
   return lines.length ? html`<h4>People</h4><ul>${lines}</ul>` : '';
 }
 
-function draw({ brief, briefDeals = [], id, type }: CardContext): Html | '' {
+function draw({ brief, briefUnread, briefDeals = [], id, type }: CardContext): Html | '' {
+  if (briefUnread) return unread('The brief', 'account_brief');
   const documents = isAccount(type) && _zvDocDigestSlot(id);
   const status = html`<p id="briefStatus" data-of="${id}" class="muted" role="status">${statusOf(id)}</p>`;
   if (!brief) {

@@ -3,6 +3,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty } from '#core/page/kit.ts';
 import { type CardContext, registerSection, type Section } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { placeBills, placeOrders, type MailBill, type MailOrder } from '../../shared/commerce.ts';
 import { listReceipts, type Receipt } from '../../shared/receipt.ts';
@@ -35,7 +36,8 @@ async function _billsShowOrders(): Promise<void> {
 }
 Object.assign(window, { _billsShowOrders });
 
-function ordersCard({ cmOrders = [] }: CardContext): Html {
+function ordersCard({ cmOrders }: CardContext): Html {
+  if (!cmOrders) return unread('The orders', 'life_orders');
   if (!cmOrders.length) {
     const scan = button({ label: 'Scan mailbox', small: true, kind: 'quiet', press: call('_cmBackfill', element) });
     return line(html`No orders detected in this account’s email yet. ${scan}`);
@@ -53,14 +55,14 @@ registerSection({
   tables: ['mail_order'],
   async loadEntity({ id }) {
     const answer = await ask(placeOrders, { companyId: id });
-    if (!answer.ok) throw new Error(answer.error);
-    return { cmOrders: answer.orders };
+    return answer.ok ? { cmOrders: answer.orders } : {};
   },
   count: ({ cmOrders = [] }) => cmOrders.length || undefined,
   renderEntity: ordersCard,
 });
 
-function receiptsCard({ rcptRows = [], record, id }: CardContext): Html {
+function receiptsCard({ rcptRows, record, id }: CardContext): Html {
+  if (!rcptRows) return unread('The receipts', 'life_receipts');
   const payee = firstText(record, 'companyName', 'name').replace(/['’]/g, '');
   const upload = line(button({ label: '↑ Upload receipt', small: true, press: call('_rcptUploadPick', id, payee) }));
   if (!rcptRows.length) return html`${line(html`No receipts yet — they harvest from this place’s email, or upload one.`)}${upload}`;
@@ -78,8 +80,7 @@ registerSection({
   tables: ['mail_receipt'],
   async loadEntity({ id }) {
     const answer = await ask(listReceipts, { companyId: id });
-    if (!answer.ok) throw new Error(answer.error);
-    return { rcptRows: answer.receipts };
+    return answer.ok ? { rcptRows: answer.receipts } : {};
   },
   count: ({ rcptRows = [] }) => rcptRows.length || undefined,
   renderEntity: receiptsCard,
@@ -94,10 +95,11 @@ registerSection({
   tables: ['mail_bill'],
   async loadEntity({ id }) {
     const answer = await ask(placeBills, { companyId: id });
-    if (!answer.ok) throw new Error(answer.error);
-    return { placeBills: answer.bills };
+    return answer.ok ? { placeBills: answer.bills } : {};
   },
   count: ({ placeBills: bills = [] }) => bills.length || undefined,
-  renderEntity: ({ placeBills: bills = [] }) =>
-    bills.length ? html`${bills.map((bill) => _cmBillRow(bill, true))}` : empty({ text: 'Nothing to pay here.' }),
+  renderEntity({ placeBills: bills }) {
+    if (!bills) return unread('The bills', 'life_obligations');
+    return bills.length ? html`${bills.map((bill) => _cmBillRow(bill, true))}` : empty({ text: 'Nothing to pay here.' });
+  },
 });

@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, row } from '#core/page/kit.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -70,12 +71,12 @@ registerSection({
   async loadEntity({ id }) {
     if (!panelOf('custom:contract')) return { _typeOff: true };
     const answer = await ask(recordLinks, { id });
-    if (!answer.ok) throw new Error(answer.error);
-    return { contracts: answer.links.filter(({ entityType }) => entityType === 'contract') };
+    return answer.ok ? { contracts: answer.links.filter(({ entityType }) => entityType === 'contract') } : {};
   },
   count: ({ contracts = [] }) => contracts.length || undefined,
-  renderEntity({ _typeOff, contracts = [] }: CardContext) {
+  renderEntity({ _typeOff, contracts }: CardContext) {
     if (_typeOff) return '';
+    if (!contracts) return unread('The contracts', 'life_contracts');
     const add = html`<p class="life-line">${button({ label: '+ New contract', small: true, press: call('goPanel', 'custom:contract') })}</p>`;
     return html`${contracts.length ? contracts.map(contractRow) : html`<p class="life-line">No contracts linked yet.</p>`}${add}`;
   },
@@ -102,9 +103,10 @@ registerSection({
   tables: ['email'],
   async loadEntity({ id }) {
     const answer = await ask(placeDigest, { companyId: id });
-    if (!answer.ok) throw new Error(answer.error);
-    return { digestDays: answer.days };
+    return answer.ok ? { digestDays: answer.days } : {};
   },
-  renderEntity: ({ id, digestDays = [] }) =>
-    digestDays.length ? html`${digestDays.map((day) => dayRow(id, day))}` : empty({ text: 'No mail from this place yet.' }),
+  renderEntity({ id, digestDays }) {
+    if (!digestDays) return unread('The mail of this place', 'life_digest');
+    return digestDays.length ? html`${digestDays.map((day) => dayRow(id, day))}` : empty({ text: 'No mail from this place yet.' });
+  },
 });

@@ -2,8 +2,9 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { button, empty, facts } from '#core/page/kit.ts';
+import { button, facts } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { counted } from '#core/shared/counted.ts';
 import { roomOf } from '../../shared/room.ts';
 import { eventRegistrants, eventRooms, type Registrants } from '../../shared/routes.ts';
@@ -29,7 +30,7 @@ registerSection({
     return { evFigures: { guests, views, views7 } };
   },
   renderEntity({ id, record, evFigures }) {
-    if (!evFigures) return empty({ text: 'The figures could not be read.' });
+    if (!evFigures) return unread('The figures', 'event_performance');
     const { guests, views, views7 } = evFigures;
     const { registrants, waitlist, unregistered } = guests;
     const came = registrants.filter(({ attended }) => attended === true).length;

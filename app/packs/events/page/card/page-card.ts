@@ -5,6 +5,7 @@ import { html, type Call, type Html } from '#core/page/html.ts';
 import { button, field, figure, iconButton, openMenu, pill, select, textArea } from '#core/page/kit.ts';
 import { meantFor } from '#core/page/meant-for.ts';
 import { registerSection, type CardContext } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
@@ -33,6 +34,7 @@ declare module '#core/page/sections.ts' {
     /** Those who can be told of a change; they wait for a seat or have one. */
     evTold?: Lead[];
     evFromDefault?: string;
+    evPageUnread?: boolean;
   }
 }
 
@@ -173,7 +175,8 @@ function state(event: EventRecord, room: EventRoom | null | undefined, regs: rea
   }${untold}`;
 }
 
-function actions({ evRoom }: CardContext): Html {
+function actions({ evRoom, evPageUnread }: CardContext): Html | '' {
+  if (evPageUnread) return '';
   const label = evRoom && isLive(evRoom) ? 'Update & republish' : 'Publish';
   return html`${button({ label: 'Design', small: true, press: call('_epDesign'), more: { title: 'Design the page' } })}
     ${button({ label: 'Save', small: true, press: call('_epSave', element) })}
@@ -280,7 +283,7 @@ registerSection({
   tables: ['lead'],
   async loadEntity({ id, record }) {
     const rooms = await ask(eventRooms, {});
-    if (!rooms.ok) return { evRoom: null, evRegs: [], evFromDefault: '' };
+    if (!rooms.ok) return { evRoom: null, evRegs: [], evFromDefault: '', evPageUnread: true };
     const [guests, from] = await Promise.all([ask(eventRegistrants, { recordId: id }), ask(fromNameDefault, {})]);
     return {
       evRoom: roomOf(rooms.rooms, { ...record, id }) ?? null,
@@ -290,7 +293,8 @@ registerSection({
     };
   },
   headerActions: actions,
-  renderEntity({ type, record, evRoom = null, evRegs = [], evTold = [], evFromDefault = '' }) {
+  renderEntity({ type, record, evRoom = null, evRegs = [], evTold = [], evFromDefault = '', evPageUnread }) {
+    if (evPageUnread) return unread('The event page', 'event_page');
     showsPage(evRoom, evTold);
     picturesOf(record.id);
     return html`<div class="event-page">${state(record as EventRecord, evRoom, evRegs)}${fields(record as EventRecord, type, evFromDefault)}</div>`;

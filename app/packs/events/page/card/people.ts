@@ -4,6 +4,7 @@ import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, iconButton, row, sectionHead, select } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import type { Table } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { linkRecords, saveFieldValue } from '#book/records/shared/record-routes.ts';
@@ -18,6 +19,7 @@ declare module '#core/page/sections.ts' {
     evAtt?: TeamPerson[];
     evPtn?: EventPartner[];
     evCos?: { id: string; name: string }[];
+    evPeopleUnread?: boolean;
   }
 }
 
@@ -134,7 +136,8 @@ registerSection({
   fits: ['event'],
   async loadEntity({ id }) {
     const answer = await ask(eventAttendees, { recordId: id });
-    return answer.ok ? { evAtt: answer.attendees, evPtn: answer.partners, evCos: answer.companies } : { evAtt: [], evPtn: [], evCos: [] };
+    if (!answer.ok) return { evAtt: [], evPtn: [], evCos: [], evPeopleUnread: true };
+    return { evAtt: answer.attendees, evPtn: answer.partners, evCos: answer.companies };
   },
   count: ({ evAtt = [] }) => evAtt.length,
   headerActions: ({ id, evAtt = [] }) =>
@@ -143,7 +146,8 @@ registerSection({
         ${button({ label: 'Summary', small: true, press: call('_epSummaryPreview', id) })}
         ${button({ label: 'Send now', small: true, press: call('_epSummarySendNow', element, id) })}`
       : '',
-  renderEntity({ id, type, record, evAtt = [], evPtn = [], evCos = [] }) {
+  renderEntity({ id, type, record, evAtt = [], evPtn = [], evCos = [], evPeopleUnread }) {
+    if (evPeopleUnread) return unread('The people of this event', 'event_attendees');
     const pageUrl = record['unpublishedAt'] ? '' : firstText(record, 'eventUrl');
     const input = { id: 'epAttQ', type: 'search', placeholder: 'Link somebody', 'aria-label': 'Link somebody', autocomplete: 'off' };
     const search = button({ label: 'Search', small: true, press: call('_epAttSearch', id, type) });

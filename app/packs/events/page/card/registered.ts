@@ -5,6 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, pill, row, sectionHead } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { titled } from '../../shared/attendee-list.ts';
@@ -22,6 +23,7 @@ declare module '#core/page/sections.ts' {
     evUnreg?: Lead[];
     evInvited?: Lead[];
     evSeats?: SeatsAnswer | null;
+    evGuestsUnread?: boolean;
   }
 }
 
@@ -85,7 +87,7 @@ registerSection({
   tables: ['lead'],
   async loadEntity({ id }) {
     const [guests, seats] = await Promise.all([ask(eventRegistrants, { recordId: id }), ask(eventSeats, { recordId: id })]);
-    if (!guests.ok) return { evRegs: [], evWait: [], evUnreg: [], evInvited: [], evSeats: null };
+    if (!guests.ok) return { evRegs: [], evWait: [], evUnreg: [], evInvited: [], evSeats: null, evGuestsUnread: true };
     const { registrants, waitlist, unregistered, invited } = guests;
     return { evRegs: registrants, evWait: waitlist, evUnreg: unregistered, evInvited: invited, evSeats: seats.ok ? seats : null };
   },
@@ -95,7 +97,8 @@ registerSection({
       ? ''
       : button({ label: '↻ Pull registrations', small: true, press: call('_epPull', element) }),
   renderEntity(context) {
-    const { evRegs = [], evUnreg = [], evInvited = [] } = context;
+    const { evRegs = [], evUnreg = [], evInvited = [], evGuestsUnread } = context;
+    if (evGuestsUnread) return unread('The registrations', 'event_registered');
     const event = context.record as EventRecord;
     guestsShown(evRegs);
     const none = empty({ text: event.walkIn ? 'Nobody has signed in yet.' : 'Nobody has registered yet.' });

@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { expose, later, type LaterOf, type Loader, loader } from '#core/page/handlers.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import {
   attendingCompanies,
   type AttendingCompany,
@@ -20,6 +21,7 @@ declare module '#core/page/sections.ts' {
     evProsRemoved?: number;
     evLists?: Prospects['lists'];
     evAttending?: AttendingCompany[];
+    evProsUnread?: boolean;
   }
 }
 
@@ -88,11 +90,13 @@ registerSection({
       evProsRemoved: removedCount,
       evLists: lists,
       evAttending: attending.ok ? attending.companies : [],
+      evProsUnread: !found.ok,
     };
   },
   count: ({ evPros }) => evPros?.length,
   headerActions: (context) => code.loaded?.prospectsHead(context) ?? '',
   renderEntity(context) {
+    if (context.evProsUnread) return unread('The prospects', 'event_invited');
     code.loaded?.showsProspectsOf(context);
     return code.loaded?.drawProspects(context) ?? '';
   },

@@ -1,7 +1,8 @@
 import { ask } from '#core/page/ask.ts';
 import { html } from '#core/page/html.ts';
 import { registerSection, type CardContext, type Section } from '#core/page/sections.ts';
-import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { unread } from '#core/page/unread-card.ts';
+import { noRecord, oneRecord } from '#book/records/shared/record-routes.ts';
 import { packCards } from '#packs/homes/shared/pack-cards.ts';
 import type { Listing, Property } from '#packs/homes/shared/home-records.ts';
 import { isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
@@ -13,6 +14,7 @@ import './reads.css';
 declare module '#core/page/sections.ts' {
   interface CardContext {
     priceCheck?: PriceCheck | undefined;
+    priceUnread?: boolean;
   }
 }
 
@@ -67,9 +69,11 @@ add({
     if (type === 'property') return { priceCheck: (record as unknown as Property).priceCheck };
     const home = propertyIdOf(record);
     const answer = home ? await ask(oneRecord, { type: 'property', id: home }) : undefined;
-    return answer?.ok ? { priceCheck: (answer.record as unknown as Property).priceCheck } : {};
+    if (answer?.ok) return { priceCheck: (answer.record as unknown as Property).priceCheck };
+    return { priceUnread: answer !== undefined && answer.error !== noRecord };
   },
   renderEntity(context) {
+    if (context.priceUnread) return unread('The price check', 'price_check');
     const key = keyOf(context);
     holdCheck(key, context.type, context.id, context.priceCheck);
     return html`<div id="pcBody_${key}">${_pcHtml(key)}</div>`;

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+
+const served = serve({});
+openFrame();
+await import('#features.page.ts');
+await import('#core/page/second-halves.ts');
+
+/** What a card shows on a record of the first type that it fits. */
+async function cardOf(type: string): Promise<HTMLElement> {
+  const { fits: [of = 'company'] = [], loadEntity, renderEntity } = SECTION_REGISTRY[type]!;
+  const record = { id: 'R-1', color: 'red', propertyRef: 'property:P-1', stops: [{ address: '1 Elm St' }] };
+  const context: CardContext = { mode: 'entity', type: of, scope: of, id: 'R-1', record, docs: [], _primary: true, _idp: '' };
+  Object.assign(context, await loadEntity?.(context).catch(() => undefined));
+  const card = document.createElement('div');
+  card.innerHTML = String(renderEntity?.(context));
+  return card;
+}
+
+// After a restart of the server each of these reads itself again, which only a card does that says so.
+test('no card says that there is nothing where its data could not be read', async () => {
+  const wrong: string[] = [];
+  for (const type of Object.keys(SECTION_REGISTRY)) {
+    served.asked.length = 0;
+    const card = await cardOf(type);
+    const none = card.querySelector('.empty:not([role=alert])');
+    if (served.asked.length && none) wrong.push(`${type}: ${none.textContent}`);
+  }
+  expect(wrong).toEqual([]);
+});
