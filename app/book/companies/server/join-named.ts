@@ -13,11 +13,18 @@ function namesPartner(store: App['store'], type: Joined, partnerId: unknown, nam
   return Boolean(partnerId) && (type === 'contact' || accountWith(store, String(partnerId))?.name === name);
 }
 
-/** Finds the one account that goes by a name: a company, or a partner where no company does. */
-async function makeAccountNamed({ store, use }: App): Promise<(name: string) => string | undefined> {
+/**
+ * Finds the one account that goes by a name: a company, or a partner where no company does. Of two companies with one
+ * name, it is the one whose website an address belongs to.
+ */
+async function makeAccountNamed({ store, use }: App): Promise<(name: string, address?: unknown) => string | undefined> {
   const known = await use(companies).index();
   const partners = await partnerIndex(store);
-  return (name) => (known.named(name) ? known.onlyNamed(name) : partners.named(name));
+  const atAddress = (name: string, address: unknown): string | undefined => {
+    const there = known.allAt(String(address ?? '').split('@')[1] ?? '');
+    return known.allNamed(name).find((id) => there.includes(id));
+  };
+  return (name, address) => (known.named(name) ? (known.onlyNamed(name) ?? atAddress(name, address)) : partners.named(name));
 }
 
 /** Tells of any id whether it is an account's, for a pass over many records. */
@@ -32,26 +39,26 @@ async function accountIds({ store }: App): Promise<(id: string) => boolean> {
 
 /**
  * Joins people or deals to the account that they name and have no link to, or one to an account that was deleted: all of
- * them, or some. Where two accounts go by one name nobody can tell, and they stay as they are. Gives the number of those
+ * them, or some. Where two accounts go by one name and no address tells which, they stay as they are. Gives the number of those
  * that were joined.
  */
 export async function joinNamed(app: App, type: Joined, ids?: readonly string[]): Promise<number> {
   const { store, use } = app;
-  const fields = ['company', 'companyId', 'partnerId'] as const;
+  const fields = ['company', 'companyId', 'partnerId', 'email', 'contactEmail'] as const;
   const found = ids ? store.findLiteIds(type, fields, ids) : await store.findLiteSoon(type, fields);
   const isOnFile = ids ? (id: string) => Boolean(use(companies)._hierFind(id) ?? store.get('partner', id)) : await accountIds(app);
-  const alone: [id: string, name: string, former: unknown][] = [];
-  await eachInSteps(found, ({ id, company, companyId, partnerId }) => {
+  const alone: [id: string, name: string, former: unknown, address: unknown][] = [];
+  await eachInSteps(found, ({ id, company, companyId, partnerId, email, contactEmail }) => {
     const name = companyId && isOnFile(String(companyId)) ? '' : String(company ?? '').trim();
-    if (name && !namesPartner(store, type, partnerId, name)) alone.push([id, name, companyId]);
+    if (name && !namesPartner(store, type, partnerId, name)) alone.push([id, name, companyId, email || contactEmail]);
   });
   if (!alone.length) return 0;
   const accountNamed = await makeAccountNamed(app);
   let joined = 0;
-  for (const [id, name, former] of alone) {
+  for (const [id, name, former, address] of alone) {
     const due = pause();
     if (due) await due;
-    const companyId = accountNamed(name);
+    const companyId = accountNamed(name, address);
     const now = store.get(type, id);
     if (!companyId || (now?.companyId && now.companyId !== former) || now?.partnerId === companyId) continue;
     await store.patch(type, id, { companyId });

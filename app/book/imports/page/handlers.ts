@@ -12,7 +12,14 @@ export {
   handleUploadFile,
   previewUploadFile,
 } from './import/file.ts';
-export { _applyHeaderMapping, clearMapping, renderHeaderMapping, updateHeaderMapping, validateMapping } from './import/mapping.ts';
+export {
+  _applyHeaderMapping,
+  _uploadKeepRest,
+  clearMapping,
+  renderHeaderMapping,
+  updateHeaderMapping,
+  validateMapping,
+} from './import/mapping.ts';
 export { _uploadBegin, runUpload, saveUploadRows, selectUploadMode } from './import/save.ts';
 export { downloadTemplate } from './import/template.ts';
 export { UPLOAD_ENTITY_FIELDS } from '../shared/import-definition.ts';

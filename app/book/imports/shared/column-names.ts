@@ -70,7 +70,18 @@ const source = ['source', /^source$/i] as const;
 const people: Headings = [
   ['mobile', /^(?:(?:tele)?phone|tel\.?)\W+(?:mobile|cell)\W*$|^(?:mobile|cell)(?: ?phone)?(?: ?(?:number|no\.?))?$/i],
   ...listHeadings.map(([field, heading]) => [field === 'companyUrl' ? 'url' : field, heading] as const),
+  [
+    'altEmail',
+    new RegExp(
+      rawLines`
+        ^(?:second(?:ary)?|other|additional|alternat(?:e|ive)|private?|personal|home) e-?mail(?: ?address(?:es)?)?$|
+        ^e-?mail (?:\(?2\)?(?: address| - value)?|\(?privat\)?)$
+      `,
+      'i',
+    ),
+  ],
   ['personCity', /^(?:city|town)$/i],
+  ['nam', /^(?:(?:contact|account) ?)?owner$|^account ?manager$/i],
   ['name', /^lead$/i],
   ['leadScore', /^score$/i],
   source,

@@ -86,12 +86,15 @@ const company: Identity = {
     const alike = site ? [`name ${other} (written out, ${site})`, `name ${other} (written out, )`] : [`name ${other} (written out, any)`];
     return [`name ${exact}`, ...likely, `name ${exact} (merged)`, ...alike];
   },
-  // A CRM that has both, each with a website of its own, means two firms of one name.
-  areTwo(row, record) {
-    const [mine, theirs] = [websiteOf(row), websiteOf(record)];
-    return mine !== '' && theirs !== '' && mine !== theirs && outsideIds.some((field) => areOthers(row, record, field));
-  },
+  // A list that has a name twice, each with a website of its own, means two firms of one name; so does a CRM that has both.
+  mayMean: (row, record) => !haveOtherSites(row, record),
+  areTwo: (row, record) => haveOtherSites(row, record) && outsideIds.some((field) => areOthers(row, record, field)),
 };
+
+function haveOtherSites(row: Fields, record: Fields): boolean {
+  const [mine, theirs] = [websiteOf(row), websiteOf(record)];
+  return mine !== '' && theirs !== '' && mine !== theirs;
+}
 
 const inOneWord = (name: string): string => name.replace(/[^\p{L}\p{N}]/gu, '');
 

@@ -22,6 +22,7 @@ export const UPLOAD_ENTITY_FIELDS: { readonly [Type in BuiltIn]: ImportDefinitio
       'jobTitle',
       'phone',
       'mobile',
+      'altEmail',
       'linkedIn',
       'personCity',
       'personState',

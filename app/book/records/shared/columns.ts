@@ -186,6 +186,7 @@ const labels: { readonly [field: string]: string } = {
   linkedIn: 'LinkedIn',
   url: 'Website',
   nam: 'Account manager',
+  altEmail: 'Second email',
   accountOwner: 'Owner',
   icpScore: 'Fit score',
   contactsCount: 'Contacts',

@@ -2,7 +2,9 @@ import { askWith } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, waitingRows } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
 import { rowsLeftOut, type TableFile } from '#core/shared/table-file.ts';
+import { _emlIsEml } from '#book/documents/shared/file-kind.ts';
 import { readTable } from '../../shared/upload.ts';
 import { drawTypes } from './entity.ts';
 import { drawFields } from './fields.ts';
@@ -35,10 +37,12 @@ export function _uploadDragLeave(drag: DragEvent): void {
 
 export function _uploadDrop(drop: DragEvent): void {
   find('uploadDrop')?.classList.remove('drag-over');
-  const file = drop.dataTransfer?.files[0];
-  if (!file) return;
+  const [file, ...others] = drop.dataTransfer?.files ?? [];
+  // The window brings mails in wherever they are dropped.
+  if (!file || _emlIsEml(file.name, file.type)) return;
   drop.preventDefault();
   takeFile(file);
+  if (others.length) showToast({ kind: 'info', title: `Only ${file.name} was taken`, msg: 'Bring the files in one after the other.' });
 }
 
 /** Makes a file the one to import, as a pick does. */

@@ -88,6 +88,14 @@ test('of a workbook whose other sheets have rows too, the one that is read is na
   expect(text('uploadProblems')).toContain('Only the sheet “Active” is read. Save “Lost” as a file of its own to bring it in.');
 });
 
+test('columns that no field takes are named, and one press keeps them', async () => {
+  await load();
+  expect(text('uploadProblems')).toContain('Left out: Web (2), Column 4, and Deal Size. Keep them');
+  on._uploadKeepRest();
+  expect(upload._headerMapping).toMatchObject({ Account: 'companyName', 'Deal Size': '__KEEP__Deal Size' });
+  expect(text('uploadProblems')).not.toContain('Left out');
+});
+
 test('the map says what a save will do with it', async () => {
   await load();
   on.clearMapping();
@@ -123,6 +131,8 @@ test('columns are known as exports of other systems call them, and without a hea
     'Contact email': 'email',
   });
   expect(propose(['Name', 'Partner', 'Email'], [], 'contact')).toEqual({ Name: 'name', Email: 'email' });
+  const german = { 'E-Mail': 'email', 'E-Mail (2)': 'altEmail', Betreuer: 'nam' };
+  expect(propose([...Object.keys(german), 'Anrede'], [], 'contact')).toEqual(german);
   expect(propose(['Column 1', 'Column 2'], [['Ann Lee', 'ann@harlow.example']], 'contact')).toEqual({ 'Column 2': 'email' });
 });
 

@@ -121,6 +121,33 @@ function sheetWords(): Html | false {
   );
 }
 
+/** The columns that hold something, and go nowhere. */
+function columnsLeftOut(): string[] {
+  const { _uploadHeaders: headers, _uploadAllRows: rows } = upload;
+  const holdsAny = (column: string, at: number): boolean => rows.some((row) => String(cellOf(row, column, at) ?? '').trim());
+  return headers.filter((column, at) => !destinationOf(column) && !isProtected(column) && holdsAny(column, at));
+}
+
+/** Keeps under their own names the columns that would be left out. */
+export function _uploadKeepRest(): void {
+  for (const column of columnsLeftOut()) upload._headerMapping[column] = KEEP + column;
+  drawMapping();
+  validateMapping();
+}
+
+const mostNamed = 6;
+
+/** Whoever moves from another system must not find out later that its notes stayed there. */
+function leftOutWords(): Html | false {
+  const left = columnsLeftOut();
+  const more = left.length - mostNamed;
+  const named = new Intl.ListFormat('en').format([...left.slice(0, mostNamed), ...(more > 0 ? [`${more} more`] : [])]);
+  return (
+    left.length > 0 &&
+    html`<div class="muted" title="${left.join('\n')}">Left out: ${named}. ${button({ label: left.length > 1 ? 'Keep them' : 'Keep it', kind: 'quiet', press: call('_uploadKeepRest') })}</div>`
+  );
+}
+
 /** Names the rows that would come in with something missing or wrong, while it can still be mended in the file. */
 function showProblems(): void {
   const place = find('uploadProblems');
@@ -131,9 +158,9 @@ function showProblems(): void {
   const found = better
     ? html`More of these columns are those of ${label}. ${button({ label: `Bring in ${label}`, kind: 'quiet', press: call('setUploadEntity', better) })}`
     : rowProblems(upload._uploadAllRows, mappedColumns(), upload._uploadEntity);
-  const more = sheetWords();
-  place.hidden = !found && !more;
-  place.innerHTML = html`${more}${found}`.text;
+  const [sheets, columns] = [sheetWords(), !better && leftOutWords()];
+  place.hidden = !found && !sheets && !columns;
+  place.innerHTML = html`${sheets}${found}${columns}`.text;
 }
 
 /** Says under the title what the save will do with the map as it is; it never stops the save. */

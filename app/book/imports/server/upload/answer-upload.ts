@@ -10,7 +10,7 @@ import { readTableFile } from '#core/server/table-file.ts';
 import { customTypes, fieldFormats, refsByName } from '#book/records/server/door.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
 import { nameOfSite } from '#book/records/shared/website.ts';
-import type { ImportItem } from '../../shared/import-log.ts';
+import type { ImportItem, ImportSummary } from '../../shared/import-log.ts';
 import { importDefinition } from '../../shared/import-definition.ts';
 import { readTable, saveUpload, type Upload, type Uploaded } from '../../shared/upload.ts';
 import { importLog, importProgress, type Row } from '../door.ts';
@@ -85,13 +85,18 @@ async function save(app: App, { type, source, fill }: Upload, sent: Row[]): Prom
     label: source,
     entityType: type,
     summary: { ...summary, failed: summary.failed + leftOut.length, total: sent.length },
-    // The history keeps the first ones, and these are looked for.
-    items: [...leftOut, ...items.toSorted((a, b) => Number(b.outcome === 'failed') - Number(a.outcome === 'failed'))],
+    items: [...leftOut, ...rarestFirst(items, summary)],
   });
   app.log(
     `[import] ${source}: ${summary.created} ${type} created, ${summary.updated} updated, ${summary.duplicate} already here, ${summary.failed} failed`,
   );
   return { ok: true, summary, logId, doubts, ...(type === 'contact' && { withoutAccount: withoutAccount(app, ids) }) };
+}
+
+/** The history keeps the first ones only, and looked for are those that failed, and the nine of a thousand that fared otherwise than the rest. */
+function rarestFirst(items: readonly ImportItem[], summary: ImportSummary): ImportItem[] {
+  const rank = ({ outcome }: ImportItem): number => (outcome === 'failed' ? 0 : summary[outcome]);
+  return items.toSorted((a, b) => rank(a) - rank(b));
 }
 
 /** Those who name a company, and stand on none. */

@@ -255,6 +255,22 @@ test('two firms whose names differ by the legal form are one, unless their websi
   expect(stored('company').at(-1)).toMatchObject({ companyName: 'Tolland Ice' });
 });
 
+test('two firms of one name and two websites in a list stay two when it comes again, each with its own people', async () => {
+  const firms = [
+    { companyName: 'Selby Glass SE', companyUrl: 'selby-york.example', companyCity: 'York' },
+    { companyName: 'Selby Glass SE', companyUrl: 'www.selby-hull.example', companyCity: 'Hull' },
+  ];
+  expect(await upload('company', firms)).toMatchObject({ created: 2 });
+  expect(await upload('company', firms)).toMatchObject({ created: 0, updated: 0, duplicate: 2 });
+  const people = ['york', 'hull'].map((town) => ({ name: `Ann ${town}`, email: `ann@selby-${town}.example`, company: 'Selby Glass SE' }));
+  await upload('contact', people);
+  const cities = people.map(({ email }) => {
+    const { companyId = '' } = stored('contact').find((one) => one['email'] === email) as { companyId?: string };
+    return app.store.get('company', companyId)?.companyCity;
+  });
+  expect(cities).toEqual(['York', 'Hull']);
+});
+
 test('amounts and days are read as their column writes them; what is unreadable or nameless is left out, and counted', async () => {
   const rows = [
     {
