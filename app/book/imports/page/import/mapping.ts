@@ -135,7 +135,7 @@ export function _uploadKeepRest(): void {
   validateMapping();
 }
 
-const mostNamed = 6;
+const mostNamed = 8;
 
 /** Whoever moves from another system must not find out later that its notes stayed there. */
 function leftOutWords(): Html | false {
