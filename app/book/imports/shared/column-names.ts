@@ -204,6 +204,16 @@ const foreignStages = (
   ] as const
 ).map(meaning);
 
+const idOfCompany = new RegExp(
+  rawLines`
+    ^(?:account|company|customer|client|organi[sz]ation|kunden?|firmen?|debitoren?)[\s_.-]*
+    (?:id|no|nr|number|nummer|key)\.?$
+  `,
+  'i',
+);
+/** A column such as "Account-ID" or "Kunden-Nr.", by which the sheets of another system hang together. The app's own are named like `companyId`. */
+export const isCompanyLink = (header: string): boolean => !/^[a-z][A-Za-z]*$/.test(header) && idOfCompany.test(header.trim());
+
 /** The column that holds the tags of a record. */
 export const isTagsName = (header: string): boolean =>
   /^(?:tags|schlagw[oö]rter|stichw[oö]rter|étiquettes|etiquetas)$/i.test(header.trim());

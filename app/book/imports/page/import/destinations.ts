@@ -5,7 +5,15 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { isOptOutName } from '#book/contacts/shared/contact-status.ts';
 import { CUSTOM_LISTS, type ColumnRegistry } from '#book/records/shared/column-registry.ts';
 import { columnConfig, customColumns } from '#book/records/shared/column-routes.ts';
-import { fieldForHeading, isPlainName, isStatusName, isTagsName, personsPage, plainHeading } from '../../shared/column-names.ts';
+import {
+  fieldForHeading,
+  isCompanyLink,
+  isPlainName,
+  isStatusName,
+  isTagsName,
+  personsPage,
+  plainHeading,
+} from '../../shared/column-names.ts';
 import { importDefinition, isBuiltIn, type ImportDefinition } from '../../shared/import-definition.ts';
 import { KEEP, upload } from './state.ts';
 
@@ -120,9 +128,10 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
     for (const [at, header] of headers.entries())
       if (isStatusName(header) && !Object.hasOwn(mapping, header) && rows.some((row) => /^(?:won|lost)$/i.test(String(row[at]).trim())))
         mapping[header] = KEEP + header;
-  // A list that was taken out, edited and brought back has these columns too.
-  for (const header of headers)
-    if (!Object.hasOwn(mapping, header) && (isTagsName(header) || wasKept(header, type))) mapping[header] = KEEP + header;
+  // A list that was taken out, edited and brought back has these columns too; and by an id kept on another type, people find their company.
+  const isKnown = (header: string): boolean =>
+    isTagsName(header) || wasKept(header, type) || (isCompanyLink(header) && usualTypes.some((one) => wasKept(header, one)));
+  for (const header of headers) if (!Object.hasOwn(mapping, header) && isKnown(header)) mapping[header] = KEEP + header;
   if (!Object.hasOwn(upload._uploadCustomDefs, type) || !free.has('name')) return mapping;
   const halves = halvesOfName(headers).filter((header) => !Object.hasOwn(mapping, header));
   if (halves.length === 2) return { ...mapping, ...Object.fromEntries(halves.map((half) => [half, 'name'])) };

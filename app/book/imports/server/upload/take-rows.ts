@@ -19,6 +19,7 @@ import type { ImportItem, ImportSummary } from '../../shared/import-log.ts';
 import { withAddresses } from '../../shared/people-rows.ts';
 import type { GivenRows, Row, Taken } from '../door.ts';
 import { mergedIds } from '../merged-ids.ts';
+import { joinById, linksIn, withLinkedCompany } from './join-by-id.ts';
 import { makeFinder, withRow, type Match } from './find-record.ts';
 
 /** What the rows of one record say together. */
@@ -36,7 +37,8 @@ interface Gathered {
  */
 export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) => void = () => {}): Promise<Taken> {
   const shape = Object.hasOwn(shapes, sent.type) ? shapes[sent.type] : undefined;
-  const given = { ...sent, rows: withStayingIds(app, sent.type, shape ? sent.rows.map(shape) : sent.rows) };
+  const shaped = withStayingIds(app, sent.type, shape ? sent.rows.map(shape) : sent.rows);
+  const given = { ...sent, rows: isJoined(sent.type) ? await withLinkedCompany(app, shaped) : shaped };
   const { type, rows } = given;
   const items: ImportItem[] = [];
   const summary: ImportSummary = { created: 0, updated: 0, duplicate: 0, failed: 0, total: rows.length };
@@ -66,7 +68,7 @@ export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) 
     if (due) await due;
   }
   if (isJoined(type) && moved.length) await app.use(companies).moveToNamed(type, moved);
-  await joinOthers(app, type, ids);
+  await joinOthers(app, type, ids, rows);
   return { summary, items, ids };
 }
 
@@ -79,10 +81,15 @@ function withStayingIds({ store }: App, type: Table, rows: readonly Row[]): read
 }
 
 /** People and deals may have come before their accounts, or after them, and deals before their people. */
-async function joinOthers(app: App, type: Table, ids: readonly string[]): Promise<void> {
+async function joinOthers(app: App, type: Table, ids: readonly string[], rows: readonly Row[]): Promise<void> {
   const { joinNamed } = app.use(companies);
-  if (isJoined(type)) await joinNamed(type, ids);
+  const columns = linksIn(rows);
+  if (isJoined(type)) {
+    await joinNamed(type, ids);
+    await joinById(app, columns, type, ids);
+  }
   if (type === 'company' || type === 'partner') for (const one of joined) await joinNamed(one);
+  if (type === 'company') for (const one of joined) await joinById(app, columns, one);
   if (type === 'opportunity') await app.use(deals).joinPeople(ids);
   else if (type === 'contact' || type === 'company') await app.use(deals).joinPeople();
 }

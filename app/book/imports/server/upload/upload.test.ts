@@ -265,10 +265,27 @@ test('two firms of one name and two websites in a list stay two when it comes ag
   const people = ['york', 'hull'].map((town) => ({ name: `Ann ${town}`, email: `ann@selby-${town}.example`, company: 'Selby Glass SE' }));
   await upload('contact', people);
   const cities = people.map(({ email }) => {
-    const { companyId = '' } = stored('contact').find((one) => one['email'] === email) as { companyId?: string };
-    return app.store.get('company', companyId)?.companyCity;
+    const person = app.store.getAll('contact').find((one) => one.email === email);
+    return app.store.get('company', person?.companyId ?? '')?.companyCity;
   });
   expect(cities).toEqual(['York', 'Hull']);
+});
+
+test('sheets that hang together by an id of their system do so here, whichever comes first', async () => {
+  const link = 'Account-ID';
+  const placed = (name: string): unknown => app.store.getAll('contact').find((one) => one.name === name)?.company;
+  await upload('contact', [{ name: 'Ada Wren', [link]: 'A-7' }]);
+  await upload('company', [
+    { companyName: 'Wren Mills', [link]: 'A-7' },
+    { companyName: 'Wren Dairy', [link]: 'A-8' },
+  ]);
+  const people = [
+    { name: 'Ada Wren', [link]: 'A-7' },
+    { name: 'Eli Wren', [link]: 'A-8' },
+  ];
+  expect(await upload('contact', people)).toMatchObject({ created: 1, duplicate: 1 });
+  expect([placed('Ada Wren'), placed('Eli Wren')]).toEqual(['Wren Mills', 'Wren Dairy']);
+  expect(await upload('contact', people)).toMatchObject({ duplicate: 2 });
 });
 
 test('amounts and days are read as their column writes them; what is unreadable or nameless is left out, and counted', async () => {
