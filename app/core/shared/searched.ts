@@ -1,5 +1,13 @@
-/** Letters that Unicode takes for ones of their own, as people type them who don't have them. */
-const plain: { readonly [letter: string]: string } = { ø: 'o', ł: 'l', đ: 'd', ð: 'd', ß: 'ss', æ: 'ae', œ: 'oe', þ: 'th', ı: 'i' };
+/**
+ * Letters that Unicode takes for ones of their own, each before what people type who don't have it; behind them old forms in
+ * Japanese names.
+ */
+const plain = new Map(
+  'øo łl đd ðd ßss æae œoe þth ıi 髙高 﨑崎 邊辺 邉辺 澤沢 濱浜 濵浜 齋斎 齊斎 斉斎 廣広 嶋島'
+    .split(' ')
+    .map(([letter = '', ...typed]) => [letter, typed.join('')] as const),
+);
+const writtenPlain = new RegExp(`[${[...plain.keys()].join('')}]`, 'g');
 
 /**
  * Letters, digits and marks in the one width that others write them in: Japanese and Chinese keyboards also give "ＡＢＣ１２３", and
@@ -23,7 +31,7 @@ export function unaccented(text: string): string {
   const bare = inOneWidth(small)
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
-    .replace(/[øłđðßæœþı]/g, (letter) => plain[letter]!);
+    .replace(writtenPlain, (letter) => plain.get(letter)!);
   return asTyped(bare).normalize();
 }
 
@@ -37,7 +45,7 @@ export function searched(text: string): string {
   const bare = inOneWidth(small)
     .normalize('NFD')
     .replace(fewType, '')
-    .replace(/[øłđðßæœþı]/g, (letter) => plain[letter]!);
+    .replace(writtenPlain, (letter) => plain.get(letter)!);
   return asTyped(bare);
 }
 

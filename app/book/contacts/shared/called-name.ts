@@ -103,7 +103,7 @@ function givenName(written: string): string {
   if (!/^(?!.*(?:[@<>]|:\/\/)).*\p{L}/su.test(plain)) return '';
   const name = plain.replace(inQuotes, '$2').replace(titledFamily, '');
   const turned = familyAhead(name);
-  if (turned) return turned.first.split(' ')[0]!;
+  if (turned) return givenOf(withoutTitle(turned.first));
   const [, both] = coupleIn(name) ?? [];
   if (both) return both;
   const [family = ''] = name.split(',');

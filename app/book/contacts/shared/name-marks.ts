@@ -39,9 +39,11 @@ const ornaments = /(?:[\p{Extended_Pictographic}\p{Emoji_Modifier}]|\u200d|\ufe0
 const behindName = /(?<=\S)\s+(?:\||\(?via\s).*$/su;
 /** What follows a Japanese name in letters and lists. */
 const honorific = /(?<=[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}])\s*(?:様|さま|殿)$/u;
+/** "M." is an initial as often as Monsieur; before "Jean-François" and "Luc DUPONT" it is no initial. */
+const monsieur = /^M\. (?=\p{Lu}\p{Ll}+(?:-\p{Lu}\p{Ll}| \p{Lu}{2}))/u;
 /** A name without the flowers and hearts around it, and without where its owner works or writes from. */
 export function unadorned(name: string): string {
-  const plain = name.replace(ornaments, ' ').replace(behindName, '').trim().replace(honorific, '');
+  const plain = name.replace(ornaments, ' ').replace(behindName, '').trim().replace(honorific, '').replace(monsieur, '');
   return /\p{L}/u.test(plain) ? plain : name.trim();
 }
 

@@ -36,8 +36,8 @@ export function _normPersonParts(first: unknown, last: unknown): PersonParts {
 }
 
 const wholeName = new RegExp(String.raw`^(${title}*(?!${title}|(?:&|and|und|et)\s)[^\s,]+)\s+([^,]+)$`, 'iu');
-/** French and German lists write the surname first and in capitals: "DUPONT Claire". What a firm's mailbox is called looks alike. */
-const capitalFamily = /^(\p{Lu}{3,}(?:[-'’ ]\p{Lu}{2,})*)\s+(\p{Lu}\p{Ll}+(?:[- ]\p{Lu}\p{Ll}+)?)$/u;
+/** French and German lists write the surname first and in capitals: "DUPONT Claire", "LE GOFF Anne". What a firm's mailbox is called looks alike. */
+const capitalFamily = /^((?:(?:LE|LA|DE|DU|D['’]) ?)*\p{Lu}{3,}(?:[-'’ ]\p{Lu}{2,})*)\s+(\p{Lu}\p{Ll}+(?:[- ]\p{Lu}\p{Ll}+)?)$/u;
 const ofFirm = new RegExp(
   rawLines`
     (?<!\p{L})(?:
@@ -54,8 +54,9 @@ const eastAsian =
 
 /** The parts of a name whose surname shows by itself that it stands first. */
 export function familyAhead(whole: string): PersonParts | undefined {
-  const [, last, first] = (!ofFirm.test(whole) && (capitalFamily.exec(whole) ?? eastAsian.exec(whole))) || [];
-  return first && last ? { first, last } : undefined;
+  const name = withoutTitle(whole);
+  const [, last, first] = (!ofFirm.test(name) && (capitalFamily.exec(name) ?? eastAsian.exec(name))) || [];
+  return first && last ? { first: whole.slice(0, -name.length) + first, last } : undefined;
 }
 
 /** What people add after a comma that is no given name: "Jane Smith, Realtor", "Anna Lee, vegetarian". */

@@ -33,6 +33,8 @@ test.each([
   ['Müller & Söhne', 'mueller and soehne'],
   ['ＡＢＣ商事', 'abc商事'],
   ['ﾔﾏﾄ運輸', 'ヤマト'],
+  ['髙橋 ひろ子', '高橋'],
+  ['渡邊', '渡辺'],
 ])('%s answers to %s', (name, term) => {
   expect([_cmdkRank(name, '', term) > 1, holds(name, term), holds('Joan Blum', 'joe')]).toEqual([true, true, false]);
 });

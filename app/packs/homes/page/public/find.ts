@@ -167,7 +167,7 @@ function edit(chip: HTMLElement): void {
   };
   box.addEventListener('blur', () => finish(true));
   box.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' && event.key !== 'Escape') return;
+    if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
     event.preventDefault();
     finish(event.key === 'Enter');
   });
