@@ -102,12 +102,12 @@ export async function _takeRoom(app: App, kept: string, { from, firstAt }: Inher
     handedFrom: from,
     handedAt: now,
   } satisfies AnyRecord);
-  await _signAnew(app, id);
+  await signAnew(app, id);
   return 'took';
 }
 
 /** A page that a colleague carries on names them in the place of the one who left, whom nobody reaches there any more. */
-async function _signAnew(app: App, id: string): Promise<void> {
+async function signAnew(app: App, id: string): Promise<void> {
   const config = app.loadConfig();
   const { userEmail: email = '', userPhone: phone } = config;
 
