@@ -14,11 +14,14 @@ test('a window tells that the server is gone, keeps what was typed, and goes on 
   app.server.process.kill('SIGKILL');
   const notice = page.locator('.toast', { hasText: 'zovira can’t read or save anything right now' });
   await notice.waitFor();
+  const footer = page.locator('#footerStatus');
+  await expect.poll(() => footer.textContent()).toBe('not connected');
   await page.getByRole('button', { name: 'Save note' }).click();
   await page.locator('.toast', { hasText: 'zovira does not answer right now.' }).waitFor();
   expect(await text.inputValue()).toBe('Wants three loggers');
   await app.restart();
   await notice.waitFor({ state: 'detached' });
+  expect(await footer.textContent()).not.toBe('not connected');
   await page.getByRole('button', { name: 'Save note' }).click();
   await page.getByRole('button', { name: /^Wants three loggers/ }).waitFor();
 

@@ -1,7 +1,10 @@
 import { version } from '#core/shared/server.ts';
+import { lineText, pulse, writeLine } from './footer-line.ts';
+import { _zvFooterPin } from './status-line.ts';
 import { dismissToast, showToast } from './toast.ts';
 
 const notice = 'awayNotice';
+const inFooter = 'not connected';
 /** Most breaks of the event stream are over sooner. */
 const graceMs = 800;
 let timer: ReturnType<typeof setTimeout> | undefined;
@@ -22,6 +25,8 @@ async function tellIfAway(): Promise<void> {
     title,
     msg: 'What you typed stays where it is. Save it once this notice has gone.',
   });
+  _zvFooterPin(inFooter, 'var(--amber)');
+  pulse('error');
 }
 
 /** The event stream broke. Says so once, if the server is gone indeed. */
@@ -43,6 +48,10 @@ export function serverFound(): void {
   timer = undefined;
   wasStopped = false;
   dismissToast(notice);
+  if (lineText() === inFooter) {
+    writeLine('ready');
+    pulse();
+  }
   for (const again of document.querySelectorAll<HTMLElement>('[data-again]'))
     if ((again.closest('.panel') ?? again).checkVisibility()) again.click();
 }
