@@ -14,6 +14,11 @@ export function businessTypeOf({ businessType }: { businessType?: unknown }): Bu
   return words.find(([, told]) => told.test(String(businessType ?? '')))?.[0];
 }
 
+/** A deal that says nothing of its kind is what its name says: "Renewal 2028". */
+export function isRenewal(deal: { businessType?: unknown; name?: unknown }): boolean {
+  return businessTypeOf(deal) === 'renewal' || (!deal.businessType && /\brenewals?\b/i.test(String(deal.name ?? '')));
+}
+
 /** In the words that people read, where only the key was given, as an AI does; anything else stays as it is. */
 export function spelledBusinessType<Given>(given: Given): Given | string {
   const key = String(given ?? '')

@@ -2,7 +2,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
-import { businessTypeOf } from './business-type.ts';
+import { isRenewal } from './business-type.ts';
 import type { Opportunity } from './opportunity.ts';
 import { _closedDayOf, isOpen, isWon } from './stages.ts';
 
@@ -32,7 +32,6 @@ export function productNames({ products, product }: Pick<Opportunity, 'products'
 
 /** Whether a deal renews a contract: one for its products, or one that names none where the account has no other contract. */
 export function renews(deal: Opportunity, contract: Opportunity, all: readonly Opportunity[], catalog?: readonly unknown[]): boolean {
-  const isRenewal = (one: Opportunity): boolean => businessTypeOf(one) === 'renewal';
   if (deal.id === contract.id || !isRenewal(deal)) return false;
   const [named, sold] = [deal, contract].map((one) => productNames(one, catalog).map(comparable)) as [string[], string[]];
   if (named.length && sold.length) return named.some((name) => sold.includes(name));
@@ -53,7 +52,7 @@ export function worthOf(known: readonly Opportunity[], today: string, catalog?: 
   const deals = known.filter((deal) => !isUnderReview(deal));
   const products = new Map<string, number>();
   let won = 0;
-  const renewals = deals.filter((deal) => isWon(deal) && businessTypeOf(deal) === 'renewal');
+  const renewals = deals.filter((deal) => isWon(deal) && isRenewal(deal));
   for (const deal of deals) {
     // What was renewed is paid once.
     const isRenewed = renewals.some((one) => _closedDayOf(one) > _closedDayOf(deal) && renews(one, deal, deals, catalog));

@@ -16,7 +16,8 @@ const most = 12;
 
 const bullet = /^(?:[-*•]|\d{1,2}[.)])\s+/;
 const listed = /^(?:[-*•]\s*)?(?:\[ ?\]|to-?do\b:?|action(?: item)?s?:|next steps?:)\s*/i;
-const promised = /\b(?:needs? to|have to|must|remember to|don['’]t forget to|(?:i|we)(?:['’]ll| will| should| need to))\s+\p{L}/iu;
+const promised =
+  /\b(?:needs? to|have to|must|remember to|don['’]t forget to|(?:i|we)(?:['’]ll| will| should| need to|(?:['’]ve| have)? promised))\s+\p{L}/iu;
 const ordered = new RegExp(
   rawLines`
     ^(?:please )?(?:

@@ -137,6 +137,8 @@ test('a note’s tasks stand in its own words, cut on a whole word', () => {
     'Email the quote to Bob',
     'I will be in touch on Friday',
     'The quote must be sent on Friday',
+    'I promised him a new probe by Friday',
+    'We’ve promised to call them back',
   ];
   expect(asked.flatMap(_notesDetectTasks).map(({ subject }) => subject)).toEqual(asked);
   const named = '- Call Dr. Weber on Monday. He decides.\n2. Send Holt & Co. KG the plan by 3 p.m. on Jan. 8';

@@ -204,6 +204,7 @@ export function _rbRow(id: string, index: number, name: string, given: string | 
   if (row) row[name] = given;
 }
 
+/** The new row is written next, so the caret goes there. */
 export function _rbRowAdd(id: string, row: BlockRow): void {
   editBlock(id, (block) => {
     const rows = (block.rows ??= []);
@@ -211,6 +212,11 @@ export function _rbRowAdd(id: string, row: BlockRow): void {
     if (block.kind === 'updates') rows.unshift(row);
     else rows.push(row);
   });
+  const drawn = [...(cardOf(id)?.querySelectorAll('.rb-row') ?? [])];
+  drawn
+    .at(_rbFind(id)?.kind === 'updates' ? 0 : -1)
+    ?.querySelector<HTMLElement>('input, textarea, select')
+    ?.focus();
 }
 
 export function _rbRowDel(id: string, index: number): void {

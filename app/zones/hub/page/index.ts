@@ -13,4 +13,8 @@ for (const draw of ['applyNav', 'renderHomeNav'] as const)
     before();
     handlers._roomBadgePaint();
   });
+wrap('_zvDataApply', 'zone news', (before) => (changed) => {
+  before(changed);
+  if (changed.has('prospect_room')) void handlers._roomBadgePoll();
+});
 addEventListener('DOMContentLoaded', handlers._roomBadgeStart);

@@ -82,6 +82,10 @@ test('an account is worth what won deals bring in a year, until their contract e
     closeDate: '2026-12-20',
   };
   expect(worthOf([...deals, renewal], '2026-12-26').won).toBe(15_000);
+  // Few fill in the kind of a deal whose name says it.
+  const named = { ...renewal, name: 'Renewal 2027', businessType: '' };
+  expect(worthOf([...deals, named], '2026-12-26').won).toBe(15_000);
+  expect(worthOf([...deals, { ...named, businessType: 'Add-on' }], '2026-12-26').won).toBe(27_000);
 });
 
 test('a deal’s summary is kept with its rating, filled in by an AI from what is on file, and a contract is ended once it was won', async () => {

@@ -107,7 +107,7 @@ test('a zone that goes up or down while the record stands open comes and goes wi
 
 test('a zone’s tab and figures follow its readers, and two zones of a kind are told apart by their titles', async () => {
   await openWith([], [zone({ title: 'Ice' })]);
-  const figures = (): string => document.querySelector('.zone-tiles')?.textContent.replace(/\s+/g, '') ?? '';
+  const figures = (): string => document.querySelector('.zone-counts')?.textContent.replace(/\s+/g, '') ?? '';
   expect(tabs()).toEqual(['Main', 'Prospect Zone']);
   zonesSeen = [zone({ title: 'Ice rooms', unanswered: 1, newCount: 1, views: 3 })];
   on._zvDataApply(new Set(['prospect_room']));
@@ -201,10 +201,13 @@ test('the editor of a zone opens in its page, says why when it can’t, and keep
   await vi.waitFor(() => expect(shown()).toContain('Close editor'));
 });
 
-test('a tile narrows the list of what readers did, and never closes it', async () => {
+test('a zone’s page opens with what its readers did; a tile narrows the list, and never closes it', async () => {
+  on._edZoneActFilt['z1'] = 'view';
   await openWith([], [zone({ newCount: 1 })]);
   tab('1 new').click();
   const list = document.getElementById('edZoneAct_z1')!;
+  await expect.poll(() => list.hidden).toBe(false);
+  expect(document.querySelector('.zone-counts .on')?.textContent.trim()).toBe('Everything');
   await on._edZoneActShow('z1', 'new');
   await on._edZoneActShow('z1', 'view');
   expect([list.hidden, list.textContent, document.getElementById('edZoneActBtn_z1')?.textContent]).toEqual([

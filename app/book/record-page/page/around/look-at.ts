@@ -2,6 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { markArranging } from '../refresh.ts';
 import { drawSharedView } from './draw-view.ts';
+import { showActivity } from './zone-page.ts';
 
 async function showSharedView(roomId: string, place: HTMLElement): Promise<void> {
   const open = on._entityDetailState;
@@ -32,4 +33,7 @@ export async function lookAt(page: HTMLElement | null): Promise<void> {
   if (zones) await on._zvAzFill(zones);
   const hub = page?.querySelector<HTMLElement>('[data-tscorp]');
   if (hub) await on._tsCorpHubFill(hub);
+  // Once closed, the list of what readers did stays closed.
+  const readers = page?.querySelector<HTMLElement>('[data-zone-activity]:empty');
+  if (readers) await showActivity(readers.dataset['zoneActivity'] ?? '', '');
 }

@@ -6,11 +6,6 @@ function say(mount: HTMLElement, text: string, alert = false): void {
   mount.innerHTML = (alert ? empty({ text, alert }) : html`<p class="muted">${text}</p>`).text;
 }
 
-function lookAtPlace(place: HTMLElement | null, block: 'start' | 'nearest'): void {
-  const still = matchMedia('(prefers-reduced-motion: reduce)').matches;
-  place?.scrollIntoView({ block, behavior: still ? 'auto' : 'smooth' });
-}
-
 const isOpen = (place: HTMLElement): boolean => !place.hidden && place.innerHTML !== '';
 
 /** What was typed in the builder is kept, as when the whole builder is left. */
@@ -46,8 +41,6 @@ export async function _edZoneEditToggle(
   try {
     await on._roomOpen(entityId, entityType || 'company', { inline: true, mount: mount.id, variant: String(variant), roomId: zoneId });
     btn.textContent = 'Close editor';
-    // The list of what readers did may stand between the button and the editor.
-    if (mount.getBoundingClientRect().top > innerHeight / 2) lookAtPlace(mount, 'start');
   } catch (error) {
     say(mount, `Could not open the editor: ${error instanceof Error ? error.message : String(error)}`, true);
     btn.textContent = label;
@@ -66,17 +59,22 @@ export function _roomTabEdit(): void {
 /** What the activity list of each zone is narrowed to. */
 export const _edZoneActFilt: { [zoneId: string]: string } = {};
 
-/** Shows what readers did in a zone, narrowed to one kind. A list that is open stays open. */
-export async function _edZoneActShow(zoneId: string, filter: string): Promise<void> {
-  _edZoneActFilt[zoneId] = String(filter);
+/** Opens the list of what readers did in a zone, narrowed to one kind; '' is everything. */
+export async function showActivity(zoneId: string, filter: string): Promise<void> {
+  _edZoneActFilt[zoneId] = filter;
   const list = document.getElementById(`edZoneAct_${zoneId}`);
-  const wasOpen = list !== null && isOpen(list);
   for (const tile of list?.parentElement?.querySelectorAll<HTMLElement>('[data-filter]') ?? []) {
     tile.classList.toggle('on', tile.dataset['filter'] === filter);
     tile.ariaPressed = String(tile.dataset['filter'] === filter);
   }
   await on._edZoneActToggle(null, zoneId, true);
   const button = document.getElementById(`edZoneActBtn_${zoneId}`);
-  if (!wasOpen && button) button.textContent = 'Hide activity';
-  lookAtPlace(list, 'nearest');
+  if (button) button.textContent = 'Hide activity';
+}
+
+/** The same for whoever pressed a tile, and looks for what it brought. A list that is open stays open. */
+export async function _edZoneActShow(zoneId: string, filter: string): Promise<void> {
+  await showActivity(zoneId, String(filter));
+  const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth';
+  document.getElementById(`edZoneAct_${zoneId}`)?.scrollIntoView({ block: 'nearest', behavior });
 }

@@ -7,6 +7,7 @@ import { rewrite } from '#core/page/rewrite.ts';
 import { type ZoneRow, zoneList } from '#zones/hub/shared/zone.ts';
 import type { PageState } from '../page-state.ts';
 import type { AroundPage, TabMeta } from './tabs.ts';
+import { _edZoneActFilt } from './zone-page.ts';
 
 const freshFor = 45_000;
 const rooted: ReadonlySet<string> = new Set(['company', 'partner', 'contact', 'opportunity']);
@@ -28,11 +29,11 @@ wrap('_zvDataApply', 'zone tabs', (before) => (changed) => {
 /** Readers come, and ask, while the record stands open. */
 async function showReaders(): Promise<void> {
   const page = on._entityDetailState;
-  if (!page?.mountEl?.querySelector('.zone-tiles')) return;
+  if (!page?.mountEl?.querySelector('.zone-counts')) return;
   const zones = await _zoneResolveForEntity(page.type, page.id);
   for (const [at, zone] of zones.entries()) {
     const tab = page.mountEl.querySelector<HTMLElement>(`.ed-page-tab[data-page="__zone_${zone.id}"]`);
-    const place = page.mountEl.querySelector(`.ed-page[data-page="__zone_${zone.id}"] .zone-tiles`);
+    const place = page.mountEl.querySelector(`.ed-page[data-page="__zone_${zone.id}"] .zone-counts`);
     if (!tab || !place) continue;
     const { label, colour } = zonePage(zone, at, zones);
     rewrite(tab, steady(label));
@@ -88,10 +89,9 @@ export function _edZoneTabMeta(zone: ZoneRow, _index?: number): TabMeta & { live
 }
 
 function tiles({ id, unanswered, newCount, views }: ZoneRow): Html {
-  const tile = (label: string, figure: number, filter: string): Html =>
-    chip({ label, figure, press: call('_edZoneActShow', id, filter), more: { 'data-filter': filter } });
-  const everything = chip({ label: 'Everything', press: call('_edZoneActShow', id, ''), more: { 'data-filter': '' } });
-  return html`${tile('Unanswered', unanswered, 'unanswered')}${tile('New', newCount, 'new')}${tile('Visits', views, 'view')}${everything}`;
+  const tile = (label: string, filter: string, figure?: number): Html =>
+    chip({ label, figure, on: _edZoneActFilt[id] === filter, press: call('_edZoneActShow', id, filter), more: { 'data-filter': filter } });
+  return html`${tile('Unanswered', 'unanswered', unanswered)}${tile('New', 'new', newCount)}${tile('Visits', 'view', views)}${tile('Everything', '')}`;
 }
 
 const headingOf = ({ title, entityName }: ZoneRow): string => title || entityName || 'Zone';
@@ -108,9 +108,9 @@ export function zonePage(zone: ZoneRow, index: number, all: readonly ZoneRow[]):
     <header><h2>${headingOf(zone)}</h2><span class="grow"></span>
       ${button({ label: 'Show activity', small: true, press: activity, more: { id: `edZoneActBtn_${id}`, 'data-keep': `zone-activity-button-${id}` } })}
       ${button({ label: 'Edit this zone', small: true, press: edit, more: { 'data-keep': `zone-editor-button-${id}` } })}</header>
-    <div class="zone-tiles">${tiles(zone)}</div>
-    <div id="edZoneAct_${id}" data-keep="zone-activity-${id}" hidden></div>
+    <div class="zone-counts">${tiles(zone)}</div>
     <div id="edZoneEd_${id}" data-keep="zone-editor-${id}" hidden></div>
+    <div id="edZoneAct_${id}" data-keep="zone-activity-${id}" data-zone-activity="${id}" hidden></div>
   </section>`;
   return { id: `__zone_${id}`, label, colour, title: hint, content };
 }

@@ -332,6 +332,15 @@ test('news stand with the latest on top', () => {
   expect(held('news').rows?.map(({ label }) => label)).toEqual(['2026-02-03 · Newer', '2026-01-02 · Older']);
 });
 
+test.each([
+  ['updates', 'Add an update', 0],
+  ['tasks', 'Add a step', 1],
+])('a row that is added to %s can be written at once', (kind, label, at) => {
+  edit({ id: 'rows', kind, rows: [{ label: 'Before' }] });
+  [...canvas.querySelectorAll('button')].find(({ textContent }) => textContent.trim() === label)?.click();
+  expect(document.activeElement?.closest('.rb-row')).toBe(canvas.querySelectorAll('.rb-row')[at]);
+});
+
 test('of two sections with one title, a press in the preview opens the one that was pressed', () => {
   edit({ id: 'first', kind: 'links', title: 'Links' }, { id: 'second', kind: 'links', title: 'Links' });
   on._rbEditByTitle('Links', 'second');

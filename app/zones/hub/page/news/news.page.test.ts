@@ -63,6 +63,10 @@ test('questions get a number on the Shares button, other news a dot', async () =
   expect(mark()[0]).toBe('1');
   await inbox([], { unanswered: 0, newCount: 3 });
   expect(mark()).toEqual(['', '3 new things in your zones']);
+  // A question comes while the window stands open.
+  served.answers['/api/room/inbox'] = { ok: true, items: [], unanswered: 1 };
+  on._zvDataApply(new Set(['prospect_room']));
+  await expect.poll(() => mark()[0]).toBe('1');
   await inbox([]);
   expect(mark()).toEqual([undefined, undefined]);
 });
