@@ -33,7 +33,8 @@ test('an account is reported on from all that people put on file about it', asyn
   // These two carry no id of the account, and stand on its page all the same.
   await store.put('contact', { id: 'p4', company: 'Marsvik', firstName: 'Ida', lastName: 'Named' });
   await store.put('opportunity', { id: 'd2', contactId: 'p1', name: 'Of Dana', stage: 'Demo' });
-  await store.put('note', { id: 'n1', companyId: 'c1', text: 'Wants  ten.', date: '2026-10-01' });
+  await store.put('note', { id: 'n1', companyId: 'c1', text: 'Wants  ten.', date: '2026-10-01T09:00:00Z' });
+  await store.put('note', { id: 'n4', companyId: 'c1', text: 'Twelve now.', date: '2026-10-01T10:00:00Z' });
   await store.put('note', {
     id: 'n3',
     companyId: 'c1',
@@ -64,7 +65,7 @@ test('an account is reported on from all that people put on file about it', asyn
   expect(await ask('c1')).toMatchObject({
     ok: true,
     html: '<h3>Summary</h3><p>Well.</p>',
-    counts: { contacts: 3, opps: 2, notes: 2, emails: 1 },
+    counts: { contacts: 3, opps: 2, notes: 3, emails: 1 },
     generatedAt: expect.stringMatching(/^20/),
   });
   for (const known of [
@@ -77,7 +78,7 @@ test('an account is reported on from all that people put on file about it', asyn
     '- Loggers | stage: Proposal | amount: 4200 | rating: ',
     '  competition: Frostly\n  >> Competitors on this deal: Frostly.',
     '- Meeting (2026-10-03) — attendees: Dana Castell, Ole\n    Spoke with them.\n    Highlights: Ten rooms',
-    '- [2026-10-01] Wants ten.',
+    '- [2026-10-01] Twelve now.\n- [2026-10-01] Wants ten.',
     'Offer — When can it come?',
   ])
     expect(asked[0]?.context).toContain(known);

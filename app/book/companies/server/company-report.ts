@@ -16,7 +16,7 @@ import { type HistoryMail, mailTexts, recordMail } from '#mail/mailbox/shared/re
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import { mentionsOf, type Note, textOf } from '#book/notes/shared/note.ts';
-import { _noteTs, _zvNoteIsTx } from '#book/notes/shared/row.ts';
+import { _noteTs, _sortNotesDesc, _zvNoteIsTx } from '#book/notes/shared/row.ts';
 import { _isMeetingNote, _ntPrefix } from '#book/notes/shared/summary-rules.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -135,10 +135,7 @@ async function materialOf(app: App, account: Account): Promise<Material> {
   // What an AI proposed is not on file until the user says so.
   const contacts = members.map(({ record }) => record).filter((one) => !isUnderReview(one));
   const opps = deals.filter((one) => !isUnderReview(one)).toSorted((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? ''));
-  const written = notes
-    .filter((note) => !_isAiNote(note) && !note.system && textOf(note).trim())
-    .toSorted((a, b) => dayOf(b).localeCompare(dayOf(a)))
-    .slice(0, most.notes);
+  const written = _sortNotesDesc(notes.filter((note) => !_isAiNote(note) && !note.system && textOf(note).trim())).slice(0, most.notes);
   const { meetings = [], others = [] } = Object.groupBy(written, (note) => (_isMeetingNote(note) ? 'meetings' : 'others'));
   return {
     contacts: contacts.slice(0, most.contacts).map(personLine),
