@@ -38,3 +38,17 @@ test('a step is offered for the day on which it is due here, also late in the af
   await app.store.put('activity', { id: 'told', ...due, subject: 'Send the plan' });
   expect(await app.api(readPrefill, { entityId: 'sea' })).toMatchObject({ openTasks: [{ due: '2052-03-04' }] });
 });
+
+test('customers read what a colleague does, and nothing where nobody said it', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.saveConfig({ userEmail: 'ann@quill.example', userTitle: 'Customer success' });
+  const accountTeam = [
+    { id: 'a', name: 'Ann', role: 'Team', email: 'Ann@quill.example' },
+    { id: 'b', name: 'Ben', role: 'Team', email: 'ben@quill.example' },
+    { id: 'c', name: 'Cleo', role: 'Field engineer' },
+  ];
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik', accountTeam });
+  const found = await app.api(readPrefill, { entityId: 'sea' });
+  expect(found.ok && found.roster.map(({ role }) => role)).toEqual(['Customer success', '', 'Field engineer']);
+});

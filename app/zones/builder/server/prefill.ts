@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
+import type { Config } from '#core/shared/config.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _acctPartners, companies } from '#book/companies/server/door.ts';
@@ -25,10 +26,17 @@ import type {} from './door.ts';
 
 const members = z.array(z.looseObject({}).catch({})).catch([]);
 
-function teamOf(...lists: unknown[]): TeamPerson[] {
-  return lists
-    .flatMap((list) => members.parse(list))
-    .map((one) => ({ name: firstText(one, 'name', 'email'), role: firstText(one, 'role', 'title'), email: firstText(one, 'email') }))
+/** What stands on an account's team where nobody said what the colleague does. Readers outside learn nothing from it. */
+const noJob = /^(?:team|internal)$/i;
+
+function teamOf(list: unknown, { userEmail = '', userTitle = '' }: Config): TeamPerson[] {
+  return members
+    .parse(list)
+    .map((one) => {
+      const [email, job] = [firstText(one, 'email'), firstText(one, 'role', 'title').replace(noJob, '')];
+      const isUser = email !== '' && email.toLowerCase() === userEmail.toLowerCase();
+      return { name: firstText(one, 'name', 'email'), role: job || (isUser ? userTitle : ''), email };
+    })
     .filter(({ name }) => name);
 }
 
@@ -105,8 +113,8 @@ export async function prefill({ entityType = 'company', entityId, variant = '', 
     sharedBy: { name: ownName(config), company: firstText(config, 'companyName', 'orgName') },
     contacts: (person && !account ? [person] : people).map(personOf),
     partnerRoster,
-    roster: teamOf(account?.accountTeam),
-    orgRoster: teamOf(organization),
+    roster: teamOf(account?.accountTeam, config),
+    orgRoster: teamOf(organization, config),
     room: room && rawBlocks ? { ...room, rawBlocks: withReadersTicks(rawBlocks, room) } : room,
     news: renewed?.news,
     start: (await Promise.all(starts)).flat(),
