@@ -142,7 +142,7 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
 
 /** How many columns have a field in records of a type. A list that names no person holds none, though people have a company and a city too. */
 function fitting(headers: readonly string[], type: string): number {
-  const fields = Object.values(propose(headers, [], type));
+  const fields = Object.values(propose(headers, [], type)).filter((field) => !field.startsWith(KEEP));
   const isOfPeople = type === 'contact' || type === 'lead';
   return isOfPeople && !fields.some((field) => /^(?:email|name|firstName|lastName)$/.test(field)) ? 0 : fields.length;
 }

@@ -10,6 +10,7 @@ import { tableName } from '#core/shared/records.ts';
 import { singularOf } from '#book/records/shared/entity-type.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { saveType, typeList } from '#book/records/shared/type-routes.ts';
+import { fieldForHeading } from '../../shared/column-names.ts';
 import { isBuiltIn, UPLOAD_ENTITY_FIELDS } from '../../shared/import-definition.ts';
 import { nameColumn } from './destinations.ts';
 import { renderUploadColRef } from './fields.ts';
@@ -66,6 +67,9 @@ export function setUploadEntity(type: string): void {
   if (upload._uploadHeaders.length) renderHeaderMapping();
 }
 
+/** Columns are called as in a list of deals, which names the customer of each. */
+const namesCompany = (column: string): boolean => fieldForHeading(column, 'opportunity') === 'company';
+
 /** Makes a record type of the file: its columns become the fields, and one of them the name. */
 export async function _uploadNewType(): Promise<void> {
   const proposed =
@@ -90,6 +94,8 @@ export async function _uploadNewType(): Promise<void> {
     label,
     labelSingular: singularOf(label),
     fields: ['name', ...fields],
+    // So each row stands on the page of the company that it names.
+    fieldTypes: Object.fromEntries(fields.flatMap((column) => (namesCompany(column) ? [[column, 'ref:company']] : []))),
   });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not create the type', msg: answer.error });
   await readTypes();

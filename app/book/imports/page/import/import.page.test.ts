@@ -316,6 +316,19 @@ test.each([
   expect(text('uploadStatus')).not.toContain('people');
 });
 
+test('a log of calls is no list of companies: what later rows would write over is told', async () => {
+  const rows = [
+    ['Harlow', 'Called about the dock'],
+    ['Orme', 'Wants a price'],
+    ['Harlow', 'Dock is ordered'],
+  ];
+  served.answers['/api/table-file'] = { headers: ['Account', 'Log'], rows, total: 3 };
+  await load();
+  expect(text('uploadProblems')).toMatch(/^Left out: Log\./);
+  on._uploadKeepRest();
+  expect(text('uploadProblems')).toBe('Row 4: “Harlow” stands in row 2 with other values, and the later ones count');
+});
+
 test('a price list that would come in as deals is offered as products', async () => {
   setType('opportunity');
   served.answers['/api/table-file'] = { headers: ['Name', 'SKU', 'Price', 'Category'], rows: [['Net', 'N-1', '40', 'Gear']], total: 1 };
