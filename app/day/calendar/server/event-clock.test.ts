@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { _ddExtractDateTime } from '../shared/asked-time.ts';
 import { _evDateOf, _evGcalLink, _evWindowMs } from '../shared/event-clock.ts';
 import { momentOf, zoneIn } from '../shared/written-time.ts';
 import {
@@ -173,3 +174,13 @@ test.each([
 ])('a customer’s own zone counts: %s', (written, utc) => {
   expect(momentOf('2027-01-05T10:00', zoneIn(written)).slice(11, 16)).toBe(utc);
 });
+
+test.each([
+  ['Could we talk on 30 March at 3pm ET?', '2027-03-30', '12:00'],
+  ['Could we talk on 30 March at 9:00 a.m. Tokyo time?', '2027-03-29', '17:00'],
+  ['Können wir am Dienstag, 30. März um 15 Uhr MESZ telefonieren?', '2027-03-30', '06:00'],
+  ['Could we talk on 30 March at 10:00? The webinar is at 3pm ET.', '2027-03-30', '10:00'],
+  ['Could we talk on 30 March at 10am your time?', '2027-03-30', '10:00'],
+])('%s is read on this computer’s clock', (text, date, time) =>
+  expect(_ddExtractDateTime(text, '2027-03-24T08:00:00Z')).toEqual({ date, time }),
+);

@@ -1,7 +1,10 @@
 /** The meeting that a text asks for, and when. */
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localClock } from './activity-days.ts';
 import { timesIn } from './clock-times.ts';
+import { momentOf, namedZone, zoneIn } from './written-time.ts';
 
 const asks = [
   new RegExp(
@@ -104,11 +107,26 @@ function clockIn(written: string): string {
   return timesIn(written).start || (abroad < 24 ? `${String(afternoonFrom(abroad)).padStart(2, '0')}:00` : '');
 }
 
-/** The day and the time that a text states for the meeting, counted from when it was written. */
+/** The first time of day of a text with what stands behind it in its sentence. */
+const timeAndMore = /(?:\d:\d\d(?:\s?[ap]\.?m\b\.?)?|\d\s?[ap]\.?m\b\.?|\d\s?uhr|\bnoon)(?:(?!\.\s)[^?!;\n]){0,40}/iu;
+const placeOfTime = /(?<![\p{L}])((?:\p{Lu}[\p{L}.]*\s){1,3})time\b/u;
+
+/** The zone that stands beside a text's first time: "9:00 London time", "3pm ET". Empty without one. */
+function zoneBeside(text: string): string {
+  const [beside = ''] = timeAndMore.exec(text) ?? [];
+  const [, place = ''] = placeOfTime.exec(beside) ?? [];
+  return (place && zoneIn(place)) || namedZone(beside);
+}
+
+/** The day and the time that a text states for the meeting, counted from when it was written, as this computer's clock shows them. */
 export function _ddExtractDateTime(text: string, written: string): { date: string; time: string } {
   const now = new Date(written || Date.now());
   const dayIn = (part: string): string => extractDate(part, Number.isNaN(now.getTime()) ? new Date() : now)?.date ?? '';
   // What stands before the request may tell of another day.
   const request = fromRequest(text);
-  return { date: dayIn(request) || dayIn(text), time: clockIn(request) || clockIn(text) };
+  const [date, timed] = [dayIn(request) || dayIn(text), clockIn(request) ? request : text];
+  const [time, zone] = [clockIn(timed), zoneBeside(timed)];
+  if (!date || !time || !zone) return { date, time };
+  const here = new Date(momentOf(`${date}T${time}`, zone));
+  return { date: localDay(here), time: localClock(here) };
 }
