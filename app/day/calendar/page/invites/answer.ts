@@ -33,6 +33,15 @@ function howLine({ can, why, google, canMail, fromOther, invitedAs, sendFrom }: 
   return canMail && fromOther ? `${way} ${other}` : way;
 }
 
+/** An invitation of somebody else, such as a boss whose mail the user reads, can't be answered in their name. */
+function whoseLine({ can, onInvite, guests, invitedAs }: InviteState): string {
+  const named = guests.slice(0, 2).map(({ name, email }) => name || email);
+  const more = guests.length > 2 ? ` and ${guests.length - 2} more` : '';
+  return can && !onInvite && guests.length
+    ? `The invite names ${named.join(', ')}${more}, not ${invitedAs}: the organizer gets your own answer, not theirs.`
+    : '';
+}
+
 /** Only a mailbox or Google Calendar is missing. */
 const isUnconnected = ({ can, fromInvite, mineOrganizer, invitedAs }: InviteState): boolean =>
   !can && fromInvite && !mineOrganizer && invitedAs !== '';
@@ -57,6 +66,7 @@ function content(of: State): Html {
   const { subject, organizer, over, dates, answer: given, via, can, google } = data;
   const from = organizer ? `From ${organizer}` : 'The sender of this invite was not kept';
   const sent = via && html`<span class="muted"> · sent ${throughWords(via)}</span>`;
+  const whose = whoseLine(data);
   const buttons = (['accept', 'tentative', 'decline'] as const).map((one) => answerButton(one, of));
   return html`${wrong}<p><b>${subject}</b></p>
     <p class="muted">${from}${over && ' · already over'}</p>
@@ -64,6 +74,7 @@ function content(of: State): Html {
     ${!organizer && can && (!google || mustName) && organizerFields(data)}
     ${can && dates > 1 && html`<p>Your answer is for all ${dates} dates.</p>`}
     <p class="muted">${howLine(data)}</p>
+    ${whose && html`<p>${whose}</p>`}
     ${isUnconnected(data) && html`<div class="acts">${button({ label: 'Open the settings', kind: 'primary', press: call('_zvRsvpSettings') })}</div>`}
     ${can && html`<div class="acts">${buttons}</div>`}`;
 }

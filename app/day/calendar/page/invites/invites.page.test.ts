@@ -187,6 +187,15 @@ test('an invitation whose sender was not kept is answered once one is named', as
   expect(toasts()).toContain('Declined with the organizer');
 });
 
+test('whoever opens the invitation of somebody else reads whom it names', async () => {
+  const theirs = { ...invite, organizer: 'ines@port.example', guests: [{ email: 'priya@quill.example', name: 'Priya Raman' }] };
+  for (const onInvite of [false, true]) {
+    served.answers['GET /api/meeting/rsvp'] = { ...theirs, onInvite, invitedAs: 'grace@quill.example' };
+    await on._zvRsvpOpen('Act-2');
+    expect(byId('zvRsvpBox').textContent?.includes('names Priya Raman, not grace@quill.example')).toBe(!onInvite);
+  }
+});
+
 test('a meeting that was accepted in another window asks all the same, and once', async () => {
   served.answers['/api/meeting/rsvp/list'] = { ok: true, meetings: [{ id: 'Act-3', subject: 'Tasting', answer: 'tentative' }] };
   served.answers['POST /api/activities'] = { ok: false, error: 'The disk is full.' };
