@@ -1,7 +1,7 @@
 import { route, type Route } from './route.ts';
 
-/** `packaged` tells whether the desktop shell runs this server, `noTray` that it has no icon by the clock. */
-export const version: Route<object, { version: string; packaged: boolean; noTray?: true }> = route('GET', '/api/version');
+/** `packaged` tells whether the desktop shell runs this server, `noTray` that it has no icon by the clock, `clock` which time it keeps. */
+export const version: Route<object, { version: string; packaged: boolean; noTray?: true; clock: string }> = route('GET', '/api/version');
 
 export interface Identity {
   ok: true;

@@ -1,3 +1,4 @@
+import { clockOffsets } from '#core/shared/clock.ts';
 import { eventsRoute } from '#core/shared/events.ts';
 import { lateAnswer } from '#core/shared/late.ts';
 import { outboundLog } from '#core/shared/outbound.ts';
@@ -27,7 +28,7 @@ export function ownRoutes(windows: EventStream, browser: BrowserDoor, late: Late
       anyone,
     ),
     answer(version, {}, () => {
-      const body = { version: appVersion, packaged: isPackaged, ...(noTray && { noTray }) };
+      const body = { version: appVersion, packaged: isPackaged, ...(noTray && { noTray }), clock: clockOffsets() };
       return new Reply(200, { 'content-type': 'application/json', 'cache-control': 'no-cache' }, JSON.stringify(body));
     }),
     answer(whoami, {}, (_, app) => ({

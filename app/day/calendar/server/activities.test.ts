@@ -172,3 +172,21 @@ test('what the user has to do is listed with whom it is for, without meetings an
     { id, _contactName: 'Dana Castell', _companyName: 'Harlow Foods' },
   ]);
 });
+
+test('a meeting stands on the page of a guest who is put on file after the invitation', async () => {
+  const guests = [{ email: 'kenji@oritech.example' }, { email: 'ana@port.example' }];
+  const meetingStart = new Date(Date.now() + 86_400_000).toISOString();
+  const meeting = await add({ activityType: 'meeting', subject: 'First call', meetingStart, attendees: guests });
+  for (const [id, email] of [
+    ['Cont-kenji', 'Kenji@oritech.example'],
+    ['Cont-ana', 'ana@port.example'],
+    ['Cont-else', 'else@port.example'],
+  ] as const)
+    await app.store.put('contact', { id, email, companyId: `of ${id}` });
+  const onPage = async (id: string): Promise<string[]> => {
+    const answer = await app.api(activityList, activitiesFor('company', `of ${id}`));
+    return answer.ok ? answer.activities.map((one) => one.id) : [];
+  };
+  await expect.poll(() => onPage('Cont-ana')).toEqual([meeting]);
+  expect([await onPage('Cont-kenji'), await onPage('Cont-else')]).toEqual([[meeting], []]);
+});

@@ -12,6 +12,7 @@ import { followEvent } from './events/event-meeting.ts';
 import { _importInviteMeetings } from './events/invitations.ts';
 import { eventRoutes } from './events/routes.ts';
 import { feedRoutes } from './feeds/routes.ts';
+import { meetingsByGuest, placeMeetings, readGuests } from './guests-on-file.ts';
 import { makeGoogleCal } from './google/connector.ts';
 import { googleRoutes } from './google/guests.ts';
 import { untold } from './google/write-events.ts';
@@ -21,7 +22,12 @@ import { dayEntries } from './on-day.ts';
 import { makeMeetingSweep, reminderRoutes, settleInvitation } from './reminders.ts';
 
 export const calendar: ServerFeature = {
-  services: [provide(feedReader, makeFeedReader), provide(googleCal, makeGoogleCal), provide(bookingSweep, makeBookingSweep)],
+  services: [
+    provide(feedReader, makeFeedReader),
+    provide(googleCal, makeGoogleCal),
+    provide(bookingSweep, makeBookingSweep),
+    provide(meetingsByGuest, readGuests),
+  ],
   routes: [
     ...answerActivities,
     ...feedRoutes,
@@ -48,6 +54,7 @@ export const calendar: ServerFeature = {
     // A colleague may move the user's meeting, but not take it from its guests.
     const isEdit = write.actor === 'sync' && write.action === 'update';
     if (write.table === 'activity' && (write.actor === 'user' || isEdit)) tellGoogle(app, write);
+    if (write.table === 'contact') return placeMeetings(app, write);
     return write.table === 'activity' ? settleInvitation(app, write) : followEvent(write, app);
   },
   mail: {

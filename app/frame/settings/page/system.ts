@@ -7,6 +7,7 @@ import { showToast } from '#core/page/toast.ts';
 import { version, whoami } from '#core/shared/server.ts';
 import { readConfig } from '../shared/config-routes.ts';
 import { restartRoute } from '../shared/identity.ts';
+import { reloadOnceBack } from './reload-once-back.ts';
 import { _cfgKeepRunning, _cfgQuickFind, _cfgZoom, desktopCards } from './desktop.ts';
 
 export async function openSystem(place: HTMLElement): Promise<void> {
@@ -25,16 +26,6 @@ export async function restartServer(): Promise<void> {
   if (answer.ok || answer.error === noServer) return void setTimeout(reloadOnceBack, 2500);
   done();
   showToast({ kind: 'error', title: 'zovira was not restarted', msg: answer.error });
-}
-
-/** A large book takes longer to open; reloaded before that, a browser would show its own error for good. */
-async function reloadOnceBack(): Promise<void> {
-  const isBack = await fetch(version.path).then(
-    () => true,
-    () => false,
-  );
-  if (isBack) location.reload();
-  else setTimeout(reloadOnceBack, 500);
 }
 
 interface Own {

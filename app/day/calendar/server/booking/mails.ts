@@ -13,7 +13,9 @@ import { type Booking, titleForVisitor } from './booking.ts';
 function whenIn(time: string | number, zone: string): string {
   const form = { dateStyle: 'full', timeStyle: 'short' } as const;
   try {
-    return zone ? `${new Date(time).toLocaleString('en-US', { ...form, timeZone: zone })} (${zone.replaceAll('_', ' ')})` : whenOf(time, 'en-US');
+    return zone
+      ? `${new Date(time).toLocaleString('en-US', { ...form, timeZone: zone })} (${zone.replaceAll('_', ' ')})`
+      : whenOf(time, 'en-US');
   } catch {
     return whenOf(time, 'en-US');
   }

@@ -12,7 +12,7 @@ import { startAgentApp } from '../../../../../tests/kit/agents.ts';
 import { sweepMeetings } from '../../shared/log.ts';
 import { buildPrepDoc, prepCandidates, readPrep, readPrepDoc, syncCalendar, writePrep } from '../../shared/prep.ts';
 import { comingMeetings } from '../door.ts';
-import { readCalendarAll } from './read-calendars.ts';
+import { readCalendar, readCalendarAll } from './read-calendars.ts';
 import { _meetingPrep } from './prep.ts';
 
 const hour = 3_600_000;
@@ -275,8 +275,9 @@ test('a calendar whose lines are folded within a letter keeps its names, and tim
     .toString('latin1')
     .split(/(?<=K\xC3)/);
   answer.calendar = Buffer.from(`${before}\r\n ${after}`, 'latin1');
-  const read = await readCalendarAll(app, { now: answer.now, feeds: ['https://calendar.example/me.ics'] });
-  expect(read.rows.map(({ subject }) => subject)).toEqual(['Kühlhalle', 'Pause der Linie 4']);
+  await app.saveConfig({ calendarFeeds: [{ id: 'f', name: 'Daniel', url: 'webcal://calendar.example/me.ics' }] });
+  const read = await readCalendar(app, { now: answer.now });
+  expect(read.rows.map(({ subject, calendar }) => `${calendar}: ${subject}`)).toEqual(['Daniel: Kühlhalle', 'Daniel: Pause der Linie 4']);
 });
 
 test('Outlook for Mac is asked only while it answers; a meeting that a feed has too comes once, one that was declined not at all', async () => {

@@ -33,6 +33,8 @@ export interface ReadOptions {
   now?: number;
   /** The addresses of published calendars. */
   feeds?: readonly string[];
+  /** What the user calls them, by address. */
+  names?: ReadonlyMap<string, string>;
   /** Whether the new Outlook is in use; found out when absent. */
   newOutlook?: boolean;
   timeoutMs?: number;
@@ -174,7 +176,7 @@ export type AllRead = CalendarRead & { unsupported?: boolean };
 
 /** Reads every source, one after another. A source that fails is told in `errors`; the read fails when all do. */
 export async function readCalendarAll(app: Pick<App, 'fetch' | 'use'>, options: ReadOptions = {}): Promise<AllRead> {
-  const { days = 14, now = Date.now(), feeds: given = [] } = options;
+  const { days = 14, now = Date.now(), feeds: given = [], names } = options;
   const [fromMs, toMs] = [now - 3 * hour, now + days * 24 * hour];
   const feeds = given.filter((address) => /^https:\/\//i.test(address));
   const programs = app.use(systemPrograms);
@@ -182,7 +184,7 @@ export async function readCalendarAll(app: Pick<App, 'fetch' | 'use'>, options: 
   const result: AllRead = { ok: false, rows: [], errors: [], others: 0, newOutlook, feeds: feeds.length };
   for (const address of feeds) {
     try {
-      const read = await rowsFromFeed(await textOfFeed(app, address), fromMs, toMs, 'feed', 'feed', options.own);
+      const read = await rowsFromFeed(await textOfFeed(app, address), fromMs, toMs, names?.get(address) ?? 'Calendar', 'feed', options.own);
       if (!read.ok) throw new Error(read.error);
       result.rows.push(...read.rows);
       result.ok = true;
@@ -212,9 +214,11 @@ export async function readCalendar(app: App, options: Pick<ReadOptions, 'days' |
   const { calIcsOutlook = '', calIcsGoogle = '', calendarFeeds = [] } = config;
   const google = app.use(googleCal);
   const hasGoogle = google.account().reads;
-  const added = calendarFeeds.filter(({ enabled }) => enabled !== false).map(({ url }) => url);
-  const feeds = [calIcsOutlook, hasGoogle ? '' : calIcsGoogle, ...added].map((address) => address.trim().replace(/^webcal:/i, 'https:'));
+  const added = calendarFeeds.filter(({ enabled }) => enabled !== false).map(({ url, name }) => [url, name] as const);
+  const feeds = [[calIcsOutlook, 'Outlook'] as const, [hasGoogle ? '' : calIcsGoogle, 'Google'] as const, ...added];
+  const names = new Map(feeds.map(([address, name]) => [address.trim().replace(/^webcal:/i, 'https:'), name]));
+  names.delete('');
   const own = _ownMailIdentity(config).emails;
-  const read = await readCalendarAll(app, { now: app.now(), ...options, own, feeds: [...new Set(feeds.filter(Boolean))] });
+  const read = await readCalendarAll(app, { now: app.now(), ...options, own, feeds: [...names.keys()], names });
   return hasGoogle ? { ...read, ...(await google.merge(read, { now: app.now(), ...options })) } : read;
 }

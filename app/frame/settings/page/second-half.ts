@@ -1,0 +1,3 @@
+import { followClock } from './follow-clock.ts';
+
+setInterval(followClock, 60_000);
