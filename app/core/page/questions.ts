@@ -142,7 +142,7 @@ export function _zvAskModal(
       },
     });
     keepsTyped(dialog, () => isMuchTyped(dialog));
-    dialog.querySelector<HTMLInputElement>('input, textarea')?.select();
+    if (!isTypedIn(dialog)) dialog.querySelector<HTMLInputElement>('input, textarea')?.select();
   });
 }
 

@@ -38,6 +38,19 @@ test('a dialog that a double click opens twice is there once', () => {
   second!.close();
 });
 
+test('what is typed before the second half of a double click has opened its dialog goes on there', async () => {
+  const open = (): HTMLDialogElement =>
+    openDialog({ title: 'New deal', body: [field({ label: 'Name', more: { autofocus: true } }), field({ label: 'City' })] });
+  open();
+  await userEvent.keyboard('Cranes{Tab}Ber');
+  const second = open();
+  await userEvent.keyboard('gen');
+  expect([...second.querySelectorAll('input')].map((line) => line.value)).toEqual(['Cranes', 'Bergen']);
+  second.close();
+  expect(open().querySelector('input')!.value).toBe('');
+  document.querySelector('dialog')?.close();
+});
+
 test('the second half of a double click that opens a dialog presses nothing in it, and leaves the focus where typing begins', async () => {
   const pressed = vi.fn();
   const opener = document.createElement('button');

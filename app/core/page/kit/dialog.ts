@@ -116,10 +116,29 @@ function followAdding(form: HTMLFormElement): void {
 let latest = { text: '', at: -Infinity, dialog: undefined as HTMLDialogElement | undefined };
 const twiceWithinMs = 1500;
 
+const linesOf = (dialog: HTMLDialogElement): (HTMLInputElement | HTMLTextAreaElement)[] => [
+  ...dialog.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
+    'textarea, input:not([type=checkbox], [type=radio], [type=hidden], [type=file])',
+  ),
+];
+
+/** Whoever types already goes on in the same line of the dialog that takes the place of theirs. */
+function carryTyped(before: HTMLDialogElement, dialog: HTMLDialogElement): void {
+  const lines = linesOf(dialog);
+  for (const [at, { value, defaultValue }] of linesOf(before).entries()) if (lines[at] && value !== defaultValue) lines[at].value = value;
+  const typedIn = lines[linesOf(before).findIndex((line) => line === document.activeElement)];
+  if (!typedIn) return;
+  dialog.querySelector('[autofocus]')?.removeAttribute('autofocus');
+  typedIn.autofocus = true;
+}
+
 /** A double click on a button means one dialog, also where something is read before it opens: the second takes the first's place. */
 function takePlace(dialog: HTMLDialogElement, content: string): void {
-  const [text, at] = [withoutNumbers(content), performance.now()];
-  if (text === latest.text && at - latest.at < twiceWithinMs) latest.dialog?.close();
+  const [text, at, before] = [withoutNumbers(content), performance.now(), latest.dialog];
+  if (before?.open && text === latest.text && at - latest.at < twiceWithinMs) {
+    carryTyped(before, dialog);
+    before.close();
+  }
   latest = { text, at, dialog };
 }
 

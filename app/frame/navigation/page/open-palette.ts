@@ -6,13 +6,15 @@ export function loadPalette(): Promise<{ openPalette: typeof openPalette }> {
   return import('./palette/index.ts');
 }
 
-/** What is typed while the palette's code is on its way is meant for the palette. */
-async function typedDuring(wait: Promise<unknown>): Promise<string> {
-  let text = '';
+/** What is typed while the palette's code is on its way is meant for the palette, as is Enter after it. */
+async function typedDuring(wait: Promise<unknown>): Promise<{ text: string; isEntered: boolean }> {
+  let [text, isEntered] = ['', false];
   const take = (press: KeyboardEvent): void => {
-    if (press.key.length > 1 || press.ctrlKey || press.metaKey || press.altKey) return;
+    const isEnter = press.key === 'Enter' && text !== '';
+    if ((press.key.length > 1 && !isEnter) || press.ctrlKey || press.metaKey || press.altKey) return;
     press.preventDefault();
-    text += press.key;
+    if (isEnter) isEntered = true;
+    else text += press.key;
   };
   addEventListener('keydown', take, { capture: true });
   try {
@@ -20,7 +22,7 @@ async function typedDuring(wait: Promise<unknown>): Promise<string> {
   } finally {
     removeEventListener('keydown', take, { capture: true });
   }
-  return text;
+  return { text, isEntered };
 }
 
 let opening: Promise<void> | undefined;
@@ -34,8 +36,8 @@ export async function _cmdkShow(): Promise<void> {
 
 async function show(): Promise<void> {
   const palette = loadPalette();
-  const text = await typedDuring(palette);
-  (await palette).openPalette(text);
+  const { text, isEntered } = await typedDuring(palette);
+  (await palette).openPalette(text, isEntered);
 }
 
 /** Opens the palette on a text that comes from outside the page. Nothing opens over what must be answered first, as the App Lock must. */

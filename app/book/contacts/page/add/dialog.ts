@@ -99,11 +99,14 @@ export async function openAddContact(type: string, id: string): Promise<void> {
     if (isBegun(dialog)) dialog.querySelector('form')?.requestSubmit();
     else dialog.close();
   });
+  let isAdding = false;
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
     sent.preventDefault();
     // Enter in the search has nothing to add.
-    if (document.activeElement?.matches('[type=search]')) return;
+    if (isAdding || document.activeElement?.matches('[type=search]')) return;
+    isAdding = true;
     void add(dialog, type, id, record).then(async (why) => {
+      isAdding = !why;
       const place = dialog.querySelector('#ecWhy');
       if (place) place.textContent = why;
       if (why) return;

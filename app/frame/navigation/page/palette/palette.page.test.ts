@@ -194,6 +194,22 @@ test('Enter right after a name opens the person whom only the server knows', asy
   await vi.waitFor(() => expect(opened).toHaveBeenCalledWith('contact', 'p1'));
 });
 
+test('Enter right after a name opens the company that was added since the lists were read, however often it is pressed', async () => {
+  await on._cmdkWarmCache();
+  on._cmdkClose();
+  const late = Promise.withResolvers<object>();
+  served.answers['/api/company-list'] = () => late.promise;
+  await userEvent.keyboard('{Control>}k{/Control}');
+  await vi.waitFor(() => expect(input()).not.toBeNull());
+  await userEvent.keyboard('zeta yard{Enter}{Enter}');
+  // By then the server has said that it knows nobody of that name.
+  await new Promise((next) => setTimeout(next, 300));
+  await userEvent.keyboard('{Enter}');
+  late.resolve({ companies: [...companies, { id: 'c7', name: 'Zeta Yard' }] });
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledWith('company', 'c7'));
+  served.answers['/api/company-list'] = { companies };
+});
+
 test('nothing that answers says so, and Escape closes; no key leads away from under a question', async () => {
   on._cmdkRender([]);
   expect(document.getElementById('cmdkList')?.textContent).toBe('No matches');

@@ -27,8 +27,10 @@ const readMs = 500;
 let typedAt = 0;
 /** What the server found for the text in the field, once it has answered. */
 let found: Row[] | undefined;
-/** The row on which Enter was pressed before that. */
+/** The row on which Enter was pressed before that, or before the lists were in. */
 let entered: Row | undefined;
+/** Done once the lists in memory are as they stood when the palette was opened. */
+let warmed: Promise<void> | undefined;
 
 function input(): HTMLInputElement | null {
   return document.querySelector<HTMLInputElement>('#cmdkInput');
@@ -48,7 +50,8 @@ function searchAnew(open: HTMLInputElement, text: string): void {
   open.select();
 }
 
-export function openPalette(text = ''): void {
+/** `isEntered` where Enter was pressed after the text already. */
+export function openPalette(text = '', isEntered = false): void {
   const open = input();
   if (open) return searchAnew(open, text);
   const overlay = document.createElement('dialog');
@@ -79,12 +82,14 @@ export function openPalette(text = ''): void {
   overlay.showModal();
   input()?.setSelectionRange(text.length, text.length);
   _cmdkOnInput();
-  void _cmdkWarmCache();
+  warmed = _cmdkWarmCache();
+  if (isEntered) enter();
 }
 
 export function _cmdkClose(): void {
   clearTimeout(_cmdkTimer);
   _cmdkSeq++;
+  entered = undefined;
   const overlay = document.querySelector<HTMLDialogElement>('#cmdkOverlay');
   if (!overlay) return;
   overlay.close();
@@ -123,7 +128,6 @@ async function askServer(): Promise<void> {
   if (!rows) return;
   found = rows;
   draw();
-  if (entered) run(isNamed() ? _cmdkItems[0] : entered);
 }
 
 /** Whether the first row was found by the words that were typed, and not by their letters alone. */
@@ -179,13 +183,19 @@ function run(row: Row | undefined): void {
   row.run();
 }
 
-/** Who types a name and presses Enter at once means the record, though only the server may know it. */
+/** Who types a name and presses Enter at once means the record, though only the server may know it, or a list that is still read. */
 function enter(): void {
-  if (found || !typed() || _cmdkSel || isNamed()) return _cmdkExec(_cmdkSel);
   if (entered) return;
+  if (!typed() || _cmdkSel || isNamed()) return _cmdkExec(_cmdkSel);
   entered = _cmdkItems[0];
   clearTimeout(_cmdkTimer);
-  void askServer();
+  void runOnceFound(entered);
+}
+
+async function runOnceFound(row: Row | undefined): Promise<void> {
+  if (!found) await askServer();
+  if (!isNamed()) await warmed;
+  if (entered === row) run(isNamed() ? _cmdkItems[0] : row);
 }
 
 export function _cmdkKey(press: KeyboardEvent): void {
