@@ -217,6 +217,23 @@ test('a note begun in the card’s head tags who is picked, and is filed on the 
   expect(sent).toMatchObject({ record: { entityType: 'company', entityId: 'co-1', companyId: 'co-1', mentions } });
 });
 
+test('a note on a record that was deleted meanwhile stays in its window until it is filed elsewhere', async () => {
+  on._zvNoteOpen();
+  const box = document.querySelector<HTMLTextAreaElement>('#entityNoteText')!;
+  box.value = 'Wants three loggers';
+  const before = answers['/api/entity/company/co-1'];
+  for (const type of ['company', 'partner'])
+    answers[`/api/entity/${type}/co-1`] = { ok: false, error: 'This record is not there any more.' };
+  [...document.querySelectorAll<HTMLButtonElement>('#zvNoteOv footer button')].at(-1)!.click();
+  await vi.waitFor(() => expect(document.querySelector('.toast')?.textContent).toContain('was deleted meanwhile'));
+  expect([box.isConnected, box.value, asked.filter(({ path, body }) => path === '/api/entity/note' && body)]).toEqual([
+    true,
+    'Wants three loggers',
+    [],
+  ]);
+  answers['/api/entity/company/co-1'] = before;
+});
+
 test('a line begun on one record waits there, and shows on no other', async () => {
   const { historyHead } = await import('./card/note-box.ts');
   const drawn = (id: string): HTMLInputElement => {

@@ -3,10 +3,10 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, select, textArea, type Choice } from '#core/page/kit.ts';
 import { offerToShare } from '#core/page/offer-to-share.ts';
-import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
+import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { typesFrom, wordsOf } from '#day/calendar/shared/activity-types.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
-import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { noRecord, oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Note } from '../../shared/note.ts';
 import { _notesLooksLikeTranscript } from '../../shared/speech.ts';
@@ -93,6 +93,16 @@ function accountOf({ type, id, record }: NoteTarget): string {
   return type === 'company' ? id : firstText(record, 'companyId');
 }
 
+/** Whether the record was deleted while the note was written, in another window or by a colleague. */
+async function isDeleted({ type, id }: NoteTarget): Promise<boolean> {
+  // Pickers name a partner as a company too.
+  for (const one of type === 'company' ? ['company', 'partner'] : [type]) {
+    const answer = await ask(oneRecord, { type: one as TableName, id });
+    if (answer.ok || answer.error !== noRecord || 'into' in answer) return false;
+  }
+  return true;
+}
+
 /** Files what stands in the composer on a record. Fails with a sentence; the tagged records stay with the text then. */
 export async function _entitySaveNote(target: NoteTarget): Promise<void> {
   const text = valueOf('entityNoteText').trim();
@@ -111,6 +121,7 @@ export async function _entitySaveNote(target: NoteTarget): Promise<void> {
     ...(isMeeting && (document.getElementById('entityNoteTranscript') as HTMLInputElement | null)?.checked && { isTranscript: true }),
     ...(isMeeting && valueOf('entityNoteScope') && { scopeOverride: valueOf('entityNoteScope') as 'internal' }),
   };
+  if (await isDeleted(target)) throw new Error(`${target.label} was deleted meanwhile. Choose where else to file it.`);
   const people = await peopleAround(target.type, target.id, companyId || firstText(target.record, 'partnerId'));
   const named = _autoTagContactsFromText(text, people);
   const mentions = [...typed, ...named.filter(({ id }) => !typed.some((one) => one.id === id))];
