@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import './held-press.ts';
 
 test('a button that is drawn anew while it is held down is pressed, and no other that came into its place', async () => {
@@ -46,4 +46,21 @@ test('a button that a new drawing moves from under the mouse is pressed, unless 
   }
   expect(pressed).toEqual(['Continue after <button>Check</button>']);
   place.remove();
+});
+
+test('a row that came under the mouse after the press is not dragged in place of the one that was meant', () => {
+  const place = document.createElement('div');
+  const dragged: string[] = [];
+  vi.stubGlobal('_drag', (row: string) => dragged.push(row));
+  const draw = (row: string): void => void (place.innerHTML = `<p draggable="true" ondragstart="_drag('${row}')">${row}</p>`);
+  document.body.append(place);
+  for (const after of ['Oak', 'Elm']) {
+    draw('Oak');
+    place.firstElementChild!.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+    draw(after);
+    place.firstElementChild!.dispatchEvent(new DragEvent('dragstart', { bubbles: true, cancelable: true }));
+  }
+  expect(dragged).toEqual(['Oak']);
+  place.remove();
+  vi.unstubAllGlobals();
 });

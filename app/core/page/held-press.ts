@@ -39,3 +39,21 @@ addEventListener(
   },
   { capture: true },
 );
+
+/** What the handler of a dragged row names tells it from the others. */
+const gripOf = ({ target }: Event): string | null | undefined =>
+  target instanceof Element ? target.closest('[draggable=true]')?.getAttribute('ondragstart') : undefined;
+let gripped: string | null | undefined;
+
+addEventListener('pointerdown', (press) => (gripped = gripOf(press)), { capture: true });
+addEventListener('pointerup', () => (gripped = undefined), { capture: true });
+// Browsers drag what lies under the mouse once it moves. Where rows were drawn anew since the press, that may be another one.
+addEventListener(
+  'dragstart',
+  (drag) => {
+    if (!gripped || gripOf(drag) === gripped) return;
+    drag.preventDefault();
+    drag.stopImmediatePropagation();
+  },
+  { capture: true },
+);
