@@ -465,6 +465,20 @@ test('the guard asks about those who opted out first, and a no stops there', asy
   expect(await on._zvSendGuard('b@x.example')).toBe(true);
 });
 
+test('Enter on a name before anybody was offered takes the one person who goes by it, while the next address is typed', async () => {
+  const people = Promise.withResolvers<object>();
+  served.answers['/api/allcontacts'] = () => people.promise;
+  await on._mailCompose();
+  await userEvent.keyboard('bo@b.example;dana.cas{Enter}ev');
+  people.resolve({ contacts: [{ email: 'dana.castell@m.example' }] });
+  await expect.poll(() => get('inbCmpTo2').value).toBe('bo@b.example;dana.castell@m.example, ev');
+  served.answers['/api/allcontacts'] = { contacts: [{ email: 'ann@a.example' }, { email: 'anna@a.example' }] };
+  await userEvent.keyboard('{Backspace}{Backspace}an{Enter}');
+  await new Promise((next) => setTimeout(next, 50));
+  expect(get('inbCmpTo2').value).toBe('bo@b.example;dana.castell@m.example, an, ');
+  delete served.answers['/api/allcontacts'];
+});
+
 test('two braces open the insert menu, whose value lands where they stood; people are picked by keyboard', async () => {
   served.answers['/api/events/varctx'] = { firstName: 'Anna' };
   await on._mailCompose();

@@ -125,6 +125,18 @@ export function _inbEmailACCommit(field: HTMLInputElement): void {
   announceInput(field);
 }
 
+/** Whoever presses Enter on a name before anybody was offered gets the address of the one person who goes by it. */
+async function commitName(field: HTMLInputElement): Promise<void> {
+  const name = lastAddress.exec(field.value)?.[0].trim() ?? '';
+  _inbEmailACCommit(field);
+  if (name.length < 2 || name.includes('@')) return;
+  const committed = field.value;
+  const [address, ...others] = new Set((await findPeople(name)).flatMap(({ email }) => email || []));
+  if (!address || others.length || !field.value.startsWith(committed)) return;
+  field.value = `${committed.slice(0, -`${name}, `.length)}${address}, ${field.value.slice(committed.length)}`;
+  announceInput(field);
+}
+
 export function _inbEmailACPick(fieldId: string, index: number): void {
   const [field, address] = [byId<HTMLInputElement>(fieldId), _inbACHits[index]?.email];
   if (!field || !address) return;
@@ -141,7 +153,7 @@ export function _inbEmailACKey(press: KeyboardEvent, field: HTMLInputElement): v
   const pick = (): void => _inbEmailACPick(field.id, _inbACActive);
   const keys: { [key: string]: () => void } = _inbACHits.length
     ? { ArrowDown: move(1), ArrowUp: move(-1), Enter: pick, Tab: pick, Escape: _inbEmailACHide }
-    : { Enter: () => _inbEmailACCommit(field) };
+    : { Enter: () => void commitName(field) };
   const act = keys[press.key];
   if (!act || press.ctrlKey || press.metaKey) return;
   press.preventDefault();
