@@ -110,7 +110,13 @@ export const kinds: Readonly<Record<string, Kind>> = {
         : html`<p class="muted">Only an https:// address can be shown here.</p>`;
     },
   },
-  brief: { title: 'Morning brief', body: listOf('dashBrief'), fill: fillBrief, panel: () => 'brief' },
+  brief: {
+    title: 'Morning brief',
+    body: listOf('dashBrief'),
+    fill: fillBrief,
+    follows: ['activity', 'opportunity', ...mail],
+    panel: () => 'brief',
+  },
 };
 
 function frame(title: string, src: string): Html {

@@ -80,6 +80,13 @@ test('what another window writes shows in the widgets that tell of it', async ()
   on._zvDataApply(new Set(['opportunity']));
   await expect.poll(() => asked.map(({ path }) => path)).toEqual(expect.arrayContaining(['/api/slot/forecast']));
   expect(asked.filter(({ path }) => /slot-data|inbox\/today/.test(path)).map(({ path }) => path.split('?')[0])).toEqual(['/api/slot-data']);
+  held = { 0: { type: 'brief' } };
+  answers['/api/morning-brief'] = { ok: true, summary: { today: 6 } };
+  await on._dashLoadSlots();
+  await expect.poll(() => slot(0).textContent).toContain('Tasks6');
+  answers['/api/morning-brief'] = { ok: true, summary: { today: 5 } };
+  on._zvDataApply(new Set(['activity']));
+  await expect.poll(() => slot(0).textContent).toContain('Tasks5');
 });
 
 test('a figure takes its query over a typed value; a note’s caption is its title too', () => {
