@@ -44,10 +44,18 @@ export function wholeNameKey(name: string): string {
 /** By which somebody who was found or typed is a contact; of one who has a single name, that name. */
 export const writtenNameKey = (name: string): string => wholeNameKey(name) || comparableName(name);
 
+/** Japanese, Chinese and Korean names as many write them, without a blank: "佐藤健二". Empty for all others. */
+function inOneWord({ firstName, lastName }: Person): string {
+  const name = letters(withoutSuffix(lastName)) + given(firstName);
+  return /^[\p{scx=Han}\p{scx=Hangul}\p{scx=Hiragana}\p{scx=Katakana}]{3,}$/u.test(name) ? name : '';
+}
+
 /** How surely two records are one person, from 0 to 1. */
 export function _contactDupScore(a: Person, b: Person): number {
   const email = plainEmail(a.email);
   if (email && email === plainEmail(b.email)) return 0.98;
+  const word = inOneWord(a);
+  if (word && word === inOneWord(b)) return 0.99;
   const last = [letters(withoutSuffix(a.lastName)), letters(withoutSuffix(b.lastName))] as const;
   const first = [given(a.firstName), given(b.firstName)] as const;
   if (![...first, ...last].every(Boolean)) return 0;
@@ -114,9 +122,9 @@ export function keysToAsk(person: Person): string[] {
 }
 
 /** Nobody matches better than who has one of these. */
-export function surestKeys({ email, firstName, lastName }: Person): string[] {
-  const name = [given(firstName), letters(withoutSuffix(lastName))];
-  return [plainEmail(email), name.every(Boolean) ? name.join('=') : ''].filter(Boolean);
+export function surestKeys(person: Person): string[] {
+  const name = [given(person.firstName), letters(withoutSuffix(person.lastName))];
+  return [plainEmail(person.email), inOneWord(person) || (name.every(Boolean) ? name.join('=') : '')].filter(Boolean);
 }
 
 function keysOf({ firstName = '', lastName = '' }: Person, slips: number[]): string[] {
