@@ -121,5 +121,6 @@ test.each([
 test.each([
   ['a@a.example b@b.example\tc@c.example , ; ', 'a@a.example, b@b.example, c@c.example'],
   ['Ann Lee <a@a.example> Bo <b@b.example>', 'Ann Lee <a@a.example>, Bo <b@b.example>'],
+  ['ａｎｎ＠a.example、（株）山川 ＜b@b.example＞；c@c.example', 'ann@a.example, （株）山川 <b@b.example>, c@c.example'],
   ['"Lee, Ann" <a@a.example>, b@b.example <b@b.example>;c@c.example', '"Lee, Ann" <a@a.example>, <b@b.example>, c@c.example'],
 ])('the recipients %s', (typed, wanted) => expect(recipientLine(typed)).toBe(wanted));

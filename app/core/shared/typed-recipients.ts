@@ -37,10 +37,21 @@ function eachOf(piece: string): string[] {
   return [...addresses, ...strangers.filter(Boolean)];
 }
 
+/** What Japanese and Chinese keyboards give for a comma, for brackets and for the letters of an address. Names stay as they are written. */
+const fromWideKeys = (line: string): string =>
+  line
+    .replace(/[、，；]/g, ', ')
+    .replace(/＜([^＜＞]*)＞/g, '<$1>')
+    .replace(/[^\s,;"<>()（）]*[@＠][^\s,;"<>()（）]*/g, (address) => address.normalize('NFKC'));
+
 /** A line of recipients as mail servers read it, however it was typed or pasted; what is no address stays in it. */
 export function recipientLine(line: string): string {
   return (
-    pieces(line.replace(/>\s+(?=")/g, '>, ').replace(/[\r\n]+/g, ', '))
+    pieces(
+      fromWideKeys(line)
+        .replace(/>\s+(?=")/g, '>, ')
+        .replace(/[\r\n]+/g, ', '),
+    )
       .flatMap(eachOf)
       // A bare name with an at sign, as in "bank@lark.example via list <…>", is no name to a mail server.
       .flatMap((piece) => piece.replace(/^[^"<]*@[^"<]*(?=<)/, '').trim() || [])
