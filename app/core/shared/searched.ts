@@ -9,6 +9,10 @@ const plain = new Map(
 );
 const writtenPlain = new RegExp(`[${[...plain.keys()].join('')}]`, 'g');
 
+/** The same Japanese name in its old forms: who looks for "高橋" means "髙橋", too. */
+export const inOldForms = (name: string): string[] =>
+  [...plain].flatMap(([old, now]) => (/\p{sc=Han}/u.test(old) && name.includes(now) ? name.replaceAll(now, old) : []));
+
 /**
  * Letters, digits and marks in the one width that others write them in: Japanese and Chinese keyboards also give "ＡＢＣ１２３", and
  * old lists hold katakana of half the width.

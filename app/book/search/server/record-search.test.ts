@@ -72,13 +72,23 @@ test('records are found by their names and addresses, the near ones first', asyn
 test('a name is found by a word within it, and however its marks are typed', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
-  const names = ['株式会社日本製鋼', 'J.P. Morgan', 'L’Oréal', 'McDonalds', 'Łódź Straße', 'Müller & Sørensen'];
+  const names = [
+    '株式会社日本製鋼',
+    'J.P. Morgan',
+    'L’Oréal',
+    'McDonalds',
+    'Łódź Straße',
+    'Müller & Sørensen',
+    '㈱髙島屋',
+    'ﾔﾏﾄ運輸',
+    'ＡＢＣ商事',
+  ];
   for (const [at, companyName] of names.entries()) await app.store.put('company', { id: `c${at}`, companyName });
   const found = async (q: string): Promise<string[]> =>
     ((await app.api(recordSearch, { q, type: 'company' })) as { results: RecordHit[] }).results.map(({ name }) => name);
   await app.store.put('contact', { id: 'p1', firstName: '太郎', lastName: '田中' });
   expect(((await app.api(recordSearch, { q: '田中太郎' })) as { results: RecordHit[] }).results).toMatchObject([{ id: 'p1' }]);
-  const typed = ['日本', 'jp morgan', 'loreal', 'McDonald’s', 'lodz strasse', 'mueller soerensen'];
+  const typed = ['日本', 'jp morgan', 'loreal', 'McDonald’s', 'lodz strasse', 'mueller soerensen', '高島屋', 'ヤマト運輸', 'abc商事'];
   expect(await Promise.all(typed.map(found))).toEqual(names.map((name) => [name]));
 
   await app.store.put('company', { id: 'c9', companyName: 'Harlow & Sons', companyUrl: 'harlow.example' });

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { troubleOf } from '#core/server/trouble.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
-import { unaccented, writtenOut } from '#core/shared/searched.ts';
+import { inOldForms, unaccented, writtenOut } from '#core/shared/searched.ts';
 import { isUnspaced, joined, parted } from '../shared/unspaced.ts';
 import { _makeFtsSync, orderByWrite, type FtsSync, type Indexed } from './fts-sync.ts';
 import type { SearchText } from './search-text.ts';
@@ -48,7 +48,7 @@ function spelled(word: string): string {
   const asIndexed = (form: string): string => form.normalize('NFD').replace(/[\u0300-\u036f]/g, '');
   // "12500" is found where it reads "12,500".
   const grouped = /^\d{4,9}$/.test(small) ? small.replace(/\B(?=(?:\d{3})+$)/g, ' ') : small;
-  const forms = [small.replaceAll('ss', 'ß'), unaccented(small), writtenOut(small), grouped, small];
+  const forms = [small.replaceAll('ss', 'ß'), unaccented(small), writtenOut(small), grouped, small, ...inOldForms(small)];
   const begun = [...new Map(forms.map((form) => [asIndexed(form), form])).values()].map((form) => `${phrase(form)}*`);
   // As a beginning, "due" would be all that begins with "du".
   const short = small.length > 4 ? [small.replace(digraph, ([first = '']) => first), small.replace(/oe/g, 'ø').replace(/ae/g, 'æ')] : [];
