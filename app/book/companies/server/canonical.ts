@@ -66,21 +66,24 @@ function keepOneOwner(company: AnyRecord, previous?: AnyRecord): void {
   const isTyped = (field: string): boolean => (company[field] ?? '') !== (previous?.[field] ?? '');
   if (isTyped('nam') && !isTyped('accountOwner')) company['accountOwner'] = managersIn(String(company['nam'] ?? '').trim())[0] ?? '';
   else if (isTyped('accountOwner') && !isTyped('nam') && company['nam'] !== undefined) company['nam'] = company['accountOwner'];
-  const owner = String(company['accountOwner'] ?? '').toLowerCase();
   const isText = typeof company['accountTeam'] === 'string' && company['accountTeam'] !== '';
   if (isText) company['accountTeam'] = ownTeam(company['accountTeam']);
   const isOther = isTyped('accountOwner') && isDeepStrictEqual(company['accountTeam'], previous?.['accountTeam']);
-  const before: unknown = company['accountTeam'] || [];
-  if (!Array.isArray(before) || !(isText || isOther)) return;
+  const team: unknown = company['accountTeam'] || [];
+  if (Array.isArray(team) && (isText || isOther)) putOwnerOnTeam(company, team);
+}
+
+/** Whoever takes over an account works on it, too: lists show its team. */
+function putOwnerOnTeam(company: AnyRecord, before: readonly OwnMember[]): void {
+  const owner = String(company['accountOwner'] ?? '').toLowerCase();
   const isTheOwner = ({ name, email }: OwnMember): boolean => owner !== '' && [name, email].some((one) => one?.toLowerCase() === owner);
-  const team = (before as OwnMember[]).map(({ isOwner: _was, ...one }) => (isTheOwner(one) ? { ...one, isOwner: true } : one));
-  // Whoever takes over an account works on it, too: lists show its team.
-  const known = team.find(isTheOwner)?.name;
+  const team = before.map(({ isOwner: _was, ...one }) => (isTheOwner(one) ? { ...one, isOwner: true } : one));
+  const known = team.find(isTheOwner);
   // Typed in small letters or as an address, it is still the person on the team.
-  for (const field of ['accountOwner', 'nam']) if (known && String(company[field] ?? '').toLowerCase() === owner) company[field] = known;
-  const isNew = owner && !known && !team.some(isTheOwner);
+  for (const field of ['accountOwner', 'nam'])
+    if (known?.name && String(company[field] ?? '').toLowerCase() === owner) company[field] = known.name;
+  if (owner && !known) team.push({ name: String(company['accountOwner']), isOwner: true });
   // From whom an account is taken back, and who worked on it alone, works on it no more.
-  const isTakenBack = !owner && before.length === 1 && (before as OwnMember[])[0]?.isOwner;
-  if (isTakenBack) company['accountTeam'] = [];
-  else if (isNew || team.length) company['accountTeam'] = isNew ? [...team, { name: company['accountOwner'], isOwner: true }] : team;
+  const isTakenBack = !owner && before.length === 1 && before[0]?.isOwner;
+  if (team.length) company['accountTeam'] = isTakenBack ? [] : team;
 }

@@ -27,7 +27,7 @@ import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { answering, makeDraftFor } from '#mail/mailbox/shared/triage-drafts.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
-import { _triageClassify, calendarAnswer, ownWords } from '#outreach/tracking/shared/intent.ts';
+import { _triageClassify, calendarAnswer, type Intent, ownWords } from '#outreach/tracking/shared/intent.ts';
 import { draftReply, replyTriage, settleReplies, type ReplyWaiting } from '../shared/reply-triage.ts';
 import { isWaitingDraft, waitingStatuses } from '../shared/send-draft.ts';
 import { _addrsOf } from './day/engagement.ts';
@@ -127,6 +127,44 @@ function lastWords(mails: readonly Groupable[]): Set<string> {
   return new Set(_mailGroupThreads(mails).flatMap(({ msgs }) => [...new Map(msgs.map(({ addr, id }) => [addr, id])).values()]));
 }
 
+type ShownWriter = Pick<ReplyWaiting, 'from' | 'name' | 'company' | 'type' | 'entId' | 'shared'>;
+function shownWriter(
+  { store }: App,
+  { fromName }: AnyMail,
+  { addr, acct }: Pick<IndexedMail, 'addr' | 'acct'>,
+  { type, record, shared }: ReturnType<typeof writerAt>,
+): ShownWriter {
+  const account = record ? '' : accountWith(store, acct)?.name;
+  return {
+    from: addr,
+    name: (type && record && displayName(type, record)) || fromName || addr,
+    company: record?.company || (shared > 1 ? `${shared} people share this address` : account || ''),
+    type: type ?? '',
+    entId: record?.id ?? '',
+    shared,
+  };
+}
+
+function shownMail(
+  mail: AnyMail,
+  words: string,
+  { cat, label, color, suggestion }: Intent,
+): Omit<ReplyWaiting, keyof ShownWriter | 'draftId'> {
+  const { id, subject = '', asks = null, asksKind = '' } = mail;
+  return {
+    id,
+    subject,
+    snippet: (ownWords(words, mail.from) || beginningOf(words, mail.from)).replace(/\s+/g, ' ').slice(0, 220),
+    date: timeOf(mail),
+    category: cat,
+    categoryLabel: label,
+    categoryColor: color,
+    suggestion,
+    asks,
+    asksKind,
+  };
+}
+
 /** With `senders`, only the replies from these people are read at all. */
 export async function repliesWaiting(app: App, mode?: string, senders?: Senders): Promise<ReplyWaiting[]> {
   const now = new Date(app.now()).toISOString();
@@ -143,42 +181,24 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
   const asking: Groupable[] = [];
   await eachInSteps(wanted, ({ tbl, id, addr, acct }) => {
     const [mail]: AnyMail[] = app.store.findLeanIds(tbl, [id]);
-    const { type = '', record, shared } = writerAt(app, names, addr);
+    if (!mail) return;
+    if (wasSettled(mail) || (mail.snoozedUntil ?? '') > now) asking.push(inItsThread(mail, addr));
+    const writer = writerAt(app, names, addr);
     // The first mail of a company is no reply, and whoever wrote it is on no record yet.
-    const isFirst = mail && acct !== '' && !nobodyAnswers(mail);
-    if (mail && (wasSettled(mail) || (mail.snoozedUntil ?? '') > now)) asking.push(inItsThread(mail, addr));
-    if (!mail || !(record || isFirst || replyPrefix.test(mail.subject ?? '')) || !asksForAnAnswer(mail, now) || _doNotContact(record))
-      return;
-    if (!showsMail(mail, 'in')) return;
-    const [words, { subject = '', asks = null, asksKind = '' }] = [wordsOf(app, mail), mail];
-    const { cat, label, color, suggestion } = _triageClassify(subject, words, mail.from);
+    const isFirst = acct !== '' && !nobodyAnswers(mail);
+    const isReply = writer.record || isFirst || replyPrefix.test(mail.subject ?? '');
+    if (!isReply || !asksForAnAnswer(mail, now) || _doNotContact(writer.record) || !showsMail(mail, 'in')) return;
+    const words = wordsOf(app, mail);
+    const intent = _triageClassify(mail.subject ?? '', words, mail.from);
+    const isAbsence = intent.cat === 'ooo';
     // Behind the notice of a booking a person waits. Of what else programs send, only an absence is worth knowing.
-    if (cat !== 'ooo' && mail.mailClass !== 'event' && nobodyAnswers(mail)) return;
+    if (!isAbsence && mail.mailClass !== 'event' && nobodyAnswers(mail)) return;
     // Who has written since is back.
-    if (cat === 'ooo' && heardFrom.has(addr)) return;
+    if (isAbsence && heardFrom.has(addr)) return;
     heardFrom.add(addr);
     // An absence answers nothing that was asked before.
-    if (cat !== 'ooo') asking.push(inItsThread(mail, addr));
-    found.push({
-      id,
-      from: addr,
-      name: (record && displayName(type, record)) || mail.fromName || addr,
-      company:
-        record?.company || (shared > 1 ? `${shared} people share this address` : (!record && accountWith(app.store, acct)?.name) || ''),
-      type,
-      entId: record?.id ?? '',
-      shared,
-      subject,
-      snippet: (ownWords(words, mail.from) || beginningOf(words, mail.from)).replace(/\s+/g, ' ').slice(0, 220),
-      date: timeOf(mail),
-      category: cat,
-      categoryLabel: label,
-      categoryColor: color,
-      suggestion,
-      draftId: draftFor(id, addr),
-      asks,
-      asksKind,
-    });
+    if (!isAbsence) asking.push(inItsThread(mail, addr));
+    found.push({ ...shownMail(mail, words, intent), ...shownWriter(app, mail, { addr, acct }, writer), draftId: draftFor(id, addr) });
   });
   const last = lastWords(asking);
   return found.filter(({ id, category }) => category === 'ooo' || last.has(id));

@@ -59,33 +59,37 @@ export function notFilledIn(app: App, draft: EmailSend): string {
   return open.length ? `Not filled in: ${open.join(', ')}. Complete the email, then send it.` : '';
 }
 
-async function send(app: App, id: string): Promise<DraftSent | Reply> {
-  const names = await app.use(addressIndex)();
-  const draft = app.store.get('email_send', id);
-  if (draft?.status === 'superseded' && draft.sentAt) return { ok: true, already: true };
-  if (draft?.status === 'sent') return { ok: true, already: true };
-  if (!draft || !isWaitingDraft(draft)) return refuse(409, draft?.status === 'queued' ? 'That draft is being sent right now.' : gone);
-  if (draft.kind === 'user_draft') return refuse(409, 'You edited this email in the composer. Send it from there, with all that is in it.');
-
-  if (draft.mayHaveGone) {
-    await app.store.patch('email_send', id, { mayHaveGone: undefined });
-    return refuse(409, mayHaveGone);
-  }
-
-  const to = _emailHeaderAddrs(String(draft.to || draft.contactEmail || '')).map(({ email }) => email);
+/** Why a draft that waits does not leave. */
+function objectionTo(app: App, names: Addresses, draft: EmailSend, to: readonly string[]): Reply | undefined {
   if (!to.length) return refuse(400, 'That draft has no recipient.');
   const blocked = optedOut(app, names, draft, to);
   if (blocked) return refuse(409, `${blocked} asked not to be written to, so nothing was sent.`);
   const open = notFilledIn(app, draft);
-  if (open) return refuse(409, open);
+  return open ? refuse(409, open) : undefined;
+}
 
-  const config = app.loadConfig();
-  const { subject = '', contactId, companyId, cc, bcc, inReplyTo, references, accountEmail: fromAccount, kind, source } = draft;
-  const html = atEndOfBody(
-    draft.html || draft.bodyHtml || _inboxTextToHtml(draft.bodyText || draft.body || ''),
-    wantsSignature(app, draft) ? `<br><br>${markedSignature(config)}` : '',
-  );
-  if (!app.use(sending)._resolveSendMethod(config).method) {
+function htmlOf(app: App, draft: EmailSend): string {
+  const written = styled(draft) || _inboxTextToHtml(draft.bodyText || draft.body || '');
+  return atEndOfBody(written, wantsSignature(app, draft) ? `<br><br>${markedSignature(app.loadConfig())}` : '');
+}
+
+async function send(app: App, id: string): Promise<DraftSent | Reply> {
+  const names = await app.use(addressIndex)();
+  const draft = app.store.get('email_send', id);
+  if (draft?.status === 'sent' || (draft?.status === 'superseded' && draft.sentAt)) return { ok: true, already: true };
+  if (!draft || !isWaitingDraft(draft)) return refuse(409, draft?.status === 'queued' ? 'That draft is being sent right now.' : gone);
+  if (draft.kind === 'user_draft') return refuse(409, 'You edited this email in the composer. Send it from there, with all that is in it.');
+  if (draft.mayHaveGone) {
+    await app.store.patch('email_send', id, { mayHaveGone: undefined });
+    return refuse(409, mayHaveGone);
+  }
+  const to = _emailHeaderAddrs(String(draft.to || draft.contactEmail || '')).map(({ email }) => email);
+  const objection = objectionTo(app, names, draft, to);
+  if (objection) return objection;
+
+  const { subject = '', inReplyTo, references } = draft;
+  const html = htmlOf(app, draft);
+  if (!app.use(sending)._resolveSendMethod(app.loadConfig()).method) {
     const name = namedIn(app, draft)?.name ?? '';
     const answers = inReplyTo && { answers: { messageId: inReplyTo, references: references ?? '' } };
     return { ok: true, eml: true, to: to.join(', '), subject, html, name, ...answers };
@@ -93,6 +97,7 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
 
   // Nothing is awaited between the look at the draft and this claim, so two presses send it once.
   await app.store.patch('email_send', id, { status: 'queued' });
+  const { contactId, companyId, cc, bcc, accountEmail: fromAccount, kind, source } = draft;
   const about = { purpose: 'personal' as const, contactId, companyId, source, kind: kind === 'auto_draft' ? 'followup' : kind };
   const sent = await app.api(sendEmail, { to, cc, bcc, subject, html, inReplyTo, references, fromAccount, ...about });
   // The mail that left has a row of its own.

@@ -21,10 +21,10 @@ export async function recordSent(
 ): Promise<EmailSend> {
   const { store, use } = app;
   const context = await use(mailFiling)._mailCtxCached(app.loadConfig());
-  const { to, cc = [], bcc = [] } = message;
+  const { to, cc = [], bcc = [], subject, html = '', headers = {} } = message;
   const email = writtenTo([asked.contactEmail ?? '', ...to, ...cc, ...bcc], context.ownAddresses)?.email ?? '';
   const contact = store.get('contact', contactId || (contactAt(email, context)?.id ?? ''));
-  const bodyText = message.text || textOfHtml(message.html ?? '');
+  const bodyText = message.text || textOfHtml(html);
   const row: EmailSend = {
     id: newId('snd_', 8),
     status: 'sent',
@@ -34,23 +34,23 @@ export async function recordSent(
     accountEmail: sent.accountEmail,
     from: sent.from,
     fromAddr: sent.accountEmail,
-    to: message.to.join(', '),
-    cc: message.cc?.join(', ') ?? '',
-    bcc: message.bcc?.join(', ') ?? '',
+    to: to.join(', '),
+    cc: cc.join(', '),
+    bcc: bcc.join(', '),
     email,
     contactEmail: email,
     contactId: contactId || (contact?.id ?? ''),
     contactName: contact ? personName(contact) : '',
-    subject: message.subject,
-    html: message.html ?? '',
+    subject,
+    html,
     bodyText,
     snippet: beginningOf(bodyText),
     sentAt: new Date(app.now()).toISOString(),
     messageId: sent.messageId ?? '',
     ...(sent.trackId && { trackId: sent.trackId }),
     ...(asked.eventId && { eventId: asked.eventId }),
-    inReplyTo: message.headers?.['In-Reply-To'] ?? '',
-    references: message.headers?.['References'] ?? '',
+    inReplyTo: headers['In-Reply-To'] ?? '',
+    references: headers['References'] ?? '',
   };
   const isCustomers = companyId && !context.maps.byId.get(companyId)?.isPartner;
   // What is written to a partner and one customer is about the customer, from whichever page.

@@ -75,6 +75,21 @@ function answerFor({ a = '', public: isPublic, sellerSaid }: HomeQuestion): stri
   return !a || isPublic || (sellerSaid && a.startsWith(sellerSaid)) ? a : 'Answered by your agent.';
 }
 
+/** What sold in the town, but for this home. */
+async function soldAround(app: App, { id }: FoundListing, town: string): Promise<NearbyHome[]> {
+  const sold = town ? await app.use(around).sold() : [];
+  return sold
+    .filter((one) => townKey(one.town) === townKey(town) && one.id !== id)
+    .slice(0, mostHomes)
+    .map(({ address, price, sub }) => ({ address, price, sub }));
+}
+
+function dealOf(timeline: Awaited<ReturnType<typeof _szTimelineFor>>): NonNullable<SellerContent['deal']> {
+  const { salePrice = 0, closingDate = '', milestones = [] } = timeline ?? {};
+  const closing = milestones.find(({ key }) => key === 'closing');
+  return { salePrice, closingDate, ...(closing?.date && { closesIn: closing.days }) };
+}
+
 /** Everything that the page and the week's mail say; with `afresh` its files are handed to the service again. */
 export async function _szPayload(app: App, config: Config, listing: FoundListing, afresh: boolean = false): Promise<SellerContent> {
   const property = app.store.get('property', propertyIdOf(listing));
@@ -84,14 +99,9 @@ export async function _szPayload(app: App, config: Config, listing: FoundListing
   const town = firstText(property ?? {}, 'city') || firstText(listing, 'city');
   const isSold = /sold|closed/i.test(status);
   const timeline = isSold ? undefined : await _szTimelineFor(app, listing, property);
-  const isUnderContract = Boolean(timeline) || /pending|under contract|contingent/i.test(status);
-  const closing = timeline?.milestones.find(({ key }) => key === 'closing');
+  const isUnderContract = !isSold && (timeline !== undefined || /pending|under contract|contingent/i.test(status));
   const note = text(listing.sellerUpdate);
   const questions = (listing.faq ?? []).filter((one) => one.q && (one.source === 'buyer' || one.public));
-  const sold =
-    shows('sold') && town
-      ? (await app.use(around).sold()).filter((one) => townKey(one.town) === townKey(town) && one.id !== listing.id)
-      : [];
   const feedback = shows('feedback') && _bzFeedbackPublic(listing.sdFeedback);
 
   return {
@@ -103,15 +113,8 @@ export async function _szPayload(app: App, config: Config, listing: FoundListing
       status,
     },
     agent,
-    steps: saleSteps(timeline?.milestones ?? [], isUnderContract && !isSold, agent, isSold),
-    ...(isUnderContract &&
-      !isSold && {
-        deal: {
-          salePrice: timeline?.salePrice ?? 0,
-          closingDate: timeline?.closingDate ?? '',
-          ...(closing?.date && { closesIn: closing.days }),
-        },
-      }),
+    steps: saleSteps(timeline?.milestones ?? [], isUnderContract, agent, isSold),
+    ...(isUnderContract && { deal: dealOf(timeline) }),
     ...(note && { note: { text: note, at: text(listing.sellerUpdateAt) } }),
     ...(shows('showings') && { ...(await showingsOf(app, listing.id)), openHouses: await openHousesAt(app, listing) }),
     ...(feedback && { feedback }),
@@ -120,7 +123,7 @@ export async function _szPayload(app: App, config: Config, listing: FoundListing
       canAnswer: listing.sellerCanAnswer === true,
     }),
     ...(shows('nearby') && town && { nearby: await asking(app, listing, town) }),
-    ...(shows('sold') && { sold: sold.slice(0, mostHomes).map(({ address, price, sub }) => ({ address, price, sub })) }),
+    ...(shows('sold') && { sold: await soldAround(app, listing, town) }),
     ...(shows('docs') && { docs: await _szDocsPayload(app, listing, afresh) }),
     ...(shows('thread') && { thread: _szThreadOf(listing) }),
   };
