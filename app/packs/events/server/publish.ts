@@ -180,7 +180,21 @@ function lackingLink({ store }: App, { _withoutLink = [] }: EventRecord): number
   }).length;
 }
 
-export async function publish(app: App, { recordId, headerImage, background, mailImage }: PublishEvent): Answer<typeof publishEvent> {
+type Pictures = Pick<EventOperations['publish'][0], 'headerImage' | 'background' | 'mailImage'>;
+
+/** The pictures that the service is sent; it keeps those that are left out. A new page takes those of the event before. */
+function picturesToSend({ headerImage, background, mailImage }: PublishEvent, before: EventRoom | undefined, event: EventRecord): Pictures {
+  const earlier = before ? undefined : event._pictures;
+  return {
+    headerImage: headerImage === '' ? null : (headerImage ?? earlier?.headerImage),
+    background: background === '' ? null : (background ?? earlier?.background),
+    // Without a header picture the mails have none either.
+    mailImage: headerImage === undefined ? (before ?? event._pictures)?.mailImage?.url : mailImage?.d,
+  };
+}
+
+export async function publish(app: App, asked: PublishEvent): Answer<typeof publishEvent> {
+  const { recordId } = asked;
   const found = await publishable(app, recordId);
   if (!('rec' in found)) return found;
   const { rec: event, type } = found;
@@ -188,23 +202,17 @@ export async function publish(app: App, { recordId, headerImage, background, mai
   const before = roomOf(app.loadConfig().eventRooms ?? [], event);
   const hasMoved = before?.when !== undefined && (before.when !== page.when || before.location !== page.location);
   const calendarSequence = (before?.calendarSequence ?? 0) + (hasMoved ? 2 : 0);
-  const { headerImage: header, background: ground, mailImage: inMails } = before ?? event._pictures ?? {};
-  // A page keeps its own; a new one takes those of the event before.
-  const stays = (picture: string | undefined): string | undefined => (before ? undefined : picture);
   const answer = await askEvents(app, 'publish', {
     eventToken: text(event.eventToken),
     page: { ...page, calendarSequence },
     held: await heldSeats(app, recordId),
-    headerImage: headerImage === '' ? null : (headerImage ?? stays(header)),
-    background: background === '' ? null : (background ?? stays(ground)),
-    // Without a header picture the mails have none either.
-    mailImage: headerImage === undefined ? inMails?.url : mailImage?.d,
+    ...picturesToSend(asked, before, event),
   });
   if (!answer.ok) return refuse(502, `The page was not published: ${answer.error}`);
   const { eventToken, mailImage: mailUrl } = answer;
   for (const work of [takingDown, deleting, callingOff]) await app.use(retries).cancel(work, eventToken);
 
-  const mailSize = headerImage === undefined ? inMails : mailImage;
+  const mailSize = asked.headerImage === undefined ? (before ?? event._pictures)?.mailImage : asked.mailImage;
   const sent: Sent = {
     ...found,
     page,

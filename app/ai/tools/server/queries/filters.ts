@@ -48,6 +48,39 @@ function opIn(given: ToolInput): string {
 const tickIn = (value: unknown): boolean | undefined => (typeof value === 'boolean' ? value : undefined);
 const wantedTicks: { readonly [word: string]: boolean } = { yes: true, true: true, no: false, false: false };
 
+/** The test of a value as somebody wrote it: a text, a number, a range, days or yes and no. */
+function valueTest(field: string, op: string, written: string, now: Date): Omit<Test, 'words'> {
+  const lower = written.toLowerCase().replace(/(?<=^[<>=!\s]*[\d.]+)\s*%$/, '');
+  const value = /^(customer$|(is|has)[A-Z])/.test(field) && /^(true|false)$/.test(lower) ? (lower === 'true' ? 'yes' : 'no') : lower;
+  const tests = (op ? [{ op, value }] : writtenTests(value, now)).map((test) => onDays(test, now));
+  const [only = { op: 'eq', value }, second] = tests;
+  const isSame = /^(eq|ne)$/.test(only.op);
+  const days = isSame && !second ? daysIn(only.value, now) : undefined;
+  const tick = isSame && Object.hasOwn(wantedTicks, value) ? wantedTicks[value] : undefined;
+  let isTickBox = false;
+  return {
+    field,
+    passes(record) {
+      const cell = _lveVal(record, field);
+      // A box that nobody touched is not ticked.
+      const isTicked = tick === undefined ? undefined : (tickIn(cell) ?? (isTickBox && isEmpty(cell) ? false : undefined));
+      if (isTicked !== undefined) return (isTicked === tick) === (only.op === 'eq');
+      const day = days && _cfDayOf(String(cell ?? ''));
+      if (day) return (day >= days.first && day <= days.last) === (only.op === 'eq');
+      // As text, nothing would be less than every number and before every date.
+      const holds = (test: (typeof tests)[number]): boolean =>
+        !(/^[gl]t/.test(test.op) && isEmpty(cell)) && _queryOne(record, { field, ...test }, _lveVal);
+      if (tests.length) return tests.every(holds);
+      const figure = typeof cell === 'number' ? amountMeant(value) : undefined;
+      return matchNumber(cell, value) ?? (figure === undefined ? _fieldHit(record, { field, value }) : cell === figure);
+    },
+    ...(tick !== undefined && { seen: (held) => (isTickBox = tickIn(held) !== undefined) }),
+    isBelow: tests.length > 0 && tests.every((test) => test.op.startsWith('lt')),
+    isList: !tests.length && !days && value.includes(',') && !/\d,\d/.test(value),
+    isWords: /[a-z]/.test(value) && !_cfDayOf(value) && tick === undefined && !days && !tests.some((test) => /^\d/.test(test.value)),
+  };
+}
+
 function filterTest(given: ToolInput, fieldOf: (name: string) => string, now: Date): Test {
   const values = textsOf(Array.isArray(given['value']) ? given['value'] : '');
   if (/^between$/i.test(firstText(given, 'op', 'operator')) && values.length === 2)
@@ -62,36 +95,12 @@ function filterTest(given: ToolInput, fieldOf: (name: string) => string, now: Da
     return { field: fieldOf(name), words, passes: (record) => each.some(({ passes }) => passes(record)) !== not };
   }
   const written = values.join(',') || firstText(given, 'value');
-  const lower = written.toLowerCase().replace(/(?<=^[<>=!\s]*[\d.]+)\s*%$/, '');
-  const field = fieldOf(name);
-  const value = /^(customer$|(is|has)[A-Z])/.test(field) && /^(true|false)$/.test(lower) ? (lower === 'true' ? 'yes' : 'no') : lower;
-  const tests = (op ? [{ op, value }] : writtenTests(value, now)).map((test) => onDays(test, now));
-  const [only = { op: 'eq', value }, second] = tests;
-  const days = /^(eq|ne)$/.test(only.op) && !second ? daysIn(only.value, now) : undefined;
-  const tick = /^(eq|ne)$/.test(only.op) && Object.hasOwn(wantedTicks, value) ? wantedTicks[value] : undefined;
-  let isTickBox = false;
-  function holds(record: AnyRecord): boolean {
-    const cell = _lveVal(record, field);
-    // A box that nobody touched is not ticked.
-    const isTicked = tick === undefined ? undefined : (tickIn(cell) ?? (isTickBox && isEmpty(cell) ? false : undefined));
-    if (isTicked !== undefined) return (isTicked === tick) === (only.op === 'eq');
-    // As text, nothing would be less than every number and before every date.
-    const passes = (test: (typeof tests)[number]): boolean =>
-      !(/^[gl]t/.test(test.op) && isEmpty(cell)) && _queryOne(record, { field, ...test }, _lveVal);
-    const day = days && _cfDayOf(String(cell ?? ''));
-    if (day) return (day >= days.first && day <= days.last) === (only.op === 'eq');
-    if (tests.length) return tests.every(passes);
-    const figure = typeof cell === 'number' ? amountMeant(value) : undefined;
-    return matchNumber(cell, value) ?? (figure === undefined ? _fieldHit(record, { field, value }) : cell === figure);
-  }
+  const test = valueTest(fieldOf(name), op, written, now);
   return {
-    field,
+    ...test,
     words: [not && 'not', name, op, written].filter(Boolean).join(' '),
-    passes: (record) => holds(record) !== not,
-    ...(tick !== undefined && { seen: (held) => (isTickBox = tickIn(held) !== undefined) }),
-    isBelow: !not && tests.length > 0 && tests.every((test) => test.op.startsWith('lt')),
-    isList: !tests.length && !days && value.includes(',') && !/\d,\d/.test(value),
-    isWords: /[a-z]/.test(value) && !_cfDayOf(value) && tick === undefined && !days && !tests.some((test) => /^\d/.test(test.value)),
+    passes: (record) => test.passes(record) !== not,
+    isBelow: !not && test.isBelow === true,
   };
 }
 

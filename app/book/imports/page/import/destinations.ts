@@ -53,6 +53,7 @@ export function destinations(type: string): string[] {
   return [...new Set([matchKey, ...fields, ...customFields(type), ...global])];
 }
 
+const isPerson = (type: string): boolean => type === 'contact' || type === 'lead';
 const letters = (text: string): string => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
 
 /** Beside first and last names, a "Name" that holds neither is that of their company. */
@@ -87,6 +88,16 @@ function takeContactsOfFirms(headers: readonly string[], take: (column: string, 
   if (firm) take(firm, 'company');
 }
 
+/** Whether a column that no field takes is brought in under its own name. */
+function isKept(header: string, cells: readonly unknown[], type: string): boolean {
+  // Who wants no mail must not get any because nobody looked at that column.
+  if (isPerson(type) && isOptOutName(header)) return true;
+  // Nor may a deal that is lost count as open.
+  if (type === 'opportunity' && isStatusName(header) && cells.some((cell) => /^(?:won|lost)$/i.test(String(cell).trim()))) return true;
+  // A list that was taken out, edited and brought back has these columns too; and by an id kept on another type, people find their company.
+  return isTagsName(header) || wasKept(header, type) || (isCompanyLink(header) && usualTypes.some((one) => wasKept(header, one)));
+}
+
 /** Proposes a field for each column, no field twice but for a name that stands in two. What nobody can tell is left out. */
 export function propose(headers: readonly string[], rows: readonly unknown[][], type: string): { [column: string]: string } {
   const free = new Map(destinations(type).map((field) => [letters(field), field]));
@@ -104,7 +115,7 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   for (const [at, header] of headers.entries()) if (rows.some((row) => address.test(String(row[at])))) take(header, profile);
   if (type === 'contact') takeContactsOfFirms(headers, take);
   // A list that begins with its first row names no column.
-  if (type === 'contact' || type === 'lead')
+  if (isPerson(type))
     for (const [at, header] of headers.entries())
       if (/^Column \d+$/.test(header) && rows.some((row) => isFullAddress(String(row[at]).trim()))) take(header, 'email');
   // Beside the company's, a plain "Name" is that of a person.
@@ -119,19 +130,11 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   ];
   for (const said of [headers, headers.map((header) => plainHeading(header, type))])
     for (const guess of guesses) for (const [at, header] of headers.entries()) take(header, guess(said[at]!));
-  if (type === 'contact' || type === 'lead') nameOfFirm(headers, rows, mapping);
-  // Who wants no mail must not get any because nobody looked at that column.
-  if (type === 'contact' || type === 'lead')
-    for (const header of headers) if (isOptOutName(header) && !Object.hasOwn(mapping, header)) mapping[header] = KEEP + header;
-  // Nor may a deal that is lost count as open.
-  if (type === 'opportunity')
-    for (const [at, header] of headers.entries())
-      if (isStatusName(header) && !Object.hasOwn(mapping, header) && rows.some((row) => /^(?:won|lost)$/i.test(String(row[at]).trim())))
-        mapping[header] = KEEP + header;
-  // A list that was taken out, edited and brought back has these columns too; and by an id kept on another type, people find their company.
-  const isKnown = (header: string): boolean =>
-    isTagsName(header) || wasKept(header, type) || (isCompanyLink(header) && usualTypes.some((one) => wasKept(header, one)));
-  for (const header of headers) if (!Object.hasOwn(mapping, header) && isKnown(header)) mapping[header] = KEEP + header;
+  if (isPerson(type)) nameOfFirm(headers, rows, mapping);
+  for (const [at, header] of headers.entries()) {
+    const cells = rows.map((row) => row[at]);
+    if (!Object.hasOwn(mapping, header) && isKept(header, cells, type)) mapping[header] = KEEP + header;
+  }
   if (!Object.hasOwn(upload._uploadCustomDefs, type) || !free.has('name')) return mapping;
   const halves = halvesOfName(headers).filter((header) => !Object.hasOwn(mapping, header));
   if (halves.length === 2) return { ...mapping, ...Object.fromEntries(halves.map((half) => [half, 'name'])) };
@@ -143,8 +146,7 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
 /** How many columns have a field in records of a type. A list that names no person holds none, though people have a company and a city too. */
 function fitting(headers: readonly string[], type: string): number {
   const fields = Object.values(propose(headers, [], type)).filter((field) => !field.startsWith(KEEP));
-  const isOfPeople = type === 'contact' || type === 'lead';
-  return isOfPeople && !fields.some((field) => /^(?:email|name|firstName|lastName)$/.test(field)) ? 0 : fields.length;
+  return isPerson(type) && !fields.some((field) => /^(?:email|name|firstName|lastName)$/.test(field)) ? 0 : fields.length;
 }
 
 /** A type that has a field for at least two more of the file's columns: people are easily brought in as companies, and products as deals. */

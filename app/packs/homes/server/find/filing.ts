@@ -249,6 +249,12 @@ async function tellAgent(app: App, row: FindInbox, name: string): Promise<string
   }
 }
 
+/** What the buyer wrote before this, the latest last. */
+function earlierWords(before: FindInbox | null, words: string): string[] {
+  const { words: last = '', earlierWords: earlier = [] } = before ?? {};
+  return last.trim() && last !== words && !earlier.includes(last) ? [...earlier, last] : earlier;
+}
+
 export async function fileRow(app: App, answer: BuyerAnswer): Promise<FindInbox> {
   const { store } = app;
   const before = store.get('find_inbox', answer.id);
@@ -258,19 +264,11 @@ export async function fileRow(app: App, answer: BuyerAnswer): Promise<FindInbox>
   const { zone, made: zoneMade } = await zoneFor(app, contact);
   const now = new Date(app.now()).toISOString();
   const words = answer.words.slice(0, 4000);
-  const last = before?.words ?? '';
-  const earlier = [...(before?.earlierWords ?? [])];
-  if (last.trim() && last !== words && !earlier.includes(last)) earlier.push(last);
+  const earlier = earlierWords(before, words);
   const noteId = before?.noteId || `Note-find-${answer.id.slice(-12)}`;
   const at = answer.at || now;
-  const note = {
-    id: noteId,
-    text: noteText(answer, earlier),
-    date: at,
-    source: SOURCE,
-    kind: 'find_my_home',
-    sentBy: displayName('contact', contact),
-  };
+  const name = displayName('contact', contact);
+  const note = { id: noteId, text: noteText(answer, earlier), date: at, source: SOURCE, kind: 'find_my_home', sentBy: name };
   await app.use(notes).addNoteToEntity('contact', contact.id, note);
   const hasSentMore = Boolean(before && (answer.count || 1) > before.count);
   const row = await store.put('find_inbox', {
@@ -299,6 +297,6 @@ export async function fileRow(app: App, answer: BuyerAnswer): Promise<FindInbox>
     // Whoever writes again is new again.
     ...(hasSentMore && { sentAt: undefined, draftId: '' }),
   });
-  const proposalId = await tellAgent(app, row, displayName('contact', contact));
+  const proposalId = await tellAgent(app, row, name);
   return (proposalId && (await store.patch('find_inbox', row.id, { proposalId }, { actor: 'system' }))) || row;
 }

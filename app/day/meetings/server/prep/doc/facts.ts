@@ -64,6 +64,20 @@ export async function dealsOn({ api }: App, { id, type }: Pick<RecordRef, 'id' |
   return answer.ok ? answer.links.map(({ record }) => record as Opportunity) : [];
 }
 
+/** The open deals and the people around a record: its company's where it has one. Those on a deal come first. */
+async function aroundRecord(app: App, rec: RecordRef, companyId: string): Promise<{ deals: Opportunity[]; colleagues: Contact[] }> {
+  const { store, use } = app;
+  const record = companyId || !isTableName(rec.type) ? null : store.get(rec.type, rec.id);
+  const [near, people] = companyId
+    ? await Promise.all([store.find('opportunity', { companyId }), store.find('contact', { companyId })])
+    : record
+      ? await Promise.all([dealsOn(app, rec), use(peopleOfRecords).around(rec.type, record)])
+      : [[], []];
+  const deals = near.filter(isOpen);
+  const onDeals = new Set(deals.flatMap((deal) => use(dealsOf).peopleOn(deal)).map(({ id }) => id));
+  return { deals, colleagues: people.toSorted((a, b) => Number(onDeals.has(b.id)) - Number(onDeals.has(a.id))) };
+}
+
 /** All that is on file for the meeting of a prep. */
 export async function gather(app: App, prep: MeetingPrep, given?: MeetingCandidate): Promise<PrepFacts> {
   const { store } = app;
@@ -79,18 +93,10 @@ export async function gather(app: App, prep: MeetingPrep, given?: MeetingCandida
   const { people, add } = peopleList(new Set(external.map(({ email }) => email)));
   for (const guest of external) add(guest.contactId ? store.get('contact', guest.contactId) : null, guest);
   if (rec.type === 'contact') add(store.get('contact', rec.id));
-  const record = isTableName(rec.type) ? store.get(rec.type, rec.id) : null;
-  if (record && rec.type === 'lead')
-    add(null, { email: firstText(record, 'email'), name: displayName(rec.type, record), title: firstText(record, 'jobTitle') });
-  // Without a company it is the record itself that has people and deals.
-  const [near, colleagues] = company
-    ? await Promise.all([store.find('opportunity', { companyId }), store.find('contact', { companyId })])
-    : record
-      ? await Promise.all([dealsOn(app, rec), app.use(peopleOfRecords).around(rec.type, record)])
-      : [[], []];
-  const deals = near.filter(isOpen);
-  const onDeals = new Set(deals.flatMap((deal) => app.use(dealsOf).peopleOn(deal)).map(({ id }) => id));
-  for (const one of colleagues.toSorted((a, b) => Number(onDeals.has(b.id)) - Number(onDeals.has(a.id)))) add(one);
+  const lead = rec.type === 'lead' && store.get('lead', rec.id);
+  if (lead) add(null, { email: firstText(lead, 'email'), name: displayName('lead', lead), title: firstText(lead, 'jobTitle') });
+  const { deals, colleagues } = await aroundRecord(app, rec, company?.id ?? '');
+  for (const one of colleagues) add(one);
 
   const subject = prep.subject || candidate?.subject || '';
   const name = company ? displayName('company', company) : '';
