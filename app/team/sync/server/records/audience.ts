@@ -72,6 +72,10 @@ function reachOf(app: App, table: string, record: AnyRecord, { type, rec }: Root
   return isAboutNothing(table, record) ? _rsAudResolve([...app.use(teammates).ownInstalls()], view) : reachedBy(app, view.defaultAud, view);
 }
 
+/** Whether an account reaches nobody for no other reason than that nobody was chosen for it. */
+export const isForNobody = (app: App, type: string, rec: AnyRecord, view: RecSyncView): boolean =>
+  _rsRootOf(app, type, rec).rec.id === rec.id && !reachOf(app, type, rec, { type, rec }, view);
+
 /** Who may hear of work on an account: whoever has it, or else the user's usual colleagues. The hub and the managers do in any case, unless it is nobody. */
 export function newsFor(app: App, { type, record }: Account): Audience {
   const view = app.use(_rsCfg)();

@@ -404,6 +404,20 @@ test('who joins later finds nothing that was given to fewer people before, and t
   }, 5000);
 });
 
+test('who shares nothing by default gives the team the accounts that they tick, with their people, and no others', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  await a.api(saveSyncSettings, { defaultAud: 'none' });
+  for (const id of ['Comp-1', 'Comp-2']) await a.store.put('company', { id, companyName: `Harbor ${id}` });
+  await a.store.put('contact', { id: 'Contact-1', name: 'Dee', companyId: 'Comp-1' });
+  expect(await a.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: false })).toMatchObject({ changed: 1 });
+  await vi.waitFor(async () => {
+    await exchange(a, b);
+    expect(b.store.get('contact', 'Contact-1')).toMatchObject({ name: 'Dee' });
+  }, 5000);
+  expect(b.store.getAll('company').map(({ id }) => id)).toEqual(['Comp-1']);
+});
+
 test('what colleagues wrote in an account while its owner kept that to themselves holds once it is shared again, beside what the owner wrote', async () => {
   await using team = await startTeam([ann, ben]);
   const [a, b] = team.installs;

@@ -12,7 +12,7 @@ import type { SyncStatus } from '../../shared/routes.ts';
 import { orgRecords, orgRules, purgeHold, teammates, type OrgRecords } from '../door.ts';
 import { _rsMembers, _syncLog } from '../members.ts';
 import { _rsCfg } from '../view.ts';
-import { isChosen } from './audience.ts';
+import { isChosen, isForNobody } from './audience.ts';
 import { computersKnownId, narrowedId } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './types.ts';
@@ -226,14 +226,19 @@ export async function _rsStatus(app: App, fresh = false): Promise<SyncStatus> {
   };
 }
 
-/** Keeps some records to oneself, or shares them again; gives how many changed. */
+/**
+ * Keeps some records to oneself, or shares them again; gives how many changed. Where records reach nobody unless they are
+ * shared, this is what shares them, with everyone.
+ */
 export async function flag(app: App, type: TableName, ids: readonly string[], off: boolean): Promise<number> {
+  const view = app.use(_rsCfg)();
   let changed = 0;
   for (const id of ids) {
     await pause();
     const record = app.store.get(tableName(type), id) as AnyRecord | null;
-    if (!record || Boolean(record.teamSyncOff) === off) continue;
-    await app.store.patch(type, id, { teamSyncOff: off || undefined });
+    const isNew = record !== null && !off && isForNobody(app, type, record, view);
+    if (!record || (Boolean(record.teamSyncOff) === off && !isNew)) continue;
+    await app.store.patch(type, id, { teamSyncOff: off || undefined, ...(isNew && { shareWith: 'org' }) });
     changed += 1;
   }
   return changed;
