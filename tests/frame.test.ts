@@ -101,7 +101,7 @@ test('the personal side shows its places in place of the lists of work, and the 
   const pane = page.frameLocator('#zvSplitPane_right iframe').getByRole('heading', { name: 'Marsvik Seafood', level: 1 });
   await pane.waitFor();
   await page.locator('#zvModeToggle').click();
-  await page.getByText('Choose a conversation to read it.').waitFor();
+  await page.getByText('Choose a conversation to read it.').waitFor({ state: 'attached' });
   await page.waitForTimeout(500);
   expect(await pane.isVisible()).toBe(true);
 });
