@@ -49,7 +49,8 @@ export function showConfirm(
   title: string,
   lines: (string | null | undefined)[] = [],
   okLabel = 'Confirm',
-  noLabel?: string,
+  // Beside "Cancel it", a "Cancel" would seem to do the same.
+  noLabel: string = okLabel.startsWith('Cancel') ? 'Keep' : 'Cancel',
 ): Promise<boolean> {
   const earlier = document.querySelector<HTMLDialogElement>('#confirmModal');
   earlier?.close();

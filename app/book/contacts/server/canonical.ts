@@ -1,7 +1,7 @@
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { personName } from '#book/records/shared/record-name.ts';
-import { isOptOutName, isOutOfReach, isOutOfReachAt, isSet, optOutFlags } from '../shared/contact-status.ts';
+import { isMailChoice, isOutOfReach, isOutOfReachAt, isSet, optOutFlags, refusesMail } from '../shared/contact-status.ts';
 import { mendedParts, namesOf, splitName, type PersonParts } from '../shared/person-name.ts';
 
 const olderNames: OlderNames = {
@@ -34,10 +34,10 @@ export function _canonicalizeContact(contact: AnyRecord, previous?: AnyRecord): 
  * there, sets the app's own. The user may lift that afterwards. Changes the record in place.
  */
 export function takeOptOut(person: AnyRecord, previous?: AnyRecord): void {
-  const told = Object.keys(person).filter((field) => isOptOutName(field) && person[field] !== previous?.[field]);
+  const told = Object.keys(person).filter((field) => isMailChoice(field) && person[field] !== previous?.[field]);
   // The app's own mark on who was erased and came back is all that their "Allow" lifts.
   const news = person['erasedBefore'] ? told.filter((field) => field !== 'doNotContact') : told;
-  if (news.some((field) => isSet(person[field]))) person['unsubscribed'] = true;
+  if (news.some((field) => refusesMail(field, person[field]))) person['unsubscribed'] = true;
   for (const field of news) if ((optOutFlags as readonly string[]).includes(field) && !isSet(person[field])) delete person[field];
 }
 

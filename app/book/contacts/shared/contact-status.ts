@@ -61,10 +61,12 @@ export const optOutFlags: readonly ['unsubscribed', 'optOut', 'optedOut', 'doNot
   'dnc',
 ];
 
-const no = /^(?:no?|nein|non|não|nee|nej|nei|false|falsch|faux|0|off|-|none|allow(?:ed)?|subscribed)?$/i;
+const no = /^(?:no?|nein|non|não|nee|nej|nei|false|falsch|faux|0|off)$/i;
+const noneSaid = /^(?:-|none|allow(?:ed)?|subscribed)?$/i;
 /** Whether a field that says "no mail" is set; a list may have a day there, or any other word than a no. */
 export function isSet(flag: unknown): boolean {
-  return !no.test(String(flag ?? '').trim());
+  const said = String(flag ?? '').trim();
+  return !no.test(said) && !noneSaid.test(said);
 }
 
 /** Whether somebody agreed to texts. Who texted first did too, unless their record says no: many are set to that at once. */
@@ -73,24 +75,46 @@ export function hasTextConsent({ textConsent = '', textConsentAt }: Pick<Contact
 }
 
 const optOutNames = new RegExp(rawLines`
-  ^(?:has)?(?:e?mail)?opt(?:ed)?out(?:of(?:all)?e?mails?)?$|
+  ^(?:has)?(?:e?mail)?opt(?:ed)?out(?:of(?:all)?e?mails?|time|date|on|at)?$|
   ^(?:e?mail)?unsub(?:scribed?)?(?:from(?:all)?e?mails?|time|date|on|at)?$|^donot(?:allow)?(?:bulk)?(?:contact|e?mails?)$|^dnc$
 `);
-/** The same in lists from other countries. */
+/** The same in lists from other countries, where the column may hold the day: "Abgemeldet am", "Désabonné le". */
 const optOutNamesAbroad = new RegExp(rawLines`
-  ^(?:(?:von(?:allen)?)?(?:newslettern?|e?mails?))?ab(?:gemeldet|bestellt)$|
-  ^keine?(?:newsletter|werbung|(?:werbe)?e?mails?|kontakt(?:aufnahme)?)$|^(?:werbe|kontakt|mail)sperre$|^werbewiderspruch$|
-  ^nicht(?:kontaktieren|anschreiben|mailen)$|^(?:désabonnée?|désinscrite?|nep(?:as|lus)contacter)$|
-  ^(?:dadodebaja|nocontactar|noncontattare|disiscritto)$|^(?:afgemeld|uitgeschreven|niet(?:mailen|contacteren))$|
-  ^(?:avregistrerad|avmeldt|afmeldt)$
+  ^(?:(?:von(?:allen)?)?(?:newslettern?|e?mails?))?ab(?:gemeldet|bestellt)(?:am|seit)?$|^(?:newsletter)?abmelde(?:datum|tag)$|
+  ^keine?(?:newsletter|werbung|(?:werbe)?e?mails?|kontakt(?:aufnahme)?)$|^(?:werbe|kontakt|mail)sperre$|^werbewiderspruch(?:am)?$|
+  ^nicht(?:kontaktieren|anschreiben|mailen)$|^(?:désabonnée?|désinscrite?)(?:le|depuis)?$|^nep(?:as|lus)contacter$|
+  ^datede(?:désabonnement|désinscription)$|^(?:dadodebaja|disiscritto)(?:el|il)?$|^(?:nocontactar|noncontattare)$|
+  ^(?:afgemeld|uitgeschreven)(?:op)?$|^niet(?:mailen|contacteren)$|^(?:avregistrerad|avmeldt|afmeldt)(?:den)?$
 `);
-/** Whether a column of a list, or a field of another system, says who wants no mail: "Email Opt Out", "Unsubscribed", "Do not contact". */
-export function isOptOutName(name: string): boolean {
-  const plain = name
+/** How lists ask who agreed to mail: "Newsletter consent", "Accepts marketing", "Einwilligung E-Mail". */
+const consentNames = new RegExp(rawLines`
+  ^(?:gdpr|dsgvo|rgpd|newsletter|e?mail|marketing|werbe)*(?:consent|permission|opt(?:ed)?in|einwilligung|consentement|consentimiento|
+  consenso|toestemming|samtycke|samtykke)(?:to|zu[mr]?|für|pour|para|per)?(?:newsletter|e?mails?|marketing|werbung)*$|
+  ^accepts(?:e?mail)?marketing$
+`);
+
+const plainName = (name: string): string =>
+  name
     .normalize('NFC')
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]/gu, '');
+
+/** Whether a column of a list, or a field of another system, says who wants no mail: "Email Opt Out", "Unsubscribed", "Do not contact". */
+export function isOptOutName(name: string): boolean {
+  const plain = plainName(name);
   return optOutNames.test(plain) || optOutNamesAbroad.test(plain);
+}
+
+/** Whether a column says who may be mailed, by those who want no mail or by those who agreed to it. */
+export function isMailChoice(name: string): boolean {
+  return isOptOutName(name) || consentNames.test(plainName(name));
+}
+
+/** Whether what stands in such a column keeps mail from somebody. Where a consent is left blank, nobody was asked. */
+export function refusesMail(name: string, value: unknown): boolean {
+  if (isOptOutName(name)) return isSet(value);
+  const said = String(value ?? '').trim();
+  return isMailChoice(name) && (no.test(said) || isOptedOut(said));
 }
 
 /** Whether a person asked not to be written to, whichever field says so. */

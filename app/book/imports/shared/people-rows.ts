@@ -1,6 +1,6 @@
 import { everyAddress } from '#core/shared/header-addresses.ts';
 import type { TableFile } from '#core/shared/table-file.ts';
-import { isOptOutName, isSet } from '#book/contacts/shared/contact-status.ts';
+import { isMailChoice, refusesMail } from '#book/contacts/shared/contact-status.ts';
 import { placeNamed } from '#insight/maps/shared/location.ts';
 import { _listMap, fillMap, type Headings } from './column-names.ts';
 import { listRow } from './list-shape.ts';
@@ -17,7 +17,7 @@ const others: Headings = [
 
 /** What each column of a list of people holds; empty for those that nobody reads. */
 export function peopleMap(headers: readonly string[]): string[] {
-  const map = _listMap(headers).map((field, at) => field || (isOptOutName(headers[at]!) ? 'unsubscribed' : ''));
+  const map = _listMap(headers).map((field, at) => field || (isMailChoice(headers[at]!) ? 'unsubscribed' : ''));
   return fillMap(map, others, headers);
 }
 
@@ -48,13 +48,13 @@ export function withAddresses<Row extends { [field: string]: string }>(row: Row)
 export function peopleRows({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>): { [field: string]: string }[] {
   const map = peopleMap(headers);
   // An export may have a column for each kind of mail.
-  const optOuts = headers.flatMap((header, at) => (isOptOutName(header) ? [at] : []));
+  const choices = headers.flatMap((header, at) => (isMailChoice(header) ? [at] : []));
   return rows.map((cells) => {
     const { location = '', unsubscribed: _, ...row } = listRow(map, cells);
     return withAddresses({
       ...(location && !row['city'] && placeNamed(location)),
       ...row,
-      ...(optOuts.some((at) => isSet(cells[at])) && { unsubscribed: 'yes' }),
+      ...(choices.some((at) => refusesMail(headers[at]!, cells[at])) && { unsubscribed: 'yes' }),
     });
   });
 }

@@ -98,12 +98,17 @@ export interface SendChoice {
   provider: MailServer | null;
 }
 
+/** Somebody for whom the server would not take a message, and its words. */
+export interface RefusedRecipient extends Pick<NotSent, 'isDeadAddress'> {
+  address: string;
+  reason: string;
+}
 /** A message that a mail service took. */
 export interface Accepted {
   ok: true;
   messageId?: string;
-  /** Recipients that the server would not take, with its words; the others have the message. */
-  refused?: string[];
+  /** The others have the message. */
+  refused?: RefusedRecipient[];
 }
 export interface Sent extends Accepted {
   via: SendMethod;

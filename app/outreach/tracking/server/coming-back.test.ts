@@ -4,6 +4,7 @@ import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { mailHtml } from '#mail/mailbox/shared/mail-html.ts';
+import { isOutOfReach } from '#book/contacts/shared/contact-status.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
 import { rules, type EngagementRow, type Rules } from '#outreach/automations/server/door.ts';
@@ -95,6 +96,15 @@ test('an open counts for who came on file after the mail had gone', async () => 
   await visit(linksTo('ann').at(-1));
   expect(await app.api(trackingSync, {})).toMatchObject({ updated: 1 });
   expect(app.store.get('contact', 'ann')).toMatchObject({ emailOpened: true });
+});
+
+test('of a mail to many, whose address the mail server does not know is out of reach from then on', async () => {
+  await app.saveConfig(world.smtp.settings);
+  for (const id of ['ann', 'nobody']) await app.store.put('contact', { id, email: `${id}@other.example` });
+  const bcc = ['ann@other.example', 'nobody@other.example'];
+  expect(await app.api(sendEmail, { purpose: 'personal', bcc, subject: 'News', html: '<p>Hi</p>' })).toMatchObject({ ok: true });
+  expect(app.store.get('contact', 'nobody')).toMatchObject({ status: 'undeliverable' });
+  expect(isOutOfReach(app.store.get('contact', 'ann') ?? {})).toBe(false);
 });
 
 test('a scanner’s clicks are set apart and opt nobody out; a person’s reach the rules once', async () => {

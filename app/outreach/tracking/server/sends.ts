@@ -13,7 +13,7 @@ import { isPrivateSend } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { Tracked } from '#mail/mailbox/shared/outgoing.ts';
 import { _trackClickBase, isTracking, unsubscribePage } from '../shared/hosted.ts';
 import type { EmailTrack } from '../shared/track.ts';
-import { teamMail, trackedSends, trackingFigures, type SendDescription, type TrackedSends } from './door.ts';
+import { deadAddresses, teamMail, trackedSends, trackingFigures, type SendDescription, type TrackedSends } from './door.ts';
 import { contactAt } from './people.ts';
 import { linkSignature, _trackPid } from './signing.ts';
 
@@ -185,6 +185,10 @@ export const sendHooks: MailHooks = {
     const text = message.text && withFooter !== message.html && { text: `${message.text}\n\n${reasonIn(config)} ${byReply}` };
     return { ...message, html, ...text, ...(trk && { tracked: trk }) };
   },
-  onSent: ({ to, subject, about, tracked }, { via, accountEmail }, { use }) =>
-    use(trackedSends)._trackRecordSend(tracked, { ...about, to, subject, via, accountEmail }),
+  async onSent({ to, subject, about, tracked }, { via, accountEmail, refused = [] }, app) {
+    await app.use(trackedSends)._trackRecordSend(tracked, { ...about, to, subject, via, accountEmail });
+    // The server has said so at once, and no report of it follows.
+    for (const { address: dead, reason } of refused.filter(({ isDeadAddress }) => isDeadAddress))
+      await app.use(deadAddresses).giveUp(await contactAt(app, dead), dead, reason);
+  },
 };

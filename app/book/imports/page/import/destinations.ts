@@ -2,7 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { normalizeFieldName } from '../../shared/field-names.ts';
 import { ask } from '#core/page/ask.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
-import { isOptOutName } from '#book/contacts/shared/contact-status.ts';
+import { isMailChoice } from '#book/contacts/shared/contact-status.ts';
 import { CUSTOM_LISTS, type ColumnRegistry } from '#book/records/shared/column-registry.ts';
 import { columnConfig, customColumns } from '#book/records/shared/column-routes.ts';
 import {
@@ -91,7 +91,7 @@ function takeContactsOfFirms(headers: readonly string[], take: (column: string, 
 /** Whether a column that no field takes is brought in under its own name. */
 function isKept(header: string, cells: readonly unknown[], type: string): boolean {
   // Who wants no mail must not get any because nobody looked at that column.
-  if (isPerson(type) && isOptOutName(header)) return true;
+  if (isPerson(type) && isMailChoice(header)) return true;
   // Nor may a deal that is lost count as open.
   if (type === 'opportunity' && isStatusName(header) && cells.some((cell) => /^(?:won|lost)$/i.test(String(cell).trim()))) return true;
   // A list that was taken out, edited and brought back has these columns too; and by an id kept on another type, people find their company.

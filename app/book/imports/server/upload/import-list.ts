@@ -4,7 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { isOptOutName, isSet } from '#book/contacts/shared/contact-status.ts';
+import { isMailChoice, refusesMail } from '#book/contacts/shared/contact-status.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { dayOrderOf, readDay } from '#book/records/shared/read-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -41,8 +41,8 @@ function readList({ headers, rows }: ListImport): { lines: Line[]; unread: strin
   const map = _listMap(headers);
   const column = (heading: RegExp): number => headers.findIndex((header, at) => !map[at] && heading.test(header.trim()));
   const [noteAt, dayAt] = [column(noteHeading), column(dayHeading)];
-  const optOuts = headers.flatMap((header, at) => (isOptOutName(header) ? [at] : []));
-  const isTaken = (at: number): boolean => Boolean(map[at]) || [noteAt, dayAt, ...optOuts].includes(at);
+  const choices = headers.flatMap((header, at) => (isMailChoice(header) ? [at] : []));
+  const isTaken = (at: number): boolean => Boolean(map[at]) || [noteAt, dayAt, ...choices].includes(at);
   const unread = headers.filter((header, at) => header && !isTaken(at) && rows.some((row) => row[at]?.trim()));
   // Systems write the time behind the day.
   const dayIn = (row: readonly string[]): string => dayAndTime((row[dayAt] ?? '').trim())[0];
@@ -55,7 +55,7 @@ function readList({ headers, rows }: ListImport): { lines: Line[]; unread: strin
       company,
       person: {
         ...(isPerson && person),
-        ...(isPerson && optOuts.some((at) => isSet(row[at])) && { unsubscribed: 'yes' }),
+        ...(isPerson && choices.some((at) => refusesMail(headers[at]!, row[at])) && { unsubscribed: 'yes' }),
         ...(companyUrl && { companyUrl }),
         ...(companyIndustry && { companyIndustry }),
       },

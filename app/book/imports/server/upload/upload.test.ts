@@ -225,11 +225,15 @@ test('who wants no mail by the list’s own column gets none, and a later “no�
     { email: 'in@list.example', 'Email Opt Out': 'FALSE', unsubscribed: 'No' },
     { email: 'aus@list.example', 'Newsletter abbestellt': 'ja' },
     { email: 'ein@list.example', 'Newsletter abbestellt': 'nein' },
+    { email: 'le@list.example', 'Désabonné le': '12.11.2026' },
+    { email: 'non@list.example', 'Consentement newsletter': 'non' },
+    { email: 'oui@list.example', 'Consentement newsletter': 'oui' },
+    { email: 'blank@list.example', 'Email marketing consent': '', textConsent: 'no' },
   ];
   for (const type of ['contact', 'lead'] as const) {
     await upload(type, rows);
     await upload(type, [{ email: 'out@list.example', 'Email Opt Out': 'no', unsubscribed: 'no' }]);
-    expect(app.store.getAll(type).slice(-5).map(hasOptedOut)).toEqual([true, true, false, true, false]);
+    expect(app.store.getAll(type).slice(-9).map(hasOptedOut)).toEqual([true, true, false, true, false, true, true, false, false]);
   }
 });
 

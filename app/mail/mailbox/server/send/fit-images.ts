@@ -1,18 +1,26 @@
 import { type Attributes, editHtml } from '#core/server/edit-html.ts';
 import { type Size, sizeInAddress } from '#core/server/picture-size.ts';
 
+/** The width of a mail's text, in pixels, to which a wide picture is held where `max-width:100%` says nothing. */
+const textWidth = 600;
+const fillsText = /(?:^|;)\s*max-width\s*:\s*100%/i;
+
 /** The address of a picture in the text that has a cap and no size; empty for any other tag. */
 function unsized(tag: string, { src = '', style = '', width, height }: Attributes): string {
-  return tag === 'img' && !width && !height && src.startsWith('data:') && (widthCap.test(style) || heightCap.test(style)) ? src : '';
+  const isCapped = [widthCap, heightCap, fillsText].some((one) => one.test(style));
+  return tag === 'img' && !width && !height && src.startsWith('data:') && isCapped && !fixedSize.test(style) ? src : '';
 }
 
-/** Gives such pictures the size that they have, from which they are fitted to their cap. */
+/** Gives such pictures the size that they have, from which they are fitted to their cap; one that fills the text, the text's width. */
 export async function withSizes(html: string): Promise<string> {
   const sizes = new Map<string, Size | null>();
   editHtml(html, { attributes: (tag, given) => void sizes.set(unsized(tag, given), null) });
   sizes.delete('');
   for (const source of sizes.keys()) sizes.set(source, await sizeInAddress(source));
-  const sized = (size: Size, given: Attributes): Attributes => ({ width: String(size.width), height: String(size.height), ...given });
+  const sized = ({ width, height }: Size, given: Attributes): Attributes | undefined => {
+    if (!fillsText.test(given['style'] ?? '')) return { width: String(width), height: String(height), ...given };
+    return width > textWidth ? { width: String(textWidth), ...given } : undefined;
+  };
   return editHtml(html, {
     attributes(tag, given) {
       const size = sizes.get(unsized(tag, given));

@@ -1,3 +1,4 @@
+import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import type { Config } from '#core/shared/config.ts';
 import { accountEmail } from './account-email.ts';
@@ -102,6 +103,18 @@ test('a logo that is to show smaller than it is arrives so, also where mail prog
   expect(html).toMatch(
     /^<img width="1" height="1" src="cid:\S+" alt="Logo" style="width:1px;height:1px"><img src="data:,x" style="max-height:9px">$/,
   );
+});
+
+test('a photo as wide as the text arrives no wider where mail programs know no caps', async () => {
+  const photo = async (width: number): Promise<string> => {
+    const taken = await sharp({ create: { width, height: 80, channels: 3, background: 'teal' } })
+      .png()
+      .toBuffer();
+    return `<img src="data:image/png;base64,${taken.toString('base64')}" style="max-width:100%;height:auto">`;
+  };
+  const { html } = await _inlineImagePrep((await photo(1200)) + (await photo(300)));
+  const look = 'style="max-width:100%;height:auto"';
+  expect(html.replace(/cid:[^"]+/g, 'cid')).toBe(`<img width="600" src="cid" ${look}><img src="cid" ${look}>`);
 });
 
 test('pasted pictures become parts of the message, each once; very large ones stay', async () => {

@@ -203,6 +203,7 @@ function missing({ attachments }: SendRequest, message: MailToSend, { refused = 
   const files =
     dropped > 0 &&
     `${dropped === 1 ? 'One attachment was' : `${dropped} attachments were`} left out: a file may have 5 MB, all of them together 10 MB.`;
-  const people = refused.length > 0 && `The mail server refused ${refused.join('; ')}`;
+  const people =
+    refused.length > 0 && `The mail server refused ${refused.map(({ address, reason }) => `${address}: ${reason}`).join('; ')}`;
   return [files, people].filter(Boolean).join(' ');
 }

@@ -89,7 +89,11 @@ export async function _smtpSend(server: MailLogin, message: OutgoingMessage, lea
     const mail = compose(message);
     const messageId = mail.messageId();
     const { rejectedErrors = [] } = await transport.sendMail({ envelope: mail.getEnvelope(), raw: mail.createReadStream() });
-    const refused = (rejectedErrors as SmtpError[]).map(({ recipient, response }) => `${recipient}: ${response}`);
+    const refused = (rejectedErrors as SmtpError[]).map(({ recipient = '', response = '' }) => ({
+      address: recipient,
+      reason: response,
+      isDeadAddress: deadAddress.test(response),
+    }));
     return { ok: true, messageId, ...(refused.length && { refused }) };
   } catch (error) {
     return { ok: false, error: whyNot(error as SmtpError, server.host), ...outcomeOf(error as SmtpError) };
