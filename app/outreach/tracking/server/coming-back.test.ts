@@ -166,6 +166,9 @@ test('the unsubscribe link cancels the rest, even of a step that is due before t
   await sendStep(app, 2);
   expect(app.store.get('lead', 'guest')).toMatchObject({ status: 'waitlist', unsubscribed: true });
   expect([await statusesOf(app, 'ann'), app.store.get('contact', 'ann')?.status]).toEqual([['sent', 'cancelled', 'cancelled'], 'opt-out']);
+  // Among the clicks that a mail is judged by, that one would praise it.
+  expect(await app.store.find('email_track', { contactId: 'ann' })).toMatchObject([{ clickCount: 0 }]);
+  expect(app.store.get('contact', 'ann')?.emailClicked).toBeUndefined();
 });
 
 test('who unsubscribes from a mail whose tracking was wiped is heard all the same', async () => {

@@ -14,7 +14,7 @@ import { _trackClickBase, unsubscribePage, type PulledFigures, type TrackingPull
 import { _trackParseTs } from '../shared/open-suspect.ts';
 import { BURST_MS, classifyRow, domainOf, firstClickOf, genuineOpens, isTooSoon, PEER_MS } from '../shared/scanner-clicks.ts';
 import type { HandedTracking, TrackingKeys } from '../shared/tracking.ts';
-import type { ClickedLink, EmailTrack } from '../shared/track.ts';
+import type { ClickedLink, EmailTrack, Figures } from '../shared/track.ts';
 import { postTo } from './cloud-call.ts';
 import type { ScannedClicks, TrackingFigures } from './door.ts';
 import { contactAt, optOut, peopleAt } from './people.ts';
@@ -37,6 +37,13 @@ function asksToLeave({ clickedLinks = [], unsubscribedAt, sentAt }: EmailTrack):
   if (!link || unsubscribedAt || isTooSoon({ sentAt }, Date.parse(link.lastAt))) return false;
   const isBeside = (at: string): boolean => Math.abs(Date.parse(at) - Date.parse(link.lastAt)) < BURST_MS;
   return !clickedLinks.some((other) => other !== link && [other.firstAt, other.lastAt].some(isBeside));
+}
+
+/** A mail's figures as they speak of interest, which whoever only presses the unsubscribe link does not show. */
+function withoutLeaving(row: EmailTrack, figures: Figures): Figures {
+  const link = figures.clickedLinks.find(isUnsubscribe);
+  const hasLeft = row.unsubscribedAt || asksToLeave({ ...row, ...figures });
+  return link && hasLeft ? { ...figures, clickCount: Math.max(0, figures.clickCount - link.count) } : figures;
 }
 
 async function takeOptOuts(app: App, rows: readonly EmailTrack[]): Promise<void> {
@@ -168,10 +175,10 @@ async function take(app: App, figures: PulledFigures['figures'], since: number):
       forgotten[token] = counts;
       continue;
     }
-    const isNews = counts.openCount !== row.openCount || counts.clickCount !== row.clickCount;
+    const isNews = counts.openCount !== row.openCount || (counts.lastClickAt ?? '') !== (row.lastClickAt ?? '');
     // Somebody may have come on file since the mail went to them.
     const contactId = row.contactId || (isNews && (await contactAt(app, row.toKey ?? ''))) || '';
-    const now = (isNews && (await app.store.patch('email_track', token, { ...counts, contactId }, bySystem))) || row;
+    const now = (isNews && (await app.store.patch('email_track', token, { ...withoutLeaving(row, counts), contactId }, bySystem))) || row;
     pulled.push(now);
     if (isNews) changed.push(now);
   }
