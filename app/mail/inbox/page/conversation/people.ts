@@ -1,6 +1,7 @@
 /** The people of a thread, and what the book knows of them. */
 import { ask } from '#core/page/ask.ts';
-import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, firstAddress } from '#core/shared/header-addresses.ts';
+import { typedIn } from '#mail/mailbox/shared/reading/form-fields.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { enrichPeople } from '../../shared/routes.ts';
 import { _zvRicherName } from '../../shared/turns/names.ts';
@@ -61,12 +62,19 @@ export function personName({ email, name }: ThreadPerson): string {
   return /\s/.test(filed) ? filed : _zvRicherName(name, filed) || _zvPrettyLocal(email);
 }
 
+/** Whose words a message brings: where a website passes on what was typed into its form, the visitor's. */
+function writersOf({ from, replyTo = '', body = '' }: Partial<InboxMessage>): Partial<ThreadPerson>[] {
+  const visitor = replyTo && typedIn(body);
+  return visitor && visitor.email && visitor.email === firstAddress(replyTo) ? [visitor] : _emailHeaderAddrs(from);
+}
+
 /** Everybody on the messages, by address, in the order in which they appear. */
 export function _inboxPeopleFromMsgs(msgs: readonly Partial<InboxMessage>[]): Record<string, ThreadPerson> {
   const own = ownAddresses();
   const found: Record<string, ThreadPerson> = {};
-  for (const { from, to, cc, people = [], at = '' } of msgs) {
-    const named: Partial<ThreadPerson>[] = [...[from, to, cc].flatMap(_emailHeaderAddrs), ...people];
+  for (const message of msgs) {
+    const { to, cc, people = [], at = '' } = message;
+    const named: Partial<ThreadPerson>[] = [...writersOf(message), ...[to, cc].flatMap(_emailHeaderAddrs), ...people];
     for (const { email: written = '', name = '', jobTitle = '', inDb = false } of named) {
       const email = written.toLowerCase();
       if (!email.includes('@')) continue;

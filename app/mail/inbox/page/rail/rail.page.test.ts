@@ -79,6 +79,14 @@ test('who was renamed has the new name beside the mail that still says the old o
   delete on._zvPeopleInfo['dana@marsvik.example'];
 });
 
+test('what a website passes on from its form is from the visitor, who can be added', async () => {
+  const body = 'Nom : Sophie Durand\nE-mail : sophie@thermofroid.example\nMessage : Un devis ?';
+  layOut(served, [mail('f', 1, { from: '"Formulaire" <wordpress@site.example>', replyTo: 'sophie@thermofroid.example', body })]);
+  on._inboxWorkColFill('sea');
+  await openThread('f1');
+  await expect.poll(() => texts('#insec_wcppl .cut')[0]).toBe('Sophie Durand');
+});
+
 test('the menu of a person offers the numbers of their signature that their record lacks, and no fax', async () => {
   const signature = 'See order 555-010-2222.\n\nDana Castell\nP: 503-555-0148 | M: 503-555-0177 | Direct: 503-555-0188 | F: 503-555-0149';
   const quoted = '\n\nOn Mon, Jan 5, 2026 at 9:00 AM Elin Quill <elin@quill.example> wrote:\n> Call me: 503-555-0111';
