@@ -8,6 +8,7 @@ panel({
   key: 'analysis',
   label: 'Analysis',
   icon: 'chart',
+  also: 'email analytics statistics opens clicks campaign results inbox health',
   open: async (place) => (await import('./analysis/analysis.ts')).openAnalysis(place),
 });
 

@@ -8,6 +8,7 @@ export function _zvFieldLocked(key: string): boolean {
   return isProtected(key) || lockedKeys.test(key.toLowerCase());
 }
 
+const ofTracking = ['emailopened', 'emailclicked', 'lastemailopenat', 'lastemailclickat'];
 const ofAccount = [
   'count',
   'contactscount',
@@ -21,12 +22,14 @@ const ofAccount = [
   'space',
   'inboxgroup',
   'ownedproducts',
+  ...ofTracking,
 ];
 /** Worked out by the app from other fields, per type. */
 const DERIVED: { readonly [type: string]: readonly string[] } = {
   company: ofAccount,
   partner: ofAccount,
   contact: [
+    ...ofTracking,
     'currentsequence',
     'sequence',
     'insequence',
@@ -37,7 +40,17 @@ const DERIVED: { readonly [type: string]: readonly string[] } = {
     'pastclientby',
     'partnername',
   ],
-  lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat', 'leadletter', 'eventregid', 'checkinmark', 'registered'],
+  lead: [
+    ...ofTracking,
+    'converted',
+    'convertedat',
+    'convertedto',
+    'leadcreatedat',
+    'leadletter',
+    'eventregid',
+    'checkinmark',
+    'registered',
+  ],
   list: ['listkind', 'source'],
   property: ['hvmonthly', 'hvmonthlyfor', 'hvqueuedmonth', 'hvqueuedfor'],
   opportunity: ['dealscore', 'dealgrade', 'forecastcategory', 'closereason', 'closedday', 'oppcreated', 'lossreason'],
