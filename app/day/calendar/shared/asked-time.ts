@@ -4,6 +4,7 @@ import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from './activity-days.ts';
 import { timesIn } from './clock-times.ts';
+import { withTimesInEnglish } from './japanese-times.ts';
 import { momentOf, namedZone, zoneIn } from './written-time.ts';
 
 const asks = [
@@ -119,7 +120,8 @@ function zoneBeside(text: string): string {
 }
 
 /** The day and the time that a text states for the meeting, counted from when it was written, as this computer's clock shows them. */
-export function _ddExtractDateTime(text: string, written: string): { date: string; time: string } {
+export function _ddExtractDateTime(given: string, written: string): { date: string; time: string } {
+  const text = withTimesInEnglish(given);
   const now = new Date(written || Date.now());
   const dayIn = (part: string): string => extractDate(part, Number.isNaN(now.getTime()) ? new Date() : now)?.date ?? '';
   // What stands before the request may tell of another day.

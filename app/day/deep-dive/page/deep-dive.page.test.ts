@@ -410,6 +410,9 @@ test.each([
   ['Die Preise steigen am Freitag um 10 Prozent.', false, { date: '2026-03-06', time: '' }],
   ['Pouvons-nous nous parler demain à 14h ?', false, { date: '2026-03-06', time: '14:00' }],
   ['¿Podemos hablar mañana a las 16?', false, { date: '2026-03-06', time: '16:00' }],
+  ['来週３月１０日（火）の午後２時に打ち合わせは可能でしょうか。', false, { date: '2026-03-10', time: '14:00' }],
+  ['明日の10時半はいかがでしょうか。', false, { date: '2026-03-06', time: '10:30' }],
+  ['火曜日14時30分から1時間ほどお願いします。', false, { date: '2026-03-10', time: '14:30' }],
 ])('%s', (text, isAsked, when) => {
   expect([on._ddMeetingIntent(text), on._ddExtractDateTime(text, '2026-03-05T10:00:00')]).toEqual([isAsked, when]);
 });
