@@ -241,3 +241,14 @@ test('a task to prepare for a meeting leads to its prep, and one to prepare a qu
   const taskOf = (button: Element): string => button.closest('.li')?.textContent ?? '';
   expect(leads.map((button) => subjects.find((subject) => taskOf(button).includes(subject)))).toEqual(subjects.slice(0, 2));
 });
+
+test('a task from a note says its sentence once', () => {
+  const task = { activityType: 'task', subject: 'I promised Dana a credit note', status: 'open' };
+  const told = ['I promised Dana a credit note.', 'I promised Dana a credit note, and she wants it by mail.'];
+  const place = document.createElement('div');
+  place.innerHTML = drawActivities({ activities: told.map((notes, at) => ({ ...task, id: `n${at}`, notes })) } as CardContext).text;
+  expect([...place.querySelectorAll('.li')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim())).toEqual([
+    `${task.subject} Task`,
+    `${task.subject} ${told[1]}`,
+  ]);
+});

@@ -45,19 +45,21 @@ type Tone = 'late' | 'soon' | 'muted';
 
 function oneRow(activity: Activity, tone: Tone): Html {
   const { id, activityType, notes = '', assignee } = activity;
-  const open = isToDo(activity);
-  const label = `${subjectOf(activity)}: done`;
+  const [subject, open] = [subjectOf(activity), isToDo(activity)];
   const tick = {
     type: 'checkbox',
     class: 'chk',
-    'aria-label': label,
+    'aria-label': `${subject}: done`,
     checked: !open,
     onchange: call('_activitySettle', id, open ? 'complete' : 'reopen', element),
   };
-  const about = [notes.split('\n')[0] || labelOfType(activityType), assignee].filter(Boolean).join(' · ');
+  const [told = ''] = notes.split('\n');
+  // One that was taken from a note holds its sentence again.
+  const more = told.replace(/[.!]+$/, '') === subject ? '' : told;
+  const about = [more || labelOfType(activityType), assignee].filter(Boolean).join(' · ');
   const when = [open && dueLabel(daysOf(activity).dateKey), clockText(clockOf(activity))].filter(Boolean).join(' ');
   return row({
-    title: html`<span class="cut">${subjectOf(activity)}</span>`,
+    title: html`<span class="cut">${subject}</span>`,
     detail: html`<span class="cut">${about}</span>${when && figure(when, tone)}`,
     mark: html`<input${attributes(tick)} />`,
     press: call('_activityDetailModal', id),
