@@ -18,7 +18,7 @@ import { addressIndex } from '#book/search/server/door.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
-import { doneByOther, ownOnes, ownTasks } from '#team/sync/server/door.ts';
+import { doneByOther, ownTasks } from '#team/sync/server/door.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
 import { isWithin, moveWithDate } from '../shared/activity-days.ts';
 import { dueDay } from '../shared/due.ts';
@@ -95,12 +95,12 @@ async function openTasks(app: App): Promise<Activity[]> {
   return (await store.findAny('activity', { id: open.map(({ id }) => id) })).filter((activity) => !isMeeting(activity));
 }
 
-/** The user's own: whom colleagues met stands in their calendars. */
+/** The user's own, and what a colleague gave them to do: whom colleagues met stands in their calendars. */
 async function activitiesBetween(app: App, from: string, to: string): Promise<Activity[]> {
   const { store } = app;
-  const [ids, isOwn] = [[] as string[], ownOnes(app)];
+  const [ids, isOwn] = [[] as string[], ownTasks(app)];
   await eachInSteps(
-    await store.findLiteSoon('activity', ['dueDate', 'endDate', 'meetingStart', 'allDay', 'syncedFromInstall']),
+    await store.findLiteSoon('activity', ['dueDate', 'endDate', 'meetingStart', 'allDay', 'syncedFromInstall', 'assignee']),
     (activity) => {
       if (isOwn(activity) && isWithin(activity, from, to)) ids.push(activity.id);
     },

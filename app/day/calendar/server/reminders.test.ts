@@ -156,3 +156,11 @@ test('a booking page that writes without a calendar file moves a meeting, and ca
   expect(app.store.get('activity', 'put')).toMatchObject({ status: 'cancelled' });
   expect(await arrive('off', 'Canceled: Demo', 'Event Date/Time:', second)).toEqual([]);
 });
+
+test('whoever was given a call by a colleague is reminded of it', async () => {
+  later(60);
+  await app.saveConfig({ userName: 'Ann Holm' });
+  const given = { activityType: 'call', meetingStart: at(10), syncedFromInstall: 'inst_colleague', assignee: 'Ann Holm' };
+  await app.store.put('activity', { id: 'given', ...given });
+  expect(await reminded()).toEqual(['given']);
+});

@@ -9,7 +9,7 @@ import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import type { Lite, Write } from '#core/server/store.ts';
 import { type Email, timeOf } from '#mail/mailbox/shared/message.ts';
-import { ownOnes } from '#team/sync/server/door.ts';
+import { ownOnes, ownTasks } from '#team/sync/server/door.ts';
 import { typesFrom, wordsOf as typeWords } from '../shared/activity-types.ts';
 import { type Meeting, namesOfActivity, namesOfMeeting } from '../shared/meeting.ts';
 import { nameOfMeeting } from '../shared/meeting-name.ts';
@@ -158,7 +158,7 @@ async function startingSoon(app: App, withinMin: number): Promise<Row[]> {
   const { store, now } = app;
   const types = typesFrom(app.loadConfig().activityTypes);
   const [from, to, isOwn] = [now() - begunMs, now() + withinMin * minute, ownOnes(app)];
-  const activities = (await startingBetween(store, 'activity', from, to)).filter(isOwn).map((one) => {
+  const activities = (await startingBetween(store, 'activity', from, to)).filter(ownTasks(app)).map((one) => {
     const { id, subject = '', meetingWhen = '', meetingUrl, joinUrl = '', meetingStart = '', activityType: type = 'meeting' } = one;
     const kind = types.find(({ key }) => key === type)?.label || typeWords(type);
     const row = { id, subject, kind, when: meetingWhen, url: meetingUrl || joinUrl, startsAt: meetingStart };

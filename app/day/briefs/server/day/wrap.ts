@@ -14,7 +14,7 @@ import { bulkKey } from '#mail/mailbox/shared/inbox-lists.ts';
 import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { Email, MailTable } from '#mail/mailbox/shared/message.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
-import { ownOnes } from '#team/sync/server/door.ts';
+import { ownTasks } from '#team/sync/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { eveningWrap, type EveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
 import { draftsToReview } from '../drafts/waiting.ts';
@@ -35,7 +35,7 @@ type Tasks = Pick<EveningWrap, 'tasksDone' | 'tasksOpen' | 'tasksAhead' | 'done'
 
 async function tasksOf(app: App, today: string): Promise<Tasks> {
   const { store } = app;
-  const isOwn = ownOnes(app);
+  const isOwn = ownTasks(app);
   const isErrand = await app.use(wall).errands();
   const [done, ahead] = [[] as string[], [] as { id: string; day: string }[]];
   const inDays = (count: number): string => localDay(new Date(Date.parse(`${today}T12:00`) + count * 86_400_000));
@@ -52,6 +52,7 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
       'activityType',
       'readerName',
       'syncedFromInstall',
+      'assignee',
       ...linkFields,
     ]),
     (row) => {

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
-import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
+import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
+import { activityList, settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
 
 test('a task that is given to a colleague by name stands on their list alone, and what they do with it is known to who gave it', async () => {
@@ -24,6 +25,8 @@ test('a task that is given to a colleague by name stands on their list alone, an
   await ben.store.put('activity', { id: 'Act-2', ...task, subject: 'Ben’s own' });
   await everyone();
   expect([statuses(), await toDo(cal)]).toEqual([[undefined, 'open', 'open'], ['Call them']]);
+  const calendar = await cal.api(activityList, { from: '2026-01-01', to: '2026-01-31' });
+  expect(calendar.ok && calendar.activities.map(({ subject }) => subject)).toEqual(['Call them']);
 
   await cal.store.patch('activity', 'Act-1', { notes: 'On Monday' });
   await everyone();
@@ -36,6 +39,7 @@ test('a task that is given to a colleague by name stands on their list alone, an
   await ann.api(settleActivity, { action: 'complete', activityId: 'Act-1' });
   await everyone();
   expect(statuses()).toEqual(['done', 'done', 'done']);
+  expect(await ann.api(eveningWrap, {})).toMatchObject({ tasksDone: 1 });
   expect(cal.store.get('activity', 'Act-1')).toMatchObject({ subject: 'Call them', notes: 'On Monday' });
 
   await ann.api(settleActivity, { action: 'reopen', activityId: 'Act-1' });
