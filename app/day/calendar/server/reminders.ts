@@ -16,7 +16,7 @@ import { nameOfMeeting } from '../shared/meeting-name.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
 import { complete } from './activities.ts';
 import { calendarText, laterDates } from './events/from-ics.ts';
-import { followInvitation, noteGuestAnswer } from './events/invitations.ts';
+import { followInvitation, noteGuestAnswer, settleOvertaken } from './events/invitations.ts';
 import { _meetingFromMail, formerStart, wordsOf } from './events/meeting-in-mail.ts';
 import { startingBetween } from './starting.ts';
 
@@ -64,6 +64,7 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
     const calendar = attachments.map(calendarText).find(Boolean);
     if (calendar) {
       await followInvitation(app, calendar, subject || 'invite');
+      await settleOvertaken(app, calendar, id);
       await noteGuestAnswer(app, calendar, firstAddress(addr || from || ''), timeOf(mail));
     }
     const words = wordsOf(app, { body, html });

@@ -90,8 +90,14 @@ export interface MailMeeting {
   /** The later dates of its series, in UTC. */
   later?: (InvitedDate & Pick<MailMeeting, 'startsAt' | 'endsAt'>)[];
 }
+/** When a guest would rather have a meeting of the user's; ISO times. */
+export interface ProposedTime {
+  activityId: string;
+  startsAt: string;
+  endsAt: string;
+}
 /** What a mail announces, for the reader. */
-export const foundInMail: Route<{ id: string }, { ok: true; meeting: MailMeeting | null; events: EventCandidate[] }> = route(
-  'GET',
-  '/api/events/in-mail',
-);
+export const foundInMail: Route<
+  { id: string },
+  { ok: true; meeting: MailMeeting | null; events: EventCandidate[]; proposed?: ProposedTime }
+> = route('GET', '/api/events/in-mail');

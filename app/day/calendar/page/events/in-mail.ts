@@ -9,15 +9,17 @@ import { nearDay } from '#book/records/shared/near-day.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
 import { accountKey } from '#mail/composer/shared/compose.ts';
 import { localClock } from '../../shared/activity-days.ts';
-import { createActivity } from '../../shared/activity-routes.ts';
-import { type EventCandidate, foundInMail, type MailMeeting } from '../../shared/events.ts';
+import { createActivity, updateActivity } from '../../shared/activity-routes.ts';
+import { type EventCandidate, foundInMail, type MailMeeting, type ProposedTime } from '../../shared/events.ts';
 import { momentOf, zoneIn } from '../../shared/written-time.ts';
+import { savedToast } from '../activities/new-time.ts';
 import { _evtAddToCal, _evtFmtWhen } from './event.ts';
 
 interface Found {
   id: string;
   meeting: MailMeeting | null;
   events: EventCandidate[];
+  proposed?: ProposedTime | undefined;
 }
 let last: Found = { id: '', meeting: null, events: [] };
 
@@ -32,7 +34,10 @@ declare module '#core/page/handlers.ts' {
 Object.defineProperty(window, '_inboxMeetCand', { get: meetingInMail, enumerable: true });
 
 /** When it is on this computer's clock, whichever zone the mail names. */
-function hereAt({ startsAt, endsAt, timezone }: MailMeeting): { startsAt: string; endsAt: string } {
+function hereAt({ startsAt, endsAt, timezone = '' }: Pick<MailMeeting, 'startsAt' | 'endsAt'> & { timezone?: string }): {
+  startsAt: string;
+  endsAt: string;
+} {
   const here = (time: string): string => {
     const moment = new Date(momentOf(time, zoneIn(timezone)));
     return time.includes('T') && !Number.isNaN(moment.getTime()) ? `${localDay(moment)}T${localClock(moment)}` : time;
@@ -40,7 +45,11 @@ function hereAt({ startsAt, endsAt, timezone }: MailMeeting): { startsAt: string
   return { startsAt: here(startsAt), endsAt: here(endsAt) };
 }
 
-function foundHtml({ meeting, events }: Found): Html | '' {
+function foundHtml({ meeting, events, proposed }: Found): Html | '' {
+  if (proposed) {
+    const label = `Move the meeting to ${_evtFmtWhen(hereAt(proposed))}`;
+    return button({ label, icon: 'calendarday', small: true, kind: 'line', press: call('_inboxTakeProposed') });
+  }
   if (meeting) {
     const label = `${meeting.kind} · ${_evtFmtWhen(hereAt(meeting))}`;
     return button({ label, icon: 'calendarday', small: true, kind: 'line', press: call('_inboxMeetMenu', element) });
@@ -57,12 +66,26 @@ export async function showFound(): Promise<void> {
   if (last.id !== id) {
     const answer = await ask(foundInMail, { id });
     if (on._inboxOpenMsgId !== id) return;
-    last = { id, meeting: answer.ok ? answer.meeting : null, events: answer.ok ? answer.events : [] };
+    last = answer.ok ? { ...answer, id } : { id, meeting: null, events: [] };
   }
   const place = document.querySelector<HTMLElement>(':is(#inboxMsgPane, #inbReadPane) .reader-found');
   if (!place) return;
   place.innerHTML = html`${foundHtml(last)}`.text;
   place.hidden = !place.firstElementChild;
+}
+
+/** Moves the user's meeting to the time that the open mail proposes; its guests are told with a press more. */
+export async function _inboxTakeProposed(): Promise<void> {
+  const { proposed } = last;
+  if (!proposed) return;
+  const { activityId, startsAt: meetingStart, endsAt: meetingEnd } = proposed;
+  const start = new Date(meetingStart);
+  const updates = { dueDate: localDay(start), meetingTime: localClock(start), meetingStart, meetingEnd };
+  const answer = await ask(updateActivity, { action: 'update', activityId, updates });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'The meeting was not moved', msg: answer.error });
+  on.showToast(savedToast('Meeting moved', answer.activity));
+  last = { id: last.id, meeting: null, events: [] };
+  void showFound();
 }
 
 export const _inboxEventsPick = (): unknown => on._evtPickOpen(last.events);

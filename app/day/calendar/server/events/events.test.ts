@@ -343,6 +343,8 @@ test('a meeting follows its organizer, who moves it and then calls it off', asyn
   expect(await standing()).toEqual([[], [['open', dayOf(second)]]]);
   await sweep();
   expect(await standing()).toEqual([['moved'], [['open', dayOf(second)]]]);
+  // One meeting waits for one answer.
+  expect(['asked', 'moved'].map((id) => app.store.get('email', id)?.noreply)).toEqual([true, undefined]);
   await arrive('off', calendar(second, 'CANCEL').replace('SEQUENCE:1', 'SEQUENCE:2'), 2);
   await sweep();
   expect(await standing()).toEqual([[], [['cancelled', dayOf(second)]]]);
@@ -467,7 +469,7 @@ test('a mail shows the meeting or the event that it announces', async () => {
     meeting: { kind: 'Meeting at Dock 4', url: '', invite: { icsOrganizer: 'elin@marsvik.example' } },
   });
   for (const at of answers.keys())
-    expect(await app.api(foundInMail, { id: `answer${at}` })).toEqual({ ok: true, meeting: null, events: [] });
+    expect(await app.api(foundInMail, { id: `answer${at}` })).toMatchObject({ ok: true, meeting: null, events: [] });
   expect(await app.api(foundInMail, { id: 'zoom' })).toMatchObject({
     meeting: { kind: 'Zoom meeting', startsAt: '2027-01-14T14:00', timezone: 'America/Los_Angeles', url: 'https://acme.zoom.us/j/1' },
   });
@@ -478,6 +480,18 @@ test('a mail shows the meeting or the event that it announces', async () => {
     meeting: null,
     events: [{ name: 'Ice Fair', venue: 'Pier 3', sourceEmailId: 'fair' }],
   });
+});
+
+test('a mail tells at which other time a guest would rather meet', async () => {
+  const [meetingStart, meetingEnd] = [Date.now() + 86_400_000, Date.now() + 90_000_000].map((at) => new Date(at).toISOString());
+  await app.store.put('activity', { id: 'Act-asked', activityType: 'meeting', meetingStart, meetingEnd });
+  const text = `BEGIN:VCALENDAR\r\nMETHOD:COUNTER\r\nBEGIN:VEVENT\r\nUID:Act-asked@zovira\r\nDTSTART:20370330T090000Z\r\nEND:VEVENT\r\nEND:VCALENDAR`;
+  const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(text).toString('base64') };
+  await app.store.put('email', { id: 'proposes', dir: 'in', subject: 'New Time Proposed', attachments: [file] });
+  const proposed = { activityId: 'Act-asked', startsAt: '2037-03-30T09:00:00.000Z', endsAt: '2037-03-30T10:00:00.000Z' };
+  expect(await app.api(foundInMail, { id: 'proposes' })).toMatchObject({ meeting: null, proposed });
+  await app.store.patch('activity', 'Act-asked', { meetingStart: proposed.startsAt, meetingEnd: proposed.endsAt });
+  expect(await app.api(foundInMail, { id: 'proposes' })).not.toHaveProperty('proposed');
 });
 
 test('a saved event is a meeting on the account of its mail, once', async () => {

@@ -4,6 +4,7 @@ import { pause } from '#core/server/pause.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
+import type { ProposedTime } from '../../shared/events.ts';
 import type { Attendee } from '../../shared/meeting.ts';
 import { parseCalendar } from '../ics/calendar.ts';
 import { type DateTime, dayOf } from '../ics/date-time.ts';
@@ -100,6 +101,20 @@ export async function followInvitation(app: App, text: string, source: string): 
   return count;
 }
 
+/** Of the mails by which an organizer invites to a meeting and moves it, the last alone waits for an answer. */
+export async function settleOvertaken({ store }: App, text: string, mailId: string): Promise<void> {
+  for (const { uid, sequence, recurrenceId } of isAnswer(text) ? [] : parseCalendar(text).events) {
+    // A date that is moved by itself leaves its series to be answered.
+    if (!uid || recurrenceId) continue;
+    for (const { emailId, sequence: known = 0 } of await store.find('meeting', { uid })) {
+      if (!emailId || emailId === mailId) continue;
+      const overtaken = isAfter(known, sequence) ? mailId : emailId;
+      if (store.get('email', overtaken)?.noreply === undefined)
+        await store.patch('email', overtaken, { noreply: true }, { actor: 'system' });
+    }
+  }
+}
+
 /** Whether the calendar file that came with a mail is of other meetings than this one. */
 export function isOfOthers(files: readonly MailFile[], { id, icsUid = '', gcalEventId = '', meetingStart = '' }: Activity): boolean {
   const text = files.map(calendarText).find(Boolean);
@@ -123,6 +138,20 @@ export function answerIn(files: readonly MailFile[], { meetingStart = '' }: Acti
   if (!/^METHOD:REPLY/im.test(text)) return '';
   const [, said = ''] = /^ATTENDEE;.*PARTSTAT=(ACCEPTED|DECLINED)/im.exec(text.replace(/\r?\n[ \t]/g, '')) ?? [];
   return said && (said.toUpperCase() === 'ACCEPTED' ? 'coming' : 'declined');
+}
+
+/** The other time that a guest proposes for a meeting that the user invited them to. */
+export function proposedTime({ store, now }: App, text: string): ProposedTime | undefined {
+  const { events, zones } = /^METHOD:COUNTER/im.test(text) ? parseCalendar(text) : { events: [], zones: new Map() };
+  for (const { uid, dtstart } of events) {
+    const activity = uid.endsWith('@zovira') ? store.get('activity', uid.slice(0, -'@zovira'.length)) : null;
+    const { meetingStart = '', meetingEnd = '' } = activity ?? {};
+    const [start, known] = [toEpoch(dtstart, zones), Date.parse(meetingStart)];
+    if (!activity || isOver(activity) || !(start > now()) || start === known) continue;
+    const length = Date.parse(meetingEnd) - known || 30 * 60_000;
+    return { activityId: activity.id, startsAt: new Date(start).toISOString(), endsAt: new Date(start + length).toISOString() };
+  }
+  return undefined;
 }
 
 interface Guest extends Partial<Attendee> {

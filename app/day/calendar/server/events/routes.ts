@@ -33,7 +33,7 @@ import {
   isAnswer,
   laterDates,
 } from './from-ics.ts';
-import { followInvitation } from './invitations.ts';
+import { followInvitation, proposedTime } from './invitations.ts';
 import { _meetingFromMail, meetingInPerson, type MeetingFound, saidIn, wordsOf } from './meeting-in-mail.ts';
 import { _eventDetect } from './detect.ts';
 import { _eventParse, _eventParseAll } from './parse.ts';
@@ -169,6 +169,8 @@ export const eventRoutes: Answered[] = [
     // What it offers to put on the calendar may be a meeting that stands there at its old time.
     const calendar = mail.attachments?.map(calendarText).find(Boolean);
     if (calendar) await followInvitation(app, calendar, subject);
+    const proposed = proposedTime(app, calendar ?? '');
+    if (proposed) return { ok: true, meeting: null, events: [], proposed };
     const words = wordsOf(app, { body, html });
     const meeting = _meetingFromMail(mail, words, app.now()) ?? meetingInPerson(mail, app.now());
     if (meeting) return { ok: true, meeting: shownMeeting(meeting, mail, app.now()), events: [] };
