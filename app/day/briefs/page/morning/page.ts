@@ -79,12 +79,12 @@ function touchLine({ id, name, company, subject, url, message }: LinkedinTouch):
   });
 }
 
-function meetingLine({ title, time, start, activityId, linkedName, prospectName, location, joinUrl }: MeetingRow): Html {
+function meetingLine({ title, time, start, activityId, linkedName, prospectName, location, calName, joinUrl }: MeetingRow): Html {
   const join = joinUrl && html`<a class="btn sm" href="${joinUrl}" target="_blank" rel="noopener">Join</a>`;
   return row({
     title,
     figure: time,
-    detail: linkedName || prospectName || location || 'Nobody linked',
+    detail: linkedName || prospectName || location || calName || 'Nobody linked',
     press: activityId ? call('_briefTaskOpen', activityId) : call('_briefOpenCal', start),
     ...(join && { actions: join }),
   });
