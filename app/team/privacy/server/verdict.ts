@@ -95,25 +95,47 @@ function mailParties(row: AnyRecord): { from: string[]; all: string[] } {
   return { from, all: [...from, ...to] };
 }
 
-function mailVerdict(table: string, row: AnyRecord, subject: Subject, own: ReadonlySet<string>): Verdict {
-  const { from, all } = mailParties(row);
-  const theirs = (address: string): boolean => subject.emails.has(address);
-  const isBetween = all.some(theirs) && all.every((address) => theirs(address) || own.has(address));
-  if (!pointsAt(row, subject) && !from.some(theirs) && !isBetween) return 'scrub';
-  const went = row['messageId'] || /^(sent|delivered)$/i.test(String(row['status'] ?? ''));
-  return table === 'email_send' && !went ? 'delete' : 'blank';
-}
+const isOnPerson = ({ entityType, entityId }: AnyRecord, { ids }: Subject): boolean =>
+  isPersonTable(entityType) && ids.has(String(entityId ?? ''));
 
-function noteVerdict(row: AnyRecord, { ids }: Subject): Verdict {
-  if (!row['entityType'] && ids.has(String(row['entityId'] ?? ''))) return 'delete';
+type Judge = (row: AnyRecord, subject: Subject, own: ReadonlySet<string>) => Verdict | undefined;
+
+/** A mail that never left is deleted, and of any other the words. */
+const mailVerdict =
+  (ofOutbox: boolean): Judge =>
+  (row, subject, own) => {
+    const { from, all } = mailParties(row);
+    const theirs = (address: string): boolean => subject.emails.has(address);
+    const isBetween = all.some(theirs) && all.every((address) => theirs(address) || own.has(address));
+    if (!pointsAt(row, subject) && !from.some(theirs) && !isBetween) return 'scrub';
+    const went = row['messageId'] || /^(sent|delivered)$/i.test(String(row['status'] ?? ''));
+    return ofOutbox && !went ? 'delete' : 'blank';
+  };
+
+const noteVerdict: Judge = (row, subject) => {
+  const { ids } = subject;
+  if (isOnPerson(row, subject) || (!row['entityType'] && ids.has(String(row['entityId'] ?? '')))) return 'delete';
   const isTheirs = ids.has(String(row['contactId'] ?? '')) && (row['system'] || row['sequenceId'] || !row['companyId']);
   return isTheirs ? 'delete' : 'scrub';
-}
+};
 
-function activityVerdict(row: AnyRecord, { ids }: Subject): Verdict {
+const activityVerdict: Judge = (row, subject) => {
+  const { ids } = subject;
   const others = [row['contactIds'] ?? []].flat().filter((id) => id && !ids.has(String(id)));
-  return ids.has(String(row['contactId'] ?? '')) && !others.length && !row['companyId'] ? 'delete' : 'scrub';
-}
+  const isTheirs = ids.has(String(row['contactId'] ?? '')) && !others.length && !row['companyId'];
+  return isOnPerson(row, subject) || isTheirs ? 'delete' : 'scrub';
+};
+
+const journalVerdict: Judge = (row, { emails }) => {
+  const about = (row['entityRef'] as { email?: unknown } | null | undefined)?.email;
+  return emails.has(String(about ?? '').toLowerCase()) ? 'blank' : 'scrub';
+};
+
+/** A page that was clipped may be the person's own profile, whose address names them as well. */
+const clipVerdict: Judge = (row, { ids }) => {
+  const profileOf = (row['personEnrich'] as { contactId?: unknown } | null | undefined)?.contactId;
+  return ids.has(String(profileOf ?? '')) ? 'delete' : 'scrub';
+};
 
 function ownedVerdict(row: AnyRecord, subject: Subject): Verdict {
   const to = [row['to'] ?? []].flat().map((one) => String(one).toLowerCase());
@@ -126,11 +148,23 @@ function ownedVerdict(row: AnyRecord, subject: Subject): Verdict {
 }
 
 /** A change that waits for colleagues. That they are to delete the person as well still goes out. */
-function waitingVerdict(row: AnyRecord, { ids }: Subject): Verdict | undefined {
+const waitingVerdict: Judge = (row, { ids }) => {
   const { k, rid, a, b } = Object(row['change']) as { readonly [field: string]: unknown };
   if (k === 'del' || k === 'unlink') return undefined;
   return [rid, a, b].some((id) => ids.has(String(id))) ? 'delete' : 'scrub';
-}
+};
+
+const judges = new Map<string, Judge>([
+  ['rec_outbox', waitingVerdict],
+  ['note', noteVerdict],
+  ['activity', activityVerdict],
+  ['document', (row, subject) => (isOnPerson(row, subject) ? 'delete' : 'review')],
+  ['email', mailVerdict(false)],
+  ['email_send', mailVerdict(true)],
+  ['journal', journalVerdict],
+  ['corp_journal', journalVerdict],
+  ['clip', clipVerdict],
+]);
 
 /** What an erase does with a row; nothing for one that doesn't concern the person. */
 export function verdictOn(table: string, row: AnyRecord, subject: Subject, own: ReadonlySet<string>): Verdict | undefined {
@@ -141,20 +175,9 @@ export function verdictOn(table: string, row: AnyRecord, subject: Subject, own: 
   // The history of what people wrote calls them by the same names.
   const written = table === 'audit_log' ? String(row['entityType'] ?? '') : table;
   if (!isMeant && !(mentions.name && NAME_TABLES.has(written) && !isOfNamesake(row, subject))) return undefined;
-  if (table !== 'document' && Object.hasOwn(REVIEW, table)) return 'review';
-  if (table === 'rec_outbox') return waitingVerdict(row, subject);
+  const judge = judges.get(table);
+  if (judge) return judge(row, subject, own);
+  if (Object.hasOwn(REVIEW, table)) return 'review';
   if (DERIVED.has(table)) return 'delete';
-  const isOnPerson = isPersonTable(row['entityType']) && subject.ids.has(String(row['entityId'] ?? ''));
-  if (table === 'note') return isOnPerson ? 'delete' : noteVerdict(row, subject);
-  if (table === 'activity') return isOnPerson ? 'delete' : activityVerdict(row, subject);
-  if (table === 'document') return isOnPerson ? 'delete' : 'review';
-  if (table === 'email' || table === 'email_send') return mailVerdict(table, row, subject, own);
-  if (table === 'journal' || table === 'corp_journal') {
-    const about = (row['entityRef'] as { email?: unknown } | null | undefined)?.email;
-    return subject.emails.has(String(about ?? '').toLowerCase()) ? 'blank' : 'scrub';
-  }
-  // A page that was clipped may be the person's own profile, whose address names them as well.
-  const profileOf = (row['personEnrich'] as { contactId?: unknown } | null | undefined)?.contactId;
-  if (table === 'clip' && subject.ids.has(String(profileOf ?? ''))) return 'delete';
   return OWNED.has(table) ? ownedVerdict(row, subject) : 'scrub';
 }

@@ -8,6 +8,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { address, noAddress } from '#core/shared/addresses.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
+import type { Refused } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstNameOf, greetedAs } from '#book/contacts/shared/called-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -21,7 +22,7 @@ import { postTo } from '#outreach/tracking/server/door.ts';
 import type { HandOver } from '#team/policy/server/door.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import { noteInvite } from '#zones/mails/server/door.ts';
-import type { BuyerAnswer, FindAgent, FindLink, FindPage, FindRow } from '../../shared/find/find.ts';
+import type { BuyerAnswer, FindAgent, FindInbox, FindLink, FindPage, FindRow } from '../../shared/find/find.ts';
 import { findLink, findRows, publishFind, rotateFind, sendFind } from '../../shared/find/find.ts';
 import { createBuyerZone, publishBuyerZone } from '../../shared/buyer-zone.ts';
 import { listings } from '../door.ts';
@@ -295,6 +296,24 @@ export async function pageLeftByComposer(draftId: string, app: App): Promise<voi
     if (!sentAt) await sentTheirPage(app, id, new Date(app.now()).toISOString());
 }
 
+/** Publishes the buyer's page. The agent may have put them on their partner's meanwhile, or deleted the one made for them. */
+async function pageOfTheirs(app: App, { contactId, zoneId }: FindInbox): Promise<NonNullable<typeof publishBuyerZone.answer> | Refused> {
+  const pages = _bzZonesForContact(app, contactId);
+  const own = pages.find(isLive) ?? pages.find((zone) => zone.id === zoneId) ?? pages[0];
+  const made = own ? { ok: true as const, id: own.id } : await app.api(createBuyerZone, { contactIds: [contactId] });
+  return made.ok ? app.api(publishBuyerZone, { id: made.id }) : made;
+}
+
+async function letterWith(app: App, { needId }: FindInbox, first: string, url: string): Promise<string> {
+  // Homes may have come and gone since they wrote.
+  const need = app.store.get('buyer_need', needId);
+  const { high = 0, mid = 0 } = need ? (await app.use(searches)._bnMatches(need)).counts : {};
+  const fitting = high + mid;
+  const found = fitting ? ` It begins with ${counted(fitting, 'home')} that ${fitting === 1 ? 'fits' : 'fit'} what you told me.` : '';
+  const letter = `Hi ${first},\n\nThank you for telling me what you are looking for. I made you a page of your own, and it follows the market by itself.${found}\n\n${url}\n\nStar what you like, and ask me anything right there.`;
+  return [letter, firstNameOf(ownName(app.loadConfig()))].filter(Boolean).join('\n\n');
+}
+
 /** Sends from the agent's mailbox; what was sent before is not sent again. */
 async function send(app: App, id: string): Promise<Sent> {
   const { store } = app;
@@ -307,22 +326,12 @@ async function send(app: App, id: string): Promise<Sent> {
   // What the user made of the mail in the composer goes from there.
   if (written?.kind === 'user_draft' && isWaitingDraft(written))
     return { ok: true, handoff: true, draftId: written.id, proposalId: row.proposalId, reason: 'You edited this email' };
-  // The agent may have put them on the page of their partner meanwhile, or deleted the one made for them.
-  const pages = _bzZonesForContact(app, contact.id);
-  const own = pages.find(isLive) ?? pages.find((zone) => zone.id === row.zoneId) ?? pages[0];
-  const made = own ? { ok: true as const, id: own.id } : await app.api(createBuyerZone, { contactIds: [contact.id] });
-  const published = made.ok ? await app.api(publishBuyerZone, { id: made.id }) : made;
+  const published = await pageOfTheirs(app, row);
   if (!published.ok) return refuse(502, published.error);
   const url = published.links[contact.id] || published.url;
   const draftId = row.draftId || newId('FindDraft-', 5);
   const first = greetedAs(contact) || 'there';
-  // Homes may have come and gone since they wrote.
-  const need = store.get('buyer_need', row.needId);
-  const { high = 0, mid = 0 } = need ? (await app.use(searches)._bnMatches(need)).counts : {};
-  const fitting = high + mid;
-  const found = fitting ? ` It begins with ${counted(fitting, 'home')} that ${fitting === 1 ? 'fits' : 'fit'} what you told me.` : '';
-  const letter = `Hi ${first},\n\nThank you for telling me what you are looking for. I made you a page of your own, and it follows the market by itself.${found}\n\n${url}\n\nStar what you like, and ask me anything right there.`;
-  const body = [letter, firstNameOf(ownName(app.loadConfig()))].filter(Boolean).join('\n\n');
+  const body = await letterWith(app, row, first, url);
   const mail = { id: draftId, to: contact.email, contactEmail: contact.email, contactId: contact.id, subject: 'Your home search', body };
   await store.put('email_send', { ...mail, kind: 'qvl', source: SOURCE, status: 'generated' }, { actor: 'system' });
   await store.patch('find_inbox', id, { draftId }, { actor: 'system' });
