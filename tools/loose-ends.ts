@@ -71,7 +71,7 @@ const looseEnds: Record<string, Named[]> = {
   'Routes that nobody answers': unanswered,
   'Routes that nobody asks': named(/^export const (\w+): Route</gm).filter(({ name }) => times(name) <= (answered.has(name) ? 2 : 1)),
   'Services that nobody provides': unprovided,
-  'Methods of doors that nobody calls': named(/^ {2}(\w+)[(<]/gm, /\/door\.ts$/).filter(({ name }) => !asMember.has(name)),
+  'Methods of doors that nobody calls': named(/^ {2}([a-z_]\w*)[(<]/gm, /\/door\.ts$/).filter(({ name }) => !asMember.has(name)),
   'Page functions that nobody calls': pageFunctions.filter(({ name }) => times(name) <= (declared.has(name) ? 1 : 0)),
 };
 
