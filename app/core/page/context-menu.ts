@@ -1,7 +1,6 @@
 /** The one menu of the right button. Features add their entries, and it is drawn once, in its order. */
 import { openMenu, type MenuEntry, type MenuItem } from './kit/menu.ts';
 
-/** What was pressed. */
 export interface Pressed {
   target: Element;
   /** The text that is selected in the page. */

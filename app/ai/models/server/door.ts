@@ -47,7 +47,6 @@ export interface CardContract {
 }
 declare module '#core/server/feature.ts' {
   interface ServerFeature {
-    /** By the kind of card. */
     cardContracts?: { readonly [kind: string]: CardContract };
     /** By record type, the fields that are for the user's own side: an AI that writes for others doesn't read them. */
     ownSideFields?: { readonly [type: string]: readonly string[] };

@@ -9,7 +9,6 @@ import type { AiAction, LoopAnswer, ToolAnswer, ToolDefinition, ToolInput } from
 
 export { storedKeys } from './tools/field-rules.ts';
 
-/** One call of a tool. */
 export interface ToolCall {
   app: App;
   /** The record that the conversation is about; both may be empty. */

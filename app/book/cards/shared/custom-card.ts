@@ -52,7 +52,6 @@ export const latestRun: Route<{ type: string; id: string; prompt: string }, { ok
   '/api/ai/latest-run',
 );
 
-/** The texts of a record's text cards, by card. */
 export function cardTexts(record: AnyRecord): { [cardId: string]: string } {
   const texts = record['_cc'];
   return texts && typeof texts === 'object' && !Array.isArray(texts) ? (texts as { [cardId: string]: string }) : {};

@@ -47,7 +47,6 @@ export interface MailFile {
   mime: 'text/calendar' | 'text/csv';
   text: string;
 }
-/** A mail for the relay. */
 export interface RelayedMail {
   to: string;
   subject: string;

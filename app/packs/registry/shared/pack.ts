@@ -212,7 +212,6 @@ declare module '#core/shared/events.ts' {
 }
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
-    /** Pack readings by month and task. */
     statPackReads: { [month: string]: { [task: string]: number } };
     packSyncAt: string;
     /** The prompts that packs have put into the library, each as its pack's id, a colon and its name. */

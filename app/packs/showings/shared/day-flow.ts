@@ -38,7 +38,6 @@ export interface DayHome {
   _photo: string;
 }
 
-/** A home as it was picked. */
 export interface PickedHome {
   id: string;
   type: string;

@@ -49,7 +49,6 @@ export interface FiscalYear {
   quarters: { q: number; since: number; until: number; label: string }[];
 }
 
-/** The fiscal year of a moment. */
 export function _tsFiscalQuarters(month: number, day: number, moment: number = Date.now()): FiscalYear {
   const from = { month, day };
   let first = fiscal.of(moment, from);

@@ -35,7 +35,6 @@ export const metrics = Object.keys(USAGE_METRICS) as Metric[];
 export interface PacksReport {
   /** The version that runs, by pack. */
   loaded: { [pack: string]: string };
-  /** Readings by task, by month. */
   reads: { [month: string]: { [task: string]: number } };
   syncedAt?: string;
 }

@@ -5,7 +5,6 @@ import { html, type Html } from '#core/page/html.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import type { Preview, Setup } from '../shared/campaign.ts';
 
-/** The one window's state. */
 export interface WindowState {
   id: string;
   setup?: Setup | undefined;

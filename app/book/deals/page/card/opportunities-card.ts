@@ -19,7 +19,6 @@ declare module '#core/page/sections.ts' {
   interface CardContext {
     /** Absent when they could not be read. */
     opportunities?: readonly LinkEntry[];
-    /** By the id of the deal. */
     dealRatings?: { readonly [dealId: string]: DealRating };
     /** The names of the products, where the money strip needs them. */
     productCatalog?: readonly string[];

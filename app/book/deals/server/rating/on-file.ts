@@ -8,7 +8,6 @@ export interface OnFile {
   note: RecordOf<'note'>[];
   document: RecordOf<'document'>[];
 }
-/** What is on file of an account. */
 export const accountFile: Service<(companyId: string) => Promise<OnFile>> = service('what is on file of an account');
 
 interface Filed {

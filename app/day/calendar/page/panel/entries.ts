@@ -27,7 +27,6 @@ export interface Entry extends Partial<Pick<ShownEvent, 'calName' | 'gid' | 'uid
   /** The Google calendar that holds this meeting too. */
   onGoogle?: string;
 }
-/** An entry on one of its days. */
 export interface DayEntry extends Entry {
   _spanIdx?: number;
   _spanLen?: number;

@@ -21,11 +21,9 @@ export interface TaskChoice extends Ticked {
 /** What the last press is to do, begun from what was read of the meeting. */
 export interface Choices {
   email: boolean;
-  /** By address. */
   to: { [address: string]: boolean };
   subject: string;
   pricing: boolean;
-  /** By the document's id. */
   attach: { [documentId: string]: boolean };
   tasks: TaskChoice[];
   sugg: (TaskChoice & { why: string })[];

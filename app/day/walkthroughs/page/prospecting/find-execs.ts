@@ -26,7 +26,6 @@ interface State extends FlowState {
     empty: number;
     pick: Set<string>;
     q: string;
-    /** By the account's id. */
     status: { [accountId: string]: 'searching' | 'done' | 'failed' };
     found: { [accountId: string]: Found };
     /** By account and person. */

@@ -20,7 +20,6 @@ interface State extends FlowState {
     /** By the task's id; one without an entry stays as it is. */
     act: { [taskId: string]: Act };
     moveTo: string;
-    /** By the deal's id. */
     next: { [dealId: string]: NextStep };
   };
 }

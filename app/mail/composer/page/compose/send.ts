@@ -124,7 +124,6 @@ async function sendWhole(writing: Writing): Promise<SendOutcome> {
   return outcome;
 }
 
-/** The composer's Send. */
 export async function _mailComposeSend(): Promise<void> {
   const { writing } = composer;
   const pressed = writing?.view.querySelector<HTMLButtonElement>('#inbCmpSend2');

@@ -49,7 +49,6 @@ export function _imapParseMessage(raw: Buffer): ParsedMessage {
   return assemble(headers, _imapWalkParts(headers, body));
 }
 
-/** A message from its parts. */
 export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage {
   const texts = (type: string): string[] => parts.filter((part) => part.type === type && !isFile(part)).map(_imapDecode);
   const plain = texts('text/plain');

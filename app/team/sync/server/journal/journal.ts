@@ -190,7 +190,6 @@ function dealEntries(deal: AnyRecord, previous?: AnyRecord): Told[] {
   return from === stage ? [] : [{ kind: 'stage_change', name, payload: { from, to: stage, amount, oppId } }];
 }
 
-/** Which events a write is. */
 function eventsOf({ table, record, previous }: Write): Told[] {
   if (table === 'contact' || table === 'lead') return personEntries(record, previous, table);
   if (table === 'opportunity') return dealEntries(record, previous);
