@@ -32,6 +32,27 @@ export { _mentionClear, _mentionGet, _mentionInit, _mentions, _noteMentionsTake 
 export { _noteRelateOpen, _noteRelateSave, _noteRelState } from './mentions/relate.ts';
 export { _mentionGroupHead, _mentionSearch, _mentionSelect, _mentionShowDD } from './mentions/suggestions.ts';
 export { _autoTagContactsFromText } from './mentions/tag-names.ts';
+export {
+  _fetchEmailNotesForCompany,
+  _fetchEmailNotesForContact,
+  _logStatusEvent,
+  _pullNoteContacts,
+  addContactNote,
+  deleteCompanyNote,
+  deleteContactNote,
+  loadCompanyNotesRollup,
+  refreshContactNotes,
+  refreshContactNotes as loadCompanyNotes,
+  refreshContactNotes as loadContactNotes,
+  refreshContactNotes as refreshCompanyNotes,
+  renderCompanyNotesLog,
+  renderCompanyNotesRollup,
+  renderContactNotesLog,
+  setCompanyNotesFilter,
+  setCoNotesFilter,
+  setNotesFilter,
+  toggleNoteExpanded,
+} from './notes-and-sends.ts';
 export { _noteBodyHtml, _noteToggleNid } from './text/body.ts';
 export { _noteHasTable, _noteTableHtml } from './text/table.ts';
 export {
@@ -57,6 +78,7 @@ export {
   _zvNoteHeadline,
   _zvNoteIsTx,
 } from '../shared/row.ts';
+export { _emailSendsToNotes, _isEmailNote, getSeqGroup } from '../shared/notes-and-sends.ts';
 export { _notesDetectTasks, _zvTidySubject } from '../shared/detect-tasks.ts';
 export { _notesClauseIsSpeech, _notesLooksLikeTranscript } from '../shared/speech.ts';
 export { _clientToneScore, _noteToneInfo } from '../shared/tone.ts';

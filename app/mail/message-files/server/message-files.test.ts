@@ -5,7 +5,7 @@ import { provide } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import * as routes from '../shared/routes.ts';
-import { _emailSendsToNotes, getSeqGroup, shownUnder } from '../shared/timeline.ts';
+import { _emailSendsToNotes, getSeqGroup, shownUnder } from '#book/notes/shared/notes-and-sends.ts';
 import { mailProgram } from './door.ts';
 
 async function start(opened: string[] = []): Promise<TestApp> {

@@ -1,8 +1,8 @@
 import type { CardContext } from '#core/page/sections.ts';
 import { instantOf } from '#book/records/shared/calendar-day.ts';
 import type { Activity } from '../../shared/activity.ts';
+import { _isEmailNote } from '../../shared/notes-and-sends.ts';
 import type { Note } from '../../shared/note.ts';
-import { _isEmailNote } from '#mail/message-files/shared/timeline.ts';
 import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import type { MailThread } from '#mail/mailbox/shared/record-mail.ts';
 import { loggedActivityId } from '../../shared/promise.ts';

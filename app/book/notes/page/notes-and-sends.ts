@@ -11,17 +11,17 @@ import { showToast } from '#core/page/toast.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { capital } from '#core/shared/capital.ts';
 import { tableName } from '#core/shared/records.ts';
-import { recordNotes } from '#book/notes/shared/contact-data.ts';
-import { deleteNote } from '#book/notes/shared/note-routes.ts';
-import { noteWhen } from '#book/notes/shared/note-when.ts';
-import { textOf } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { dayOrMoment } from '#book/records/shared/near-day.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
-import { sendsForCompany, sendsForContact } from '../shared/routes.ts';
-import { _emailSendsToNotes, type Entry, isSend, shownUnder, type TimelineFilter, timelineFilters } from '../shared/timeline.ts';
+import { sendsForCompany, sendsForContact } from '#mail/message-files/shared/routes.ts';
+import { recordNotes } from '../shared/contact-data.ts';
+import { deleteNote } from '../shared/note-routes.ts';
+import { noteWhen } from '../shared/note-when.ts';
+import { textOf } from '../shared/note.ts';
+import { _emailSendsToNotes, type Entry, isSend, shownUnder, type TimelineFilter, timelineFilters } from '../shared/notes-and-sends.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { expose, on } from '#core/page/handlers.ts';
+import { expose } from '#core/page/handlers.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
@@ -12,7 +12,7 @@ expose({
   _mentionClear: (key: string) => void delete tags[key],
   _autoExtractContactsFromNote: async () => true,
 });
-await import('./second-half.ts');
+const { addContactNote } = await import('./notes-and-sends.ts');
 
 /** Opens the card of a contact, as if the user had gone to their page. */
 function open(id: string): HTMLTextAreaElement {
@@ -34,7 +34,7 @@ test('a note that is begun waits on its record until it is saved', async () => {
   type(open('ann'), 'Wants three loggers');
   expect(open('bo').value).toBe('');
   expect(open('ann').value).toBe('Wants three loggers');
-  await on.addContactNote(document.createElement('button'));
+  await addContactNote(document.createElement('button'));
   expect(served.asked.map(({ body }) => body)).toMatchObject([{ record: { entityId: 'ann', text: 'Wants three loggers' } }]);
   expect(open('ann').value).toBe('');
 });

@@ -1,6 +1,6 @@
-import { noteTime } from '#book/notes/shared/note-when.ts';
-import { mentionsOf, type Note, textOf } from '#book/notes/shared/note.ts';
-import type { ListedSend, Sends } from './routes.ts';
+import type { ListedSend, Sends } from '#mail/message-files/shared/routes.ts';
+import { noteTime } from './note-when.ts';
+import { mentionsOf, type Note, textOf } from './note.ts';
 
 /** A note, or a send that is shown as one and never stored so. */
 export interface Entry extends Note {
