@@ -60,6 +60,16 @@ test('who deletes a template is told which planned emails that stops', async () 
   expect(sent('/api/followup-template')).toEqual([]);
 });
 
+test('a photo that is pasted into a template stands in it, as large as a mail can carry it', async () => {
+  const photo = Object.assign(document.createElement('canvas'), { width: 3000, height: 600 });
+  const taken = await new Promise<Blob | null>((done) => photo.toBlob(done));
+  const clipboardData = new DataTransfer();
+  clipboardData.items.add(new File([taken!], 'stand.png', { type: 'image/png' }));
+  on.editFollowupTemplate('f1');
+  get('fuBodyRte').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  await expect.poll(() => get('fuPreview').querySelector<HTMLImageElement>('img[alt=stand]')?.naturalWidth).toBe(1200);
+});
+
 test('the editor previews with samples, completes a link, and takes a token where the user types', async () => {
   on.editFollowupTemplate('f1');
   expect(get('fuPreview').textContent).toContain('Hello Alex, {{ FirstName }}');

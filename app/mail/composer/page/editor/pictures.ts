@@ -103,9 +103,9 @@ export function _imgInsHtml(address: string, fileName = ''): void {
   insertAtCaret('insertHTML', html`<img src="${address}" alt="${words.trim().slice(0, 80) || 'image'}" style="${look}"><br>`.text);
 }
 
-/** Takes the pictures that are pasted or dropped into the composer or a quick reply. */
+/** Takes the pictures that are pasted or dropped into a mail, a quick reply or a template. */
 export function takePictures(given: ClipboardEvent | DragEvent): void {
-  const editor = given.target instanceof Element ? given.target.closest<HTMLElement>(`#${composerBody}, .zvMsgvEd`) : null;
+  const editor = given.target instanceof Element ? given.target.closest<HTMLElement>(`#${composerBody}, .zvMsgvEd, .rte-body`) : null;
   const carried = given instanceof DragEvent ? given.dataTransfer : given.clipboardData;
   const pictures = [...(carried?.files ?? [])].filter(isPicture);
   if (!editor || !pictures.length || (given instanceof ClipboardEvent && bringsWords(given))) return;

@@ -5,7 +5,7 @@ import { announceInput, byId, caretAtEnd, closePopover, composerBody, currentRan
 
 export const insertMenu = 'zvEvtInsPop';
 
-export const targetEditor = (): HTMLElement | null => byId(on._evtTargetRte || composerBody);
+export const targetEditor = (): HTMLElement | null => byId(on._evtTargetRte) ?? byId(composerBody);
 
 export function _evtSaveCaret(): void {
   on._evtSavedRange = currentRange();
