@@ -1,7 +1,16 @@
 import { firstText } from '#book/records/shared/first-text.ts';
+import { hasOptedOut, optOutFlags } from './contact-status.ts';
 
 /** The fields that tell where outreach to a person stands. */
-export const outreachFields: readonly string[] = ['status', 'callBooked', 'call_booked', 'currentSequence', 'Sequence', 'sequence'];
+export const outreachFields: readonly string[] = [
+  'status',
+  'callBooked',
+  'call_booked',
+  'currentSequence',
+  'Sequence',
+  'sequence',
+  ...optOutFlags,
+];
 
 type NameOf = (sequenceId: string) => string | undefined;
 /** Whether all steps that wait for a person are held. */
@@ -19,6 +28,8 @@ export function sequenceName(contact: object, nameOf: NameOf): string {
 
 /** Where a person stands whose status doesn't tell. */
 export function standing(contact: { id: string }, nameOf: NameOf, isHeld: IsHeld): string {
+  // Lists and other systems say so in fields of their own; here it is the status that the app gives.
+  if (hasOptedOut(contact)) return 'opt-out';
   if (hasBooked(contact)) return 'Call booked';
   const sequence = sequenceName(contact, nameOf);
   if (sequence && isHeld(contact.id)) return `Paused: ${sequence}`;

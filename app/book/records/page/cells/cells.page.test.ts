@@ -108,6 +108,7 @@ test('a contact shows where it stands in outreach, and its sequence only while i
     [{ currentSequence: 'seq-1', status: ' Replied ' }, 'Replied', '—'],
     [{ currentSequence: 'seq-1', callBooked: 'yes' }, 'Call booked', '—'],
     [{ status: 'opt-out' }, 'Opt-out', '—'],
+    [{ unsubscribed: true, status: 'active' }, 'Opt-out', '—'],
     [{}, 'Not enrolled', '—'],
   ];
   for (const [fields, label, sequence] of cases)

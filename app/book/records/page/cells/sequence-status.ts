@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { html, type Html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { hasBooked, sequenceName, standing } from '#book/contacts/shared/outreach-words.ts';
 import { heldPeople, sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { firstText } from '../../shared/first-text.ts';
@@ -37,7 +38,6 @@ function state(label: string, tone?: Tone): SequenceStatus {
 const shown: readonly (readonly [status: RegExp, label: string, tone?: Tone])[] = [
   [/^replied$/i, 'Replied', 'green'],
   [/^call booked$/i, 'Call booked', 'green'],
-  [/^(opt[^a-z]?out|remove)$/i, 'Opt-out', 'red'],
   [/^undeliverable$/i, 'Undeliverable', 'red'],
   [/^bounced$/i, 'Bounced', 'red'],
   [/^paused$/i, 'Paused', 'amber'],
@@ -46,6 +46,7 @@ const shown: readonly (readonly [status: RegExp, label: string, tone?: Tone])[] 
 ];
 
 export function _seqStatusForRow(row: AnyRecord): SequenceStatus {
+  if (hasOptedOut(row)) return state('Opt-out', 'red');
   const status = firstText(row, 'status');
   const [, label, tone] = shown.find(([words]) => words.test(status)) ?? [];
   if (label) return state(label, tone);
@@ -61,7 +62,7 @@ export function _renderSeqStatusPill(row: AnyRecord): Html {
 
 /** The sequence that a contact is in now; its state is told by the status. */
 export function _renderSeqNameOnly(row: AnyRecord): Html {
-  const isOver = hasBooked(row) || over.test(firstText(row, 'status'));
+  const isOver = hasOptedOut(row) || hasBooked(row) || over.test(firstText(row, 'status'));
   const name = isOver ? '' : sequenceName(row, nameOfSequence);
   return name ? html`${name}` : html`<span class="muted">—</span>`;
 }

@@ -1,3 +1,5 @@
+import { outreachFields } from '#book/contacts/shared/outreach-words.ts';
+
 const contact = [
   'firstName',
   'lastName',
@@ -10,12 +12,7 @@ const contact = [
   'partnerId',
   'jobTitle',
   'title',
-  'status',
-  'callBooked',
-  'call_booked',
-  'currentSequence',
-  'Sequence',
-  'sequence',
+  ...outreachFields,
   'personState',
 ];
 const usual = ['name', 'title', 'firstName', 'lastName', 'email', 'company'];
