@@ -155,6 +155,10 @@ test('one press leaves the own records, or those of a status', async () => {
   await app.store.put('contact', { id: 'ann', status: 'replied' });
   await app.store.put('contact', { id: 'bo', status: 'replied', partnerId: 'p' });
   expect(await app.api(quickFilters, { type: 'contact' })).toMatchObject({ total: 1, chips: [{ label: 'Replied', n: 1 }] });
+  // Lists say in columns of their own who opted out.
+  await app.store.put('contact', { id: 'cy', status: 'opt-out' });
+  await app.store.put('contact', Object.assign({ id: 'di' }, { Unsubscribed: 'yes' }));
+  expect(await app.api(quickFilters, { type: 'contact' })).toMatchObject({ chips: [{ label: 'Opt-out', n: 2 }, { label: 'Replied' }] });
   await app.store.put('company', { id: 'a', customerOverride: 'on' });
   await app.store.put('company', { id: 'b' });
   await app.store.put('company', { id: 'c', space: 'life' });

@@ -5,6 +5,7 @@ import { eachInSteps, filterInSteps } from '#core/server/pause.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { ownNames } from '#core/shared/self.ts';
+import { hasOptedOut, optOutFlags } from '#book/contacts/shared/contact-status.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { customers, wall } from '#mail/filing/server/door.ts';
 import { cellTest, type ColumnFilter } from '../../shared/column-filter.ts';
@@ -38,7 +39,7 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
   const status = ['stage', 'status'].flatMap(called)[0] ?? own.find((field) => /status$/i.test(field));
   const all = await app.use(rows).read(
     type,
-    [...bearers, status, 'companyId', type === 'contact' ? 'partnerId' : undefined].filter((field) => field !== undefined),
+    [...bearers, status, 'companyId', ...(type === 'contact' ? ['partnerId', ...optOutFlags] : [])].filter((field) => field !== undefined),
   );
   const onSide = await app.use(wall)._wallFilter(type, all, mode || 'both');
   // The people of partners stand with their partner, and not in the list.
@@ -49,7 +50,7 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
   let carrier: string | undefined;
   for (const field of names.length ? bearers : []) {
     const filter = names.length > 1 ? { vals: names } : { op: 'eq', val: names[0]! };
-    const n = countOf(await valuesIn(records, field), filter);
+    const n = countOf(await valuesIn(records, (record) => record[field]), filter);
     if (!n) continue;
     carrier = field;
     const icon = icons[type] ?? app.use(customTypes).all().get(type)?.icon ?? 'grid';
@@ -57,7 +58,9 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
     break;
   }
   if (status) {
-    const values = await valuesIn(records, status);
+    // As the list has it, who opted out elsewhere has that for a status.
+    const isOut = (record: AnyRecord): boolean => type === 'contact' && hasOptedOut(record);
+    const values = await valuesIn(records, (record) => record[status] || (isOut(record) ? 'opt-out' : ''));
     for (const set of statusSets(status, values)) chips.push({ ...set, key: status, status: true, n: countOf(values, set) });
   }
   if (type === 'company') chips.push(...(await accountTypes(app, records)));
@@ -76,12 +79,15 @@ async function accountTypes(app: App, records: readonly AnyRecord[]): Promise<Qu
   ];
 }
 
-/** What a field holds, and in how many records: a large book has few statuses and owners. */
+/** What records hold, and how many of them: a large book has few statuses and owners. */
 type Values = ReadonlyMap<unknown, number>;
 
-async function valuesIn(records: readonly AnyRecord[], field: string): Promise<Values> {
+async function valuesIn(records: readonly AnyRecord[], valueOf: (record: AnyRecord) => unknown): Promise<Values> {
   const found = new Map<unknown, number>();
-  await eachInSteps(records, ({ [field]: value }) => void found.set(value, (found.get(value) ?? 0) + 1));
+  await eachInSteps(records, (record) => {
+    const value = valueOf(record);
+    found.set(value, (found.get(value) ?? 0) + 1);
+  });
   return found;
 }
 
