@@ -1,9 +1,10 @@
+import { grouped } from '#core/shared/counted.ts';
 import { attributes, type Call, html, type Html } from '../html.ts';
 import { icon as draw, type IconKey } from '../icons/icon.ts';
 
-/** Figures, dates and codes, in the fixed-width font. */
+/** Figures, dates and codes, in the fixed-width font; a count as the app writes it. */
 export function figure(value: unknown, tone: '' | 'muted' | 'soon' | 'late' = ''): Html {
-  return html`<span class="num ${tone}">${value}</span>`;
+  return html`<span class="num ${tone}">${Number.isInteger(value) ? grouped(Number(value)) : value}</span>`;
 }
 
 /** A key to press, as it is written beside a command. */

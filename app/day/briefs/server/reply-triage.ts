@@ -15,7 +15,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { addressIndex, type Addresses } from '#book/search/server/door.ts';
 import { draftEmail } from '#mail/composer/shared/routes.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { _mailGroupThreads, answeringSubject, bare, type Groupable } from '#mail/inbox/shared/turns/threads.ts';
+import { answeringSubject, bare, threading, type Groupable } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { otherAddress, timeOf, wasSettled, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
@@ -123,8 +123,10 @@ function inItsThread(mail: AnyMail, addr: string): Groupable {
 }
 
 /** What each person wrote last in each conversation, by id: with it the user answers all that came before. */
-function lastWords(mails: readonly Groupable[]): Set<string> {
-  return new Set(_mailGroupThreads(mails).flatMap(({ msgs }) => [...new Map(msgs.map(({ addr, id }) => [addr, id])).values()]));
+async function lastWords(mails: readonly Groupable[]): Promise<Set<string>> {
+  const { all, join, threads } = threading(mails);
+  await eachInSteps(all.entries(), ([at, mail]) => join(mail, at));
+  return new Set(threads().flatMap(({ msgs }) => [...new Map(msgs.map(({ addr, id }) => [addr, id])).values()]));
 }
 
 type ShownWriter = Pick<ReplyWaiting, 'from' | 'name' | 'company' | 'type' | 'entId' | 'shared'>;
@@ -200,7 +202,7 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
     if (!isAbsence) asking.push(inItsThread(mail, addr));
     found.push({ ...shownMail(mail, words, intent), ...shownWriter(app, mail, { addr, acct }, writer), draftId: draftFor(id, addr) });
   });
-  const last = lastWords(asking);
+  const last = await lastWords(asking);
   return found.filter(({ id, category }) => category === 'ooo' || last.has(id));
 }
 

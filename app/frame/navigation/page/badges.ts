@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { badge } from '#core/page/kit/marks.ts';
+import { grouped } from '#core/shared/counted.ts';
 
 const counts = new Map<string, number>();
 
@@ -17,7 +18,7 @@ function unreadBadge(panel: string): Element | null {
   const holder = document.createElement('template');
   holder.innerHTML = badge(unread, isOfRooms).text;
   const made = holder.content.firstElementChild;
-  if (made) made.textContent = String(unread);
+  if (made) made.textContent = grouped(unread);
   made?.classList.toggle('chatNavBadge', isOfRooms);
   return made;
 }

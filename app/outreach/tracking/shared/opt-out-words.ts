@@ -59,12 +59,21 @@ const courtesy = [
   'please|pls|plz|kindly|just|now|today|immediately|at once|right away|asap|thanks|thank you',
   'bitte|danke|merci|svp|veuillez|por favor|gracias|per favore|grazie|graag|bedankt|aub',
 ].join('|');
-const whole = (wishes: readonly string[]): RegExp =>
-  new RegExp(
-    `^[^\\p{L}]*(?:(?:${courtesy}|(?:can|could|would|will) you)[, ]+)*(?:${wishes.join('|')})(?:[, ]+(?:${courtesy}))*(?: or (?:else|i|i.ll|we|we.ll)(?!\\p{L}).*)?[^\\p{L}]*$`,
-    'iu',
-  );
-const sentence = whole(sentences);
+const politely = new RegExp(`^[^\\p{L}]*(?:(?:${courtesy}|(?:can|could|would|will) you)[, ]+)*`, 'u');
+const rest = `(?:[, ]+(?:${courtesy}))*(?: or (?:else|i|i.ll|we|we.ll)(?!\\p{L}).*)?[^\\p{L}]*`;
+
+/**
+ * Whether a text says one of these and nothing else. One pattern for all of them and for both cases would take ten times as
+ * long to compile, and hold the server meanwhile.
+ */
+function saying(wishes: readonly string[]): (text: string) => boolean {
+  const patterns = wishes.map((wish) => new RegExp(`^(?:${wish})${rest}$`, 'u'));
+  return (text) => {
+    const wish = text.toLowerCase().replace(politely, '');
+    return patterns.some((pattern) => pattern.test(wish));
+  };
+}
+const isSentence = saying(sentences);
 
 /** What says it where nothing else is written, as the footer asks for it. */
 const inSubject = [
@@ -76,9 +85,10 @@ const inSubject = [
   '(?:de )?(?:me )?d[ée]s(?:inscrire|abonner|inscription|abonnement)|d[ée]s(?:inscrivez|abonnez)[- ]moi',
   '(?:darme de |dar de )?baja|cancellami|disiscrivimi|(?:mij )?(?:uitschrijven|afmelden)',
 ];
-const subjectAlone = whole(inSubject);
+const isSubject = saying(inSubject);
 const noContact = `(?:do not|don.?t) (?:e-?mail|contact|write(?: to)?|message|spam) ${us}`;
-const textAlone = whole([...inSubject, ...sentences, noContact, 'stop|remove|no more (?:e-?)?mails?']);
+const isShortText = saying([noContact, 'stop|remove|no more (?:e-?)?mails?']);
+const isAlone = (text: string): boolean => isSubject(text) || isShortText(text) || isSentence(text);
 
 /** What may stand before it: "Hi Elin," and "No thanks,". */
 const opening = new RegExp(
@@ -96,10 +106,10 @@ const beginning = 300;
 
 /** Whether somebody asks for no more mail; `own` is what they wrote themselves. */
 export function wantsNoMail(subject: string, own: string): boolean {
-  if ((subject.length < shortest && subjectAlone.test(subject)) || (own.length < shortest && textAlone.test(own))) return true;
+  if ((subject.length < shortest && isSubject(subject)) || (own.length < shortest && isAlone(own))) return true;
   // Below the one word many mail programs put a signature.
   const [line = '', ...below] = own.replace(opening, '').split('\n');
-  if (line.length < shortest && (subjectAlone.test(line) || (textAlone.test(line) && !/[.!?]\s*$/m.test(below.join('\n'))))) return true;
+  if (line.length < shortest && (isSubject(line) || (isAlone(line) && !/[.!?]\s*$/m.test(below.join('\n'))))) return true;
   const parts = own.slice(0, beginning).split(/[.!?,;\n]+|\s(?:and|und|et|y|en)\s/);
-  return parts.some((part) => sentence.test(part));
+  return parts.some((part) => isSentence(part));
 }

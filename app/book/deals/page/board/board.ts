@@ -2,7 +2,20 @@ import { ask } from '#core/page/ask.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, chip, figure, iconButton, openList, openMenu, pageHead, pill, type Rows, type RowsView, select } from '#core/page/kit.ts';
+import {
+  button,
+  chip,
+  figure,
+  iconButton,
+  openList,
+  openMenu,
+  pageHead,
+  pill,
+  type Rows,
+  type RowsView,
+  select,
+  waitingRows,
+} from '#core/page/kit.ts';
 import { type HeldList, readAgain } from '#core/page/long-list.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -81,7 +94,7 @@ function column(stage: string): Html {
     ondragover: call('_pipeDragOver', event, element),
     ondrop: call('_pipeDrop', event, stage),
   };
-  return html`<section${attributes(own)}><header><h2 class="cut">${stage}</h2><span class="num muted"></span></header><div></div></section>`;
+  return html`<section${attributes(own)}><header><h2 class="cut">${stage}</h2><span class="num muted"></span></header>${waitingRows({ rows: 5, marks: false })}<div></div></section>`;
 }
 
 function drawFrame(place: HTMLElement): void {
@@ -90,7 +103,7 @@ function drawFrame(place: HTMLElement): void {
   const add = button({ label: 'New opportunity', kind: 'primary', press: call('createOppFromList') });
   const funnel = button({ label: 'Lead funnel', icon: 'filter', press: call('openLeadFunnel') });
   place.innerHTML = html`${pageHead({ title: 'Pipeline', actions: html`${owners}${funnel}${add}` })}<div id="pipelineQuota"></div>
-    <div id="pipelineStages" class="note-chips"></div><div id="pipelineBoard" aria-busy="true">${OPP_STAGES.map(column)}</div>`.text;
+    <div id="pipelineStages" class="note-chips"></div><div id="pipelineBoard">${OPP_STAGES.map(column)}</div>`.text;
   for (const section of place.querySelectorAll<HTMLElement>('.stage-column')) {
     const { stage = '' } = section.dataset;
     const open = ({ id }: Opportunity): Promise<void> =>
@@ -113,7 +126,7 @@ export function _pipePopulateOwners(deals: readonly Opportunity[], current: stri
 /** Draws the chips and the cards in view from what this window holds. */
 export function renderPipeline(): void {
   drawn = { book, day: _zvTodayLocal() };
-  if (book) document.getElementById('pipelineBoard')?.removeAttribute('aria-busy');
+  if (book) for (const waiting of document.querySelectorAll('#pipelineBoard [role=status]')) waiting.remove();
   const owner = typed('pipelineOwnerFilter');
   _pipeAllOpps = (book?.rows ?? []).filter((deal) => !owner || ownerOf(deal) === owner);
   const byStage = Map.groupBy(_pipeAllOpps, columnOf);

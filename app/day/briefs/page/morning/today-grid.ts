@@ -2,6 +2,7 @@
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { card, empty, figure, row } from '#core/page/kit.ts';
+import { grouped } from '#core/shared/counted.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
 import { dueLabel } from '#day/calendar/shared/due.ts';
 import type { TodayTask } from '../../shared/morning-brief.ts';
@@ -27,7 +28,7 @@ const most = 100;
 
 function rows(tasks: readonly ShownTask[], isBrief: boolean, total: number = tasks.length): Html {
   const [rest, later] = [tasks.slice(shown, most), total - most];
-  const older = html`<details class="older"><summary>${total - shown} more</summary>${rest.map((one) => taskRow(one, isBrief))}${later > 0 && html`<p class="muted">${later} more when these are done</p>`}</details>`;
+  const older = html`<details class="older"><summary>${grouped(total - shown)} more</summary>${rest.map((one) => taskRow(one, isBrief))}${later > 0 && html`<p class="muted">${grouped(later)} more when these are done</p>`}</details>`;
   return html`${tasks.slice(0, shown).map((one) => taskRow(one, isBrief))}${rest.length > 0 && older}`;
 }
 

@@ -2,11 +2,12 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, tryAgain } from '#core/page/kit.ts';
+import { button, empty, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { listMessages } from '../../shared/routes.ts';
 import { timeOf } from '../../shared/turns/threads.ts';
 import { _modeAcctCsv } from '../mailboxes/sides.ts';
+import { comesSoon } from '../reader/open.ts';
 import { inbox } from '../state.ts';
 import { cardList, drawCards } from './cards.ts';
 import { _inboxFitHeight, byId, closeReader } from './frame.ts';
@@ -31,6 +32,14 @@ function hold(isHeld: boolean): void {
 function emptyColumns(): void {
   for (const id of ['inbMsgHead', 'inbMsgListCol', 'inbAcctHdr', 'inbThrListCol', 'inbWorkCol']) byId(id)?.replaceChildren();
   closeReader();
+}
+
+/** Another account's mail takes long: what was open goes, and its place says that something comes. */
+function showWaiting(): void {
+  emptyColumns();
+  drawn = '';
+  const pane = byId('inbReadPane');
+  if (pane) pane.innerHTML = waitingRows({ rows: 5 }).text;
 }
 
 export function closeBucket(): void {
@@ -58,14 +67,17 @@ export async function _inboxLoadOlder(): Promise<void> {
 /** Opens a bucket's mail, or reads the open one again and keeps the user's place. */
 export async function _inboxLoadThread(key: string): Promise<void> {
   const load = ++loads;
-  if (key !== inbox._inboxCurKey) {
+  const isOther = key !== inbox._inboxCurKey;
+  if (isOther) {
     limit = step;
     hold(true);
   }
   inbox._inboxCurKey = key;
   inbox._inboxCurName = inbox._inboxBuckets.find((bucket) => bucket.key === key)?.name ?? '';
   const by = inbox._inboxBox === 'people' ? 'people' : undefined;
-  const answer = await ask(listMessages, { companyId: key, by, acct: _modeAcctCsv(), lite: 1, threads: 1, limit });
+  const loading = ask(listMessages, { companyId: key, by, acct: _modeAcctCsv(), lite: 1, threads: 1, limit });
+  if (isOther && !(await comesSoon(loading)) && load === loads) showWaiting();
+  const answer = await loading;
   const pane = byId('inbReadPane');
   if (load !== loads || !pane) return;
   hold(false);

@@ -16,6 +16,7 @@ import {
   type Rows,
   type RowsView,
 } from '#core/page/kit.ts';
+import { grouped } from '#core/shared/counted.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
@@ -50,7 +51,7 @@ export function _inboxSetBucketTab(tab: BucketTab): void {
 
 export function _inboxBucketTabsHtml(buckets: readonly InboxBucket[], tab: string): Html {
   const one = (key: BucketTab, label: string): Html =>
-    chip({ label: `${label} (${buckets.filter(fitsTab[key]).length})`, on: key === tab, press: call('_inboxSetBucketTab', key) });
+    chip({ label: `${label} (${grouped(buckets.filter(fitsTab[key]).length)})`, on: key === tab, press: call('_inboxSetBucketTab', key) });
   return html`${one('received', '↓ Received')}${one('sent', '↑ Sent')}${one('all', 'All')}`;
 }
 

@@ -526,6 +526,20 @@ test('the others have their names again once the open account is gone', async ()
   answers['/api/inbox'] = before;
 });
 
+test('the mail of another account takes the place of what was open, and says so while it is on its way', async () => {
+  const before = answers['/api/inbox/company'];
+  onTestFinished(() => void (answers['/api/inbox/company'] = before));
+  await show('business');
+  const coming = Promise.withResolvers<unknown>();
+  answers['/api/inbox/company'] = () => coming.promise;
+  const opened = on._inboxLoadThread('c2');
+  await vi.waitFor(() => expect(find('#inbThrListCol').textContent).toBe(''));
+  expect(find('#inbReadPane [role=status]')).not.toBeNull();
+  coming.resolve(refusal);
+  await opened;
+  expect(find('#inbReadPane').textContent).toContain('The disk is full.');
+});
+
 test('companies don’t pass for people when these can’t be read', async () => {
   const before = answers['/api/inbox'];
   await show('business');

@@ -110,7 +110,7 @@ async function loadConversation(id: string): Promise<{ ok: true; messages: Inbox
 const soonMs = 150;
 
 /** Whether something comes so soon that nothing need be drawn without it. */
-function comesSoon(awaited: Promise<unknown>): Promise<boolean> {
+export function comesSoon(awaited: Promise<unknown>): Promise<boolean> {
   return Promise.race([awaited.then(() => true), new Promise<boolean>((late) => setTimeout(late, soonMs, false))]);
 }
 

@@ -110,26 +110,44 @@ export function threadOf<Message extends Groupable>(messages: readonly Message[]
  * the same person: a subject alone never joins the mail of different people.
  */
 export function _mailGroupThreads<Message extends Groupable>(messages: readonly Message[]): Thread<Message>[] {
+  const { all, join, threads } = threading(messages);
+  all.forEach(join);
+  return threads();
+}
+
+interface Threading<Message extends Groupable> {
+  all: readonly Message[];
+  join(message: Message, at: number): void;
+  threads(): Thread<Message>[];
+}
+
+/** The same, to be done in steps: `join` is called with each of `all`, in their order, before `threads` gives them. */
+export function threading<Message extends Groupable>(messages: readonly Message[]): Threading<Message> {
   const byId = new Map<string, { message: Message; time: number }>();
   for (const message of messages) if (!byId.has(message.id)) byId.set(message.id, { message, time: timeOf(message.at) });
   const all = [...byId.values()].sort((a, b) => a.time - b.time).map(({ message }) => message);
   const present = new Set(all.flatMap(({ messageId }) => idsIn(messageId).map(bare)));
-  const { find, join } = sets(all.length);
+  const joined = sets(all.length);
   const firstToName = new Map<string, number>();
   const lastOnTopic = new Map<string, number>();
-  all.forEach((message, at) => {
-    for (const id of _mailMsgIds(message).map(bare)) {
-      if (!firstToName.has(id)) firstToName.set(id, at);
-      join(at, firstToName.get(id)!);
-    }
-    const topic = topicOf(message);
-    if (!topic) return;
-    const hasParent = _mailMsgIds({ ...message, messageId: '' }).some((id) => present.has(bare(id)));
-    const isLoose = !hasParent && (!message.messageId || subjectPrefixes.test(message.subject ?? ''));
-    if (isLoose) join(at, lastOnTopic.get(topic) ?? at);
-    lastOnTopic.set(topic, at);
-  });
-  // Going from the newest message, each thread is met at its latest.
-  const groups = Map.groupBy(all.toReversed(), (_, at) => find(all.length - 1 - at));
-  return [...groups.values()].map((group) => threadOf(group.reverse()));
+  return {
+    all,
+    join(message: Message, at: number): void {
+      for (const id of _mailMsgIds(message).map(bare)) {
+        if (!firstToName.has(id)) firstToName.set(id, at);
+        joined.join(at, firstToName.get(id)!);
+      }
+      const topic = topicOf(message);
+      if (!topic) return;
+      const hasParent = _mailMsgIds({ ...message, messageId: '' }).some((id) => present.has(bare(id)));
+      const isLoose = !hasParent && (!message.messageId || subjectPrefixes.test(message.subject ?? ''));
+      if (isLoose) joined.join(at, lastOnTopic.get(topic) ?? at);
+      lastOnTopic.set(topic, at);
+    },
+    threads(): Thread<Message>[] {
+      // Going from the newest message, each thread is met at its latest.
+      const groups = Map.groupBy(all.toReversed(), (_, at) => joined.find(all.length - 1 - at));
+      return [...groups.values()].map((group) => threadOf(group.reverse()));
+    },
+  };
 }

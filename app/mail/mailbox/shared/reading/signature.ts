@@ -30,9 +30,13 @@ const devices = [
 /** The line by which a telephone or a mail program names itself. */
 export const _DEVICE_RE: RegExp = new RegExp(`^\\s*(?:${devices})$`, 'iu');
 const ending = `(?:${endings.join('|')}|${foreignEndings})`;
-/** A line that ends a letter, by one phrase or by two: "Thanks and kind regards". No blank in it can be taken in two ways: a line full of them would hold the reader up. */
+const and = '(?:and|und|et|y|e|en|och|og|&|/|\\|)';
+/**
+ * A line that ends a letter, by one phrase or by more: "Thanks and kind regards". No blank in it can be taken in two ways: a
+ * line full of them would hold the reader up. The phrases stand in it once, or it would take four times as long to compile.
+ */
 export const _CAP_SIGNOFF_RE: RegExp = new RegExp(
-  `^\\s*(?:${ending}(?:,? (?:and|und|et|y|e|en|och|og|&|/|\\|) ${ending})?\\s*(?:[,.!]\\s*)?|${devices})$`,
+  `^(?:(?=\\s*[^\\s,.!])(?:(?:^\\s*|(?!^),? ${and} )${ending})*\\s*(?:[,.!]\\s*)?|\\s*(?:${devices}))$`,
   'iu',
 );
 const _CAP_LABEL_RE =
