@@ -1,4 +1,5 @@
 import { companies } from '#book/companies/server/door.ts';
+import { managersIn } from '#book/companies/shared/own-team.ts';
 import { isJoined, joined } from '#book/companies/shared/joined.ts';
 import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { deals } from '#book/deals/server/door.ts';
@@ -7,6 +8,7 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { stageOf } from '#book/crm-sync/shared/plan.ts';
+import { inOrder } from '#core/shared/header-addresses.ts';
 import { newId, type AnyRecord, type Table, type TableName } from '#core/shared/records.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { lacks } from '#book/records/shared/first-text.ts';
@@ -37,7 +39,8 @@ interface Gathered {
  */
 export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) => void = () => {}): Promise<Taken> {
   const shape = Object.hasOwn(shapes, sent.type) ? shapes[sent.type] : undefined;
-  const shaped = withStayingIds(app, sent.type, shape ? sent.rows.map(shape) : sent.rows);
+  const owned = sent.rows.map(withOwnerInOrder);
+  const shaped = withStayingIds(app, sent.type, shape ? owned.map(shape) : owned);
   const given = { ...sent, rows: isJoined(sent.type) ? await withLinkedCompany(app, shaped) : shaped };
   const { type, rows } = given;
   const items: ImportItem[] = [];
@@ -103,6 +106,14 @@ function withDealWords(row: Row): Row {
   const [, contactName = '', contactEmail = ''] = /^([^(<;]+?) *[(<]([^\s()<>]+@[^\s()<>]+)[)>]/.exec(row['contactName'] ?? '') ?? [];
   const stage = endedIn(row) ?? row['stage'];
   return { ...row, ...(stage && { stage: stageOf(stageAbroad(stage)) }), ...(contactEmail && { contactName, contactEmail }) };
+}
+
+const owners = ['accountOwner', 'owner', 'nam'] as const;
+
+/** Lists write a seller as "Müller, Peter", who is Peter Müller here and finds by that name what is his. */
+function withOwnerInOrder(row: Row): Row {
+  const inFileOrder = owners.filter((field) => row[field]?.includes(',') && managersIn(row[field]).length === 1);
+  return inFileOrder.length ? { ...row, ...Object.fromEntries(inFileOrder.map((field) => [field, inOrder(row[field]!)])) } : row;
 }
 
 const shapes: { readonly [type: string]: (row: Row) => Row } = {

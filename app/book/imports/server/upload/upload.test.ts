@@ -275,6 +275,17 @@ test('two firms of one name and two websites in a list stay two when it comes ag
   expect(cities).toEqual(['York', 'Hull']);
 });
 
+test('a seller whom a list writes with the last name first finds what is theirs', async () => {
+  await upload('company', [
+    { companyName: 'Vance Rope', accountOwner: 'Müller, Peter' },
+    { companyName: 'Vance Tar', accountOwner: 'Ann Lee, Ben Orr' },
+  ]);
+  const owners = app.store
+    .getAll('company')
+    .flatMap(({ companyName, accountOwner }) => (/^Vance/.test(companyName ?? '') ? accountOwner : []));
+  expect(owners).toEqual(['Peter Müller', 'Ann Lee, Ben Orr']);
+});
+
 test('sheets that hang together by an id of their system do so here, whichever comes first', async () => {
   const link = 'Account-ID';
   const placed = (name: string): unknown => app.store.getAll('contact').find((one) => one.name === name)?.company;
