@@ -154,10 +154,7 @@ function dayFields({ defs, ce }: FormatRegistry, type: string): ReadonlySet<stri
 }
 
 /** A text that was stored before its field held days. One that may be two of them stays as it was written. */
-function dayInForm(written: string): string {
-  const isUnclear = !written.includes('.') && isUnclearDay(written);
-  return (!isUnclear && readDay(written)) || written;
-}
+const dayInForm = (written: string): string => (!isUnclearDay(written) && readDay(written)) || written;
 
 function declaredFormat({ defs, ce }: FormatRegistry, type: string, field: string): FieldFormat | undefined {
   const defined = String(defs[`${type}:${field}`]?.dataType).toLowerCase();

@@ -99,8 +99,9 @@ const written = new RegExp(
 /** The first day that a text names, as in "3/15/2027 by 5 PM"; empty where it names none with its year. */
 export const dayWithin = (text: string): string => readDay(text) || readDay(written.exec(text)?.[0] ?? '');
 
-/** Whether a text means another day in each order. */
+/** Whether a text means another day in each order; with points, the day comes first. */
 export function isUnclearDay(text: string): boolean {
+  if (text.includes('.')) return false;
   const [one, other] = Object.values(readings(text));
   return Boolean(one && other) && one !== other;
 }

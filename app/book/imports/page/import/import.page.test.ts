@@ -287,6 +287,13 @@ test('what will be left out or may be misread is told before the save and after 
   };
   await load();
   expect(text('uploadProblems')).toMatch(/^Row 2: “03\/04\/2099” is read as Mar 4, 2099, but .* Row 3: it has no name, and is left out$/);
+  const days = [
+    ['Dock', '05.11.2099'],
+    ['Pier', '-'],
+  ];
+  served.answers['/api/table-file'] = { headers: ['Name', 'Close date'], rows: days, total: 2 };
+  await load();
+  expect(text('uploadProblems')).toBe('');
   served.answers['/api/save-upload'] = { ok: true, summary: { created: 1 }, doubts: { nameless: 1 } };
   await on.saveUploadRows();
   expect(text('uploadStatus')).toMatch(/^1 new · 1 row without a name left out/);

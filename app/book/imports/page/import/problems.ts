@@ -4,7 +4,7 @@ import { labelOf } from '#book/records/shared/columns.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { valueKindOf } from '#book/records/shared/typed-field.ts';
 import { identityOf } from '../../shared/identity.ts';
-import { rowReader } from '../../shared/read-rows.ts';
+import { rowReader, saysNothing } from '../../shared/read-rows.ts';
 import { definitionOf } from './destinations.ts';
 import { inFile, upload, type SheetRow } from './state.ts';
 
@@ -42,7 +42,8 @@ function lossReader(type: string, matchKey: string): (record: Row, row: number) 
 export function rowProblems(rows: readonly SheetRow[], columns: readonly Mapped[], type: string): Html | '' {
   const { matchKey } = definitionOf(type);
   const declared = upload._uploadCustomDefs[type]?.fieldTypes ?? {};
-  const records = rows.map((row) => recordOf(row, columns));
+  const filled = (record: Row): Row => Object.fromEntries(Object.entries(record).filter(([, text]) => !saysNothing(text)));
+  const records = rows.map((row) => filled(recordOf(row, columns)));
   const read = rowReader(records, { type, matchKey, kindOf: (field) => valueKindOf(field, declared[field]) });
   const hasKey = columns.some(({ field }) => field === matchKey);
   const lossIn = lossReader(type, matchKey);
