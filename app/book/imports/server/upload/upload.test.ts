@@ -282,7 +282,7 @@ test('a seller whom a list writes with the last name first finds what is theirs'
   ]);
   const owners = app.store
     .getAll('company')
-    .flatMap(({ companyName, accountOwner }) => (/^Vance/.test(companyName ?? '') ? accountOwner : []));
+    .flatMap(({ companyName, accountOwner }) => (companyName?.startsWith('Vance') ? accountOwner : []));
   expect(owners).toEqual(['Peter Müller', 'Ann Lee, Ben Orr']);
 });
 
