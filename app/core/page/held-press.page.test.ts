@@ -1,5 +1,7 @@
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import './held-press.ts';
+import { showConfirm } from './questions.ts';
 
 test('a button that is drawn anew while it is held down is pressed, and no other that came into its place', async () => {
   const place = document.createElement('div');
@@ -63,4 +65,21 @@ test('a row that came under the mouse after the press is not dragged in place of
   expect(dragged).toEqual(['Oak']);
   place.remove();
   vi.unstubAllGlobals();
+});
+
+test('Enter pressed twice answers no question that the first press asked, and opens nothing again that it closed', async () => {
+  const done = vi.fn();
+  const opener = document.createElement('button');
+  opener.textContent = 'Delete';
+  opener.onclick = async () => done((await showConfirm('Delete Oak?')) ? 'deleted' : 'kept');
+  document.body.append(opener);
+  opener.focus();
+  await userEvent.keyboard('{Enter}{Enter}');
+  const question = document.querySelector<HTMLDialogElement>('#confirmModal')!;
+  expect(question.open).toBe(true);
+  await new Promise((later) => setTimeout(later, 450));
+  await userEvent.keyboard('{Enter}{Enter}');
+  await vi.waitFor(() => expect(done.mock.calls).toEqual([['deleted']]));
+  expect([document.activeElement, document.querySelector('#confirmModal')]).toEqual([opener, null]);
+  opener.remove();
 });

@@ -40,6 +40,27 @@ addEventListener(
   { capture: true },
 );
 
+/** So long it takes to see that something else has the focus. */
+const seenMs = 400;
+let entered = { deed: '', at: -Infinity };
+
+// Whoever presses Enter twice means the first button: by then the focus may be on the yes of a question that nobody has read,
+// or back on the button that opened the dialog.
+addEventListener(
+  'keydown',
+  (press) => {
+    const { key, target, timeStamp: at } = press;
+    if (key !== 'Enter' || !(target instanceof HTMLElement)) return;
+    const deed = `${deedOf(target)} ${target.textContent}`;
+    const isLate = target.matches('button, a, summary') && at - entered.at < seenMs && deed !== entered.deed;
+    entered = { deed: isLate ? entered.deed : deed, at };
+    if (!isLate) return;
+    press.preventDefault();
+    press.stopImmediatePropagation();
+  },
+  { capture: true },
+);
+
 /** What the handler of a dragged row names tells it from the others. */
 const gripOf = ({ target }: Event): string | null | undefined =>
   target instanceof Element ? target.closest('[draggable=true]')?.getAttribute('ondragstart') : undefined;

@@ -71,6 +71,14 @@ test('the second half of a double click that opens a dialog presses nothing in i
   opener.remove();
 });
 
+test('a press beside a dialog leaves the focus where somebody types', async () => {
+  const dialog = openDialog({ title: 'New deal', body: field({ label: 'Name', more: { autofocus: true } }) });
+  await userEvent.click(dialog, { position: { x: 10, y: -100 }, force: true });
+  await userEvent.keyboard('Cranes');
+  expect(dialog.querySelector('input')!.value).toBe('Cranes');
+  dialog.close();
+});
+
 test('the second half of a double click that closes a dialog presses nothing behind it', async () => {
   const pressed = vi.fn();
   const behind = document.createElement('button');

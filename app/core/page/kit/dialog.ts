@@ -175,6 +175,8 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
   const focusAgain = rememberFocus();
   const form = made.querySelector('form')!;
   ignoreSecondPress(made);
+  // A press beside the dialog leaves the focus where somebody types.
+  made.addEventListener('mousedown', (press) => press.target === made && press.preventDefault());
   followEnter(form);
   followAdding(form);
   made.addEventListener('close', () => {
