@@ -175,6 +175,23 @@ test('an edit that is refused keeps what was typed; a saved one is shown', async
   expect(on._ceNotesCache['n1']).not.toHaveProperty('content');
 });
 
+test('an edit tells what the note says since another window changed it, and takes its place only when saved again', async () => {
+  on._zvNoteJumpTo('n1');
+  on._zvNoteEditOpen('n1');
+  const text = document.querySelector<HTMLTextAreaElement>('#ntEditTxt_n1')!;
+  text.value = 'Budget is tight';
+  text.dispatchEvent(new Event('input'));
+  const save = [...document.querySelectorAll<HTMLButtonElement>('#ntdet_n1 button')].at(-1)!;
+  answers['/api/note-edit'] = { ok: false, error: 'This note was changed meanwhile.', text: 'Budget is 40k' };
+  save.click();
+  await vi.waitFor(() => expect(document.getElementById('ntEditMsg_n1')?.textContent).toContain('“Budget is 40k”'));
+  answers['/api/note-edit'] = { ok: true, note: { text: 'Budget is tight', canUndo: true } };
+  save.click();
+  await vi.waitFor(() => expect(toasts()).toEqual(['Note updated']));
+  const sent = asked.filter(({ path }) => path === '/api/note-edit').map(({ body }) => (body as { was: string }).was);
+  expect(sent).toEqual([notes[0]!.text, 'Budget is 40k']);
+});
+
 async function type(box: HTMLTextAreaElement, text: string): Promise<void> {
   box.focus();
   box.setRangeText(text, box.selectionStart, box.selectionEnd, 'end');

@@ -35,13 +35,22 @@ const scopes = z.enum(['internal', 'external', 'auto']);
 export const answerNoteEdits: Answered[] = [
   answer(
     editNote,
-    { id: z.string(), text: text.optional(), noteType: text.optional(), isTranscript: z.boolean().optional(), date: text.optional() },
-    async ({ id, text: typed, noteType, isTranscript, date }, app) => {
+    {
+      id: z.string(),
+      text: text.optional(),
+      noteType: text.optional(),
+      isTranscript: z.boolean().optional(),
+      date: text.optional(),
+      was: text.optional(),
+    },
+    async ({ id, text: typed, noteType, isTranscript, date, was }, app) => {
       const { store, now } = app;
       if (typed?.trim() === '') return refuse(400, 'A note cannot be emptied — use Delete.');
       const note = store.get('note', id);
       if (!note) return refuse(404, gone);
       const before = textOf(note);
+      const isChanged = typed !== undefined && typed !== before && was !== undefined && was !== before;
+      if (isChanged) return refuse(409, 'This note was changed meanwhile.', { text: before });
       const saved = await store.patch('note', id, {
         ...(typed !== undefined && typed !== before && { ...withText(note, typed), previousText: before }),
         ...(noteType !== undefined && { noteType: noteType === 'note' ? undefined : noteType || undefined }),

@@ -74,6 +74,14 @@ test('a note shows on every record it names, and leaves one task however often i
   expect(await tasksOf({ contactId: 'Cont-2' })).toEqual([]);
 });
 
+test('an edit that was typed over an older wording is refused until that one was read', async () => {
+  await app.store.put('note', { id: 'note-3', text: 'They sign on Monday' });
+  const edit = { id: 'note-3', text: 'The budget is 40k', was: 'They sign' };
+  expect(await app.api(editNote, edit)).toMatchObject({ ok: false, text: 'They sign on Monday' });
+  expect(app.store.get('note', 'note-3')).toMatchObject({ text: 'They sign on Monday' });
+  expect(await app.api(editNote, { ...edit, was: 'They sign on Monday' })).toMatchObject({ ok: true, note: { text: edit.text } });
+});
+
 test('an edit keeps the wording before it for one undo, and the time of day for another day', async () => {
   await app.store.put('note', { id: 'note-2', text: 'first', content: 'first', noteType: 'call', date: '2026-03-04T10:30:00' });
   const edit = (text: string, date = ''): object => ({ id: 'note-2', text, noteType: 'note', isTranscript: true, date });

@@ -1,5 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
-import { route, type Route } from '#core/shared/route.ts';
+import { route, type Refused, type Route } from '#core/shared/route.ts';
 import type { Mention, Note } from './note.ts';
 
 interface Done {
@@ -15,9 +15,15 @@ export interface NoteEdit {
   isTranscript?: boolean | undefined;
   /** A day or a time; empty to leave it. */
   date?: string | undefined;
+  /** What the note said when it was typed over. */
+  was?: string | undefined;
 }
 export type EditedNote = Pick<Note, 'text' | 'noteType' | 'isTranscript' | 'date' | 'editedAt'> & { canUndo: boolean };
-export const editNote: Route<NoteEdit, Done & { note: EditedNote }> = route('POST', '/api/note-edit');
+/** Somebody else changed the text that was typed over: what it says now, to be read before it is replaced. */
+export interface ChangedMeanwhile extends Refused {
+  text: string;
+}
+export const editNote: Route<NoteEdit, (Done & { note: EditedNote }) | ChangedMeanwhile> = route('POST', '/api/note-edit');
 /** Puts the text back that the last edit replaced; there is one step and no more. */
 export const undoNoteEdit: Route<{ id: string }, Done & { note: Note }> = route('POST', '/api/note-edit-undo');
 export const deleteNote: Route<{ noteId: string }, Done> = route('POST', '/api/note-delete');

@@ -11,8 +11,11 @@ import { noteTypes } from '../window/composer.ts';
 import { _ceNotesCache, updateCached } from './cache.ts';
 import { redrawDetail } from './detail.ts';
 
-/** What was typed over a note and is not saved yet, by note: whoever leaves the record finds it when they edit again. */
-const unsaved = new Map<string, string>();
+/**
+ * What was typed over a note and is not saved yet, by note, and what the note said before: whoever leaves the record finds it
+ * when they edit again.
+ */
+const unsaved = new Map<string, { typed: string; over: string }>();
 
 export function _zvNoteEditOpen(id: string): void {
   const note = _ceNotesCache[id];
@@ -31,8 +34,8 @@ export function _zvNoteEditOpen(id: string): void {
     </div>`.text;
   place.classList.add('editing');
   const box = document.getElementById(`ntEditTxt_${id}`) as HTMLTextAreaElement;
-  box.addEventListener('input', () => unsaved.set(id, box.value));
-  const typed = unsaved.get(id);
+  box.addEventListener('input', () => unsaved.set(id, { typed: box.value, over: unsaved.get(id)?.over ?? text }));
+  const typed = unsaved.get(id)?.typed;
   if (typed !== undefined && typed !== text) {
     box.value = typed;
     document.getElementById(`ntEditMsg_${id}`)!.textContent = 'Your change is not saved yet.';
@@ -59,6 +62,9 @@ function say(id: string, wrong: string): void {
   if (line) line.innerHTML = html`<span class="why">${wrong}</span>`.text;
 }
 
+/** So much of what somebody else wrote is shown beside the buttons. */
+const mostTold = 300;
+
 export async function _zvNoteEditSave(id: string, save: HTMLButtonElement): Promise<void> {
   const [box, transcript] = ['Txt', 'Tr'].map((part) => document.getElementById(`ntEdit${part}_${id}`) as HTMLInputElement);
   if (!box?.value.trim() || !transcript) return say(id, 'A note cannot be emptied — use Delete.');
@@ -69,11 +75,14 @@ export async function _zvNoteEditSave(id: string, save: HTMLButtonElement): Prom
   };
   save.disabled = true;
   save.textContent = 'Saving…';
-  const answer = await ask(editNote, { id, ...edit });
+  const answer = await ask(editNote, { id, ...edit, was: unsaved.get(id)?.over ?? box.defaultValue });
   if (!answer.ok) {
     save.disabled = false;
     save.textContent = 'Save';
-    return say(id, answer.error || 'Could not save');
+    if (!('text' in answer)) return say(id, answer.error || 'Could not save');
+    unsaved.set(id, { typed: box.value, over: answer.text });
+    const now = answer.text.length > mostTold ? `${answer.text.slice(0, mostTold)}…` : answer.text;
+    return say(id, `${answer.error} It says now: “${now}” Save again to put yours in its place.`);
   }
   const { canUndo, date, editedAt, noteType } = answer.note;
   const changed = {
