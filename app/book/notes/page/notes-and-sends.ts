@@ -119,7 +119,7 @@ function redraw(list: List, focused: string): void {
 
 function listOf(list: List, entries: readonly Entry[]): Html {
   drawn[list] = entries;
-  return html`<div id="${lists[list].id}">${listHtml(list)}</div>`;
+  return html`<div id="${lists[list].id}" class="notes-and-sends">${listHtml(list)}</div>`;
 }
 
 export const renderContactNotesLog = (notes: readonly Entry[]): Html => listOf('contact', notes);

@@ -35,7 +35,8 @@ registerSection({
     return { lmMembers: members, lmWanted: wanted, lmEvents: events, lmOthers: others, lmOthersByView: othersByView, lmUnread: !answer.ok };
   },
   // A list of accounts is not empty.
-  count: ({ lmMembers, lmOthers, lmOthersByView }) => lmMembers?.length || (lmOthers || lmOthersByView ? undefined : lmMembers?.length),
+  count: ({ lmMembers, lmOthers, lmOthersByView, lmUnread }) =>
+    lmMembers?.length || (lmOthers || lmOthersByView || lmUnread ? undefined : lmMembers?.length),
   headerActions: (context) => membersCode.loaded?.membersHead(context) ?? '',
   renderEntity(context) {
     if (context.lmUnread) return unread('The members', 'list_members');

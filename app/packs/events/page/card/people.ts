@@ -139,7 +139,7 @@ registerSection({
     if (!answer.ok) return { evAtt: [], evPtn: [], evCos: [], evPeopleUnread: true };
     return { evAtt: answer.attendees, evPtn: answer.partners, evCos: answer.companies };
   },
-  count: ({ evAtt = [] }) => evAtt.length,
+  count: ({ evAtt = [], evPeopleUnread }) => (evPeopleUnread ? undefined : evAtt.length),
   headerActions: ({ id, evAtt = [] }) =>
     evAtt.length
       ? html`${button({ label: 'Tell the team', small: true, press: call('_epKickoff', id) })}

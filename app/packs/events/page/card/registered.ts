@@ -91,7 +91,7 @@ registerSection({
     const { registrants, waitlist, unregistered, invited } = guests;
     return { evRegs: registrants, evWait: waitlist, evUnreg: unregistered, evInvited: invited, evSeats: seats.ok ? seats : null };
   },
-  count: ({ evRegs = [] }) => evRegs.length,
+  count: ({ evRegs = [], evGuestsUnread }) => (evGuestsUnread ? undefined : evRegs.length),
   headerActions: ({ record }) =>
     isPublishedElsewhere(record as EventRecord)
       ? ''

@@ -93,7 +93,7 @@ registerSection({
       evProsUnread: !found.ok,
     };
   },
-  count: ({ evPros }) => evPros?.length,
+  count: ({ evPros, evProsUnread }) => (evProsUnread ? undefined : evPros?.length),
   headerActions: (context) => code.loaded?.prospectsHead(context) ?? '',
   renderEntity(context) {
     if (context.evProsUnread) return unread('The prospects', 'event_invited');
