@@ -1,4 +1,4 @@
-const focusable = 'a, button, input, select, textarea, [tabindex]';
+export const focusable = 'a, button, input, select, textarea, [tabindex]';
 
 /** What an element does, by which it is known again in a new drawing. */
 export function deedOf(one: Element): string {
@@ -8,7 +8,7 @@ export function deedOf(one: Element): string {
   return [...['onclick', 'onchange', 'oninput', 'aria-label'].map((name) => one.getAttribute(name)), label].join(' ');
 }
 
-function waysIn(part: ParentNode | null): HTMLElement[] {
+export function waysIn(part: ParentNode | null): HTMLElement[] {
   return [...(part?.querySelectorAll<HTMLElement>(focusable) ?? [])].filter((one) => one.checkVisibility());
 }
 
@@ -23,6 +23,12 @@ function caretIn(one: Element): number | null {
 
 /** Has the focus only because what had it is gone. */
 let standIn: Element | undefined;
+
+/** Gives the focus to what is next to where it was. */
+export function goOnAt(one: HTMLElement): void {
+  standIn = one;
+  one.focus();
+}
 
 /** Nobody chose the place where the focus is now: what comes back may take it. */
 export function isAdrift(): boolean {
@@ -55,44 +61,6 @@ export function rememberFocus(): (root: ParentNode) => void {
       const { value } = again;
       again.value = '';
       again.value = value;
-    }
-  };
-}
-
-/** So many controls on either side are looked for once one is gone. */
-const nearby = 40;
-
-/**
- * Remembers what stands around the focus. Once that is gone, such as the row that was done with, the answer leads to what
- * came next to it, or to the beginning of what took its place.
- */
-export function rememberAround(): () => void {
-  const focused = document.activeElement;
-  const whole = focused?.closest('.panel, dialog, [popover]');
-  if (!focused || !whole) return () => {};
-  const boxes: Element[] = [];
-  for (let box = focused.parentElement; box && box !== whole; box = box.parentElement) boxes.push(box);
-  const all = [...whole.querySelectorAll<HTMLElement>(focusable)].filter(({ tabIndex }) => tabIndex >= 0);
-  const at = all.indexOf(focused as HTMLElement);
-  const near = [...all.slice(at + 1, at + 1 + nearby), ...all.slice(Math.max(0, at - nearby), at).toReversed()];
-  const deeds = near.map(deedOf);
-  const nearestOf = (ways: HTMLElement[]): HTMLElement | undefined => {
-    const now = Map.groupBy(ways, deedOf);
-    for (const [place, one] of near.entries()) {
-      const [same, another] = now.get(deeds[place] ?? '') ?? [];
-      if (ways.includes(one)) return one;
-      if (same && !another) return same;
-    }
-    return undefined;
-  };
-  return () => {
-    if (focused.checkVisibility()) return;
-    for (const box of [...boxes, whole]) {
-      const ways = waysIn(box.isConnected ? box : null).filter(({ tabIndex }) => tabIndex >= 0);
-      const next = nearestOf(ways) ?? (box === whole ? undefined : ways[0]);
-      if (!next) continue;
-      standIn = next;
-      return next.focus();
     }
   };
 }

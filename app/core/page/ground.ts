@@ -1,7 +1,4 @@
 import './composing.ts';
-import './decimal-comma.ts';
-import './typed-days.ts';
-import './stay-in-place.ts';
 import * as addedPeople from './added-people.ts';
 import * as bootStep from './boot-step.ts';
 import * as busy from './busy.ts';
@@ -19,8 +16,6 @@ import * as iconPicker from './icons/picker.ts';
 import * as storedIcon from './icons/stored.ts';
 import * as logoToShare from './logo-to-share.ts';
 import * as questions from './questions.ts';
-import './quick-tips.ts';
-import './save-key.ts';
 import * as shrinkImage from './shrink-image.ts';
 import * as statusLine from './status-line.ts';
 import * as toast from './toast.ts';

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { call, on } from './handlers.ts';
 import { openFrame } from './testing.ts';
+import './undo-key.ts';
 
 const line = (): string => document.getElementById('footerStatus')?.textContent ?? '';
 const colour = (): string => document.getElementById('footerStatus')?.style.color ?? '';

@@ -1,4 +1,10 @@
-/** The second halves of all features that have one, and what forms need before anybody fills one in. */
+/** The second halves of all features that have one, and what is needed once somebody presses, points or fills in a form. */
+import './decimal-comma.ts';
 import './held-press.ts';
+import './quick-tips.ts';
+import './save-key.ts';
+import './stay-in-place.ts';
+import './typed-days.ts';
+import './undo-key.ts';
 
 import.meta.glob('/app/*/*/page/second-half.ts', { eager: true });

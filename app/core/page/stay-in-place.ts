@@ -1,4 +1,4 @@
-import { rememberAround, rememberFocus } from './focus-again.ts';
+import { deedOf, focusable, goOnAt, rememberFocus, waysIn } from './focus-again.ts';
 import { followPages } from './panels.ts';
 
 /** So long may the work that a press sets off take until it has drawn the page anew. */
@@ -10,6 +10,43 @@ const goneMs = 300;
 let leave = (): void => {};
 let pages = 0;
 followPages(() => pages++);
+
+/** So many controls on either side are looked for once one is gone. */
+const nearby = 40;
+
+/**
+ * Remembers what stands around the focus. Once that is gone, such as the row that was done with, the answer leads to what
+ * came next to it, or to the beginning of what took its place.
+ */
+function rememberAround(): () => void {
+  const focused = document.activeElement;
+  const whole = focused?.closest('.panel, dialog, [popover]');
+  if (!focused || !whole) return () => {};
+  const boxes: Element[] = [];
+  for (let box = focused.parentElement; box && box !== whole; box = box.parentElement) boxes.push(box);
+  const all = [...whole.querySelectorAll<HTMLElement>(focusable)].filter(({ tabIndex }) => tabIndex >= 0);
+  const at = all.indexOf(focused as HTMLElement);
+  const near = [...all.slice(at + 1, at + 1 + nearby), ...all.slice(Math.max(0, at - nearby), at).toReversed()];
+  const deeds = near.map(deedOf);
+  const nearestOf = (ways: HTMLElement[]): HTMLElement | undefined => {
+    const now = Map.groupBy(ways, deedOf);
+    for (const [place, one] of near.entries()) {
+      const [same, another] = now.get(deeds[place] ?? '') ?? [];
+      if (ways.includes(one)) return one;
+      if (same && !another) return same;
+    }
+    return undefined;
+  };
+  return () => {
+    if (focused.checkVisibility()) return;
+    for (const box of [...boxes, whole]) {
+      const ways = waysIn(box.isConnected ? box : null).filter(({ tabIndex }) => tabIndex >= 0);
+      const next = nearestOf(ways) ?? (box === whole ? undefined : ways[0]);
+      if (!next) continue;
+      return goOnAt(next);
+    }
+  };
+}
 
 /**
  * Whoever presses by keyboard goes on from there: the focus comes back to what had it, where the press has that drawn anew

@@ -4,8 +4,6 @@ import { attributes, type Call, html, type Html } from './html.ts';
 import { button, iconButton } from './kit/button.ts';
 import { topmost } from './kit/float.ts';
 import { icon, type IconKey } from './icons/icon.ts';
-import { latinKey } from './latin-key.ts';
-import { onMac } from './on-mac.ts';
 import { _zvFooterEcho, type NoticeKind } from './status-line.ts';
 
 export interface ToastOptions {
@@ -36,20 +34,6 @@ function stack(): HTMLElement {
   const found = document.getElementById('toasts') ?? Object.assign(document.createElement('section'), { id: 'toasts' });
   if (found.parentElement !== topmost()) topmost().append(found);
   return found;
-}
-
-/** What the key for Undo would otherwise take back. */
-const typedIn = 'input, textarea, select, [contenteditable]';
-
-/** A toast is gone before anybody gets there by Tab: the key for Undo presses the button of the latest one. */
-function undoByKey(press: KeyboardEvent): void {
-  const isUndo = latinKey(press) === 'z' && (onMac ? press.metaKey : press.ctrlKey) && !press.shiftKey && !press.altKey;
-  if (!isUndo || press.defaultPrevented || (press.target instanceof Element && press.target.closest(typedIn))) return;
-  const offered = [...document.querySelectorAll<HTMLElement>('.toast:not([hidden], .out) .acts button')];
-  const undo = offered.findLast(({ textContent }) => textContent === 'Undo');
-  if (!undo) return;
-  press.preventDefault();
-  undo.click();
 }
 
 function toastHtml(id: string, kind: NoticeKind, options: ToastOptions): Html {
@@ -84,7 +68,6 @@ function leaveWhenPressed({ target }: Event): void {
 }
 
 addEventListener('click', leaveWhenPressed);
-addEventListener('keydown', undoByKey);
 
 /** Shows a short card over the page and repeats it in the status line. Gives the id by which it can be closed. */
 export function showToast(given: ToastOptions | string, kindOfText: ToastOptions['kind'] = 'info'): string {

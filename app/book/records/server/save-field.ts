@@ -9,12 +9,11 @@ import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { statusEffects } from '#outreach/sequences/server/door.ts';
 import { labelOf, STAMPS } from '../shared/columns.ts';
 import { deleteRecord, saveField, saveFieldValue } from '../shared/record-routes.ts';
-import { changedUnder } from '../shared/type-definition.ts';
 import { typedLike } from '../shared/typed-like.ts';
 import { columns, fieldFormats } from './door.ts';
 import { recordType } from './record-type.ts';
 import { removeStored } from './save-record.ts';
-import { typedValue } from './typed-value.ts';
+import { changedUnder, typedValue } from './typed-value.ts';
 
 const place = { entityType: recordType, entityId: z.string() };
 const fieldName = z

@@ -1,3 +1,6 @@
+import { _recKey } from '../shared/cell-value.ts';
+import { lacks, type Fields } from '../shared/first-text.ts';
+import { heldUnder, otherName } from '../shared/type-definition.ts';
 import { holdsMore, typedLike } from '../shared/typed-like.ts';
 
 /** What a text typed over the stored value means; undefined where it would destroy what no text can say. */
@@ -9,4 +12,10 @@ export function typedValue(stored: unknown, text: string): unknown {
         .split(',')
         .map((item) => item.trim())
         .filter(Boolean);
+}
+
+/** The key under which a record is changed when somebody changes a field of it. */
+export function changedUnder(type: string, record: Fields, field: string): string {
+  const other = otherName(type, field);
+  return other && lacks(record, field) ? other : (_recKey(record, field) ?? heldUnder(field));
 }

@@ -1,6 +1,4 @@
 import type { CardDesign } from './card-design.ts';
-import { _recKey } from './cell-value.ts';
-import { lacks, type Fields } from './first-text.ts';
 
 export const capabilities = [
   'contacts',
@@ -129,9 +127,3 @@ export function heldUnder(field: string): string {
 /** Where a record holds a field under another name as well: an account's manager is its owner. */
 export const otherName = (type: string, field: string): string | undefined =>
   type === 'company' && field === 'nam' ? 'accountOwner' : undefined;
-
-/** The key under which a record is changed when somebody changes a field of it. */
-export function changedUnder(type: string, record: Fields, field: string): string {
-  const other = otherName(type, field);
-  return other && lacks(record, field) ? other : (_recKey(record, field) ?? heldUnder(field));
-}

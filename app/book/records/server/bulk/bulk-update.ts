@@ -9,11 +9,10 @@ import type { BulkResult, BulkUpdate, CloseReasons } from '../../shared/bulk-rou
 import { CANONICAL_FIELDS_BY_TYPE } from '../../shared/canonical-fields.ts';
 import { fieldsOf, isCounted, isProtected, labelOf, STAMPS } from '../../shared/columns.ts';
 import { readRef, setRef } from '../../shared/ref-routes.ts';
-import { changedUnder } from '../../shared/type-definition.ts';
 import { columns, customTypes, fieldFormats } from '../door.ts';
 import { refNamed } from '../links/point-refs.ts';
 import { addedFields } from '../columns/available-fields.ts';
-import { typedValue } from '../typed-value.ts';
+import { changedUnder, typedValue } from '../typed-value.ts';
 
 /** What the page of one contact changes in the same way. */
 const alsoOfContacts = ['status', 'textConsent', 'textConsentAt'];
