@@ -85,8 +85,9 @@ async function previewChoice(
   const body = choice && (await read(choice));
   if (valueOf(`${prefix}EmailTemplate`) !== choice) return;
   const box = `<span style="padding:2px 8px;border-radius:3px;background:#eee;color:#666;font-size:11px">${table}</span>`;
+  const nameOf = (token: string): string => names.find((name) => name.toLowerCase() === token.toLowerCase()) ?? token;
   const mark = (words: string): string =>
-    names.reduce((text, name) => text.replace(new RegExp(`\\{\\{${name}\\}\\}`, 'gi'), marked(name)), words).replaceAll('INSERTTABLE', box);
+    words.replace(/\{\{(\w+)\}\}/g, (_, token: string) => marked(nameOf(token))).replaceAll('INSERTTABLE', box);
   show(`${prefix}EmailPreviewWrap`, body !== '');
   showOnSheet(`${prefix}EmailPreview`, inWords(body, mark));
 }
