@@ -2,7 +2,6 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { firstAddress } from '#core/shared/header-addresses.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
@@ -15,8 +14,8 @@ import { type Meeting, namesOfActivity, namesOfMeeting } from '../shared/meeting
 import { nameOfMeeting } from '../shared/meeting-name.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
 import { complete } from './activities.ts';
-import { calendarText, laterDates } from './events/from-ics.ts';
-import { followInvitation, noteGuestAnswer, settleOvertaken } from './events/invitations.ts';
+import { laterDates } from './events/from-ics.ts';
+import { heedCalendar } from './events/invitations.ts';
 import { _meetingFromMail, formerStart, wordsOf } from './events/meeting-in-mail.ts';
 import { startingBetween } from './starting.ts';
 
@@ -60,13 +59,8 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
   async function meetingIn(id: string): Promise<boolean> {
     const mail = store.get('email', id);
     if (!mail) return false;
-    const { subject = '', from, addr, body = '', html = '', attachments = [] } = mail;
-    const calendar = attachments.map(calendarText).find(Boolean);
-    if (calendar) {
-      await followInvitation(app, calendar, subject || 'invite');
-      await settleOvertaken(app, calendar, id);
-      await noteGuestAnswer(app, calendar, firstAddress(addr || from || ''), timeOf(mail));
-    }
+    const { subject = '', from, addr, body = '', html = '' } = mail;
+    const calendar = await heedCalendar(app, mail);
     const words = wordsOf(app, { body, html });
     if (!calendar) await endFormer(app, mail, Date.parse(formerStart(mail, words, now())));
     const found = _meetingFromMail(mail, words, now());

@@ -391,6 +391,9 @@ test('what a guest answers by mail stands on the meeting, the last word for good
     const date = new Date(Date.now() + minute * 60_000).toISOString();
     await app.store.put('email', { id: `said-${minute}`, dir: 'in', addr: `${sender}@marsvik.example`, date, attachments: [file] });
   }
+  // Whoever opens the answer finds it on the meeting at once.
+  await app.api(foundInMail, { id: 'said-0' });
+  expect(app.store.get('activity', 'Act-own')?.attendees).toMatchObject([{ response: 'accepted' }, guests[1]]);
   // A restart reads all of it again.
   for (const _again of [1, 2]) await makeMeetingSweep(app)();
   expect(app.store.get('activity', 'Act-own')?.attendees).toMatchObject([{ response: 'declined' }, guests[1]]);

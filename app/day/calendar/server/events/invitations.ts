@@ -3,7 +3,9 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
+import { type Email, timeOf } from '#mail/mailbox/shared/message.ts';
 import type { ProposedTime } from '../../shared/events.ts';
 import type { Attendee } from '../../shared/meeting.ts';
 import { parseCalendar } from '../ics/calendar.ts';
@@ -102,7 +104,7 @@ export async function followInvitation(app: App, text: string, source: string): 
 }
 
 /** Of the mails by which an organizer invites to a meeting and moves it, the last alone waits for an answer. */
-export async function settleOvertaken({ store }: App, text: string, mailId: string): Promise<void> {
+async function settleOvertaken({ store }: App, text: string, mailId: string): Promise<void> {
   for (const { uid, sequence, recurrenceId } of isAnswer(text) ? [] : parseCalendar(text).events) {
     // A date that is moved by itself leaves its series to be answered.
     if (!uid || recurrenceId) continue;
@@ -160,7 +162,7 @@ interface Guest extends Partial<Attendee> {
 }
 
 /** A guest who answers by mail has answered on the meeting too; a mail speaks for its sender alone. */
-export async function noteGuestAnswer(app: App, text: string, sender: string, at: string): Promise<void> {
+async function noteGuestAnswer(app: App, text: string, sender: string, at: string): Promise<void> {
   if (!/^METHOD:REPLY/im.test(text)) return;
   const { store, now } = app;
   for (const { uid, sequence, recurrenceId, attendees } of parseCalendar(text).events) {
@@ -177,6 +179,17 @@ export async function noteGuestAnswer(app: App, text: string, sender: string, at
     });
     if (response === 'accepted' && Date.parse(activity.meetingStart ?? '') > now()) await holdSequences(app, sender);
   }
+}
+
+/** Takes in what the calendar file of a mail says of meetings: that they are moved, called off or answered. Gives its text. */
+export async function heedCalendar(app: App, mail: Email): Promise<string | undefined> {
+  const { id, subject, from, addr, attachments = [] } = mail;
+  const calendar = attachments.map(calendarText).find(Boolean);
+  if (!calendar) return undefined;
+  await followInvitation(app, calendar, subject || 'invite');
+  await settleOvertaken(app, calendar, id);
+  await noteGuestAnswer(app, calendar, firstAddress(addr || from || ''), timeOf(mail));
+  return calendar;
 }
 
 const mostFiles = 3;

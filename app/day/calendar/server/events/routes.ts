@@ -33,7 +33,7 @@ import {
   isAnswer,
   laterDates,
 } from './from-ics.ts';
-import { followInvitation, proposedTime } from './invitations.ts';
+import { followInvitation, heedCalendar, proposedTime } from './invitations.ts';
 import { _meetingFromMail, meetingInPerson, type MeetingFound, saidIn, wordsOf } from './meeting-in-mail.ts';
 import { _eventDetect } from './detect.ts';
 import { _eventParse, _eventParseAll } from './parse.ts';
@@ -167,8 +167,7 @@ export const eventRoutes: Answered[] = [
     if (!mail || directionOf(mail, 'email') === 'out') return { ok: true, meeting: null, events: [] };
     const { subject = '', html = '', body = '' } = mail;
     // What it offers to put on the calendar may be a meeting that stands there at its old time.
-    const calendar = mail.attachments?.map(calendarText).find(Boolean);
-    if (calendar) await followInvitation(app, calendar, subject);
+    const calendar = await heedCalendar(app, mail);
     const proposed = proposedTime(app, calendar ?? '');
     if (proposed) return { ok: true, meeting: null, events: [], proposed };
     const words = wordsOf(app, { body, html });
