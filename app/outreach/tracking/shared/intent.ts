@@ -1,6 +1,7 @@
 /** What a reply means, told from fixed phrases: the same text always gets the same intent. */
 import { _emailHeaderAddrs, everyAddress } from '#core/shared/header-addresses.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { inOneWidth } from '#core/shared/searched.ts';
 import { _mailHappened, timeOf, wasSent, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { calendarInvitation, calendarPrefix } from '#mail/mailbox/shared/reading/languages.ts';
 import { bareLinks } from '#mail/filing/shared/links.ts';
@@ -51,7 +52,7 @@ const intents: readonly [intent: Intent, phrases: string][] = [
   ],
   [
     { cat: 'question', label: 'Question', color: '#06b6d4', suggestion: 'Answer directly to keep momentum.' },
-    '?|how much|what is the|can you|could you|pricing|what does it cost|more info|more information',
+    '?|how much|what is the|can you|could you|pricing|what does it cost|more info|more information|ですか|ますか|でしょうか',
   ],
 ];
 const plainReply: Intent = { cat: 'reply', label: 'Reply', color: '#7b6dff', suggestion: 'They replied — keep the thread going.' };
@@ -64,7 +65,7 @@ export function ownWords(body: string, from = ''): string {
 export function _triageClassify(subject: string, body: string, from = ''): Intent {
   // The question mark in a link asks nothing.
   const own = ownWords(body, from).replace(/https?:\/\/\S+/gi, '');
-  const text = `${subject} \n ${own}`.toLowerCase().replaceAll('’', "'");
+  const text = inOneWidth(`${subject} \n ${own}`).toLowerCase().replaceAll('’', "'");
   // The phrases are English; a machine's subject and a wish for no more mail are known in other languages too.
   const told = autoReplySubject.test(subject) ? 'ooo' : wantsNoMail(subject, own) ? 'unsubscribe' : '';
   const found = intents.find(([{ cat }, phrases]) => cat === told || phrases.split('|').some((phrase) => text.includes(phrase)));

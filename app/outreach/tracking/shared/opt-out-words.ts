@@ -19,6 +19,9 @@ const verteiler = '(?:(?:e-?)?mail-?|newsletter-?)?(?:verteiler|verteilerliste|l
 const mich = '(?:mich|uns|meine (?:e-?mail-?)?adresse|meine daten)';
 const werbung = '(?:(?:weiteren?|solchen?|ihrer) )*(?:e-?mails?|mails?|nachrichten|werbung|newsletter|werbemails)';
 
+const lista = '(?:sus?|las?|estas?) (?:listas?|base de datos)(?: de (?:correos?|distribución|contactos))?';
+const correos = '(?:correos?|e-?mails?|mensajes|publicidad)(?: electrónicos?)?';
+
 const sentences = [
   rawLines`
     unsubscribe ${us}(?: from (?:this|these|${yours}))?|
@@ -49,15 +52,23 @@ const sentences = [
   `,
   '(?:de )?ne plus (?:me |nous |m.)(?:contacter|écrire|solliciter|envoyer d(?:e |.)(?:e-?)?mails?)|arrêtez de m.envoyer des e-?mails',
   rawLines`
-    (?:elimín|bórr|quít|sáqu|elimin|borr|quit|saqu)[ea]n?me de (?:su|la|esta) lista(?: de (?:correos?|distribución))?|
-    no (?:me )?(?:envíen?|manden?)(?:me)? más (?:correos?|e-?mails?|mensajes)
+    je ne (?:souhaite|veux|désire) (?:plus|pas) (?:
+      recevoir (?:(?:de|vos|ces|d.autres|aucun) )?(?:e-?mails?|mails?|messages?|courriels?|newsletters?|publicités?|offres)(?: de votre part)?|
+      être (?:contacté|sollicité|démarché)e?
+    )
+  `,
+  rawLines`
+    (?:elimín|bórr|quít|sáqu|retír|elimin|borr|quit|saqu|retir)(?:[ea]n?|ar)me de ${lista}|
+    no (?:me )?(?:envíen?|manden?)(?:me)? más ${correos}|
+    no (?:deseo|quiero|deseamos|queremos) (?:recibir|seguir recibiendo) (?:(?:más|sus|estos) )*${correos}(?: (?:suyos|de ustedes|de su parte))?|
+    deje[ns]? de (?:enviar|mandar)(?:me|nos) (?:más )?${correos}|(?:darme|darnos|den?me) de baja(?: de ${lista})?
   `,
   '(?:cancellate|rimuovete|togliete)(?:mi|ci) dalla (?:vostra|tua|sua) (?:mailing )?lista?|non (?:scriv|contatt)[ae]te(?:mi|ci) più',
   '(?:haal|verwijder) (?:mij|me) (?:van|uit) (?:de|uw|jullie|deze) (?:mailing)?lijst|stuur (?:mij|me) geen (?:e-?)?mails? meer',
 ];
 const courtesy = [
   'please|pls|plz|kindly|just|now|today|immediately|at once|right away|asap|thanks|thank you',
-  'bitte|danke|merci|svp|veuillez|por favor|gracias|per favore|grazie|graag|bedankt|aub',
+  'bitte|danke|merci|svp|veuillez|(?:por )?favor|gracias|per favore|grazie|graag|bedankt|aub',
 ].join('|');
 const politely = new RegExp(`^[^\\p{L}]*(?:(?:${courtesy}|(?:can|could|would|will) you)[, ]+)*`, 'u');
 const rest = `(?:[, ]+(?:${courtesy}))*(?: or (?:else|i|i.ll|we|we.ll)(?!\\p{L}).*)?[^\\p{L}]*`;
@@ -90,6 +101,17 @@ const noContact = `(?:do not|don.?t) (?:e-?mail|contact|write(?: to)?|message|sp
 const isShortText = saying([noContact, 'stop|remove|no more (?:e-?)?mails?']);
 const isAlone = (text: string): boolean => isSubject(text) || isShortText(text) || isSentence(text);
 
+/** In Japanese the wish ends its sentence. "配信停止をご希望の方" stands in footers, and "ご連絡は不要です" only spares an answer. */
+const inJapanese = new RegExp(
+  rawLines`
+    (?:配信|メルマガ|(?:メール|ご案内)(?:の?(?:配信|送信|送付))?)[のをは]?(?:停止|中止|解除|止め|やめ)(?:して|て|を|の)?
+    (?:ください|下さい|お願い|いただ|頂|ほし|欲し|希望(?!され|の|する))|
+    (?:メール|メルマガ|ご案内)[をは]?(?:もう)?(?:送ら|送信し|配信し|送付し)ないで|
+    (?:メルマガ|営業メール|今後の(?:メール|ご?案内)|(?:メール|メルマガ)の配信)[はも](?:不要|いりません|要りません|お断り)
+  `,
+  'u',
+);
+
 /** What may stand before it: "Hi Elin," and "No thanks,". */
 const opening = new RegExp(
   rawLines`
@@ -107,6 +129,7 @@ const beginning = 300;
 /** Whether somebody asks for no more mail; `own` is what they wrote themselves. */
 export function wantsNoMail(subject: string, own: string): boolean {
   if ((subject.length < shortest && isSubject(subject)) || (own.length < shortest && isAlone(own))) return true;
+  if (inJapanese.test(own.slice(0, beginning))) return true;
   // Below the one word many mail programs put a signature.
   const [line = '', ...below] = own.replace(opening, '').split('\n');
   if (line.length < shortest && (isSubject(line) || (isAlone(line) && !/[.!?]\s*$/m.test(below.join('\n'))))) return true;

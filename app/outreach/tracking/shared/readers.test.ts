@@ -16,6 +16,8 @@ test.each([
   ['Sounds good?', 'interested'],
   [`Thanks, noted.${quote}`, 'reply'],
   ['It is signed: https://sign.example/view?id=12', 'reply'],
+  ['納期はいつになりますか。', 'question'],
+  ['納期は？', 'question'],
 ])('the intent of %j is %s', (body, cat) => expect(_triageClassify('Re: Hello', body).cat).toBe(cat));
 
 test('who says that they want no more mail opts out, in any language; who writes of something else does not', () => {
@@ -40,6 +42,13 @@ test('who says that they want no more mail opts out, in any language; who writes
     'Please do not send any more emails.',
     'How do I unsubscribe?',
     'Merci de ne plus m’envoyer de mails.',
+    'Bonjour,\n\nje ne souhaite plus recevoir vos mails.',
+    'No deseo recibir más correos.',
+    'Por favor, darme de baja de su lista.',
+    'Favor retirarme de la base de datos.',
+    '山田様\n\n今後、メールの配信を停止していただけますでしょうか。\n\n佐藤',
+    '営業メールは不要です。',
+    'もうメールを送らないでください。',
   ];
   const others = [
     'Please remove me from the cc of that thread',
@@ -50,6 +59,11 @@ test('who says that they want no more mail opts out, in any language; who writes
     'No unsubscribe',
     'Please do not email me the drawings, use the portal.',
     'Do not contact me about it, Ruth decides.',
+    'No deseo recibir más productos de este color.',
+    'Je ne souhaite plus recevoir la version papier.',
+    'ご連絡は不要です。',
+    '配信停止をご希望の方はこちら',
+    'メールの件、作業を中止してください。',
     quote,
   ];
   expect([...bodies, ...others].filter((body) => asksToUnsubscribe('Re: Hello', body))).toEqual(bodies);

@@ -22,7 +22,7 @@ const machineSubjects = [
     automatyczna odpowiedź|autoodpowiedź|automatická odpov[eě]ď|automatikus válasz|răspuns automat|otomatik yanıt|
     авто(?:матический |матична )?(?:ответ|відповідь)
   `,
-  '自動応答|自動返信|自动答复|自动回复|자동 회신',
+  '自動応答|自動返信|不在(?:の?お知らせ|通知|連絡)|自动答复|自动回复|자동 회신',
 ];
 /** A subject that only a machine writes. */
 export const autoReplySubject: RegExp = new RegExp(`^[^\\p{L}]*(?:${machineSubjects.join('|')})`, 'iu');
