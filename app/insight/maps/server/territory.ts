@@ -7,6 +7,7 @@ import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { comingMeetings } from '#day/meetings/server/door.ts';
 import { customers, wall } from '#mail/filing/server/door.ts';
 import { domOf } from '#core/shared/domain.ts';
+import { personName } from '#book/records/shared/record-name.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { _geoParseLoc, endsAbroad, isAbroad } from '../shared/location.ts';
 import { CLOSE_DAYS, nextMoves } from '../shared/moves.ts';
@@ -149,7 +150,7 @@ function tally(focus: ReadonlySet<string> | undefined): Pick<MapData, 'states' |
       count(city.counts, layer);
       const rows = (city.by[layer] ??= []);
       if (rows.length >= mostListed) return void (inState.capped = true);
-      const person = `${text(row['firstName'])} ${text(row['lastName'])}`.trim();
+      const person = personName(row);
       const co = isAccount(entity) ? '' : first(row, 'company', 'companyName');
       const name = first(row, ...(isAccount(entity) ? ['companyName', 'name', 'title'] : ['name', 'title'])) || person;
       const type = text(row['_type']);

@@ -8,6 +8,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, pageHead, pill, row, partHead, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
+import { personName } from '#book/records/shared/record-name.ts';
 import { dueFollowUps, type DueFollowUps, type DuePerson } from '../shared/queue-routes.ts';
 import { byId, enable, runLine, sayRun } from './parts.ts';
 
@@ -76,10 +77,12 @@ export function _followupsDay(day: number, isStep = false): void {
   renderFollowupDay();
 }
 
-function personRow({ email, firstName, lastName, company, nextType, linkedIn, nam }: DuePerson): Html {
+function personRow(person: DuePerson): Html {
+  const { email, company, nextType, linkedIn, nam } = person;
+  const name = personName(person);
   return row({
-    mark: html`<input type="checkbox" class="chk" value="${email}" aria-label="Select ${firstName} ${lastName}" onchange="${call('onFollowupCheck')}" />`,
-    title: html`<b class="strong">${firstName} ${lastName}</b><span class="muted cut">${company}</span>`,
+    mark: html`<input type="checkbox" class="chk" value="${email}" aria-label="Select ${name}" onchange="${call('onFollowupCheck')}" />`,
+    title: html`<b class="strong">${name}</b><span class="muted cut">${company}</span>`,
     detail: `${email} · next: ${nextType}`,
     actions: html`${linkedIn && html`<a class="link" href="${normalizeLinkedinUrl(linkedIn)}" target="_blank" rel="noopener noreferrer">in ↗</a>`}${nam && pill(nam, 'muted')}`,
   });

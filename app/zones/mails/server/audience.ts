@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
+import { personName } from '#book/records/shared/record-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { whyNoMail } from '#outreach/sequences/server/door.ts';
@@ -100,7 +101,7 @@ export async function colleaguesOf({ store, loadConfig }: App): Promise<Colleagu
     const email = plainAddress(contact.email);
     const org = ending !== undefined && email.endsWith(ending);
     if (email && email !== me && !found.has(email) && (org || contact.isConnection)) {
-      found.set(email, { email, org, name: `${contact.firstName ?? ''} ${contact.lastName ?? ''}`.trim() || email });
+      found.set(email, { email, org, name: personName(contact) || email });
     }
     return found.size < mostColleagues;
   });

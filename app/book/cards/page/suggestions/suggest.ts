@@ -13,7 +13,7 @@ import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
+import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { _zvNaSharedCtx } from './context.ts';
 import { dismissed } from './dismissed.ts';
 
@@ -105,7 +105,7 @@ const forPerson: Maker = async ({ type, id, record }) => {
   const whole = displayName(type, record);
   const { first, last } = splitName(whole);
   // A form may have brought an address alone, or "Dr. Huber, Max".
-  const name = firstNameOf(whole) && [first, last].map(withoutTitle).filter(Boolean).join(' ');
+  const name = firstNameOf(whole) && personName({ firstName: withoutTitle(first), lastName: withoutTitle(last) });
   const account = firstText(record, 'company', 'companyName');
   const isContact = type === 'contact';
   // What is still to do about a lead that became a contact stands on the contact's page.

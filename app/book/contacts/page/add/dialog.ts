@@ -9,7 +9,7 @@ import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { typedAddress } from '#core/shared/typed-recipients.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
+import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
 import { likelyScore, preCheck } from '#book/records/shared/review-routes.ts';
 import { employerAt } from '../../shared/employer.ts';
@@ -64,7 +64,7 @@ async function add(dialog: HTMLDialogElement, type: string, id: string, record: 
   if (!answer.ok) return answer.error;
   const linked = type === 'company' ? { ok: true as const } : await putOnRecord(type, id, answer.id);
   if (!linked.ok) return `The contact was made, but not put on this record: ${linked.error}`;
-  const label = `${firstName} ${lastName}`.trim() || email;
+  const label = personName({ firstName, lastName }) || email;
   if (type === 'partner') {
     const person = { id: answer.id, firstName, lastName, email, jobTitle, company: firstText(answer.record, 'company') };
     offerToShare({ accountId: id, rootType: type, kind: 'contacts', entityType: 'contact', record: person, label });

@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import type { CardContext } from '#core/page/sections.ts';
+import { personName } from '#book/records/shared/record-name.ts';
 import type { Sequence } from '#outreach/sequences/shared/sequence.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Contact } from '../../shared/contact.ts';
@@ -56,7 +57,7 @@ function entryOf(contact: Contact, address: string): DirectoryEntry {
     email: address,
     firstName,
     lastName,
-    name: name || `${firstName} ${lastName}`.trim(),
+    name: name || personName(contact),
     id,
     jobTitle: jobTitle || title,
     companyId,

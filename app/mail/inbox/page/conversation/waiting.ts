@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { unquoted } from '#core/shared/header-addresses.ts';
+import { personName } from '#book/records/shared/record-name.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { markMessage } from '../../shared/routes.ts';
 import { _zvNameFlip, domainOf } from '../../shared/turns/names.ts';
@@ -102,12 +103,12 @@ export interface Person {
 export function personOf(message: Partial<InboxMessage> | undefined): Person {
   if (!message) return { name: '', email: '', dom: '' };
   const email = senderOf({ from: message.from ?? '', ...(message.addr && { addr: message.addr }) });
-  const { name = '', firstName = '', lastName = '' } = inbox._zvPeopleInfo[email] ?? {};
+  const known = inbox._zvPeopleInfo[email] ?? {};
   const written = unquoted(
     (message.from || message.addr || '').replace(/<[^>]*>/g, '').replace(email && new RegExp(RegExp.escape(email), 'gi'), ''),
   );
   return {
-    name: name || `${firstName} ${lastName}`.trim() || _zvNameFlip(written, email) || on._zvPrettyLocal(email),
+    name: known.name || personName(known) || _zvNameFlip(written, email) || on._zvPrettyLocal(email),
     email,
     dom: domainOf(email),
   };

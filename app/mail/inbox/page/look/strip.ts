@@ -5,6 +5,7 @@ import { call, element, on, wrap } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { avatar, icon, iconButton } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { personName } from '#book/records/shared/record-name.ts';
 import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
@@ -65,7 +66,7 @@ export function placed(people: readonly ThreadPerson[], companyId: string): Plac
     if (own || known?.team || isOwnDomain(domain)) return [];
     const record = accountOfDomain(domain) ? null : _etDomainRec(domain);
     const home = accountOfDomain(domain) || record?.id || '';
-    const name = known?.name || `${known?.firstName ?? ''} ${known?.lastName ?? ''}`.trim() || person.name;
+    const name = known?.name || personName(known ?? {}) || person.name;
     const here = homeHere(home, companyId);
     return [
       {

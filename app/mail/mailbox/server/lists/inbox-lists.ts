@@ -5,6 +5,7 @@ import { keptBy, watchFields } from '#core/server/perf/table-watch.ts';
 import type { Store, Write } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { accountFilter, primaryMailbox } from '../../shared/account-query.ts';
@@ -40,11 +41,6 @@ function plainFacts(key: string, name: string): Facts {
   return { key, companyId: '', name, url: '', partner: false, etype: '', group: '', placeKind: '', hasLogo: false };
 }
 
-function personName(person: AnyRecord): string {
-  const parts = `${firstText(person, 'firstName')} ${firstText(person, 'lastName')}`.trim();
-  return parts || firstText(person, 'name', 'email');
-}
-
 function companyBucket(store: Store, id: string): Facts {
   const company = store.get('company', id);
   const record = (company ?? store.get('partner', id)) as AnyRecord | null;
@@ -64,7 +60,7 @@ function companyBucket(store: Store, id: string): Facts {
 
 function leadBucket(store: Store, key: string, leadId: string): Facts {
   const lead = (store.get('lead', leadId) ?? { id: leadId }) as AnyRecord;
-  const leadName = personName(lead) || leadId;
+  const leadName = displayName('lead', lead) || leadId;
   const label = [leadName, firstText(lead, 'company')].filter(Boolean).join(' · ');
   return { ...plainFacts(key, label), etype: 'lead', leadId, leadName };
 }
@@ -85,7 +81,7 @@ function recordBucket(store: Store, key: string): Facts {
 function partyBucket(store: Store, key: string): Facts {
   if (key.startsWith('em:')) return plainFacts(key, key.slice('em:'.length));
   const contact = store.get('contact', key) as AnyRecord | null;
-  return { ...plainFacts(key, (contact && personName(contact)) || key), companyId: key, etype: 'contact' };
+  return { ...plainFacts(key, (contact && displayName('contact', contact)) || key), companyId: key, etype: 'contact' };
 }
 
 const liteFields = `messageId inReplyTo references from replyTo fromName fromAddr to cc addr subject snippet
