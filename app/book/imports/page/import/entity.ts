@@ -10,7 +10,7 @@ import { tableName } from '#core/shared/records.ts';
 import { singularOf } from '#book/records/shared/entity-type.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { saveType, typeList } from '#book/records/shared/type-routes.ts';
-import { fieldForHeading } from '../../shared/column-names.ts';
+import { fieldForHeading, isCompanyLink } from '../../shared/column-names.ts';
 import { isBuiltIn, UPLOAD_ENTITY_FIELDS } from '../../shared/import-definition.ts';
 import { nameColumn } from './destinations.ts';
 import { renderUploadColRef } from './fields.ts';
@@ -88,7 +88,9 @@ export async function _uploadNewType(): Promise<void> {
       .replace(/[^a-z\d]+/g, '_')
       .replace(/^[^a-z]+|_+$/g, '') || 'sheet_row';
   const named = nameColumn(upload._uploadHeaders, upload._uploadAllRows as unknown[][]);
-  const fields = upload._uploadHeaders.filter((column) => column !== named);
+  const columns = upload._uploadHeaders.filter((column) => column !== named);
+  // A sheet that says by an id alone whose its rows are has the name filled in.
+  const fields = !columns.some(namesCompany) && columns.some(isCompanyLink) ? ['Company', ...columns] : columns;
   const answer = await ask(saveType, {
     type: tableName(type),
     label,

@@ -1,6 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
-import type { Joined } from '#book/companies/shared/joined.ts';
+import type { Table } from '#core/shared/records.ts';
+import { isJoined, type Joined } from '#book/companies/shared/joined.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isCompanyLink } from '../../shared/column-names.ts';
@@ -18,13 +20,21 @@ async function companiesBy({ store }: App, column: string): Promise<ReadonlyMap<
 
 export const linksIn = (rows: readonly Row[]): string[] => [...new Set(rows.flatMap((row) => Object.keys(row)))].filter(isCompanyLink);
 
+/** The field in which records of a type name their company. */
+function companyField(app: App, type: Table): string | undefined {
+  const { fieldTypes = {} } = app.use(customTypes).all().get(type) ?? {};
+  return isJoined(type) ? 'company' : Object.keys(fieldTypes).find((field) => fieldTypes[field] === 'ref:company');
+}
+
 /** Rows that say by an id alone whose they are get the company's name, by which they are known when they come again. */
-export async function withLinkedCompany(app: App, rows: readonly Row[]): Promise<readonly Row[]> {
+export async function withLinkedCompany(app: App, type: Table, rows: readonly Row[]): Promise<readonly Row[]> {
+  const field = companyField(app, type);
+  if (!field) return rows;
   let named = rows;
   for (const column of linksIn(rows)) {
     const companies = await companiesBy(app, column);
     const nameAt = (value = ''): string => displayName('company', { ...app.store.get('company', companies.get(value) ?? '') });
-    named = named.map((row) => (row['company'] || !companies.get(row[column] ?? '') ? row : { ...row, company: nameAt(row[column]) }));
+    named = named.map((row) => (row[field] || !companies.get(row[column] ?? '') ? row : { ...row, [field]: nameAt(row[column]) }));
   }
   return named;
 }

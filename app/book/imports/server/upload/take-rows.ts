@@ -41,7 +41,7 @@ export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) 
   const shape = Object.hasOwn(shapes, sent.type) ? shapes[sent.type] : undefined;
   const owned = sent.rows.map(withOwnerInOrder);
   const shaped = withStayingIds(app, sent.type, shape ? owned.map(shape) : owned);
-  const given = { ...sent, rows: isJoined(sent.type) ? await withLinkedCompany(app, shaped) : shaped };
+  const given = { ...sent, rows: await withLinkedCompany(app, sent.type, shaped) };
   const { type, rows } = given;
   const items: ImportItem[] = [];
   const summary: ImportSummary = { created: 0, updated: 0, duplicate: 0, failed: 0, total: rows.length };

@@ -301,6 +301,12 @@ test('sheets that hang together by an id of their system do so here, whichever c
   expect(await upload('contact', people)).toMatchObject({ created: 1, duplicate: 1 });
   expect([placed('Ada Wren'), placed('Eli Wren')]).toEqual(['Wren Mills', 'Wren Dairy']);
   expect(await upload('contact', people)).toMatchObject({ duplicate: 2 });
+  await app.api(saveType, { type: 'visit', label: 'Visits', fields: ['name', link, 'Company'], fieldTypes: { Company: 'ref:company' } });
+  const visits = [{ name: 'The cold room', [link]: 'A-8' }];
+  await upload('visit', visits);
+  const [dairy] = app.store.getAll('company').filter(({ companyName }) => companyName === 'Wren Dairy');
+  expect(stored('visit')).toMatchObject([{ Company: 'Wren Dairy', CompanyRef: `company:${dairy?.id}` }]);
+  expect(await upload('visit', visits)).toMatchObject({ duplicate: 1 });
 });
 
 test('amounts and days are read as their column writes them; what is unreadable or nameless is left out, and counted', async () => {
