@@ -39,6 +39,8 @@ test('whoever and whatever was written is found from any page, by keyboard alone
   await (await openPalette(page)).fill('delete this contact');
   await page.keyboard.press('Enter');
   await page.getByRole('dialog', { name: 'Delete Dana Castell?' }).waitFor();
+  // Nobody reads a question sooner, so Enter is no yes before.
+  await page.waitForTimeout(500);
   await page.keyboard.press('Enter');
   await page.getByText('Dana Castell was deleted').first().waitFor();
 
