@@ -50,6 +50,8 @@ addEventListener(
   'keydown',
   (press) => {
     const { key, target, timeStamp: at } = press;
+    // Whoever presses another key in between has gone on.
+    if (key !== 'Enter') entered.at = -Infinity;
     if (key !== 'Enter' || !(target instanceof HTMLElement)) return;
     const deed = `${deedOf(target)} ${target.textContent}`;
     const isLate = target.matches('button, a, summary') && at - entered.at < seenMs && deed !== entered.deed;
