@@ -171,27 +171,24 @@ export function skipFor(key: StepKey, sections: readonly ZoneItem[], reading: Re
   return '';
 }
 
-/** All mails of one person, as they would be written now. */
-export async function lettersFor(app: App, texts: Texts, world: World, zone: Zone, person: Person): Promise<Letters> {
-  const source = await notesFor(app, texts, zone);
-  const fit = await fitFor(app, texts, world, zone, person.lens);
-  const needs = await needsFor(app, texts, world, zone, person.lens, source);
-  const { rows } = await pairsFor(app, texts, world, zone, source);
+type Plan = Omit<MailContent, 'preheader'> & { subject: string; label: string; about?: ZoneItem | undefined };
 
-  const { content = {}, url = '' } = zone;
-  const { senderName, senderCompany, theirCompany, industryOf } = world;
-  const [sections, reading] = [sectionsFor(zone, person.ref), behaviour(zone, person.ref, person.name)];
+/** What was written for one person, and what they see and did on the zone. */
+interface Matter {
+  fit: string;
+  needs: string;
+  sections: ZoneItem[];
+  reading: Reading;
+  linkTo(item?: ZoneItem): string;
+}
+
+function plansFor(app: App, texts: Texts, world: World, { content = {} }: Zone, person: Person, matter: Matter): Record<StepKey, Plan> {
+  const { fit, needs, sections, reading, linkTo } = matter;
+  const { senderCompany, theirCompany, industryOf } = world;
   const shown = sections.filter(({ kind }) => !notShown.has(kind));
-  const skips = Object.fromEntries(STEPS.map(({ key }) => [key, skipFor(key, sections, reading)])) as Record<StepKey, string>;
-  const dealt = deal(
-    rows,
-    STEPS.filter(({ key }) => !skips[key]).map(({ key }) => key),
-  );
   const contact = app.store.get('contact', content.viewers?.[person.ref]?.id ?? '');
   const first = contact ? greetedAs(contact) : firstNameOf(person.name);
   const [product, their] = [texts.productName || 'this', theirCompany || 'you'];
-  const zoneUrl = personalLink(url, person.ref);
-  const linkTo = (item?: ZoneItem): string => zoneUrl + phrase('#section=', item && encodeURIComponent(item.key));
   const tilesOf = (list: readonly ZoneItem[], count: number): NonNullable<MailContent['tiles']> =>
     list.slice(0, count).map((item) => ({
       title: item.title,
@@ -212,7 +209,7 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
     3,
   );
 
-  const plans: Record<StepKey, Omit<MailContent, 'preheader'> & { subject: string; label: string; about?: ZoneItem | undefined }> = {
+  return {
     fit: {
       subject: texts.productName ? `${texts.productName} for ${their}` : `A page for ${their}`,
       eyebrow: `For ${their}`,
@@ -268,6 +265,26 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
       about: ofKinds('pricing')[0],
     },
   };
+}
+
+/** All mails of one person, as they would be written now. */
+export async function lettersFor(app: App, texts: Texts, world: World, zone: Zone, person: Person): Promise<Letters> {
+  const source = await notesFor(app, texts, zone);
+  const fit = await fitFor(app, texts, world, zone, person.lens);
+  const needs = await needsFor(app, texts, world, zone, person.lens, source);
+  const { rows } = await pairsFor(app, texts, world, zone, source);
+
+  const { content = {}, url = '' } = zone;
+  const { senderName, senderCompany, theirCompany } = world;
+  const [sections, reading] = [sectionsFor(zone, person.ref), behaviour(zone, person.ref, person.name)];
+  const skips = Object.fromEntries(STEPS.map(({ key }) => [key, skipFor(key, sections, reading)])) as Record<StepKey, string>;
+  const dealt = deal(
+    rows,
+    STEPS.filter(({ key }) => !skips[key]).map(({ key }) => key),
+  );
+  const zoneUrl = personalLink(url, person.ref);
+  const linkTo = (item?: ZoneItem): string => zoneUrl + phrase('#section=', item && encodeURIComponent(item.key));
+  const plans = plansFor(app, texts, world, zone, person, { fit, needs, sections, reading, linkTo });
   const written = STEPS.map(({ key }): [StepKey, Letter] => {
     const { subject, label, about, ...plan } = plans[key];
     const pairs = dealt[key] ?? [];
