@@ -99,22 +99,25 @@ const text = z.string().max(20_000);
 const line = z.string().trim().max(500);
 const fields = { name: line, email: line, company: line, title: line, phone: line, notes: text };
 
+/** Whom a mail tells of, and their address: its sender's, unless it was passed on. */
+function personIn(app: App, text: string, sender: string): { person: CapturedContact | undefined; email: string; isPassedOn: boolean } {
+  const own = _ownMailIdentity(app.loadConfig());
+  const isOurs = (address = ''): boolean => isOfOwnFirm(own, address);
+  const lines = text
+    .split('\n')
+    .map((one) => one.trim())
+    .filter(Boolean);
+  const others = peopleIn(withoutLabels(lines)).filter((one) => !isOurs(one.email));
+  const person = describedIn(others, sender);
+  const theirs = person?.email ?? '';
+  // What a colleague sends on is somebody else's enquiry, too.
+  const isPassedOn = person !== undefined && (isOurs(sender) || (passesOn(sender) && theirs !== '' && theirs !== sender));
+  return { person, email: isPassedOn ? theirs : sender, isPassedOn };
+}
+
 export const answerMailLeads: Answered[] = [
   answer(leadFromMail, { text, fromEmail: line, fromName: line, subject: line, at: line }, async (sent, app) => {
-    const sender = _zvBareAddr(sent.fromEmail);
-    const lines = sent.text
-      .split('\n')
-      .map((one) => one.trim())
-      .filter(Boolean);
-    const own = _ownMailIdentity(app.loadConfig());
-    const isOurs = (address = ''): boolean => isOfOwnFirm(own, address);
-    const person = describedIn(
-      peopleIn(withoutLabels(lines)).filter((one) => !isOurs(one.email)),
-      sender,
-    );
-    // What a colleague sends on is somebody else's enquiry, too.
-    const isPassedOn = person !== undefined && (isOurs(sender) || (passesOn(sender) && Boolean(person.email) && person.email !== sender));
-    const email = isPassedOn ? (person.email ?? '') : sender;
+    const { person, email, isPassedOn } = personIn(app, sent.text, _zvBareAddr(sent.fromEmail));
     const domain = domainOf(email || person?.email || '');
     const [lead, [contact]] = email ? [await leadAt(app, email), await contactsAt(app, email)] : [undefined, []];
     return {
