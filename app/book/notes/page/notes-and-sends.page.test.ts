@@ -38,3 +38,13 @@ test('a note that is begun waits on its record until it is saved', async () => {
   expect(served.asked.map(({ body }) => body)).toMatchObject([{ record: { entityId: 'ann', text: 'Wants three loggers' } }]);
   expect(open('ann').value).toBe('');
 });
+
+test('notes without the mails that could not be read are no whole list', async () => {
+  const section = SECTION_REGISTRY['notes_timeline']!;
+  const context = { mode: 'entity', type: 'contact', id: 'ann', record: { id: 'ann' } } as unknown as CardContext;
+  const shown = async (): Promise<string> => String(section.renderEntity?.({ ...context, ...(await section.loadEntity?.(context)) }));
+  served.answers['/api/record-notes'] = { ok: true, notes: [{ id: 'n1', text: 'Wants three loggers' }] };
+  expect(await shown()).toContain('could not be read');
+  served.answers['/api/email-sends-for-contact'] = { ok: true, sends: [], sequenceNames: {} };
+  expect(await shown()).toContain('Wants three loggers');
+});

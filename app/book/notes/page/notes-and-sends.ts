@@ -249,14 +249,15 @@ registerSection({
   fits: ['company', 'contact'],
   tables: ['note', 'email_send'],
   async loadEntity({ type, id }) {
-    const [answer, sends] = await Promise.all([
+    const [written, sent] = await Promise.all([
       ask(recordNotes, { id }),
-      type === 'company' ? _fetchEmailNotesForCompany(id) : _fetchEmailNotesForContact(id),
+      type === 'company' ? ask(sendsForCompany, { companyId: id }) : ask(sendsForContact, { contactId: id }),
     ]);
-    return answer.ok ? { timeline: [...answer.notes, ...sends] } : {};
+    if (!written.ok || !sent.ok) return {};
+    return { timeline: [...written.notes, ..._emailSendsToNotes(sent.sends, sent.sequenceNames)] };
   },
   renderEntity(context) {
-    if (!context.timeline) return unread('The notes', section);
+    if (!context.timeline) return unread('The notes and sends', section);
     return html`${!on._isMirror(context) && noteBox(context)}${context.type === 'company' ? renderCompanyNotesLog(context.timeline) : renderContactNotesLog(context.timeline)}`;
   },
   afterRender({ type, id }) {
