@@ -13,6 +13,7 @@ import { dayAndTime, whyUnread } from '#book/records/shared/typed-field.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { clean } from '../shared/close-reason.ts';
 import { createDeal, type DealFields, dealList, type Updated } from '../shared/deal-routes.ts';
+import { businessTypeOf } from '../shared/business-type.ts';
 import { renews } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { isClosing, isOpen, isWon, spelledStage } from '../shared/stages.ts';
@@ -118,11 +119,12 @@ async function remove({ store }: App, oppId: string): Promise<{ ok: true } | Ref
   return { ok: true };
 }
 
+/** The open renewals of a contract, as far as their kind says so: what is closed can't be reopened, and a name may mean more. */
 async function renewalsOf(store: Store, contract: Opportunity): Promise<Opportunity[]> {
   const { companyId, partnerId } = contract;
   const all = companyId || partnerId ? await store.find('opportunity', companyId ? { companyId } : { partnerId }) : [];
   const catalog = store.getAll('product').map(({ name }) => name);
-  return all.filter((deal) => isOpen(deal) && renews(deal, contract, all, catalog));
+  return all.filter((deal) => isOpen(deal) && businessTypeOf(deal) === 'renewal' && renews(deal, contract, all, catalog));
 }
 
 async function cancelContract(app: App, oppId: string, endDate: string): Promise<{ ok: true; renewalClosed: boolean } | Refused> {

@@ -134,8 +134,27 @@ test('an account that leaves is no customer any more, and one that renewed still
 
   await app.store.put('partner', { id: 'pt1', name: 'Blue Reef' });
   await app.store.put('opportunity', { id: 'd3', name: 'Resale', stage: 'Closed Won', partnerId: 'pt1' });
-  await app.store.put('opportunity', { id: 'd4', name: 'Resale, renewal', stage: 'Proposal', partnerId: 'pt1', businessType: 'renewal' });
+  await app.store.put('opportunity', { id: 'd4', name: 'Resale, renewal', stage: 'Proposal', partnerId: 'pt1' });
+  expect(await end('d3')).toMatchObject({ renewalClosed: false });
+  await app.store.patch('opportunity', 'd4', { businessType: 'renewal' });
   expect(await end('d3')).toMatchObject({ renewalClosed: true });
+});
+
+test('an account that ends what it renewed has left', async () => {
+  const app = await start();
+  await app.store.put('product', { id: 'p1', name: 'Logger' });
+  await app.store.put('company', {
+    id: 'c2',
+    companyName: 'Brightwater',
+    ownedProducts: [{ id: 'o1', productId: 'p1', name: 'Logger', oppId: 'y1' }],
+  });
+  const won = { companyId: 'c2', stage: 'Closed Won', product: 'Logger', productIds: ['p1'] };
+  await app.store.put('opportunity', { id: 'y1', ...won, name: 'First year', closedDay: '2026-01-10' });
+  await app.store.put('opportunity', { id: 'y2', ...won, name: 'Renewal 2027', closedDay: '2027-01-08' });
+  const isCustomer = async (): Promise<unknown> => app.api(customerStatus, { companyId: 'c2' });
+  expect(await isCustomer()).toMatchObject({ isCustomer: true });
+  await app.api(routes.endContract, { action: 'cancel-contract', oppId: 'y2', endDate: '2027-12-31' });
+  expect(await isCustomer()).toMatchObject({ isCustomer: false });
 });
 
 test('a deal that only the scoring has touched stalls; a note in the user’s own words, or work on it, ends that', async () => {

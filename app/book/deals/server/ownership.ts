@@ -7,6 +7,7 @@ import type { Refused, Route } from '#core/shared/route.ts';
 import type { Company, OwnedProduct } from '#book/companies/shared/company.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { addOwnership, addProduct } from '../shared/deal-routes.ts';
+import { renewedAmong } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { ownedIn } from '../shared/owned-products.ts';
 import { isWon } from '../shared/stages.ts';
@@ -44,14 +45,22 @@ async function changeOwnership({ store, now }: App, sent: Change): Promise<{ ok:
   return { ok: true };
 }
 
-/** What an account bought with contracts that have ended is no longer its own, unless a running one names it, or names nothing. */
+/** What an account bought with contracts that have ended or were renewed is no longer its own, unless a running one names it, or names nothing. */
 export async function endOwnership({ store, now }: App, companyId: string): Promise<void> {
   const won = (await store.find('opportunity', { companyId })).filter(isWon);
-  const contracts = won.map((deal) => ({ ...deal, productIds: _oppProducts(store, deal).map(({ id }) => id) }));
+  const isRenewed = renewedAmong(
+    won,
+    store.getAll('product').map(({ name }) => name),
+  );
+  const contracts = won.map((deal) => ({
+    id: deal.id,
+    runs: !deal.contractEndDate && !isRenewed(deal),
+    productIds: _oppProducts(store, deal).map(({ id }) => id),
+  }));
   function isOver({ oppId, productId, canceledAt }: OwnedProduct): boolean {
     const sellers = contracts.filter(({ id, productIds }) => id === oppId || productIds.includes(productId));
     const unnamed = contracts.filter(({ productIds }) => !productIds.length);
-    return !canceledAt && sellers.length > 0 && [...sellers, ...unnamed].every(({ contractEndDate }) => contractEndDate);
+    return !canceledAt && sellers.length > 0 && ![...sellers, ...unnamed].some(({ runs }) => runs);
   }
   const account = store.get('company', companyId);
   const owned = account ? ownedIn(account) : [];

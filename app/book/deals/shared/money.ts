@@ -39,6 +39,12 @@ export function renews(deal: Opportunity, contract: Opportunity, all: readonly O
   return others.length <= (isRenewal(contract) ? 1 : 0);
 }
 
+/** Tells the contracts whose place a renewal took that was won later. */
+export function renewedAmong(deals: readonly Opportunity[], catalog?: readonly unknown[]): (contract: Opportunity) => boolean {
+  const renewals = deals.filter((deal) => isWon(deal) && isRenewal(deal));
+  return (contract) => renewals.some((one) => _closedDayOf(one) > _closedDayOf(contract) && renews(one, contract, deals, catalog));
+}
+
 export interface Worth {
   /** What won deals bring in a year. */
   won: number;
@@ -52,11 +58,10 @@ export function worthOf(known: readonly Opportunity[], today: string, catalog?: 
   const deals = known.filter((deal) => !isUnderReview(deal));
   const products = new Map<string, number>();
   let won = 0;
-  const renewals = deals.filter((deal) => isWon(deal) && isRenewal(deal));
+  const isRenewed = renewedAmong(deals, catalog);
   for (const deal of deals) {
     // What was renewed is paid once.
-    const isRenewed = renewals.some((one) => _closedDayOf(one) > _closedDayOf(deal) && renews(one, deal, deals, catalog));
-    const revenue = isRenewed ? 0 : yearlyRevenue(deal, today);
+    const revenue = isRenewed(deal) ? 0 : yearlyRevenue(deal, today);
     const names = productNames(deal, catalog);
     won += revenue;
     if (revenue) for (const name of names) products.set(name, (products.get(name) ?? 0) + revenue / names.length);
