@@ -147,7 +147,7 @@ export function _adKind(kind: ComponentKind): void {
   _adRender();
 }
 
-/** Adds an empty entry to a list of the form, or takes one out. */
+/** Adds an empty entry to a list of the form, which is written next, or takes one out. */
 export function _adList(path: readonly (string | number)[], at: number = -1): void {
   const list = path.reduce<unknown>((from, key) => (from as Record<string | number, unknown>)[key], _AD) as unknown[];
   const isColumns = path.at(-1) === 'columns';
@@ -164,6 +164,8 @@ export function _adList(path: readonly (string | number)[], at: number = -1): vo
     else one.push(blank[String(path.at(-1))]?.());
   }
   _adRender();
+  const added = [...path, list.length - 1].join('.');
+  if (at < 0) document.querySelector<HTMLElement>(`[data-path="${added}"], [data-path^="${added}."]`)?.focus();
 }
 
 type Path = (string | number)[];
@@ -171,9 +173,9 @@ const remove = (label: string, path: Path, at: number): Html =>
   iconButton({ label, icon: 'close', small: true, press: call('_adList', path, at) });
 const add = (label: string, path: Path): Html => button({ label, icon: 'plus', small: true, press: call('_adList', path) });
 const typed = (label: string, path: Path, held: string, more: object = {}): Html =>
-  field({ label, value: held, input: call('_adSet', path, value), more: { ...more } });
+  field({ label, value: held, input: call('_adSet', path, value), more: { 'data-path': path.join('.'), ...more } });
 const cell = (label: string, path: Path, held: string): Html =>
-  html`<input type="text" class="ad-cell" aria-label="${label}" placeholder="${label}" value="${held}" oninput="${call('_adSet', path, value)}" />`;
+  html`<input type="text" class="ad-cell" aria-label="${label}" placeholder="${label}" value="${held}" data-path="${path.join('.')}" oninput="${call('_adSet', path, value)}" />`;
 
 const drawn: Readonly<Record<ComponentKind, () => Html>> = {
   scorecard: () =>

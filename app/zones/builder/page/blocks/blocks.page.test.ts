@@ -258,6 +258,14 @@ test('a quote lands where readers see it, and they are told of it only when they
   expect([shown[0]?.label, held('price').quoteLabel]).toEqual(['Your quote', 'Your quote']);
 });
 
+test('a figure that is added to a scorecard can be written at once', async () => {
+  served.answers['/api/component/list'] = { ok: true, components: [] };
+  await on.openAddData('company', 'sea', 'Marsvik');
+  on._adList(['scorecard', 0, 'metrics']);
+  expect(document.activeElement).toBe([...document.querySelectorAll('#adBody [aria-label=Name]')].at(-1));
+  document.querySelector<HTMLDialogElement>('#addDataModal')?.close();
+});
+
 test('what is typed while the list of saved data comes stays, with the caret', async () => {
   const list = Promise.withResolvers<object>();
   served.answers['/api/component/list'] = () => list.promise;
