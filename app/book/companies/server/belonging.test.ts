@@ -9,7 +9,7 @@ import { makeClaim } from '../shared/claim.ts';
 import { splitCompany, type SplitAnswer } from '../shared/split.ts';
 import { companies } from './door.ts';
 import { makeEvidence } from './evidence.ts';
-import { releasePeople } from './join-named.ts';
+import { makeAccountGone, releasePeople } from './join-named.ts';
 
 let app: TestApp;
 const put = (type: string, record: AnyRecord): Promise<unknown> => app.store.put(tableName(type), record);
@@ -123,17 +123,37 @@ test('a deal that names a partner as its company came by them, and has no custom
 test('the people of a deleted account are contacts like others again, and join the company of its name', async () => {
   await put('partner', { id: 'Partner-4', name: 'Eastmere' });
   await put('contact', { id: 'Cont-e', name: 'Ida', company: 'Eastmere', partnerId: 'Partner-4', partnerName: 'Eastmere' });
-  await releasePeople(app, 'Partner-4');
+  await releasePeople(app, ['Partner-4']);
   expect(app.store.get('contact', 'Cont-e')).toMatchObject({ partnerId: 'Partner-4' });
   await put('company', { id: 'Comp-e', companyName: 'Eastmere' });
   await app.store.remove('partner', 'Partner-4');
-  await releasePeople(app, 'Partner-4');
+  await releasePeople(app, ['Partner-4']);
   const { partnerId, partnerName, companyId, company } = app.store.get('contact', 'Cont-e') ?? {};
   expect([partnerId, partnerName, companyId, company]).toEqual([undefined, undefined, 'Comp-e', 'Eastmere']);
   await app.store.remove('company', 'Comp-e');
-  await releasePeople(app, 'Comp-e');
+  await releasePeople(app, ['Comp-e']);
   expect(app.store.get('contact', 'Cont-e')).toMatchObject({ company: 'Eastmere' });
   expect(app.store.get('contact', 'Cont-e')?.companyId).toBeUndefined();
+});
+
+test('the people of many accounts that go at once are released together', async () => {
+  const ids = ['Comp-f', 'Comp-g', 'Comp-h'];
+  for (const id of ids) await put('contact', { id: `Cont-${id}`, name: 'Ida', companyId: id });
+  const jobs: (() => unknown)[] = [];
+  const gone = makeAccountGone({ ...app, after: (_name, _ms, work) => void jobs.push(work) });
+  ids.forEach(gone);
+  for (const job of jobs.splice(0)) await job();
+  expect(jobs).toHaveLength(1);
+  await jobs[0]?.();
+  expect(
+    app.store
+      .findLiteIds(
+        'contact',
+        ['companyId'],
+        ids.map((id) => `Cont-${id}`),
+      )
+      .map(({ companyId }) => companyId ?? ''),
+  ).toEqual(['', '', '']);
 });
 
 test('whoever takes a partner for a company writes to the partner', async () => {

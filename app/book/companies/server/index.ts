@@ -20,7 +20,7 @@ import { answerEnrich } from './enrich/from-website.ts';
 import { answerEnrichUndo } from './enrich-undo.ts';
 import { makeEvidence } from './evidence.ts';
 import { makeHierarchy, olderIds } from './hierarchy.ts';
-import { joinNamed, moveToNamed, releasePeople } from './join-named.ts';
+import { accountGone, joinNamed, makeAccountGone, moveToNamed } from './join-named.ts';
 import { answerCompanyLink } from './link.ts';
 import { answerCompanyLogo } from './logo.ts';
 import { answerNews } from './news/answer-news.ts';
@@ -47,6 +47,7 @@ export const companies: ServerFeature = {
     })),
     provide(companyPages, (app) => ({ grab: (...given) => grab(app, ...given) })),
     provide(enrichment, makeEnrichment),
+    provide(accountGone, makeAccountGone),
     provide(websiteRule, (app) =>
       makeOnWrite({ db: app.store, refetch: (_table, id) => app.api(companyLogo, { id, fetch: 1 }), log: app.log }),
     ),
@@ -79,8 +80,7 @@ export const companies: ServerFeature = {
   onWrite(write, app) {
     const { action, table, record, actor, into } = write;
     // Whom these people reach is settled first, by the account that they name.
-    if (action === 'delete' && (table === 'company' || table === 'partner') && actor === 'user' && !into)
-      app.after('the people of a deleted account', 5000, () => releasePeople(app, record.id));
+    if (action === 'delete' && (table === 'company' || table === 'partner') && actor === 'user' && !into) app.use(accountGone)(record.id);
     return Promise.all([moveParentLink(write, app), app.use(websiteRule)(write)]);
   },
   cardContracts: companyCards,

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { people } from '#book/contacts/server/door.ts';
@@ -89,13 +90,13 @@ export async function moveToNamed(app: App, type: Joined, ids: readonly string[]
   }
 }
 
-/** The people of an account that was deleted stand among the contacts again, with the account that they name where there is one. */
-export async function releasePeople(app: App, accountId: string): Promise<void> {
+/** The people of accounts that were deleted stand among the contacts again, with the account that they name where there is one. */
+export async function releasePeople(app: App, accountIds: readonly string[]): Promise<void> {
   const { store } = app;
-  if (accountWith(store, accountId)) return;
-  const people = await store.findAny('contact', { companyId: [accountId], partnerId: [accountId] });
-  for (const { id, partnerId } of people) {
-    const off = partnerId === accountId ? offPartner : { companyId: undefined };
+  const gone = new Set(accountIds.filter((id) => !accountWith(store, id)));
+  const people = await store.findAny('contact', { companyId: [...gone], partnerId: [...gone] });
+  for (const { id, companyId = '', partnerId = '' } of people) {
+    const off = { ...(gone.has(companyId) && { companyId: undefined }), ...(gone.has(partnerId) && offPartner) };
     await store.patch('contact', id, off, { actor: 'system', reason: 'its account was deleted' });
     await pause();
   }
@@ -104,4 +105,17 @@ export async function releasePeople(app: App, accountId: string): Promise<void> 
     'contact',
     people.map(({ id }) => id),
   );
+}
+
+/** Sees to the people of an account that was deleted, a moment later. */
+export const accountGone: Service<(id: string) => void> = service('accounts that are gone');
+
+export function makeAccountGone(app: App): (id: string) => void {
+  const name = 'the people of deleted accounts';
+  const gone: string[] = [];
+  // Who deletes thousands would have all names of the book compared anew for each of them.
+  const gather = (id: string): void => {
+    if (gone.push(id) === 1) app.after(name, 5000, () => releasePeople(app, gone.splice(0)));
+  };
+  return (id) => app.after(name, 5000, () => gather(id));
 }

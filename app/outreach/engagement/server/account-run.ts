@@ -232,6 +232,8 @@ export function makeAccountEngagement(app: App): AccountEngagement {
       if (!listed?.some((row) => row.id === id)) return;
       const reading = into ? await afresh(into) : null;
       change((all) => {
+        // Thousands may go at once.
+        if (!into) return all.filter((row) => row.id !== id);
         // Whoever was not listed takes the place of the one that went, once for all that were merged.
         const place = all.find((row) => row.id === into) ?? all.find((row) => row.id === id);
         return all.flatMap((row) => (row === place ? (reading ? { ...reading, compare: row.compare } : []) : row.id === id ? [] : row));

@@ -30,3 +30,13 @@ test.each([
   await asked;
   expect(served.asked.filter(({ path }) => path === '/api/room/unpublish').map(({ body }) => body)).toEqual([{ id }]);
 });
+
+test('of many pages with one title, the question names the accounts', async () => {
+  const named = (id: string, entityName: string): object => ({ ...zone, id: `Room-${id}`, entityId: id, entityName, title: 'Monitoring' });
+  served.answers['/api/room/list'] = { ok: true, rooms: [named('Comp-8', 'Harlow Foods'), named('Comp-9', 'Corvane')] };
+  const asked = offerToUnpublish('company', ['Comp-8', 'Comp-9']);
+  const dialog = await vi.waitFor(() => document.querySelector('dialog[open]') ?? Promise.reject(new Error('not asked yet')));
+  expect(dialog.textContent).toContain('“Harlow Foods”, “Corvane” stay up');
+  [...dialog.querySelectorAll('button')].find(({ textContent }) => textContent === 'Only delete')?.click();
+  await asked;
+});

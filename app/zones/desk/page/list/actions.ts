@@ -119,6 +119,8 @@ export async function _saRoomUnpublish(id: string, name: string): Promise<void> 
 const subjectOf = ({ partnerId, entityType, entityId = '' }: ZoneRow): { type: string; id: string } =>
   partnerId ? { type: 'partner', id: partnerId } : { type: entityType || 'company', id: entityId };
 
+const mostNamed = 10;
+
 /** The page of a record that is deleted would stay up for its readers. */
 export async function offerToUnpublish(type: string, ids: readonly string[]): Promise<void> {
   const list = await ask(zoneList, {});
@@ -127,8 +129,11 @@ export async function offerToUnpublish(type: string, ids: readonly string[]): Pr
     return zone.published && !zone.teamZone && subject.type === type && ids.includes(subject.id);
   });
   if (!up.length) return;
-  // The pages of a partner's people all have one title.
-  const names = up.map(({ title, entityName, partnerId }) => `“${(!partnerId && title) || entityName}”`).join(', ');
+  // Many pages have the title of their template, and those of a partner's people all have one.
+  const titles = up.map(({ title, partnerId }) => (partnerId ? '' : title));
+  const isOnly = (title: string): boolean => titles.indexOf(title) === titles.lastIndexOf(title);
+  const all = up.map(({ entityName }, at) => `“${(isOnly(titles[at] ?? '') && titles[at]) || entityName}”`);
+  const names = all.length > mostNamed ? `${all.slice(0, mostNamed).join(', ')} and ${all.length - mostNamed} more` : all.join(', ');
   const isOne = up.length === 1;
   const question = isOne ? 'Take its page down, too?' : `Take ${up.length} pages down, too?`;
   const line = `${names} ${isOne ? 'stays' : 'stay'} up for the readers otherwise.`;
