@@ -194,6 +194,25 @@ test('two accounts that are merged into a third stand there as one', async () =>
   expect(await app.api(allAccounts, {})).toMatchObject({ accounts: [{ id: 'bay' }], scored: 1 });
 });
 
+test('accounts that go while all are being scored are out of the list once it is there', async () => {
+  for (const id of ['north', 'south']) {
+    await app.store.put('company', { id, companyName: `Marsvik ${id}` });
+    await app.store.put('opportunity', { id: `o-${id}`, companyId: id, stage: 'Proposal' });
+  }
+  const engagement = app.use(_acctEng);
+  const scored = engagement.all({ force: true });
+  await Promise.all(['north', 'south'].map((id) => engagement.leave(id)));
+  const ids = (rows: readonly { id: string }[]): string[] => rows.map(({ id }) => id).filter((id) => /north|south/.test(id));
+  expect(ids(await scored)).toEqual(['north', 'south']);
+  expect(ids(await engagement.all())).toEqual([]);
+  for (const id of ['north', 'south'])
+    for (const [type, key] of [
+      ['company', id],
+      ['opportunity', `o-${id}`],
+    ] as const)
+      await app.store.remove(type, key);
+});
+
 test('a colleague’s account is theirs to score, and one without a deal leaves the list', async () => {
   await app.store.put('company', { id: 'lake', companyName: 'Norrvik' });
   const theirs = { id: 'theirs', companyId: 'lake', stage: 'Proposal', owner: 'Ida Berg', syncedFromInstall: 'inst_ida' };

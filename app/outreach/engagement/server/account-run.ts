@@ -171,7 +171,7 @@ async function trackingFields(app: App, company: Company, { from, off, dismiss }
 }
 
 export function makeAccountEngagement(app: App): AccountEngagement {
-  let last: { at: number; readings: Promise<NamedReading[]>; isDone?: boolean } | undefined;
+  let last: { at: number; readings: Promise<NamedReading[]>; isDone?: boolean; gone?: Set<string> } | undefined;
   const afresh = (id: string): Promise<NamedReading | null> => one(app, id, app.loadConfig().engagementBaselines);
 
   function all({ force = false } = {}): Promise<NamedReading[]> {
@@ -193,6 +193,18 @@ export function makeAccountEngagement(app: App): AccountEngagement {
   /** Only one account reads differently: whoever pressed the switch need not wait until all are scored again. */
   const replace = (id: string, reading: NamedReading | null): void =>
     change((all) => all.flatMap((row) => (row.id === id ? (reading ? { ...reading, compare: row.compare } : []) : row)));
+
+  /** Thousands may go while all accounts are scored: they are taken out in one look through the list, or it would hold the server. */
+  function takeOut(id: string): void {
+    const run = last;
+    if (!run) return;
+    if (run.gone) return void run.gone.add(id);
+    const gone = (run.gone = new Set([id]));
+    change((all) => {
+      run.gone = undefined;
+      return all.filter((row) => !gone.has(row.id));
+    });
+  }
 
   return {
     all,
@@ -228,12 +240,11 @@ export function makeAccountEngagement(app: App): AccountEngagement {
       return { back, tracked: rows.filter(({ tracking }) => tracking) };
     },
     async leave(id, into) {
+      if (!into) return takeOut(id);
       const listed = await last?.readings.catch(() => undefined);
       if (!listed?.some((row) => row.id === id)) return;
-      const reading = into ? await afresh(into) : null;
+      const reading = await afresh(into);
       change((all) => {
-        // Thousands may go at once.
-        if (!into) return all.filter((row) => row.id !== id);
         // Whoever was not listed takes the place of the one that went, once for all that were merged.
         const place = all.find((row) => row.id === into) ?? all.find((row) => row.id === id);
         return all.flatMap((row) => (row === place ? (reading ? { ...reading, compare: row.compare } : []) : row.id === id ? [] : row));
