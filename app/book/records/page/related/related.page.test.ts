@@ -76,7 +76,7 @@ test('chosen columns hold for this record, or for every one, until none is left'
 
 test('of a list of thousands only the rows in view are drawn; the others come in their order', async () => {
   const links = Array.from({ length: 3000 }, (_, at) => link('contact', { id: `p${at}`, name: `Person ${at}` }));
-  expect((await draw(links))[0]).toBe('Contacts3000');
+  expect((await draw(links))[0]).toBe('Contacts3,000');
   const names = (): string[] => [...document.querySelectorAll('.related .name')].map(({ textContent }) => textContent);
   expect(names().length).toBeLessThan(100);
   await expect.poll(() => names().length).toBeGreaterThan(20);
