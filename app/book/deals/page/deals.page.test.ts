@@ -140,7 +140,10 @@ test('a product that a won deal names, and the book does not have, is owned by a
   // In a long catalog, what is ticked must be in sight.
   served.answers['/api/entity/product'] = { ok: true, records: ['Probe', 'Alarm', 'Visit'].map((name) => ({ id: name, name })) };
   await on._productLinkModal({ companyId: 'c1', opp: { id: 'o1', product: 'Visit' } });
-  const boxes = [...document.querySelectorAll<HTMLInputElement>('#prodLinkList input')].map(({ value, checked }) => [value, checked]);
+  const boxes = [...document.querySelectorAll<HTMLInputElement>('[open] #prodLinkList input')].map(({ value, checked }) => [
+    value,
+    checked,
+  ]);
   expect(boxes).toEqual([
     ['Visit', true],
     ['Probe', false],

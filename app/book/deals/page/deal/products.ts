@@ -19,7 +19,7 @@ import type { Product } from '../../shared/product.ts';
 /** The win that the open dialog is about. */
 export let _prodLinkInfo: Win | null = null;
 
-const boxes = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('#prodLinkList input')];
+const boxes = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('[open] #prodLinkList input')];
 
 function productBox({ id, name = '' }: Product, checked: boolean): Html {
   return checkbox({ label: name, value: id, checked, more: { 'data-name': name } });
