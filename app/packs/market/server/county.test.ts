@@ -223,9 +223,8 @@ test('of the counties that are due the one read longest ago is read, and one tha
 
 test('flats whose number stands in a field of its own are homes of their own, also where zips have nine digits', async () => {
   const taxlots = counties.layers[0]!;
-  const flat = (n: number, more: Attributes): Parcel => ({
-    attributes: { ...taxlots.parcels[n]!.attributes, SITUS_ADDR: '12 PIER ST', SITUS_ZIP: '97444-1020', DEED_DATE: Date.now(), ...more },
-  });
+  const sold = { SITUS_ADDR: '12 PIER ST', SITUS_ZIP: '97444-1020', DEED_DATE: Date.now() };
+  const flat = (n: number, more: Attributes): Parcel => ({ attributes: { ...taxlots.parcels[n]!.attributes, ...sold, ...more } });
   const flats: MapLayer = {
     ...taxlots,
     service: 'Land/Flats',
