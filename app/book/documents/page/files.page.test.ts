@@ -183,6 +183,14 @@ test('what is dropped on a deal’s page is offered to that deal first', async (
   Object.assign(on, { _entityDetailState: null });
 });
 
+test('what is dropped beside an account’s files is offered to that account first', async () => {
+  await on._inboxFilesOpenCo('c:1');
+  void on._dropOpenPicker([new File(['x'], 'terms.txt')]);
+  await expect.poll(() => document.querySelector('#dropResults .li')?.textContent.trim()).toMatch(/^Marsvik\s*Company/);
+  on._dropCancel();
+  await on._inboxFilesOpenCo('');
+});
+
 test('where files may go, the places whose name begins with what is typed come first, for Enter takes the first', async () => {
   void on._dropOpenPicker([new File(['x'], 'terms.txt')]);
   const search = document.querySelector<HTMLInputElement>('#dropSearch')!;

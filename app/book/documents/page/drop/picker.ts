@@ -12,6 +12,7 @@ import { singularLabel } from '#book/records/shared/type-label.ts';
 import { recordSearch, type RecordHit } from '#book/search/shared/record-search.ts';
 import { orgShelf, suggestByName, type Owner } from '../../shared/document.ts';
 import { createFolder, listFolders, type Folder } from '../../shared/folder.ts';
+import { _zvFilesGroupOn } from '../files/state.ts';
 import { tell } from '../tell.ts';
 
 export interface Destination extends Owner {
@@ -33,8 +34,10 @@ function choiceRow({ entityType, entityId, name }: Destination, mark: IconKey, d
   return row({ title: name, detail, mark: icon(mark), press: call('_dropPick', element), more, ...(actions && { actions }) });
 }
 
-/** The record whose page is on screen: what is dropped there most often belongs to it. */
+/** The record whose page or files are on screen: what is dropped there most often belongs to it. */
 function openRecord(): Destination | undefined {
+  const { companyId, name = '' } = _zvFilesGroupOn() ?? {};
+  if (companyId) return { entityType: 'company', entityId: companyId, name };
   const page = document.getElementById('viewEntityDetail')?.checkVisibility() ? on._entityDetailState : undefined;
   return page ? { entityType: page.type, entityId: page.id, name: displayName(page.type, page.record) } : undefined;
 }

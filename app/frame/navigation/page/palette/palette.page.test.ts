@@ -137,6 +137,22 @@ test('what the server finds joins the rows, unless the user typed on', async () 
   ]);
 });
 
+test('a document is told from its namesake by its account, and opens on that account’s page', async () => {
+  const filed = { type: 'document', id: 'd1', title: 'Lease.pdf', snippet: 'The small hall', entityType: 'company', entityId: 'c1' };
+  served.answers['/api/search-all'] = { results: [{ ...filed, entityName: 'Harbour' }] };
+  type('lease');
+  await vi.waitFor(() => expect(document.querySelector('#cmdkList')?.textContent).toContain('document · Harbour · The small hall'));
+  const opened: string[] = [];
+  const openPage = vi.spyOn(on, '_openEntityPage').mockImplementation(async (_, id) => {
+    opened.push(id);
+    Object.assign(on, { _entityDetailState: { id } });
+  });
+  Object.assign(on, { _zvTlDocOpen: (id: string) => opened.push(id) });
+  on._cmdkExec(0);
+  await vi.waitFor(() => expect(opened).toEqual(['c1', 'd1']));
+  openPage.mockRestore();
+});
+
 test('a page and an action answer to other words that people have for them', async () => {
   type('add company');
   expect(rows()[0]).toBe('New company');

@@ -15,6 +15,8 @@ import { _zvUiMode } from '../mode.ts';
 import { makeRow, marked, recordRow, type Row } from './row.ts';
 
 const most = 6;
+/** Kinds whose titles say little of whose they are. */
+const showsAccount = new Set(['note', 'activity', 'document']);
 const hitIcons: Record<string, IconKey> = { email: 'mail', email_send: 'mail', note: 'note', activity: 'task' };
 
 /** What kind of thing was found, in the user's words. */
@@ -46,10 +48,11 @@ async function contentRows(term: string): Promise<Row[]> {
   const answer = await ask(searchAll, { q: term, mode: _zvUiMode() });
   if (!('results' in answer)) return [];
   return answer.results.slice(0, most).map((hit) => {
-    // Most notes have no title, and many activities no more than that: the account and the day tell them apart.
+    // Most notes have no title, many activities no more than that, and one contract lies at many customers: the account and
+    // the day tell them apart.
     const isUntitled = hit.type === 'note' && hit.title === 'Note' && hit.snippet !== '';
     const [title, more] = isUntitled ? [hit.snippet, ''] : [hit.title, hit.snippet];
-    const account = hit.type === 'note' || hit.type === 'activity' ? hit.entityName : '';
+    const account = showsAccount.has(hit.type) ? hit.entityName : '';
     const note = [kindOf(hit), account, more || nearDay(hit.date)].filter(Boolean).join(' · ').slice(0, 150);
     return makeRow('content', `${hit.type}:${hit.id}`, hitIcons[hit.type] ?? 'text', marked(title || '(untitled)', term), note, () =>
       _cmdkOpenContentHit(hit),
@@ -66,11 +69,17 @@ export async function _cmdkRemoteHits(term: string, seq: number): Promise<Row[] 
 /** What holds documents and has no page of its own. */
 const pageless = ['', 'org_resource', 'folder', 'shared_room'];
 
+/** A document is read on the page of its account. */
+async function openOnItsPage({ type, id, title, entityType, entityId }: SearchHit): Promise<void> {
+  await on._openEntityPage(entityType, entityId);
+  if (type === 'document' && on._entityDetailState?.id === entityId) on._zvTlDocOpen(id, title, '');
+}
+
 export function _cmdkOpenContentHit(hit: SearchHit): void {
   const isLooseMail = hit.type === 'email_send' && !hit.entityId;
   if ((hit.type === 'email' || isLooseMail) && panelOf('inbox')) return void on._inboxShowMessage(hit.id);
   if (hit.type === 'document' && pageless.includes(hit.entityType)) return on._zvTlDocOpen(hit.id, hit.title, '');
-  if (hit.entityType && hit.entityId) return void on._openEntityPage(hit.entityType, hit.entityId);
+  if (hit.entityType && hit.entityId) return void openOnItsPage(hit);
   if (hit.type === 'activity' && panelOf('activities')) return void on.goPanel('activities');
   showToast({ kind: 'error', title: 'No destination', msg: `This ${kindOf(hit)} is not linked to a record.` });
 }
