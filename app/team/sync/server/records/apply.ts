@@ -7,14 +7,14 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosedUnheard } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Clock, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
-import { _rsRootOf } from '../accounts.ts';
+import { _rsRootOf, isAccount } from '../accounts.ts';
 import { teammates } from '../door.ts';
 import { isInstallId, type RecSyncView } from '../view.ts';
 import { isTaken } from './fields.ts';
 import { _rsAudOf, both, hadBy, isAboutNothing, isRefiled } from './audience.ts';
 import { _rsClockGet, _rsClockPut, clockId, keptListsOf, timeOf, type ClockFields } from './clocks.ts';
 import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
-import { takeBack } from './outgoing.ts';
+import { _rsQueueTree, takeBack } from './outgoing.ts';
 import { _rsEnsureType, inNewNames, isOwnTask, isSyncable, isTakenFrom, takeOwnFields } from './types.ts';
 import { applyDeletion, giveUp } from './deletions.ts';
 import { isTaking, others, passOn } from './pass-on.ts';
@@ -239,6 +239,8 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   const stored = await storeWithClock(app, type, write, clockNow, times);
   const isHandedOver = keeper !== undefined && !stored.syncedFromInstall;
   tellOthers(app, incoming, { record, stored, fields, times, isHandedOver, isBack }, sender, view);
+  // What colleagues wrote there while it was gone came here alone, and is theirs to see again.
+  if (isBack && isAccount(type) && !stored.syncedFromInstall) await _rsQueueTree(app, type, rid);
   const other = isBack && clock?.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;
   if (other) await giveUp(app, type, other, { t: app.now(), sender, view, into: rid, wasChanged: true, isForAll: false });
   return true;

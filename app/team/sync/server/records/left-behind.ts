@@ -39,10 +39,13 @@ export async function keepReach(app: App, write: Write): Promise<void> {
     for (const row of rows) {
       await pause();
       if (row.teamSyncOff || row.syncedFromInstall || isChosen(row.shareWith)) continue;
-      const isAlone = _rsRootOf(app, type, row).rec.id === row.id;
       // It went to the account's owner alone, who passed it on, unless the account was gone there by then.
-      if (isAlone && !choice) await _rsQueueTree(app, type, row.id);
-      else if (isAlone) await app.store.patch(type, row.id, { shareWith: choice }, { actor: 'system', reason });
+      if (!choice) {
+        await _rsQueueTree(app, type, row.id);
+        continue;
+      }
+      const isAlone = _rsRootOf(app, type, row).rec.id === row.id;
+      if (isAlone) await app.store.patch(type, row.id, { shareWith: choice }, { actor: 'system', reason });
       else if (choice === 'none') await app.store.patch(type, row.id, { teamSyncOff: true }, { actor: 'system', reason });
     }
   }

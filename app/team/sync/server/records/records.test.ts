@@ -567,18 +567,25 @@ test('what is at a partner, about a person, or left of a deleted account reaches
   expect(arrived.map(({ id }) => id)).toEqual(['Comp-1']);
 });
 
-test('a note that was written while a colleague deleted its account stands alike with everybody', async () => {
+test('what was written on an account while a colleague deleted that stands alike with everybody, be the account gone or back', async () => {
   await using team = await startTeam([ann, ben, cy]);
   const installs = team.installs;
   const [a, b] = installs;
-  const account = { entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1' };
-  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
+  for (const id of ['gone', 'back']) await a.store.put('company', { id, companyName: `Harbor ${id}` });
+  await b.store.put('company', { id: 'other', companyName: 'Quayside' });
+  await b.store.put('contact', { id: 'Dee', name: 'Dee', companyId: 'other' });
   await exchange(...installs);
-  await b.store.put('note', { id: 'Note-1', text: 'They moved', ...account });
-  await a.store.remove('company', 'Comp-1');
+  for (const id of ['gone', 'back'])
+    await b.store.put('note', { id: `Note ${id}`, text: 'They moved', entityType: 'company', entityId: id, companyId: id });
+  await b.store.put('opportunity', { id: 'Deal', name: 'Cold room', companyId: 'gone', contactId: 'Dee' });
+  for (const id of ['gone', 'back']) await a.store.remove('company', id);
+  await new Promise((later) => setTimeout(later, 5));
+  await b.store.patch('company', 'back', { companyCity: 'Oslo' });
+  const found = ({ store }: TestApp): string[] =>
+    (['company', 'note', 'opportunity'] as const).flatMap((table) => store.getAll(table).map(({ id }) => id)).toSorted();
   await vi.waitFor(async () => {
     await exchange(...installs);
-    expect(installs.map(({ store }) => store.getAll('note').map(({ text }) => text))).toEqual(installs.map(() => ['They moved']));
+    expect(installs.map(found)).toEqual(installs.map(() => ['Deal', 'Note back', 'Note gone', 'back', 'other']));
   }, 5000);
 });
 
