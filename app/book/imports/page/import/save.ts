@@ -103,7 +103,9 @@ function tellOutcome(file: File, type: string, answer: Uploaded): void {
   const open = button({ label: 'Open the list', kind: 'quiet', press: call('goCustomEntity', type) });
   const details = button({ label: 'What became of each row', kind: 'quiet', press: call('_importLogShow', logId) });
   const bringIn = (label: string, other: string): Html => button({ label, kind: 'quiet', press: call('setUploadEntity', other) });
-  const accounts = withoutAccount > 0 && html`Their companies are not on file yet. ${bringIn('Bring in companies', 'company')}`;
+  const accounts =
+    withoutAccount > 0 &&
+    html`The company of ${counted(withoutAccount, 'person', 'people')} is not on file yet. ${bringIn('Bring in companies', 'company')}`;
   const hasPeople = typesTaken(file).some((one) => one === 'contact' || one === 'lead');
   const people =
     isAccount(type) &&
