@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 serve({});
 openFrame();
 await import('#features.page.ts');
+await import('./second-half.ts');
 const { drawWizard } = await import('./steps.ts');
 const { freshWizard } = await import('./state.ts');
 
@@ -25,4 +27,18 @@ test('a decided conflict reads in the words of the record page, and says whose v
   const troubles = ['HubSpot 401: The token has expired'];
   place.innerHTML = drawWizard({ ...freshWizard(), status: { ...status, troubles } as never }).text;
   expect(place.querySelector('.late')?.textContent).toBe(troubles[0]);
+});
+
+test('a CRM that is out of reach is told of once on any page, until it is back', () => {
+  const notice = (): string | undefined => document.querySelector('#crmReach-HubSpot:not(.out)')?.textContent.replace(/\s+/g, ' ').trim();
+  const reach = (trouble: string): void => on.onEvent({ type: 'crm_reach', system: 'HubSpot', trouble });
+  reach('HubSpot 401: The token has expired');
+  expect(notice()).toContain('HubSpot is not kept in step HubSpot 401: The token has expired CRM settings');
+  on.dismissToast('crmReach-HubSpot', 'user');
+  reach('HubSpot 401: The token has expired');
+  expect(notice()).toBeUndefined();
+  reach('HubSpot can’t be reached.');
+  expect(notice()).toContain('can’t be reached');
+  reach('');
+  expect(notice()).toBeUndefined();
 });

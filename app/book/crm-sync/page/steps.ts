@@ -1,7 +1,7 @@
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, pill, progress, row, sectionHead, select, waitingRows } from '#core/page/kit.ts';
-import { counted } from '#core/shared/counted.ts';
+import { counted, grouped } from '#core/shared/counted.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { isSystemField, type PlanField, type PlanObject } from '../shared/plan.ts';
@@ -15,6 +15,9 @@ const pullChoices: Record<PullEvery, string> = {
   hourly: 'Every hour',
   daily: 'Once a day',
 };
+
+/** The types whose stored name says little. */
+const typeWords: Record<string, string> = { string: 'text', enum: 'pick list' };
 
 const acts = (...buttons: Html[]): Html => html`<div class="sync-acts">${buttons}</div>`;
 
@@ -57,9 +60,9 @@ function conflictLine({ ztype, field, ours, theirs, kept }: Conflict): Html {
 function pickStep(wizard: Wizard): Html {
   const { known = [], outbox: { pending = 0, failed, sent } = {}, conflicts = [], troubles = [] } = wizard.status ?? {};
   const queue = [
-    `Queue: ${pending} waiting to go out`,
-    failed && `${failed} failed`,
-    sent && `${sent} sent`,
+    `Queue: ${grouped(pending)} waiting to go out`,
+    failed && `${grouped(failed)} failed`,
+    sent && `${grouped(sent)} sent`,
     conflicts.length && `${counted(conflicts.length, 'conflict')} decided`,
   ];
   return html`<p>Pick the system to bring over, or to keep in step with zovira. Nothing changes until step 3.</p>
@@ -82,7 +85,10 @@ function fieldRow(object: PlanObject, planned: PlanField, { plan, edits }: Wizar
     planned.exists ? { value: 'map', label: `Into your ${labelOf(planned.target ?? '')}` } : { value: 'create', label: 'A new field' },
     { value: 'skip', label: 'Skip it' },
   ];
-  const kind = [planned.dataType, planned.options?.length && `${planned.options.length} choices`].filter(Boolean).join(' · ');
+  const { dataType = '' } = planned;
+  const kind = [typeWords[dataType] ?? dataType, planned.options?.length && `${planned.options.length} choices`]
+    .filter(Boolean)
+    .join(' · ');
   const naming = field({
     label: `Name of the new field for ${name}`,
     bare: true,
@@ -115,7 +121,7 @@ function importStep({ run }: Wizard): Html {
   const { created, matched, updated, linked, fieldsMade, typesMade, conflicts, errors } = run;
   return html`<h3>${errors.length ? `Done, with ${errors.length} to look at` : 'Done'}</h3>
     <ul class="sync-lines">
-      <li>${created} created · ${matched} matched to records you had · ${updated} updated · ${linked} references linked</li>
+      <li>${grouped(created)} created · ${grouped(matched)} matched to records you had · ${grouped(updated)} updated · ${grouped(linked)} references linked</li>
       <li>${counted(fieldsMade, 'new field')}${typesMade.length > 0 && ` · new record types: ${typesMade.join(', ')}`}</li>
       ${conflicts > 0 && html`<li>${counted(conflicts, 'field')} changed on both sides — decided and logged</li>`}
       ${errors.slice(0, 8).map((error) => html`<li class="late">${error}</li>`)}

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { grouped } from '#core/shared/counted.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -93,7 +94,11 @@ export async function _zvSyncWizApply(button: HTMLButtonElement): Promise<void> 
   if (opening !== wizard || !document.querySelector('#zvSyncWiz[open]')) {
     on.showToast(
       answer.ok
-        ? { kind: 'success', title: 'The import is done', msg: `${answer.run.created} created · ${answer.run.updated} updated` }
+        ? {
+            kind: 'success',
+            title: 'The import is done',
+            msg: `${grouped(answer.run.created)} created · ${grouped(answer.run.updated)} updated`,
+          }
         : { kind: 'error', title: 'The import failed', msg: err },
     );
   }

@@ -1,49 +1,15 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import type { TestApp } from '#core/server/testing.ts';
 import { quotaRoute } from '#book/deals/shared/quota.ts';
 import { hubspotImport } from '#book/imports/shared/hubspot.ts';
 import { salesforcePull } from '#book/imports/shared/salesforce-fields.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
-import { features } from '#features.server.ts';
 import { orgRecords } from '#team/sync/server/door.ts';
 import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
-import { startHubspot, type Hubspot, type HubspotObject } from '../../../../services/stand-ins/hubspot.ts';
 import { startSalesforce } from '../../../../services/stand-ins/salesforce.ts';
 import { syncStatus } from '../shared/sync.ts';
 import { _syncCore } from './index.ts';
-import { bringOver } from './testing.ts';
-
-function row(id: string, properties: HubspotObject['properties'], company?: string): HubspotObject {
-  return { id, properties, ...(company && { associations: { companies: { results: [{ id: company }] } } }) };
-}
-
-async function account(): Promise<Hubspot> {
-  const hubspot = await startHubspot('pat', {
-    companies: [row('1', { name: 'Harlow', domain: 'harlow.example' }), row('2', { name: 'Orme', domain: 'orme.example' })],
-    contacts: [
-      row('3', { firstname: 'Ann', lastname: 'Lee', email: 'ann@harlow.example' }, '1'),
-      row('4', { firstname: 'Cy', lastname: 'Roe' }, '2'),
-    ],
-    deals: [row('5', { dealname: 'Loggers', amount: '5000', dealstage: '12', closedate: new Date().toISOString() }, '1')],
-  });
-  onTestFinished(() => hubspot.close());
-  const named = (...names: string[]): object[] => names.map((name) => ({ name }));
-  hubspot.properties = {
-    companies: named('name', 'domain'),
-    contacts: named('firstname', 'lastname', 'email'),
-    deals: named('dealname', 'amount', 'closedate'),
-  };
-  return hubspot;
-}
-
-const connected = (hubspot: Hubspot): object => ({ hubspotUrl: hubspot.url, hubspotToken: 'pat' });
-
-async function started(config: object): Promise<TestApp> {
-  const app = await startTestApp(features);
-  onTestFinished(() => app.close());
-  await app.saveConfig(config);
-  return app;
-}
+import { account, bringOver, connected, row, started } from './testing.ts';
 
 const everything = { companies: true, contacts: true, deals: true };
 const counts = ({ store }: TestApp): number[] => [store.count('company'), store.count('contact'), store.count('opportunity')];

@@ -26,6 +26,7 @@ import { makeHubspotAdapter } from './adapters/hubspot.ts';
 import { makeSalesforceAdapter } from './adapters/salesforce.ts';
 import { sampleAdapter } from './adapters/sample.ts';
 import { linksOf } from './outbox.ts';
+import { followMergeHere } from './pass.ts';
 import { makeSync, type Sync } from './sync.ts';
 
 export const _syncCore: Service<Sync> = service('the sync with other CRMs');
@@ -133,7 +134,7 @@ export const crmSync: ServerFeature = {
   ],
   tables: {
     unaudited: ['sync_plan', 'sync_link', 'sync_partner', 'sync_outbox', 'sync_conflict', 'sync_run', 'sync_map'],
-    indexed: { sync_link: ['zid', 'system'], sync_outbox: ['status'] },
+    indexed: { sync_link: ['zid', 'system'], sync_outbox: ['status', 'unsentAt'] },
   },
   config: { fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => key !== 'dynOrgUrl')) },
   wiping: {
@@ -147,9 +148,10 @@ export const crmSync: ServerFeature = {
     },
   },
   onWrite(write, app) {
-    const { action, table, record, reason } = write;
+    const { action, table, record, reason, into } = write;
     if (action === 'delete' && reason === leftOrganization)
       for (const { id } of linksOf(app, table, record.id)) void app.store.patch('sync_link', id, { hasLeft: true });
+    if (into) void followMergeHere(app, table, record, into);
     return app.use(_syncCore).follow(write);
   },
   start(app) {

@@ -1,7 +1,9 @@
 /** The app's changes to linked records, on their way to the other systems. */
 import type { App } from '#core/server/app.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
-import type { OutboxRow, Pair, SyncLink, SyncMap, Values } from '../shared/sync.ts';
+import { tableName } from '#core/shared/records.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import type { Notes, OutboxRow, Pair, SyncLink, SyncMap, Values } from '../shared/sync.ts';
 
 const mostTries = 6;
 const longestWaitMs = 6 * 3_600_000;
@@ -27,17 +29,32 @@ export function linksOf({ store }: App, ztype: string, zid: string): SyncLink[] 
   return rows.map(({ data }) => JSON.parse(data) as SyncLink).filter((link) => link.ztype === ztype);
 }
 
+/** The app's key for each source field that is carried, and for the reference that names a record's account. */
+export function keysBySource(map: SyncMap | null, object: string): Map<string, string> {
+  const { ztype, fields = {}, references = {} } = map?.objects[object] ?? {};
+  const account = Object.keys(references).find((source) => map?.objects[references[source] ?? '']?.ztype === 'company');
+  return new Map([...Object.entries(fields), ...(account && ztype !== 'company' ? [[account, 'companyId'] as const] : [])]);
+}
+
 /** Gathers a change into the one row that waits for this pair, and makes it due. Nothing when no changed field is carried. */
 export function queue({ store, now }: App, pair: Pair, map: SyncMap | null, updates: Values): Promise<unknown> | undefined {
   const { system, object, extId, ztype, zid } = pair;
-  const sourceOf = new Map(Object.entries(map?.objects[object]?.fields ?? {}).map(([source, key]) => [key, source]));
+  const sourceOf = new Map([...keysBySource(map, object)].map(([source, key]) => [key, source]));
   const fields = Object.fromEntries(
     Object.entries(updates).flatMap(([key, value]) => (sourceOf.has(key) ? [[sourceOf.get(key), value]] : [])),
   );
   if (!Object.keys(fields).length) return undefined;
   const stored = store.get('sync_outbox', rowId(pair));
-  const row =
-    stored?.status === 'pending' ? stored : { id: rowId(pair), tries: 0, at: new Date(now()).toISOString(), fields: {}, values: {} };
+  const { unsent, unsentAt } = stored ?? {};
+  const fresh = {
+    id: rowId(pair),
+    tries: 0,
+    at: new Date(now()).toISOString(),
+    fields: {},
+    values: {},
+    ...(unsent && { unsent, unsentAt }),
+  };
+  const row = stored?.status === 'pending' ? stored : fresh;
   const change = { fields: { ...row.fields, ...fields }, values: { ...row.values, ...updates } };
   return store.put('sync_outbox', { ...row, system, object, extId, ztype, zid, ...change, status: 'pending', nextAt: 0 });
 }
@@ -74,13 +91,35 @@ export function dueIds({ store, now }: App, systems: string[], most: number): st
 }
 
 /** Ends a row that was sent. What was changed again while it was on its way stays, and waits. */
-export function markSent({ store, now }: App, sent: OutboxRow): Promise<unknown> {
-  const fields = Object.entries(store.get('sync_outbox', sent.id)?.fields ?? {});
-  const since = fields.filter(([source, value]) => !(source in sent.fields) || !isSame(value, sent.fields[source]));
-  const outcome = since.length
-    ? { fields: Object.fromEntries(since), tries: 0 }
-    : { status: 'sent' as const, sentAt: new Date(now()).toISOString() };
-  return store.patch('sync_outbox', sent.id, outcome);
+export function markSent({ store, now }: App, sent: OutboxRow, notes: Notes): Promise<unknown> {
+  const { fields = {}, unsent: before = {} } = store.get('sync_outbox', sent.id) ?? {};
+  const since = Object.entries(fields).filter(([source, value]) => !(source in sent.fields) || !isSame(value, sent.fields[source]));
+  const at = new Date(now()).toISOString();
+  const outcome = since.length ? { fields: Object.fromEntries(since), tries: 0 } : { status: 'sent' as const, sentAt: at };
+  const unsent = { ...Object.fromEntries(Object.entries(before).filter(([source]) => !(source in sent.fields))), ...notes };
+  return store.patch('sync_outbox', sent.id, { ...outcome, unsent, unsentAt: Object.keys(unsent).length ? at : undefined });
+}
+
+const mostTold = 5;
+
+/** What the other systems could not take and still have otherwise, the newest first. */
+export function unsentNotes(app: App, mapFor: (system: string) => SyncMap, labelFor: (system: string) => string): string[] {
+  const { store } = app;
+  const rows = store.rawAll<{ data: string }>(
+    `SELECT data FROM sync_outbox WHERE ${indexedValue('unsentAt')} > '' ORDER BY ${indexedValue('unsentAt')} DESC LIMIT 200`,
+  );
+  const told: string[] = [];
+  for (const { data } of rows) {
+    const row = JSON.parse(data) as OutboxRow;
+    const [record, link] = [store.get(tableName(row.ztype), row.zid), store.get('sync_link', linkId(row))];
+    if (!record || !link) continue;
+    const keys = keysBySource(mapFor(row.system), row.object);
+    const isOpen = (source: string): boolean => !isSame(record[keys.get(source) ?? ''], link.vals[keys.get(source) ?? '']);
+    const notes = Object.entries(row.unsent ?? {}).flatMap(([source, note]) => (isOpen(source) ? note : []));
+    if (notes.length) told.push(`Not in ${labelFor(row.system)} · ${displayName(row.ztype, record)}: ${notes.join('; ')}`);
+    if (told.length === mostTold) break;
+  }
+  return told;
 }
 
 /**

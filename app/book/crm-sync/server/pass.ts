@@ -25,6 +25,9 @@ const idPrefixes: Record<string, string> = { company: 'Comp-', contact: 'Cont-',
 /** A system that refuses every record would fill the summary. */
 const mostErrors = 50;
 
+/** A failed reading begins with the name of the object. */
+export const withoutObject = (error = ''): string => error.replace(/^[\w-]+: (?=\w+ \d{3}: )/, '');
+
 /** Runs a write on behalf of a system, so that it is not queued to go back there. */
 export type WriteFrom = <Result>(system: string, write: () => Result) => Result;
 
@@ -64,6 +67,13 @@ export class Pass {
       await pause();
       await this.linkReferences(id, references);
     }
+  }
+
+  /** Why no object could be read at all. */
+  get reasonUnread(): string {
+    const { errors } = this.summary;
+    const reasons = Object.keys(this.map.objects).map((name) => errors.find((error) => error.startsWith(`${name}: `)));
+    return reasons.every(Boolean) ? withoutObject(reasons[0]) : '';
   }
 
   note(where: string, error: unknown): void {
@@ -343,6 +353,21 @@ export class Pass {
     if (!isDeepStrictEqual(refs, link.refs ?? {})) await store.patch('sync_link', id, { refs });
     return isWhole;
   }
+}
+
+/**
+ * The record that stays after a merge speaks for that of the other one there, too. Where the two differ nobody changed anything,
+ * so the next change there is no conflict.
+ */
+export async function followMergeHere(app: App, type: string, gone: AnyRecord, into: string): Promise<void> {
+  const ours: AnyRecord | null = app.store.get(tableName(type), into);
+  if (!ours) return;
+  const exchanges = linksOf(app, type, into).flatMap((link) => {
+    const theirs = Object.entries({ ...link.vals, ...link.readsAs });
+    const merged = theirs.filter(([key]) => isSame(link.vals[key], gone[key]) && !isSame(link.vals[key], ours[key]));
+    return merged.length ? rememberExchange(app, link, Object.fromEntries(merged), ours) : [];
+  });
+  await Promise.all(exchanges);
 }
 
 /** Notes that both sides agree on the keys of `theirs`, each side in its own form. */

@@ -17,8 +17,8 @@ import {
 } from '../shared/sync.ts';
 import { failed, NotThere, type Adapter, type Pushed } from './adapters/adapter.ts';
 import { makeFields, makePlan, makeType, mapOf } from './make-plan.ts';
-import { dueIds, isSame, linkId, linksOf, markFailed, markSent, queue } from './outbox.ts';
-import { ownValue, Pass, rememberExchange, type WriteFrom } from './pass.ts';
+import { dueIds, isSame, linkId, linksOf, markFailed, markSent, queue, unsentNotes } from './outbox.ts';
+import { ownValue, Pass, rememberExchange, withoutObject, type WriteFrom } from './pass.ts';
 
 /** Brings another CRM over and keeps the two in step. It knows no single system: each is an adapter. */
 export interface Sync {
@@ -39,6 +39,10 @@ export interface Sync {
 }
 
 const againMs = 15 * 60_000;
+/** Shorter than a day, so that a daily reading always knows what the fields and stages are called by now. */
+const schemaMs = 20 * 3_600_000;
+/** An outage that passes within the hour is nobody's concern. */
+const longStuckMs = 3_600_000;
 
 export function makeSync(app: App): Sync {
   const { store } = app;
@@ -88,6 +92,25 @@ export function makeSync(app: App): Sync {
     await app.use(importLog)._recordImportLog({ kind: label, source: label, label: `${label} import`, summary: { ...counts, duplicate } });
   }
 
+  /** Tells the windows once a system has been out of reach for long, and when it is back. */
+  async function noteReach({ id, label }: Adapter, trouble: string): Promise<void> {
+    const { stuckSince } = mapFor(id);
+    if (!trouble && !stuckSince) return;
+    if (!trouble || !stuckSince) await changeMap(id, { stuckSince: trouble ? app.now() : undefined });
+    if (!trouble || app.now() - (stuckSince ?? app.now()) >= longStuckMs) app.broadcast({ type: 'crm_reach', system: label, trouble });
+  }
+
+  const describedAt = new Map<string, number>();
+  /** Fields and stages that were renamed or deleted there since would come under their old names, or not at all. */
+  async function describeAnew(adapter: Adapter): Promise<void> {
+    if (Math.abs(app.now() - (describedAt.get(adapter.id) ?? 0)) < schemaMs) return;
+    await adapter.describe(app.loadConfig()).then(
+      () => describedAt.set(adapter.id, app.now()),
+      // The reading itself will say what is wrong.
+      () => {},
+    );
+  }
+
   async function apply(planId: string, edits: PlanEdits): Promise<RunSummary> {
     const stored = store.get('sync_plan', planId);
     if (!stored) throw new Error('This dry run is not on file any more. Make a new one.');
@@ -104,19 +127,22 @@ export function makeSync(app: App): Sync {
     });
     const pass = new Pass(app, adapter, map, writeFrom);
     await pass.readAll();
+    await noteReach(adapter, pass.reasonUnread);
     await noteRun({ kind: 'import', system, ...pass.summary, ...made });
     await noteInHistory(adapter, pass);
     return { ...pass.summary, ...made };
   }
 
   async function pull(adapter: Adapter): Promise<void> {
+    await describeAnew(adapter);
     const map = mapFor(adapter.id);
     const pass = new Pass(app, adapter, map, writeFrom);
     await pass.readAll();
+    if (pass.summary.errors.length) describedAt.delete(adapter.id);
     // A pass that could read nothing, as without a network, is made again soon, and one that a stop cut short at the next start.
-    const isVain = Object.keys(map.objects).every((name) => pass.summary.errors.some((error) => error.startsWith(`${name}: `)));
     const wait = pullEvery[map.pull ?? 'manual'] * 60_000;
-    await changeMap(adapter.id, { pulledAt: app.now() - (isVain ? Math.max(0, wait - againMs) : 0) });
+    await changeMap(adapter.id, { pulledAt: app.now() - (pass.reasonUnread ? Math.max(0, wait - againMs) : 0) });
+    await noteReach(adapter, pass.reasonUnread);
     await noteRun({ kind: 'pull', system: adapter.id, ...pass.summary });
   }
 
@@ -162,8 +188,9 @@ export function makeSync(app: App): Sync {
       result = failed(error);
     }
     if (!row || !result) return undefined;
+    if (result.ok || result.willPass) await noteReach(adapter, result.ok ? '' : result.error);
     if (!result.ok) return (await markFailed(app, row, result)) ? 'failed' : 'retry';
-    await Promise.all([rememberSent(row, result.sent), markSent(app, row)]);
+    await Promise.all([rememberSent(row, result.sent), markSent(app, row, result.notes)]);
     return 'sent';
   }
 
@@ -208,8 +235,8 @@ export function makeSync(app: App): Sync {
     const unread = [...adapters.keys()].filter((system) => (mapFor(system).pull ?? 'manual') !== 'manual');
     const lastRead = `SELECT data ->> '$.errors[0]' AS error FROM sync_run WHERE data ->> 'kind' <> 'push' AND data ->> 'system' = ? ORDER BY rowid DESC LIMIT 1`;
     const read = unread.flatMap((system) => store.rawAll<{ error: string | null }>(lastRead, [system]));
-    // A failed reading begins with the name of the object.
-    return [...new Set([...stuck, ...read].flatMap(({ error }) => error?.replace(/^[\w-]+: (?=\w+ \d{3}: )/, '') || []))];
+    const failed = new Set([...stuck, ...read].flatMap(({ error }) => withoutObject(error ?? '') || []));
+    return [...failed, ...unsentNotes(app, mapFor, (system) => adapters.get(system)?.label ?? system)];
   }
 
   return {

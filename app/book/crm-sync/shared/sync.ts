@@ -3,6 +3,8 @@ import { route, type Route } from '#core/shared/route.ts';
 import type { Plan, PlanEdits, SyncFieldType } from './plan.ts';
 
 export type Values = Record<string, unknown>;
+/** By source field, why it did not go out. */
+export type Notes = Record<string, string>;
 /** Whose value stays when a field changed on both sides. */
 export type Authority = 'source' | 'local';
 
@@ -42,6 +44,10 @@ export interface OutboxRow extends BaseRecord, Pair {
   nextAt: number;
   sentAt?: string;
   error?: string;
+  /** What the other system could not take, until it goes out after all. */
+  unsent?: Notes;
+  /** Set while there is any. */
+  unsentAt?: string;
 }
 
 /** How one object comes over. All is by source field, but `authority`, which is by the app's key. */
@@ -60,6 +66,8 @@ export interface SyncMap extends BaseRecord {
   push?: boolean;
   pull?: PullEvery;
   pulledAt?: number;
+  /** Since when the system can't be reached or lets nobody in. */
+  stuckSince?: number | undefined;
 }
 
 /** An account there that is a partner here, whatever either is called by now. Its id is that of the link that it would have. */
@@ -107,6 +115,12 @@ declare module '#core/shared/records.ts' {
     sync_conflict: Conflict;
     sync_run: SyncRun;
     sync_map: SyncMap;
+  }
+}
+declare module '#core/shared/events.ts' {
+  interface ServerEvents {
+    /** Another CRM has been out of reach for long, or is back: then there is no `trouble`. */
+    crm_reach: { system: string; trouble: string };
   }
 }
 declare module '#core/shared/config.ts' {

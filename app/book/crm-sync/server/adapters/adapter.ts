@@ -2,7 +2,7 @@
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { ObjectKind, SyncFieldType } from '../../shared/plan.ts';
-import type { Values } from '../../shared/sync.ts';
+import type { Notes, Values } from '../../shared/sync.ts';
 
 export interface SourceField {
   name: string;
@@ -33,8 +33,8 @@ export interface SourceRow {
   mergedInto?: string;
   fields: Values;
 }
-/** `sent` holds each field that went out, as `list` will give it from now on; `notes` says why the others did not. */
-export type Pushed = { ok: true; notes: string[]; sent: Values } | { ok: false; error: string; willPass?: boolean };
+/** `sent` holds each field that went out, as `list` will give it from now on; `notes` says by field why the others did not. */
+export type Pushed = { ok: true; notes: Notes; sent: Values } | { ok: false; error: string; willPass?: boolean };
 
 /** Something is wrong with the system, the way to it or the sign-in, and not with what was asked: the same may go later. */
 export class SystemTrouble extends Error {}
@@ -181,11 +181,11 @@ export function yesOrNo(given: unknown): Writing {
   return { value, readsAs: value ? 'Yes' : 'No' };
 }
 
-/** An emptied number is sent as none, not as 0. */
-export function aNumber(given: unknown): Writing {
+/** An emptied number is sent as none, not as 0. For a size that is known only roughly, "51-200", the whole record would be refused. */
+export function aNumber({ name }: Described, given: unknown): Writing {
   const text = String(given ?? '').replace(/[$,%\s]/g, '');
   if (!text) return { value: null };
-  return Number.isFinite(Number(text)) ? { value: Number(text) } : {};
+  return Number.isFinite(Number(text)) ? { value: Number(text) } : { note: `${name}: "${String(given)}" is not a number` };
 }
 
 export function dayOf(given: unknown): string {
@@ -202,17 +202,17 @@ export function dateFor({ hasTime }: Described, given: unknown): string {
 export interface Change {
   body: Values;
   sent: Values;
-  notes: string[];
+  notes: Notes;
 }
 
 export function changeOf(fields: Values, write: (name: string, value: unknown) => Writing): Change {
-  const change: Change = { body: {}, sent: {}, notes: [] };
+  const change: Change = { body: {}, sent: {}, notes: {} };
   for (const [name, given] of Object.entries(fields)) {
     const writing = write(name, given);
     if ('value' in writing) {
       change.body[name] = writing.value;
       change.sent[name] = writing.readsAs ?? writing.value;
-    } else if (writing.note) change.notes.push(writing.note);
+    } else if (writing.note) change.notes[name] = writing.note;
   }
   return change;
 }

@@ -179,7 +179,7 @@ function writing({ kind, fields }: Table, name: string, given: unknown): Writing
   if (field.type === 'boolean') return yesOrNo(given);
   if (!String(given ?? '')) return { value: null };
   if (field.type === 'multienum') return severalChoices(field, given, ',');
-  if (field.type === 'number' || field.type === 'currency') return aNumber(given);
+  if (field.type === 'number' || field.type === 'currency') return aNumber(field, given);
   if (field.type !== 'enum') return { value: field.type === 'date' ? dateFor(field, given) : String(given) };
   const choice = oneChoice(field, given);
   return 'value' in choice ? { ...choice, value: Number(choice.value) } : choice;

@@ -1,3 +1,4 @@
+import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { HubspotClient } from '#book/imports/server/door.ts';
 import { stageOf, stageLabel, type ObjectKind, type SyncFieldType } from '../../shared/plan.ts';
@@ -142,12 +143,11 @@ function stageWriting({ options }: Described, own: Choice[], given: unknown): Wr
   return stage ? { value: stage.value, readsAs: stage.label } : { note: `stage "${String(given)}" is not in a HubSpot pipeline` };
 }
 
-/** HubSpot refuses the whole record for a size that is only known roughly, such as "51-200". */
-function numberWriting(name: string, given: unknown): Writing {
-  const number = aNumber(given);
-  if (!('value' in number)) return { note: `${name}: "${String(given)}" is not a number` };
+function numberWriting(field: Described, given: unknown): Writing {
+  const number = aNumber(field, given);
+  if (!('value' in number)) return number;
   if (number.value === null) return { value: '' };
-  return name === probability ? { value: Number(number.value) / 100, readsAs: number.value } : number;
+  return field.name === probability ? { value: Number(number.value) / 100, readsAs: number.value } : number;
 }
 
 function writing({ kind, fields }: DescribedObject, ownStages: Choice[], name: string, given: unknown): Writing {
@@ -155,7 +155,7 @@ function writing({ kind, fields }: DescribedObject, ownStages: Choice[], name: s
   if (name === company.name) return { note: 'the company association is changed in HubSpot' };
   if (!field || field.readOnly || field.system) return { note: `${name} is not changeable in HubSpot` };
   if (kind === 'deal' && name === 'dealstage') return stageWriting(field, ownStages, given);
-  if (field.type === 'number' || field.type === 'currency' || field.type === 'percent') return numberWriting(name, given);
+  if (field.type === 'number' || field.type === 'currency' || field.type === 'percent') return numberWriting(field, given);
   if (field.type === 'enum' || field.type === 'boolean') return oneChoice(field, given);
   if (field.type === 'multienum') return severalChoices(field, given);
   if (field.type === 'date') return { value: dayOf(given) };
@@ -168,7 +168,9 @@ export function makeHubspotAdapter({ send }: HubspotClient): Adapter {
 
   async function call<Answer>(config: Config, path: string, method = 'GET', body?: object): Promise<Answer> {
     if (!config.hubspotToken?.trim()) throw new SystemTrouble('add your HubSpot private-app token in Settings first');
-    const response = await send(`/crm/v3/${path}`, method, body);
+    const response = await send(`/crm/v3/${path}`, method, body).catch((error: unknown) => {
+      throw new SystemTrouble(reasonOf(error));
+    });
     if (response.status !== 403) return answerOf('HubSpot', Promise.resolve(response));
     const scope = method === 'GET' ? 'read' : 'write';
     throw new SystemTrouble(

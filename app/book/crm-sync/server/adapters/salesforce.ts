@@ -123,7 +123,7 @@ function writing({ kind, fields }: DescribedObject, name: string, given: unknown
     case 'number':
     case 'currency':
     case 'percent':
-      return aNumber(given);
+      return aNumber(field, given);
     case 'date':
       return { value: dateFor(field, given) || null };
     default:

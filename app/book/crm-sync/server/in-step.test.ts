@@ -1,0 +1,112 @@
+/** Two weeks in which some work here and others in the old CRM. */
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { TestApp } from '#core/server/testing.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
+import { startSalesforce } from '../../../../services/stand-ins/salesforce.ts';
+import { syncStatus } from '../shared/sync.ts';
+import { _syncCore } from './index.ts';
+import { account, bringOver, connected, started } from './testing.ts';
+
+const hour = 3_600_000;
+
+async function troubles(app: TestApp): Promise<string[]> {
+  const status = await app.api(syncStatus, {});
+  return status.ok ? status.troubles : [status.error];
+}
+
+/** Reads the system anew by itself, as it does some time later. */
+async function pullLater(app: TestApp, system: string): Promise<void> {
+  await app.use(_syncCore).savePrefs(system, true, '15m');
+  const later = app.now() + hour;
+  app.now = () => later;
+  await app.use(_syncCore).pullDue();
+}
+
+test('what the CRM could not take is told with its record, until both say the same', async () => {
+  const hubspot = await account();
+  hubspot.objects['deals']![0]!.properties['dealstage'] = '11';
+  const app = await started(connected(hubspot));
+  await bringOver(app, 'hubspot');
+  const [ann] = app.store.getAll('contact');
+  const [, orme] = app.store.getAll('company');
+  const [deal] = app.store.getAll('opportunity');
+  await app.store.patch('contact', ann!.id, { companyId: orme!.id });
+  await app.use(_syncCore).drain();
+  app.now = () => Date.now() + 1000;
+  await app.store.patch('opportunity', deal!.id, { stage: 'Negotiation' });
+  await app.use(_syncCore).drain();
+  // A later change that does go out leaves the other one open.
+  await app.store.patch('opportunity', deal!.id, { name: 'Ten loggers' });
+  await app.use(_syncCore).drain();
+  const ofAnn = 'Not in HubSpot · Ann Lee: the company association is changed in HubSpot';
+  expect(await troubles(app)).toEqual(['Not in HubSpot · Ten loggers: stage "Negotiation" is not in a HubSpot pipeline', ofAnn]);
+
+  await app.store.patch('opportunity', deal!.id, { stage: 'Qualified' });
+  await app.use(_syncCore).drain();
+  expect(await troubles(app)).toEqual([ofAnn]);
+  hubspot.objects['contacts']![0]!.associations = { companies: { results: [{ id: '2' }] } };
+  await bringOver(app, 'hubspot');
+  expect([await troubles(app), app.store.get('contact', ann!.id)?.companyId]).toEqual([[], orme!.id]);
+});
+
+test('a change outlives days without a network, and who works on is told after an hour', async () => {
+  const hubspot = await account();
+  const app = await started(connected(hubspot));
+  await bringOver(app, 'hubspot');
+  const told = vi.spyOn(app, 'broadcast');
+  const reach = (): unknown[] => told.mock.calls.flatMap(([event]) => (event.type === 'crm_reach' ? event : []));
+  await app.saveConfig({ hubspotUrl: 'http://127.0.0.1:9' });
+  await app.store.patch('opportunity', app.store.getAll('opportunity')[0]!.id, { name: 'Ten loggers' });
+  const begun = Date.now();
+  for (let hours = 0; hours < 48; hours += 1) {
+    app.now = () => begun + hours * hour;
+    await app.use(_syncCore).drain();
+    if (!hours) expect(reach()).toEqual([]);
+  }
+  const trouble = 'HubSpot can’t be reached. Check the connection and try again.';
+  expect(reach()[0]).toEqual({ type: 'crm_reach', system: 'HubSpot', trouble });
+  await app.saveConfig({ hubspotUrl: hubspot.url });
+  app.now = () => begun + 50 * hour;
+  expect(await app.use(_syncCore).drain()).toMatchObject({ sent: 1 });
+  expect(reach().at(-1)).toEqual({ type: 'crm_reach', system: 'HubSpot', trouble: '' });
+});
+
+test('a stage that was renamed there is renamed here, and a field that is gone there is no longer asked for', async () => {
+  const hubspot = await account();
+  hubspot.stages.splice(0, 1, { id: '11', label: 'Site visit' });
+  hubspot.objects['deals']![0]!.properties['dealstage'] = '11';
+  const app = await started(connected(hubspot));
+  await bringOver(app, 'hubspot');
+  hubspot.stages.splice(0, 1, { id: '11', label: 'Demo' });
+  await pullLater(app, 'hubspot');
+  expect(app.store.getAll('opportunity')[0]?.stage).toBe('Demo');
+
+  const fields = ['Id', 'Name', 'Tier__c'].map((name) => ({ name, type: 'string' }));
+  const org = await startSalesforce({
+    Account: { label: 'Account', labelPlural: 'Accounts', fields, records: [{ Id: 'A1', Name: 'Harlow' }] },
+  });
+  onTestFinished(() => org.close());
+  const other = await started({ sfLoginHost: org.url, sfOAuth: { refreshToken: 'r', accessToken: 'access-1', instanceUrl: org.url } });
+  await bringOver(other, 'salesforce');
+  fields.pop();
+  await pullLater(other, 'salesforce');
+  expect(org.received.findLast(({ path }) => path.endsWith('/query'))?.query.get('q')).toBe('SELECT Id, Name FROM Account');
+});
+
+test('of two accounts that were merged here, the next change to either there comes in and is not taken back', async () => {
+  const hubspot = await account();
+  hubspot.properties['companies']!.push({ name: 'phone' });
+  const [harlow, orme] = hubspot.objects['companies']!;
+  Object.assign(harlow!.properties, { phone: '1' });
+  Object.assign(orme!.properties, { phone: '2' });
+  const app = await started(connected(hubspot));
+  await bringOver(app, 'hubspot');
+  const [kept, gone] = app.store.getAll('company');
+  await app.api(dupesMerge, { type: 'company', keepId: kept!.id, mergeIds: [gone!.id] });
+  Object.assign(orme!.properties, { phone: '99' });
+  for (const _ of [1, 2]) {
+    expect(await bringOver(app, 'hubspot')).toMatchObject({ created: 0, conflicts: 0 });
+    await app.use(_syncCore).drain();
+  }
+  expect([app.store.get('company', kept!.id)?.companyPhone, orme!.properties['phone']]).toEqual(['99', '99']);
+});
