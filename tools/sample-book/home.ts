@@ -6,7 +6,7 @@ import type { Entry } from './book.ts';
 const zone = 'dashboard-right';
 const cards: HomeCard[] = [
   { id: 'card-1', zone, title: 'Open pipeline', cardType: 'stat', metric: 'opportunities_value' },
-  { id: 'card-2', zone, title: 'Deals by stage', cardType: 'bar', metric: 'opportunities_by_stage' },
+  { id: 'card-2', zone, title: 'Open deals by stage', cardType: 'bar', metric: 'opportunities_by_stage' },
   {
     id: 'card-3',
     zone,

@@ -1,5 +1,6 @@
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Opportunity } from './opportunity.ts';
-import { historyOf } from './stages.ts';
+import { _closedDayOf, historyOf, isClosing } from './stages.ts';
 
 type Dated = Partial<
   Pick<Opportunity, 'stage' | 'stageHistory' | 'closeDate' | 'closedAt' | 'wonAt' | 'lostAt' | 'stageEnteredAt' | 'closedDay' | 'updatedAt'>
@@ -30,4 +31,12 @@ export function closedAt(deal: Dated | null | undefined): string {
   if (!/^\d{4}-\d{2}-\d{2}$/.test(day)) return deal.closedDay || entered;
   const since = Date.parse(entered);
   return Number.isNaN(since) || Date.parse(`${day}T12:00`) < since ? day : deal.closedDay || entered;
+}
+
+/** When a deal began, for its cycle time. The record of one that was entered after it had closed can't tell: then it is empty. */
+export function beganAt(deal: Opportunity): string {
+  const said = deal.startedAt || deal.oppCreated;
+  if (said) return said;
+  const closed = isClosing(deal.stage) && _closedDayOf(deal);
+  return closed && closed < _cfDayOf(deal.createdAt ?? '') ? '' : (deal.createdAt ?? '');
 }

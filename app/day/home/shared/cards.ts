@@ -97,7 +97,7 @@ export const metrics = {
   companies_count: { label: 'Companies', cardType: 'stat' },
   opportunities_open: { label: 'Open deals', cardType: 'stat' },
   opportunities_value: { label: 'Open pipeline', cardType: 'stat' },
-  opportunities_by_stage: { label: 'Deals by stage', cardType: 'bar' },
+  opportunities_by_stage: { label: 'Open deals by stage', cardType: 'bar' },
   contacts_by_state: { label: 'Contacts by state', cardType: 'table' },
   contacts_newest: { label: 'Newest contacts', cardType: 'list' },
   companies_newest: { label: 'Newest companies', cardType: 'list' },

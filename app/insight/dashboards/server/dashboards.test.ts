@@ -47,6 +47,9 @@ test('an aggregate reads amounts as they are written, and follows the table', as
   expect(await app.api(queryRecords, { ...asked, filters: [] })).toMatchObject({ aggregate: { value: 2400.5 }, count: 4 });
   await app.store.patch('opportunity', 'Opp-2', { amount: '$100' });
   expect(await app.api(queryRecords, { ...asked, filters: [] })).toMatchObject({ aggregate: { value: 2500.5 } });
+  await app.store.patch('opportunity', 'Opp-2', { amount: '' });
+  expect(await app.api(queryRecords, { ...asked, filters: [] })).toMatchObject({ aggregate: { value: 2400.5, of: 3 }, count: 4 });
+  await app.store.patch('opportunity', 'Opp-2', { amount: '$100' });
   expect(await app.api(queryRecords, { type: 'opp; drop' })).toMatchObject({ ok: false });
   // An account that turns out to be private takes its deal along.
   await app.store.put('company', { id: 'c1', companyName: 'Elm Clinic' });

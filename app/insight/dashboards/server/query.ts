@@ -23,8 +23,8 @@ function passes(record: AnyRecord, filter: QueryFilter): boolean {
   return !(/^[gl]te?$/.test(filter.op ?? '') && isEmpty(_rowVal(record, filter.field))) && _queryOne(record, filter);
 }
 
-async function aggregated(records: readonly AnyRecord[], { agg, field }: Aggregate): Promise<number> {
-  if (agg === 'count') return records.length;
+async function aggregated(records: readonly AnyRecord[], { agg, field }: Aggregate): Promise<{ value: number; of: number }> {
+  if (agg === 'count') return { value: records.length, of: records.length };
   let [count, sum, min, max] = [0, 0, Infinity, -Infinity];
   await eachInSteps(records, (record) => {
     const value = _queryAsNum(_rowVal(record, field));
@@ -32,7 +32,7 @@ async function aggregated(records: readonly AnyRecord[], { agg, field }: Aggrega
     [count, sum, min, max] = [count + 1, sum + value, Math.min(min, value), Math.max(max, value)];
   });
   const values: Record<Exclude<Aggregation, 'count'>, number> = { sum, avg: sum / count, min, max };
-  return count ? values[agg] : 0;
+  return { value: count ? values[agg] : 0, of: count };
 }
 
 /** The records to look through: those that name another record by its id are found by that alone. */
@@ -82,7 +82,7 @@ async function run(app: App, asked: Asked): Promise<QueryAnswer> {
     if (!tests.length || (match === 'any' ? tests.some(one) : tests.every(one))) found.push(record);
   });
   const total = found.length;
-  if (aggregate) return { ok: true, rows: [], count: total, total, aggregate: { value: await aggregated(found, aggregate) } };
+  if (aggregate) return { ok: true, rows: [], count: total, total, aggregate: await aggregated(found, aggregate) };
   const sorted = sort?.field && limit ? await queries.sorted(found, sort.field, sort.dir) : found;
   const rows = shown(app, type, sorted.slice(0, Math.min(limit, mostRows)), fields);
   return { ok: true, rows, count: rows.length, total };

@@ -29,7 +29,8 @@ export interface QueryAnswer {
   count: number;
   /** The records that match. */
   total: number;
-  aggregate?: { value: number };
+  /** `of` so many records that have a value. */
+  aggregate?: { value: number; of: number };
 }
 export const queryRecords: Route<RecordQuery & { aggregate?: Aggregate | undefined }, QueryAnswer> = route('POST', '/api/entity-query');
 /** The types that can be queried, and the fields of one. */

@@ -43,7 +43,7 @@ export interface SpecReport {
   /** The rows that pass the filters. */
   total: number;
   /** The largest first. A row whose value is a list counts in each of its groups. */
-  groups: { key: string; count: number; value: number }[];
+  groups: { key: string; count: number; value: number; /** The rows with a number to work out. */ numbers: number }[];
   money: string[];
 }
 

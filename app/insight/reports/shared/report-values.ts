@@ -47,6 +47,9 @@ export function _keysOf(value: unknown): string[] {
   return keys.length ? [...new Set(keys)] : ['(empty)'];
 }
 
+/** What an average leaves out, to stand after the number of its records. */
+export const withoutValue = (count: number): string => (count ? `, ${count} without a value` : '');
+
 /** What models call the tests of a filter, beside their own names. */
 const otherOps: { readonly [op: string]: string } = Object.fromEntries(
   Object.entries({

@@ -9,6 +9,7 @@ import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf, _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { _oppReasonFields } from '../../shared/close-reason.ts';
+import { beganAt } from '../../shared/closed-at.ts';
 import { updateDeal, type Updated } from '../../shared/deal-routes.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { _closedDayOf, historyOf, isClosing, isWon, OPP_STAGES, stageName } from '../../shared/stages.ts';
@@ -49,7 +50,7 @@ export async function _oppSetStage(stage: string): Promise<void> {
   await _oppMove(deal.id, stage);
 }
 
-const startOf = ({ startedAt, oppCreated, createdAt }: Opportunity): string => _cfDayOf(String(startedAt || oppCreated || createdAt || ''));
+const startOf = (deal: Opportunity): string => _cfDayOf(beganAt(deal));
 
 /** Sets or clears the day from which a deal's reports and cycle time run. */
 export async function _oppEditStarted(): Promise<void> {

@@ -8,6 +8,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { withoutValue } from '#insight/reports/shared/report-values.ts';
 import { queryRecords, type QueryAnswer } from '../../shared/query.ts';
 import type { SummaryCard } from '../../shared/summary-page.ts';
 import { _spRenderAi } from './ai.ts';
@@ -94,7 +95,8 @@ export function _spMetricHtml({ metric = {}, query }: SummaryCard, { aggregate, 
   const { agg = 'count', format, field = '' } = metric;
   const value = aggregate?.value ?? 0;
   const shown = agg === 'count' ? _spThousands(value) : _spFmtNum(value, format, field);
-  const about = [agg !== 'count' && `${agg} of ${_spColLabel(query?.type ?? '', field)}`, counted(count, 'record')].filter(Boolean);
+  const records = counted(count, 'record') + (agg === 'avg' && aggregate ? withoutValue(count - aggregate.of) : '');
+  const about = [agg !== 'count' && `${agg} of ${_spColLabel(query?.type ?? '', field)}`, records].filter(Boolean);
   return html`<p class="sp-metric num">${shown}</p><p class="muted sp-about">${about.join(' · ')}</p>`;
 }
 

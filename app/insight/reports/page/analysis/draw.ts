@@ -123,7 +123,12 @@ export function dealTiles({ totals }: PipelineAnalytics): Tile[] {
     {
       label: 'Sales cycle',
       value: avgCycleDays === null ? '—' : `${Math.round(avgCycleDays)}d`,
-      sub: medianCycleDays === null ? 'no closed deals yet' : `median ${Math.round(medianCycleDays)}d`,
+      sub:
+        medianCycleDays === null
+          ? closed
+            ? 'no won deal tells its start'
+            : 'no closed deals yet'
+          : `median ${Math.round(medianCycleDays)}d`,
     },
   ];
 }

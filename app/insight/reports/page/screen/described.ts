@@ -11,6 +11,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { headingOfField, holdsFigures, shownValue } from '../../shared/report-document.ts';
+import { withoutValue } from '../../shared/report-values.ts';
 import {
   aggregates,
   deleteReport,
@@ -89,7 +90,7 @@ export async function _rbAi(): Promise<void> {
 }
 
 export async function _rbSave(): Promise<void> {
-  takeTyped();
+  void _rbRun();
   const name = (await _zvAskP('Name this report:', '', { required: true }))?.trim();
   if (!name) return;
   const answer = await ask(saveReport, { record: { name, spec: _rbSpec } });
@@ -131,9 +132,11 @@ export function _rbChip(label: string, title: string, onRemove?: () => unknown):
   return chip;
 }
 
+/** The rows follow each change, or they would stand under a form that says something else. */
 function change(next: Partial<ReportSpec>): void {
   _rbSpec = { ..._rbSpec, ...next };
   _rbRenderSpec();
+  void _rbRun();
 }
 
 /** What the report may name: the fields of its type and of the row's company, and whatever else it names already. */
@@ -211,13 +214,20 @@ export function _rbEdit(): void {
 }
 
 export function _rbAddFilter(): void {
+  addFilter();
+  void _rbRun();
+}
+
+function addFilter(): void {
   const [name, op, value] = [typed('rbField'), typed('rbOp'), typed('rbValue')];
-  if (name) change({ filters: [..._rbSpec.filters, { field: name, op, value }] });
+  if (!name) return;
+  _rbSpec = { ..._rbSpec, filters: [..._rbSpec.filters, { field: name, op, value }] };
+  _rbRenderSpec();
 }
 
 /** A filter that is typed and not added yet is meant too. */
 function takeTyped(): void {
-  if (typed('rbValue') || typed('rbOp').endsWith('empty')) _rbAddFilter();
+  if (typed('rbValue') || typed('rbOp').endsWith('empty')) addFilter();
 }
 
 export async function _rbRun(): Promise<void> {
@@ -227,10 +237,13 @@ export async function _rbRun(): Promise<void> {
   if (turn !== asked) return;
   if (!answer.ok) return drawInto('rbResult', empty({ text: answer.error, action: tryAgain(call('_rbRun')), alert: true }));
   const { rows, groups, total, money } = answer;
-  const bars = groups.slice(0, 20).map(({ key, value, count }) => ({
+  const bars = groups.slice(0, 20).map(({ key, value, count, numbers }) => ({
     label: shownValue(groupBy, key, money),
     value,
-    ...(agg.op !== 'count' && { sub: counted(count, 'row'), ...(money.includes(agg.field) && { text: fullMoney(value) }) }),
+    ...(agg.op !== 'count' && {
+      sub: counted(count, 'row') + (agg.op === 'avg' ? withoutValue(count - numbers) : ''),
+      ...(money.includes(agg.field) && { text: fullMoney(value) }),
+    }),
   }));
   drawInto(
     'rbResult',

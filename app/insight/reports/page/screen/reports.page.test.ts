@@ -145,7 +145,7 @@ test('a filter that was typed counts without a press on its button', async () =>
   expect(asked.findLast(({ path }) => path === '/api/report/run')?.body).toMatchObject({ spec: { filters: [{}, { op: 'empty' }] } });
 });
 
-test('a saved report keeps its order when something else of it is changed', async () => {
+test('a saved report keeps its order when something else of it is changed, and its rows follow', async () => {
   const spec = { ...on._rbSpec, filters: [], sort: { field: 'buyer.city', dir: 'desc' } };
   answers['/api/report/saved'] = { ok: true, records: [{ id: 'r', name: 'Buyers', spec }] };
   await on._rbLoadSaved();
@@ -153,6 +153,7 @@ test('a saved report keeps its order when something else of it is changed', asyn
   place.querySelector<HTMLInputElement>('#rbLimit')!.value = '20';
   on._rbEdit();
   expect(on._rbSpec).toEqual({ ...spec, limit: 20 });
+  expect(asked.findLast(({ path }) => path === '/api/report/run')?.body).toMatchObject({ spec: { limit: 20 } });
 });
 
 test('the list of who was written to has a line for each, and no formulas', () => {
@@ -187,11 +188,17 @@ test('account managers whose days were changed twice show the days that were cho
   expect(place.querySelector<HTMLIFrameElement>('#rptPreview iframe')?.srcdoc).toContain('#123456');
 });
 
-test('what a group comes to is written as money where its field is', async () => {
+test('what a group comes to is written as money where its field is, and an average tells what it leaves out', async () => {
   let shown: readonly Bar[] = [];
   Object.assign(on, { zvChart: { bars: (rows: readonly Bar[]) => void (shown = rows) } });
-  answers['/api/report/run'] = { ok: true, rows: [], groups: [{ key: 'Ada', count: 3, value: 59888.889 }], total: 3, money: ['amount'] };
+  answers['/api/report/run'] = {
+    ok: true,
+    rows: [],
+    groups: [{ key: 'Ada', count: 3, numbers: 2, value: 59888.889 }],
+    total: 3,
+    money: ['amount'],
+  };
   Object.assign(on._rbSpec, { entity: 'opportunity', groupBy: 'owner', agg: { op: 'avg', field: 'amount' } });
   await on._rbRun();
-  expect(shown).toMatchObject([{ label: 'Ada', text: '$59,888.89' }]);
+  expect(shown).toMatchObject([{ label: 'Ada', sub: '3 rows, 1 without a value', text: '$59,888.89' }]);
 });

@@ -6,8 +6,9 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { tableName } from '#core/shared/records.ts';
+import { beganAt } from '#book/deals/shared/closed-at.ts';
 import { saveSummary } from '#book/deals/shared/rating-routes.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { linkDeals } from '#insight/competitors/shared/competitor.ts';
 import { dealsRetrospective, deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
 import { openingWord, series } from './analytics.ts';
@@ -221,6 +222,20 @@ test('a slip of the pen joins the right competitor, and a lead is followed to it
     competition: { contested: { deals: 1 }, byCompetitor: [{ name: 'Nordlihgt' }] },
     sources: [{ source: 'Fair', won: 1 }],
   });
+});
+
+test('the sales cycle begins where the deal’s own page has it begin', async () => {
+  const app = await start();
+  const [today, lastYear] = [localDay(new Date()), new Date().getFullYear() - 1];
+  const won = { stage: 'Closed Won', closeDate: `${lastYear}-03-11` };
+  // It was put on file after it closed: that says nothing of when it began.
+  await app.store.put('opportunity', { id: 'late', name: 'Docks', ...won });
+  expect(await app.api(pipelineAnalytics, { days: 3650 })).toMatchObject({ totals: { won: 1, avgCycleDays: null } });
+  await app.store.put('opportunity', { id: 'moved', name: 'Piers', ...won, oppCreated: `${lastYear}-03-01` });
+  expect(await app.api(pipelineAnalytics, { days: 3650 })).toMatchObject({ totals: { won: 2, avgCycleDays: 10 } });
+  const began = ['late', 'moved'].map((id) => _cfDayOf(beganAt(app.store.get('opportunity', id)!)));
+  expect(began).toEqual(['', `${lastYear}-03-01`]);
+  expect(_cfDayOf(beganAt({ ...app.store.get('opportunity', 'late')!, stage: 'Proposal' }))).toBe(today);
 });
 
 test('a source and a partner are one, however they were typed', async () => {

@@ -15,7 +15,7 @@ export function paWonAt(deal: Opportunity): number | undefined {
 
 /** What the analyses look at in a deal. */
 const dealFields =
-  'name company companyId contactId partnerName stage stageHistory amount source leadSource createdAt startedAt updatedAt closeDate closedAt ' +
+  'name company companyId contactId partnerName stage stageHistory amount source leadSource createdAt startedAt oppCreated updatedAt closeDate closedAt ' +
   'wonAt lostAt stageEnteredAt closedDay dealSummary competitor competition closeReason wonReason lostReason';
 export async function dealsOf({ store, use }: App): Promise<readonly Opportunity[]> {
   const all = await store.findLiteSoon('opportunity', [...dealFields.split(' '), '_pendingConfirm']);

@@ -3,7 +3,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptByKey } from '#core/server/perf/table-watch.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
-import { closedAt } from '#book/deals/shared/closed-at.ts';
+import { beganAt, closedAt } from '#book/deals/shared/closed-at.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { historyOf, isOpen, isWon, OPP_STAGES, stageName } from '#book/deals/shared/stages.ts';
@@ -94,7 +94,7 @@ async function analysePipeline(app: App, days: number): Promise<PipelineAnalytic
     count[outcome] += 1;
     value[outcome] += amount;
     const wonAt = isWon(deal) ? paWonAt(deal) : undefined;
-    const cycle = ((wonAt ?? Number.NaN) - time(deal.startedAt || deal.createdAt)) / dayMs;
+    const cycle = ((wonAt ?? Number.NaN) - time(beganAt(deal))) / dayMs;
     if (cycle >= 0) cycles.push(cycle);
     const partner = text(deal.partnerName);
     if (!partner) return;

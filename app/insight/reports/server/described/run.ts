@@ -59,6 +59,8 @@ export async function _reportRun(
       for (const field of fields) shown[field] = _repDisplay(asListed(_repResolve(row, field, companyById)));
       return shown;
     }),
-    groups: [...groups].map(([key, group]) => ({ key, count: group.count, value: worth(group) })).toSorted((a, b) => b.value - a.value),
+    groups: [...groups]
+      .map(([key, group]) => ({ key, count: group.count, numbers: group.numbers, value: worth(group) }))
+      .toSorted((a, b) => b.value - a.value),
   };
 }
