@@ -10,7 +10,14 @@ import { beganAt } from '#book/deals/shared/closed-at.ts';
 import { saveSummary } from '#book/deals/shared/rating-routes.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { linkDeals } from '#insight/competitors/shared/competitor.ts';
-import { dealsRetrospective, deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
+import {
+  dealsRetrospective,
+  deliverability,
+  leadFunnel,
+  pipelineAnalytics,
+  sendAnalytics,
+  type PipelineAnalytics,
+} from '../../shared/analysis.ts';
 import { openingWord, series } from './analytics.ts';
 import { lintOne, readDns } from './deliverability.ts';
 import { makeMemo } from './memo.ts';
@@ -236,6 +243,14 @@ test('the sales cycle begins where the deal’s own page has it begin', async ()
   const began = ['late', 'moved'].map((id) => _cfDayOf(beganAt(app.store.get('opportunity', id)!)));
   expect(began).toEqual(['', `${lastYear}-03-01`]);
   expect(_cfDayOf(beganAt({ ...app.store.get('opportunity', 'late')!, stage: 'Proposal' }))).toBe(today);
+});
+
+test('a lost deal reached the stage that it was lost from, also where it was imported there', async () => {
+  const app = await start();
+  await app.store.put('opportunity', { id: 'docks', name: 'Docks', stage: 'Proposal' });
+  await app.store.patch('opportunity', 'docks', { stage: 'Closed Lost' });
+  const { funnel } = (await app.api(pipelineAnalytics, { days: 30 })) as PipelineAnalytics;
+  expect(funnel.map(({ reached }) => reached)).toEqual([1, 1, 1, 0, 0, 0]);
 });
 
 test('a source and a partner are one, however they were typed', async () => {

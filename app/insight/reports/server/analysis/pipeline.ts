@@ -51,7 +51,10 @@ class StagePaths {
 
   follow(deal: Opportunity): void {
     const history = historyOf(deal);
-    const stages = [...history.map(({ stage }) => stageName({ stage })), stageName(deal)].map((stage) => OPP_STAGES.indexOf(stage));
+    // One that came from elsewhere has a history only since then, which begins with the stage that it left.
+    const stages = [history[0]?.from, ...history.map(({ stage }) => stage), deal.stage].map((stage) =>
+      OPP_STAGES.indexOf(stageName({ stage })),
+    );
     // Whoever got far also stood in the stages before; a lost deal reached what it reached.
     const furthest = Math.max(...stages.filter((at) => at < OPP_STAGES.indexOf('Closed Lost')), 0);
     for (let at = 0; at <= furthest; at += 1) this.#reached[at]! += 1;
