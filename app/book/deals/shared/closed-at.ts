@@ -38,5 +38,7 @@ export function beganAt(deal: Opportunity): string {
   const said = deal.startedAt || deal.oppCreated;
   if (said) return said;
   const closed = isClosing(deal.stage) && _closedDayOf(deal);
-  return closed && closed < _cfDayOf(deal.createdAt ?? '') ? '' : (deal.createdAt ?? '');
+  // Whoever closed it here had it on file, whatever day their clock showed.
+  const onFile = [_cfDayOf(deal.createdAt ?? ''), deal.closedDay].filter(Boolean).toSorted()[0] ?? '';
+  return closed && closed < onFile ? '' : (deal.createdAt ?? '');
 }

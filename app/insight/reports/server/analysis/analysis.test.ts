@@ -243,6 +243,14 @@ test('the sales cycle begins where the deal’s own page has it begin', async ()
   const began = ['late', 'moved'].map((id) => _cfDayOf(beganAt(app.store.get('opportunity', id)!)));
   expect(began).toEqual(['', `${lastYear}-03-01`]);
   expect(_cfDayOf(beganAt({ ...app.store.get('opportunity', 'late')!, stage: 'Proposal' }))).toBe(today);
+  const wonAbroad = {
+    id: 'x',
+    stage: 'Closed Won',
+    createdAt: '2027-01-02T12:00:00Z',
+    closedDay: '2027-01-01',
+    stageEnteredAt: '2027-01-02T13:00:00Z',
+  };
+  expect(beganAt(wonAbroad)).toBe(wonAbroad.createdAt);
 });
 
 test('a lost deal reached the stage that it was lost from, also where it was imported there', async () => {
