@@ -25,7 +25,7 @@ import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { dealList } from '../../shared/deal-routes.ts';
-import { amountOf, dealMoney } from '../../shared/money.ts';
+import { amountOf, dealMoney, fmtAmount } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { type Quota, quotaRoute } from '../../shared/quota.ts';
 import { listedCloseDay, isClosing, isLost, isWon, OPP_STAGES, stageName } from '../../shared/stages.ts';
@@ -64,6 +64,9 @@ function columnOf(deal: Opportunity): string {
   return isLost({ stage }) ? 'Closed Lost' : 'Prospecting';
 }
 
+/** In a million the cents say little, and the card has no room for them beside the day. */
+const cardMoney = (deal: Opportunity): string => (amountOf(deal) < 1_000_000 ? dealMoney : fmtAmount)(deal.amount);
+
 function dealCard(deal: Opportunity): Html {
   const { id, name, company, companyId, partnerId, partnerName, url, contactId, closeDate } = deal;
   const own = {
@@ -83,7 +86,7 @@ function dealCard(deal: Opportunity): Html {
   return html`<div${attributes(own)}>
     <span class="row"><span class="cut mid grow" title="${name}">${name || 'Opportunity'}</span>${more}</span>
     <span class="row muted sm"><span class="cut grow">${[stageName(deal) !== columnOf(deal) && stageName(deal), company || partnerName].filter(Boolean).join(' · ')}</span>${quiet}</span>
-    <span class="row">${amountOf(deal) !== 0 && figure(dealMoney(deal.amount))}<span class="grow"></span><span class="sm">${figure(nearDay(listedCloseDay(deal)), isLate ? 'late' : 'muted')}</span></span>
+    <span class="row">${amountOf(deal) !== 0 && figure(cardMoney(deal))}<span class="grow"></span><span class="sm">${figure(nearDay(listedCloseDay(deal)), isLate ? 'late' : 'muted')}</span></span>
   </div>`;
 }
 
