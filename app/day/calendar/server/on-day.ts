@@ -1,8 +1,11 @@
 import type { App } from '#core/server/app.ts';
+import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import type { Timed } from '#day/start/server/door.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
-import { type Meeting, namesOfActivity, namesOfMeeting } from '../shared/meeting.ts';
+import { everyoneAt, type Meeting, namesOfActivity, namesOfMeeting } from '../shared/meeting.ts';
 import { nameOfMeeting } from '../shared/meeting-name.ts';
 import { startingBetween } from './starting.ts';
 
@@ -25,15 +28,20 @@ export async function calendarMeetingsOn(app: Pick<App, 'store' | 'use'>, date: 
   return found.map((meeting) => ({ ...meeting, subject: nameOfMeeting(meeting) }));
 }
 
-/** Whom a meeting is with, as far as its calendar says. */
-export function peopleOf({ rec, organizer, attendees = [], mine, from }: Meeting): string {
-  const [first, ...others] = [...(organizer && !mine ? [organizer] : []), ...attendees].filter(({ email }) => email);
-  return rec?.name || (first ? `${first.name || first.email}${others.length ? ` and ${others.length} more` : ''}` : (from ?? ''));
+/** Whom a meeting is with, as far as its calendar says; somebody on file is called as there. */
+export function peopleOf({ store, use, loadConfig }: Pick<App, 'store' | 'use' | 'loadConfig'>, meeting: Meeting): string {
+  if (meeting.rec?.name) return meeting.rec.name;
+  const own = [..._ownMailIdentity(loadConfig()).emails, meeting.mine && meeting.organizer?.email.toLowerCase()];
+  const [first, ...others] = everyoneAt(meeting).filter(({ email }) => email && !own.includes(email.toLowerCase()));
+  if (!first) return meeting.from ?? '';
+  const known = store.get('contact', use(notes).getContactIdByEmail(first.email.toLowerCase()) ?? '');
+  const name = (known && displayName('contact', known)) || first.name || first.email;
+  return `${name}${others.length ? ` and ${others.length} more` : ''}`;
 }
 
 /** What the user's calendars have on a day, for the page that shows it. */
-export async function dayEntries(date: string, { store, use, now }: App): Promise<Timed[]> {
-  return (await calendarMeetingsOn({ store, use }, date)).map((meeting) => {
+export async function dayEntries(date: string, app: App): Promise<Timed[]> {
+  return (await calendarMeetingsOn(app, date)).map((meeting) => {
     const { id, subject, startsAt = '', endsAt = '', url, rec } = meeting;
     const [start, end] = [Date.parse(startsAt), Date.parse(endsAt)];
     return {
@@ -43,10 +51,10 @@ export async function dayEntries(date: string, { store, use, now }: App): Promis
         kind: 'Meeting',
         time: [start, ...(end > start ? [end] : [])].map((at) => clock.format(at)).join(' – '),
         title: subject || 'Meeting',
-        sub: peopleOf(meeting) || firstText(meeting, 'calendar'),
+        sub: peopleOf(app, meeting) || firstText(meeting, 'calendar'),
         ...(rec?.type && { ref: { type: rec.type, id: rec.id } }),
         ...(url && { url }),
-        ...((end > start ? end : start + hour) < now() && { past: true }),
+        ...((end > start ? end : start + hour) < app.now() && { past: true }),
         ackId: id,
       },
     };

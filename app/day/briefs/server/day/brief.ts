@@ -157,7 +157,7 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
       notes: agenda ?? '',
       ...about,
     });
-    held.push({ ...shown, source: 'calendar', calName: calendar, linkedName: shown.linkedName || peopleOf(meeting) });
+    held.push({ ...shown, source: 'calendar', calName: calendar, linkedName: shown.linkedName || peopleOf(app, meeting) });
   }
   return { meetings: held.toSorted((a, b) => a.start.localeCompare(b.start)), linkedin };
 }

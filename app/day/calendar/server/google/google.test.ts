@@ -278,6 +278,16 @@ test.each([
   expect(answer).toMatchObject(start ? { ok: true, start } : { ok: false, error: 'This event has no date and time.' });
 });
 
+test('the day names whom a meeting is with, and never the user', async () => {
+  await app.store.put('contact', { id: 'tove', firstName: 'Tove', lastName: 'Moe', email: 'tove@marsvik.example' });
+  const [start, end] = [{ dateTime: at(60) }, { dateTime: at(90) }];
+  const me = { email: 'me@gmail.com', self: true };
+  google.events.push({ id: 'walk', summary: 'Walk', start, end, organizer: me, attendees: [me, { email: 'tove@marsvik.example' }] });
+  await app.api(syncCalendar, {});
+  const answer = await app.api(startDay, { date: localDay(new Date(at(60))) });
+  expect(answer.ok && answer.items).toContainEqual(expect.objectContaining({ title: 'Walk', sub: 'Tove Moe' }));
+});
+
 test('a Gmail client of the user’s own reads the calendar that it was let to, and writes none', async () => {
   const { googleOAuth } = app.loadConfig();
   const gmail = { clientId: 'own', clientSecret: 'secret', redirectUri: 'http://localhost/api/gmail/callback' };

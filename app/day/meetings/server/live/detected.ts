@@ -158,7 +158,9 @@ export function makeLiveWatch(app: App): LiveWatch {
       const meeting = await change(sessionId, { recorded: true });
       if (!meeting) return null;
       await app.saveConfig({ meetingNoes: 0 });
-      if (meeting.state === 'pending') await logNew(app, meeting, 'recording');
+      // Nobody was asked about one on the calendar: its recording says that it is worth a place on the timeline.
+      const isLeftOut = meeting.state === 'dropped' && meeting.calendarId;
+      if (meeting.state === 'pending' || isLeftOut) await logNew(app, meeting, 'recording');
       return store.get('detected_meeting', sessionId);
     },
   };

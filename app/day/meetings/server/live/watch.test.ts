@@ -175,6 +175,23 @@ test('a customer meeting of the calendar is logged without a question; a call th
   await app.close();
 });
 
+test('a recorded meeting of the calendar is logged, also when nobody there is on file yet', async () => {
+  const app = await startTestApp(features);
+  const [startsAt, endsAt] = [app.now(), app.now() + 60_000].map((at) => new Date(at).toISOString()) as [string, string];
+  const attendees = [{ email: 'kari@fjord.example', name: 'Kari Moe' }];
+  await app.store.put('meeting', { id: 'cal_1', source: 'outlook', subject: 'First talk', startsAt, endsAt, attendees });
+  const { sessionId = '' } = (await app.api(observeMeeting, { state: 'open', app: 'Zoom', title: 'Zoom Meeting' })) as Observed;
+  await app.api(observeMeeting, { state: 'end', sessionId, at: endsAt });
+  expect(app.store.count('activity')).toBe(0);
+  // The recording is sent once it has stopped.
+  const path = `/api/transcribe/start?ext=wav&meetingSessionId=${sessionId}`;
+  await app.request(path, { method: 'POST', headers: { 'content-type': 'audio/wav' }, body: 'sound' });
+  const [logged] = app.store.getAll('activity');
+  expect(logged).toMatchObject({ subject: 'First talk', outcome: 'held', heldVia: 'recording', attendees });
+  expect(app.store.getAll('transcript')).toMatchObject([{ title: 'First talk', activityId: logged?.id }]);
+  await app.close();
+});
+
 test('guests are known as Outlook names them, or by their address alone, and stand on the meeting once', async () => {
   const app = await startTestApp(features);
   await app.store.put('contact', { id: 'Anna', firstName: 'Anna', lastName: 'Müller', email: 'anna@harlow.example' });

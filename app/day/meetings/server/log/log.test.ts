@@ -439,6 +439,19 @@ test('a customer meeting that stands on the calendar alone is logged once, unles
   expect(get('known')).toMatchObject({ status: 'done', heldVia: 'user' });
 });
 
+test('a meeting that was over before anybody looked is logged, and so is one whose people come on file afterwards', async () => {
+  const row = { source: 'outlook', startsAt: ago(5), endsAt: ago(4) };
+  const guest = (email: string) => ({ attendees: [{ email, name: '' }] });
+  await app.store.put('meeting', { id: 'm1', subject: 'Review', ...row, ...guest('dana@harlow.example') });
+  await app.store.put('meeting', { id: 'm2', subject: 'First talk', ...row, ...guest('kari@fjord.example') });
+  await app.store.put('meeting', { id: 'm3', subject: 'Dentist', ...row });
+  expect(await sweep()).toMatchObject({ fromCalendar: 1 });
+  await app.store.put('company', { id: 'fjord', companyName: 'Fjord', companyUrl: 'fjord.example' });
+  expect(await sweep()).toMatchObject({ fromCalendar: 1 });
+  const logged = app.store.getAll('activity').map(({ subject, companyId }) => [subject, companyId]);
+  expect(Object.fromEntries(logged)).toEqual({ Review: 'harlow', 'First talk': 'fjord' });
+});
+
 test('colleagues who met about a customer have not met the customer', async () => {
   await app.saveConfig({ userEmail: 'me@seller.example' });
   const row = { source: 'outlook', startsAt: ago(5), endsAt: ago(4), organizer: { email: 'me@seller.example', name: 'Me' } };

@@ -12,7 +12,7 @@ import { ownOnes } from '#team/sync/server/door.ts';
 import { isMeeting, outcomes, windowOf, type Outcome, type Span, type Swept } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
 import { makeAskedToMove } from './asked-to-move.ts';
-import { sweepCalendar } from './calendar.ts';
+import { makeLateMatch, sweepCalendar } from './calendar.ts';
 import { meetingsBetween, ownMeetingsBetween } from './meetings-between.ts';
 
 const minute = 60_000;
@@ -75,6 +75,7 @@ export function makeLog(app: App, fileNote: (call: Transcript) => Promise<unknow
   const { store, log } = app;
   const iso = (at: number = app.now()): string => new Date(at).toISOString();
   const quoted = ({ subject = '' }: Activity, most = 70): string => `"${subject.slice(0, most)}"`;
+  const matchLate = makeLateMatch(app);
   let isSweeping = false;
 
   const markHeld: MeetingLog['markHeld'] = async (meeting, { via, at, transcriptId }) => {
@@ -182,7 +183,9 @@ export function makeLog(app: App, fileNote: (call: Transcript) => Promise<unknow
       log(`[meetings] ${quoted(meeting, 60)}: ${mail.from} wrote "${mail.said}", waiting for you`);
     }
     try {
-      counts.fromCalendar = await sweepCalendar(app, { from: now - LOOKBACK, to: now - GRACE }, askedToMove, markHeld);
+      const span = { from: now - LOOKBACK, to: now - GRACE };
+      await matchLate(span);
+      counts.fromCalendar = await sweepCalendar(app, span, askedToMove, markHeld);
     } catch (error) {
       log(`[meetings] calendar meetings: ${reasonOf(error)}`);
     }

@@ -25,8 +25,6 @@ import { meetingsBetween } from '../log/meetings-between.ts';
 import { companyFields, contactFields, indexBook, inferOwn, matchMeeting, type Book, type Row } from './matching.ts';
 
 const hour = 3_600_000;
-/** A record's page may be shown by an index that is this old. */
-const fairlyFresh = 10 * 60_000;
 
 /** The id of a meeting that is held as an activity, among those of the calendars. */
 export const ofActivity = 'act:';
@@ -116,14 +114,14 @@ export function makeAhead(app: App): Ahead {
     if (kept && now() - kept.at >= idleMs) kept = undefined;
   });
 
-  /** Kept until the people or the companies of the book change, or for a while where `mayLag`. */
-  function bookFor(own: MailIdentity, mayLag: boolean): Promise<Book> {
+  /** Kept until the people or the companies of the book change. */
+  function bookFor(own: MailIdentity): Promise<Book> {
     const key = [
       ...(['contact', 'company', 'partner'] as const).map((type) => store.tableVersion(type)),
       ...own.emails,
       ...own.domains,
     ].join(' ');
-    if (kept && (kept.key === key || (mayLag && now() - kept.at < fairlyFresh))) return kept.book;
+    if (kept?.key === key) return kept.book;
     const book = (async () => {
       const people = await store.findLiteSoon('contact', contactFields);
       const companies = await store.findLiteSoon('company', companyFields);
@@ -224,7 +222,7 @@ export function makeAhead(app: App): Ahead {
       const onBooks = alone(rows, activities);
       // Without a meeting the whole book need not be read.
       if (!rows.length && !onBooks.length) return [];
-      const book = await bookFor(ownOf(rows), false);
+      const book = await bookFor(ownOf(rows));
       const found: MeetingCandidate[] = [];
       for (const row of rows) {
         await pause();
@@ -264,7 +262,7 @@ export function makeAhead(app: App): Ahead {
       return rows.find((row) => row.source === 'outlook' && isSame(activity, row))?.id ?? ofActivity + meetingId;
     },
     async match(meeting, direct) {
-      return joined({ id: '', ...meeting }, await bookFor(ownOf([]), true), direct);
+      return joined({ id: '', ...meeting }, await bookFor(ownOf([])), direct);
     },
   };
 }
