@@ -115,6 +115,15 @@ test('notes, what was done and their months stand in one history, without mails 
   expect(shown()).toHaveLength(6);
 });
 
+test('a meeting with several accounts shows on each what was noted, wherever that is filed', async () => {
+  const meeting = { id: 'a3', activityType: 'meeting', subject: 'At one table', status: 'done', meetingStart: day(8), companyId: 'co-2' };
+  answers['GET /api/activities'] = { ok: true, activities: [...activities, meeting] };
+  answers['/api/notes-of-meetings'] = { ok: true, notes: [{ id: 'n9', activityId: 'a3', companyId: 'co-2', text: 'Three want gates' }] };
+  await on._zvCardRefresh(['notes']);
+  expect(shown()).toContain('Three want gates');
+  expect(asked.findLast(({ path }) => path === '/api/notes-of-meetings')?.body).toEqual({ ids: ['a3'] });
+});
+
 test('a long history begins with its latest rows; filters and jumps look at all of it', async () => {
   const many = Array.from({ length: 80 }, (_, at) => ({
     id: `m${at}`,

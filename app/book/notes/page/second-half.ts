@@ -5,8 +5,10 @@ import { unread } from '#core/page/unread-card.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
 import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
+import { isMeeting } from '#day/meetings/shared/log.ts';
+import type { Activity } from '../shared/activity.ts';
 import type { Note } from '../shared/note.ts';
-import { hiddenOnTimeline } from '../shared/note-routes.ts';
+import { hiddenOnTimeline, notesOfMeetings } from '../shared/note-routes.ts';
 import { drawHistory } from './card/card.ts';
 import { loadOpen } from './card/detail.ts';
 import { learnMe } from './card/me.ts';
@@ -25,6 +27,14 @@ expose(handlers);
 addEventListener('pagehide', leaveNote);
 addEventListener('storage', followLeftNotes);
 void offerLeftNotes();
+
+/** What was noted on a meeting stands with one of its accounts, and is read on the page of everybody who came. */
+async function notesElsewhere(notes: readonly Note[], activities: readonly Activity[]): Promise<Note[]> {
+  const here = new Set(notes.map(({ activityId }) => activityId));
+  const ids = activities.filter((one) => isMeeting(one) && one.status === 'done' && !here.has(one.id)).map(({ id }) => id);
+  const answer = ids.length ? await ask(notesOfMeetings, { ids }) : { ok: false };
+  return 'notes' in answer ? answer.notes : [];
+}
 
 registerSection({
   type: 'notes',
@@ -47,9 +57,11 @@ registerSection({
     const offIt = new Set(hidden.ok ? hidden.keys : []);
     const mailThreads = on._zvMailThreads('emails' in mail ? mail.emails : []).filter(({ key }) => !offIt.has(key));
     await loadOpen(mailThreads);
+    const noteActivities = activities.ok ? activities.activities : [];
+    const own = 'records' in notes && (notes.records as Note[]);
     return {
-      ...('records' in notes && { notes: [...(notes.records as Note[]), ...theirs] }),
-      noteActivities: activities.ok ? activities.activities : [],
+      ...(own && { notes: [...own, ...(await notesElsewhere(own, noteActivities)), ...theirs] }),
+      noteActivities,
       historyPhotos: { ...('photos' in mail && mail.photos), ...myPhotos },
       mailThreads,
     };

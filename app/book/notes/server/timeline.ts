@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { hiddenOnTimeline, hideOnTimeline } from '../shared/note-routes.ts';
+import { hiddenOnTimeline, hideOnTimeline, notesOfMeetings } from '../shared/note-routes.ts';
 
 const place = { type: z.string().min(1), id: z.string().min(1) };
 export const rowOf = (type: string, id: string): string => `${type}/${id}`;
@@ -14,5 +14,9 @@ export const answerTimeline: Answered[] = [
   answer(hiddenOnTimeline, place, ({ type, id }, { store }) => ({
     ok: true,
     keys: store.get('timeline_hidden', rowOf(type, id))?.keys ?? [],
+  })),
+  answer(notesOfMeetings, { ids: z.array(z.string().min(1)) }, async ({ ids }, { store }) => ({
+    ok: true,
+    notes: await store.findAny('note', { activityId: ids }),
   })),
 ];

@@ -57,6 +57,9 @@ export const relateNote: Route<Relation, Related> = route('POST', '/api/note-rel
 /** Asks an AI what came out of a meeting, and keeps its answer on the note. */
 export const evaluateMeeting: Route<{ noteId: string }, Done> = route('POST', '/api/note/evaluate-meeting');
 
+/** The notes on these meetings, whichever record each is filed on. */
+export const notesOfMeetings: Route<{ ids: string[] }, Done & { notes: Note[] }> = route('POST', '/api/notes-of-meetings');
+
 /** What the user took off the timeline of one record. */
 export interface TimelineHidden extends BaseRecord {
   keys?: string[];

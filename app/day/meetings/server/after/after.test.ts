@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { activityList } from '#day/calendar/shared/activity-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { fails, scriptAi } from '../../../../../services/stand-ins/ai.ts';
 import { afterMeeting, followUp, heldMeetings, readMeeting } from '../../shared/after.ts';
@@ -182,6 +183,8 @@ test('without an AI the transcript gives the tasks with their days and the thank
   const made = app.store.getAll('activity').filter(({ source }) => source === 'after_meeting');
   expect([made.length, made[0]?.dueDate, made[1]?.dueDate]).toEqual([11, inDays(1), inDays(5)]);
   expect(made[0]).toMatchObject({ companyId: 'harlow', contactId: 'dana', sourceMeetingId: 'a' });
+  const onDeal = await app.api(activityList, { oppId: 'deal' });
+  expect(onDeal.ok && onDeal.activities).toHaveLength(12);
   expect(await app.api(heldMeetings, {})).toMatchObject({ meetings: [{ id: 'a', company: 'Harlow & Co', recorded: true, read: true }] });
   const heldOn = localDay(new Date(ago(3)));
   await app.store.patch('activity', 'a', { allDay: true, dueDate: heldOn });

@@ -104,6 +104,7 @@ export function makeAfterMeeting(app: App): AfterMeeting {
       dueDate: /^\d{4}-\d{2}-\d{2}$/.test(due) ? due : localDay(tomorrow),
       ...(companyId && { companyId }),
       ...(meeting.contactId && { contactId: meeting.contactId }),
+      ...(meeting.opportunityId && { opportunityId: meeting.opportunityId }),
       // One with a lead, or about a deal, has them there too.
       ...(entityType && entityId && { entityType, entityId }),
       ...(assignee && { assignee }),
@@ -200,10 +201,12 @@ export function makeAfterMeeting(app: App): AfterMeeting {
     async apply({ activityId, tasks = [], opp, email = false }) {
       const meeting = store.get('activity', activityId);
       if (!meeting) throw new Error(gone);
-      const made = await makeTasks(meeting, tasks);
       const updated = await changeDeal(opp);
+      // The meeting, and what follows from it, is found on the deal that it moved.
+      const about = updated?.ok && opp && !meeting.opportunityId ? { opportunityId: opp.oppId } : {};
+      const made = await makeTasks({ ...meeting, ...about }, tasks);
       const done = { tasks: made.filter(({ ok }) => ok).length, opp: updated?.ok ? updated.fields : [], email };
-      await store.patch('activity', activityId, { afterAt: new Date(now()).toISOString(), afterDone: done });
+      await store.patch('activity', activityId, { ...about, afterAt: new Date(now()).toISOString(), afterDone: done });
       const told = [`${done.tasks} task(s)`, done.opp.length && `deal ${done.opp.join(', ')}`, email && 'thank-you drafted'];
       log(`[after-meeting] ${quoted(meeting)}: ${told.filter(Boolean).join(', ')}`);
       return { tasks: made, opp: updated };
