@@ -9,7 +9,6 @@ import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts'
 import { ownOnes } from '#team/sync/server/door.ts';
 import { dayOfMeeting, isWithoutHour, windowOf } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
-import { aheadOf } from '../prep/candidates.ts';
 import type { AskedToMove } from './asked-to-move.ts';
 import { meetingsBetween } from './meetings-between.ts';
 
@@ -27,7 +26,8 @@ declare module '#day/calendar/shared/meeting.ts' {
   }
 }
 
-async function ended({ store }: App, { from, to }: { from: number; to: number }): Promise<Meeting[]> {
+/** The meetings of the calendars that ended in a span of time. */
+export async function ended({ store }: App, { from, to }: { from: number; to: number }): Promise<Meeting[]> {
   return (await startingBetween(store, 'meeting', from - day, to)).filter(({ startsAt = '', endsAt = '' }) => {
     const end = Date.parse(endsAt || startsAt);
     return end >= from && end <= to;
@@ -94,25 +94,6 @@ function placeOf(app: App, { rec, source, isPrivate, loggedAs, attendees = [] }:
   const hasDeclined = attendees.some(({ email, response }) => response === 'declined' && own.has(email.toLowerCase()));
   if (source !== 'outlook' || !rec || !record || loggedAs || isPrivate || hasDeclined) return undefined;
   return placeOn(rec.type ?? '', { id: rec.id, companyId: Reflect.get(record, 'companyId') });
-}
-
-/**
- * Finds whom meetings were with that were over before anybody looked, as when they came onto the calendar while the computer
- * slept, or whose people were put on file only afterwards.
- */
-export function makeLateMatch(app: App): (span: { from: number; to: number }) => Promise<void> {
-  const { store } = app;
-  const version = (): string => (['meeting', 'contact', 'company', 'partner'] as const).map((type) => store.tableVersion(type)).join();
-  let looked = '';
-  return async (span) => {
-    if (looked === version()) return;
-    for (const meeting of await ended(app, span)) {
-      if (meeting.rec || meeting.source !== 'outlook' || meeting.loggedAs || meeting.isPrivate) continue;
-      const { rec } = await app.use(aheadOf).match(meeting);
-      if (rec) await store.patch('meeting', meeting.id, { rec }, { actor: 'system' });
-    }
-    looked = version();
-  };
 }
 
 /** Logs the customer meetings that ended on the user's calendar and that nobody put on the books; gives their number. */

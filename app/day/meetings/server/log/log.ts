@@ -12,7 +12,8 @@ import { ownOnes } from '#team/sync/server/door.ts';
 import { isMeeting, outcomes, windowOf, type Outcome, type Span, type Swept } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
 import { makeAskedToMove } from './asked-to-move.ts';
-import { makeLateMatch, sweepCalendar } from './calendar.ts';
+import { sweepCalendar } from './calendar.ts';
+import type { LateMatch } from './late-match.ts';
 import { meetingsBetween, ownMeetingsBetween } from './meetings-between.ts';
 
 const minute = 60_000;
@@ -71,11 +72,10 @@ export interface Log extends MeetingLog {
 }
 
 /** `fileNote` puts a call among the notes of its meeting's record. */
-export function makeLog(app: App, fileNote: (call: Transcript) => Promise<unknown>): Log {
+export function makeLog(app: App, fileNote: (call: Transcript) => Promise<unknown>, matchLate: LateMatch): Log {
   const { store, log } = app;
   const iso = (at: number = app.now()): string => new Date(at).toISOString();
   const quoted = ({ subject = '' }: Activity, most = 70): string => `"${subject.slice(0, most)}"`;
-  const matchLate = makeLateMatch(app);
   let isSweeping = false;
 
   const markHeld: MeetingLog['markHeld'] = async (meeting, { via, at, transcriptId }) => {
