@@ -38,6 +38,8 @@ export interface Activity extends BaseRecord {
   outcome?: string;
   transcriptId?: string;
   source?: string;
+  /** The user's rule that made it. */
+  ruleName?: string;
   /** Kept to the team. */
   internal?: boolean;
   /** The last day of one that runs over several. */

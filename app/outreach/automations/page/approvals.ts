@@ -62,11 +62,17 @@ export function _autoApprovalRow(waiting: Approval): Html {
 
 const shownOfRule = 3;
 
+/** What one rule asks or did for many records: the first few, and the others folded away. */
+export function foldedRows<Row>(ruleName: string, rows: readonly Row[], draw: (one: Row) => Html): Html {
+  const rest = rows.slice(shownOfRule, 100);
+  return html`${rows.slice(0, shownOfRule).map(draw)}
+  ${rest.length > 0 && html`<details><summary>${rows.length - shownOfRule} more of “${ruleName}”</summary>${rest.map(draw)}</details>`}`;
+}
+
 /** One press for all that a rule asks of many records. What can't be undone is still read one by one. */
 function manyOf(waiting: readonly Approval[], draw: (one: Approval) => Html): Html {
   const [{ ruleName = 'Automation', view } = {}, ids] = [waiting[0], waiting.map(({ id }) => id)];
   const example = `${view?.head ?? ruleName}: ${view?.sub ?? ''}`;
-  const rest = waiting.slice(shownOfRule, 100);
   return html`${row({
     title: html`<b class="cut">${ruleName}</b>`,
     detail: `asks for ${waiting.length} records`,
@@ -74,8 +80,7 @@ function manyOf(waiting: readonly Approval[], draw: (one: Approval) => Html): Ht
       ${iconButton({ label: `Dismiss all ${grouped(ids.length)} of ${ruleName}`, icon: 'close', small: true, press: call('_autoDismissAsk', ids, ruleName) })}`,
     more: { class: 'li approval' },
   })}
-  ${waiting.slice(0, shownOfRule).map(draw)}
-  ${rest.length > 0 && html`<details><summary>${waiting.length - shownOfRule} more of “${ruleName}”</summary>${rest.map(draw)}</details>`}`;
+  ${foldedRows(ruleName, waiting, draw)}`;
 }
 
 /** The list of what waits, in its order; what one rule asks stands together. */

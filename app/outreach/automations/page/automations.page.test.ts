@@ -42,7 +42,7 @@ beforeEach(() => {
 
 test('the builder stores a rule as it was opened, and keeps what was typed when the save fails', async () => {
   await on.goPanel('config:automations');
-  expect(text('[data-rule=r1]')).toContain('only for boats, if Port is empty');
+  expect(text('[data-rule=r1]')).toContain('Every week, over every matching boat · only if Port is empty');
   await on._autoEdit('r1');
   expect(text('#autoPreview')).toBe('every week, over every matching recordonly if Port is emptyset a field: Name+set a field: Port');
   expect(['actFieldVal', 'actFieldFrom', 'autoTrigDays'].map((id) => document.getElementById(id)?.checkVisibility())).toEqual([
@@ -144,6 +144,21 @@ test('whoever answers one of many that wait finds the others where they were', a
   answers['/api/automations'] = { ...overview, pending: ofRule(['a', 'b', 'c', 'd']) };
   await on._engLoad();
   expect([fold().querySelector('summary')?.textContent, fold().open]).toEqual(['1 more of “Call”', true]);
+});
+
+test('a rule that did much in the night doesn’t hide what the others did', async () => {
+  const ranFor = (ruleName: string, who: string): object => ({
+    id: who,
+    ruleId: ruleName,
+    ruleName,
+    who,
+    results: [],
+    at: '2026-01-05T03:00:00Z',
+  });
+  const busy = Array.from({ length: 40 }, (_, at) => ranFor('Wake up deals', `Deal ${at}`));
+  answers['/api/automations'] = { ...overview, runs: [...busy, ranFor('Welcome call', 'Ada Mori')] };
+  await on.goPanel('config:automations');
+  await expect.poll(() => text('#autoRuns')).toMatch(/Deal 2.*37 more of “Wake up deals”.*Welcome call · Ada Mori/);
 });
 
 test('a draft whose edit could not be saved is not sent, and keeps the edit', async () => {

@@ -23,13 +23,19 @@ import {
   type DryRun,
 } from '../shared/routes.ts';
 import type { Rule, Run } from '../shared/rule.ts';
-import { _autoApprovalList, resultWords } from './approvals.ts';
+import { _autoApprovalList, foldedRows, resultWords } from './approvals.ts';
 import { resumeBuilder } from './builder.ts';
 import { _autoData, _autoFlowHtml, _autoTrigLabel, _engScopeHtml, keepData, startOfRule } from './picture.ts';
 import { _engRenderHot, _engRenderSignals, fill } from './signals.ts';
 import { families, familyOf, otherFamily } from './vocabulary.ts';
 
 const expanded = new Set<string>();
+
+/** "When a link is clicked · only for leads": what goes over a kind of records names it already. */
+function whenAndFor(rule: Rule): Html {
+  const only = _engScopeHtml(rule.trigger?.type === 'schedule' ? { ...rule, entityTypes: [] } : rule);
+  return html`<span class="cut">${startOfRule(rule)}${only && html` · ${only}`}</span>`;
+}
 
 function ruleRow(rule: Rule): Html {
   const { id, name, enabled, draft, trigger, runs, lastRunAt } = rule;
@@ -45,7 +51,7 @@ function ruleRow(rule: Rule): Html {
   return html`${row({
     title,
     mark: icon(expanded.has(id) ? 'down' : 'right', 's'),
-    detail: _engScopeHtml(rule) || startOfRule(rule),
+    detail: whenAndFor(rule),
     detailFigure: runs ? `${counted(runs, 'run')} · ${nearDay(lastRunAt)}` : '',
     press: call('_autoExpand', id),
     actions: html`${draft && pill('Draft', 'muted')}${switched}`,
@@ -85,6 +91,12 @@ function runRow({ ruleName, who, results, at, entityType, entityId }: Run): Html
     figure: nearDay(at),
     ...(entityType && entityId && entityType !== 'import_log' && { press: call('_openEntityPage', entityType, entityId) }),
   });
+}
+
+/** What one rule did stands together, or a busy one would hide what the others did. */
+function runsHtml(runs: readonly Run[]): Html {
+  const byRule = [...Map.groupBy(runs, ({ ruleId }) => ruleId).values()];
+  return html`${byRule.map((own) => foldedRows(own[0]!.ruleName, own, runRow))}`;
 }
 
 export async function _engOpen(place: HTMLElement): Promise<void> {
@@ -129,7 +141,7 @@ export async function _engLoad(): Promise<void> {
   fill('autoBuiltIn', html`${builtIn.map(behaviourRow)}`);
   const unread = ({ error }: Refused): Html => empty({ text: error, action: tryAgain(call('_engLoad')), alert: true });
   const none = answer.ok ? empty({ text: 'No rule has run yet.' }) : unread(answer);
-  fill('autoRuns', runs.length ? html`${runs.slice(0, 12).map(runRow)}` : none);
+  fill('autoRuns', runs.length ? runsHtml(runs) : none);
   if (signals.ok) _engRenderSignals(signals.signals);
   else fill('engSignals', unread(signals));
   if (hot.ok) _engRenderHot(hot.hot);

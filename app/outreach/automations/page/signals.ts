@@ -23,7 +23,7 @@ export function fill(id: string, content: Html): void {
   if (focusAgain) focusAgain(place);
 }
 
-const dot = (kind: string): Html => html`<i class="signal-dot ${kind}"></i>`;
+const dot = (kind: string): Html => html`<i class="signal-dot of-${kind}"></i>`;
 const when = (at = ''): string => (at ? new Date(at).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' }) : '');
 
 function signalRow({ id, kind, who, email, subject, ruleName, entityType, entityId, createdAt }: EngagementSignal): Html {

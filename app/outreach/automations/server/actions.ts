@@ -54,11 +54,11 @@ const flagHot: RuleAction = async (_, firing) => {
 };
 
 const addTask: RuleAction = async ({ subject: wanted, assignee }, firing) => {
-  const { app, type, rec, event } = firing;
+  const { app, type, rec, event, rule } = firing;
   const subject = filled(wanted || DEFAULT_TASK_SUBJECT, firing);
   const task = { activityType: 'task', subject, status: 'open', source: 'automation' };
   if ((await app.store.find('activity', { entityId: rec.id, ...task })).length) return { idle: `the task “${subject}” is open already` };
-  const more = { ruleEvent: event, dueDate: localDay(new Date(app.now())), ...(assignee && { assignee }) };
+  const more = { ruleEvent: event, ruleName: rule.name, dueDate: localDay(new Date(app.now())), ...(assignee && { assignee }) };
   await app.store.put(
     'activity',
     { id: newId('Act-'), ...placeOn(type, { id: rec.id, companyId: rec['companyId'] }), ...task, ...more },
@@ -86,8 +86,12 @@ declare module '#book/notes/shared/activity.ts' {
 const pauseSequence: RuleAction = async (_, firing) => {
   const contact = contactOf(firing);
   const reason = firing.event === 'replied' ? 'replied' : firing.rule.name || 'automation';
-  const held = await firing.app.use(sendQueue)._engPauseSequence(contact ? { type: 'contact', rec: contact } : firing, reason);
-  return held ? `${counted(held, 'send')} held` : 'no send was waiting';
+  const person = contact ? { type: 'contact', rec: contact } : firing;
+  const held = await firing.app.use(sendQueue)._engPauseSequence(person, reason);
+  if (held) return `${counted(held, 'send')} held`;
+  // A reply holds them by itself, before any rule hears of it.
+  const paused = (await firing.app.store.find('scheduled_email', { contactId: person.rec.id, status: 'paused' })).length;
+  return paused ? `${counted(paused, 'send')} held already` : 'no send was waiting';
 };
 
 /** These come round by themselves, also because of what the rule sent: nobody gets the same from them again and again. */

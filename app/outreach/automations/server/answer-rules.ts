@@ -46,7 +46,6 @@ import { waitingApprovals } from './pending-views.ts';
 import { bySystem, nowOf, seedRules } from './rule-book.ts';
 import { whyInVain } from './whom.ts';
 
-const mostRuns = 30;
 const mostSignals = 50;
 const builtInKinds = ['lead', 'contact', 'company', 'opportunity'];
 
@@ -135,7 +134,7 @@ async function overview(app: App): Promise<Automations> {
     actionTypes: [...ruleActionsOf(app).keys(), 'find_duplicates'],
     kinds: kindsOf(app),
     pending: (await waitingApprovals(app)).toSorted(newestFirst),
-    runs: store.getAll('automation_run').toSorted(newestFirst).slice(0, mostRuns),
+    runs: store.getAll('automation_run').toSorted(newestFirst),
     builtIn: app.gather('behaviours').flatMap((list) => list(app)),
   };
 }
@@ -161,13 +160,14 @@ function withFieldNames({ use }: App, rule: UnsavedRule): UnsavedRule {
 }
 
 /** The counters are the engine's: a copy that was open in a builder meanwhile does not set them back. */
-async function save(app: App, rule: UnsavedRule): Promise<{ ok: true; rule: Rule } | Reply> {
+async function save(app: App, typed: UnsavedRule): Promise<{ ok: true; rule: Rule } | Reply> {
+  const rule = withFieldNames(app, typed);
   const fault = (rule.draft ? '' : faultOf(rule)) || whyInVain(app, rule);
   if (fault) return refuse(400, fault);
   await seedRules(app);
   const id = rule.id || newId('rule_', 6);
   const { runs, lastRunAt } = app.store.get('automation', id) ?? {};
-  return { ok: true, rule: await app.store.put('automation', { enabled: !rule.draft, ...withFieldNames(app, rule), id, runs, lastRunAt }) };
+  return { ok: true, rule: await app.store.put('automation', { enabled: !rule.draft, ...rule, id, runs, lastRunAt }) };
 }
 
 async function remove({ store }: App, id: string): Promise<{ ok: true }> {

@@ -17,7 +17,7 @@ import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { mailRuleFields } from '#outreach/sequences/shared/do-not-contact.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import type { RanNow } from '../shared/routes.ts';
-import { _isFieldSweepRule, asksFirst, isDuplicateSweep, type Rule } from '../shared/rule.ts';
+import { _isFieldSweepRule, asksFirst, isDuplicateSweep, type Rule, type Trigger } from '../shared/rule.ts';
 import { periodOf, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
 import { duplicateSweeps, type Subject } from './door.ts';
 import { _autoExecute, gatesOf } from './engine.ts';
@@ -112,7 +112,7 @@ async function fireOnce(app: App, rule: Rule, lapses: readonly Lapse[]): Promise
     const about = app.store.get('automation_mark', mark.id)?.stamp === stamp ? null : subject();
     if (!about || !passes(about)) continue;
     await app.store.put('automation_mark', mark, bySystem);
-    await _autoExecute(app, rule, about, rule.trigger?.type ?? '', { days });
+    await _autoExecute(app, rule, about, rule.trigger?.type ?? '', { days, mark: mark.id });
     left -= 1;
   }
 }
@@ -171,13 +171,21 @@ export const touchService: Provided = provide(touchBook, (app: App) => {
 const peopleOfDeal = ['contactId', 'companyId'];
 
 /** When a record was last in touch; 0 for never. */
-export function latestOf(touches: ReadonlyMap<string, number>, type: string, row: BaseRecord): number {
+function latestOf(touches: ReadonlyMap<string, number>, type: string, row: BaseRecord): number {
   const keys = [row.id, ...(type === 'opportunity' ? peopleOfDeal.map((field) => firstText(row, field)) : addressesHeld(row))];
   return Math.max(...keys.map((key) => touches.get(key) ?? 0), Date.parse(firstText(row, 'lastContactedAt')) || 0);
 }
 
+/** Since when nobody was in touch with a record, and for how many days; one that never heard anything counts from its first day. */
+export function silenceOf(app: App, touches: ReadonlyMap<string, number>, type: string, row: BaseRecord): { since: number; days: number } {
+  const since = latestOf(touches, type, row) || Date.parse(String(row.createdAt));
+  return { since, days: Math.floor((app.now() - since) / day) };
+}
+
 /** Nobody wins back who asked for no mail, or has left their company. */
 export const isLetGo = (type: string, rec: object): boolean => /^(contact|lead)$/.test(type) && (hasOptedOut(rec) || isInactive(rec));
+
+export const quietDaysOf = (trigger: Trigger | undefined): number => trigger?.days || triggerDefaults.quietDays;
 
 async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, number>): Promise<Lapse[]> {
   const [type, found] = [recordTypeOf(rule), [] as Lapse[]];
@@ -190,19 +198,18 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
   // A shop or a clinic of the user's own life is nobody to win back.
   const rows = await app.use(wall)._wallFilter(type, await app.store.findLiteSoon(type, fields));
   await eachInSteps(rows, (row) => {
-    const { id, createdAt } = row;
+    const { id } = row;
     // The mails of colleagues are on their installs, so silence towards their people can't be told here.
     // A lead that became a contact is met as that, and what an AI proposed is nobody yet.
     if (!isOurs(row) || row.converted || row._pendingConfirm || isLetGo(type, row)) return;
     // Nobody writes to themselves, so the user would be silent for ever.
     if (addressesHeld(row).some((address) => mine.includes(address))) return;
-    const last = latestOf(touches, type, row) || Date.parse(String(createdAt));
-    const days = Math.floor((app.now() - last) / day);
+    const { since, days } = silenceOf(app, touches, type, row);
     const subject = (): Subject | null => {
       const rec = app.store.get(type, id);
       return rec && { type, rec };
     };
-    if (days >= (rule.trigger?.days || triggerDefaults.quietDays)) found.push({ id, stamp: String(last), days, subject });
+    if (days >= quietDaysOf(rule.trigger)) found.push({ id, stamp: String(since), days, subject });
   });
   return found;
 }
@@ -215,8 +222,8 @@ function daysLate({ now }: App, { activityType, status, dueDate, source }: Task)
   return isTask ? (Date.parse(localDay(new Date(now()))) - Date.parse(localDayOf(String(dueDate)))) / day || 0 : 0;
 }
 
-export async function hasLateTask(app: App, contactId: string): Promise<boolean> {
-  return (await app.store.find('activity', { contactId })).some((task) => daysLate(app, task) > 0);
+export async function hasLateTask(app: App, contactId: string, days: number = 1): Promise<boolean> {
+  return (await app.store.find('activity', { contactId })).some((task) => daysLate(app, task) >= days);
 }
 
 /** Without the errands of the user's own life. */

@@ -81,6 +81,13 @@ function viewed(app: App, row: Approval): Approval | null {
   return { ...row, view: { head, sub, why: tellOf(refs.type, record, app.now()), warn: '', open } };
 }
 
+async function retire(app: App, { id, details = {} }: Approval): Promise<void> {
+  await app.store.patch('automation_pending', id, { status: 'expired', resolvedAt: nowOf(app) }, bySystem);
+  // Whom an edited rule leaves out has their turn once it is about them again.
+  const mark = firstText(details, 'mark');
+  if (mark) await app.store.remove('automation_mark', mark, bySystem);
+}
+
 /** All that waits, the rules' own with their views. An approval that nothing is left of, or that no longer applies, is retired on the way. */
 export async function waitingApprovals(app: App): Promise<Approval[]> {
   const [kept, isStillSo]: [Approval[], StillSo] = [[], stillSo(app)];
@@ -89,7 +96,7 @@ export async function waitingApprovals(app: App): Promise<Approval[]> {
     if (app.store.get('automation_pending', row.id)?.status !== 'pending') continue;
     const shown = viewed(app, row);
     if (shown && (await isStillSo(row))) kept.push(shown);
-    else await app.store.patch('automation_pending', row.id, { status: 'expired', resolvedAt: nowOf(app) }, bySystem);
+    else await retire(app, row);
   }
   return kept;
 }

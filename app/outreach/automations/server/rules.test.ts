@@ -99,7 +99,9 @@ test('a person’s click makes one task, however often and however fast the sync
   const row = await tracked({ clickCount: 1 });
   await Promise.all([app.use(rules)._engRulesEval([{ ...row }]), app.use(rules)._engRulesEval([{ ...row }])]);
   await app.use(rules)._engRulesEval([{ ...row }]);
-  expect(tasks()).toEqual(['Follow up: Dana Castell']);
+  expect(app.store.getAll('activity')).toMatchObject([
+    { subject: 'Follow up: Dana Castell', ruleName: 'Link clicked → mark hot + follow-up task' },
+  ]);
   expect(await app.api(engagementSignals, {})).toMatchObject({ signals: [{ kind: 'click', who: 'Dana Castell', entityId: 'dana' }] });
   // A colleague's people, who has left, and who runs a shop of the user's own life, are nobody to sell to.
   await app.store.put('contact', { id: 'gone', hot: true, status: 'inactive' });
@@ -144,6 +146,9 @@ test('a reply holds the queue; once seeded, a rule that was switched off stays o
     fired: ['rule_reply_pause'],
   });
   expect([app.store.get('scheduled_email', 'step')?.status, app.store.count('email_track')]).toEqual(['paused', 0]);
+  // As when the reply itself had held it before the rule came to it.
+  await app.api(simulateEngagement, { op: 'engsim', contactId: 'dana', reply: true });
+  expect(runs()).toEqual(expect.arrayContaining(['auto: 1 send held', 'auto: 1 send held already']));
   await app.api(automations, {});
   await app.api(toggleRule, { op: 'toggle', id: 'rule_clicked', enabled: false });
   // Another window, which still showed it as on, switched it off too.
@@ -377,7 +382,17 @@ test('what a rule asked about is no question any more once it was undone, answer
 
   const long = new Date(app.now() - 40 * day).toISOString();
   for (const id of ['kai', 'lena']) await app.store.put('lead', { id, name: id, email: `${id}@fair.example`, createdAt: long });
-  await add({ ...task('Still there?'), trigger: { type: 'inactive', entity: 'lead', days: 30 } });
+  const quiet = await add({ ...task('Still there?'), trigger: { type: 'inactive', entity: 'lead', days: 30 } });
+  await watchLapses(app);
+  expect(await shown()).toEqual(['kai', 'lena']);
+  const silent = (days: number): UnsavedRule => ({
+    ...task('Still there?'),
+    id: quiet,
+    trigger: { type: 'inactive', entity: 'lead', days },
+  });
+  await add(silent(60));
+  expect(await shown()).toEqual([]);
+  await add(silent(35));
   await watchLapses(app);
   expect(await shown()).toEqual(['kai', 'lena']);
   const answered = { addr: 'kai@fair.example', direction: 'in', date: new Date(app.now() + 1000).toISOString() };
@@ -597,6 +612,11 @@ test('a rule that could not run is refused with what it lacks', async () => {
   expect(await app.api(saveRule, { op: 'save', rule: { ...moving, trigger: { type: 'opp.won' } } })).toMatchObject({ ok: true });
   const enrolling = { trigger: { type: 'import.completed' }, actions: [{ type: 'enroll_sequence', sequenceId: 's' }] };
   expect(await app.api(saveRule, { op: 'save', rule: enrolling })).toMatchObject({ error: expect.stringContaining('a whole import') });
+  // No write ever holds what is counted as lists are read.
+  const counting = { trigger: { type: 'field.changed', entity: 'contact', field: 'Emails sent' }, actions: ['notify'] };
+  expect(await app.api(saveRule, { op: 'save', rule: counting })).toMatchObject({
+    error: expect.stringContaining('Emails sent is worked out'),
+  });
 });
 
 test('a rule on records of an own type writes to the contact that they name, and is refused where that can’t be told', async () => {

@@ -8,7 +8,7 @@ import { displayText } from '../shared/conditions.ts';
 import { refsOf } from '../shared/pending-stale.ts';
 import type { Trigger } from '../shared/rule.ts';
 import { engagementTriggers, recordTypeOf } from '../shared/triggers.ts';
-import { hasLateTask, isLetGo, latestOf, touchBook } from './clock.ts';
+import { hasLateTask, isLetGo, quietDaysOf, silenceOf, touchBook } from './clock.ts';
 import type { Subject } from './door.ts';
 import { gatesOf } from './engine.ts';
 import { ruleById } from './rule-book.ts';
@@ -40,10 +40,12 @@ export function stillSo(app: App): StillSo {
         return isLost(deal);
       case 'field.changed':
         return !trigger.to || comparable(displayText(_rowVal(rec, trigger.field ?? ''))) === comparable(trigger.to);
-      case 'inactive':
-        return !isLetGo(type, rec) && latestOf(await (touches ??= app.use(touchBook)()), type, rec) <= askedAt;
+      case 'inactive': {
+        const { since, days } = silenceOf(app, await (touches ??= app.use(touchBook)()), type, rec);
+        return !isLetGo(type, rec) && since <= askedAt && days >= quietDaysOf(trigger);
+      }
       case 'task.overdue':
-        return hasLateTask(app, rec.id);
+        return hasLateTask(app, rec.id, trigger.days || 1);
       default:
         return true;
     }

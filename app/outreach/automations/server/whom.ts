@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
+import { DERIVED, fieldsOf, labelOf } from '#book/records/shared/columns.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _refTypesOf, isRefType, readRef } from '#book/records/shared/ref-routes.ts';
@@ -57,9 +57,19 @@ const peopleless: ReadonlyMap<string, string> = new Map([
   ['import_log', 'a whole import'],
 ]);
 
-/** Why one of a rule's actions could never do anything, whichever record of its type it fires for. */
+/** A field that stands on no record, and that the rule would watch or set. */
+function workedOutField(rule: Omit<Rule, 'id'>): string | undefined {
+  const watched = rule.trigger?.type === 'field.changed' ? rule.trigger.field : undefined;
+  const set = actionsOf(rule).map((action) => (action.type === 'set_field' ? action.field : undefined));
+  const derived = fieldsOf(DERIVED, recordTypeOf(rule)) ?? [];
+  return derived.find((field) => field === watched || set.includes(field));
+}
+
+/** Why a rule could never fire, or one of its actions could never do anything, whichever record of its type it fires for. */
 export function whyInVain(app: App, rule: Omit<Rule, 'id'>): string {
   const [type, actions] = [recordTypeOf(rule), actionsOf(rule).map((action) => action.type)];
+  const workedOut = workedOutField(rule);
+  if (workedOut) return `${labelOf(workedOut)} is worked out whenever it is shown: no rule can watch or set it. Pick another field.`;
   if (type !== 'opportunity' && actions.includes('move_stage'))
     return 'Only opportunities have a stage to move. Pick something that happens to an opportunity.';
   const isFromZone = rule.trigger?.type.startsWith('zone.');

@@ -75,6 +75,7 @@ function detailsOf(entry: Entry): Html {
   const lines: [string, unknown][] = [
     ['When', `${dayTitle(dateKey)}${endKey && ` – ${dayTitle(endKey)}`} · ${timesOf(entry)}`],
     ['Type', ref && labelOfType(typeOf(ref))],
+    ['Made by', ref?.ruleName && `Rule “${ref.ruleName}”`],
     ['Status', ref && wordsOf(ref.status || 'open')],
     ['Calendar', calName],
     ref ? ['For', sub && whomFor(ref)] : ['Where', sub],
