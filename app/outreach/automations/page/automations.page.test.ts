@@ -58,6 +58,30 @@ test('the builder stores a rule as it was opened, and keeps what was typed when 
   expect([posted('/api/automations').at(-1), text('#engRuleForm')]).toEqual([{ op: 'save', rule: sweep }, '']);
 });
 
+test('a rule whose template is gone says so, and shows its fields by their headings', async () => {
+  const trigger = { type: 'field.changed', entity: 'contact', field: 'jobTitle', to: 'Buyer' };
+  const rule = {
+    ...sweep,
+    id: 'r2',
+    trigger,
+    entityTypes: [],
+    conditions: { match: 'all', rules: [] },
+    actions: [{ type: 'send_template', followupId: 'Fu-3' }],
+  };
+  answers['/api/automations'] = (sent: { op?: string } | undefined) =>
+    sent?.op ? { ok: true } : { ...overview, rules: [rule], followups: [{ id: 'Fu-1', name: 'First hello' }] };
+  answers['/api/list-fields'] = { ok: true, fields: ['jobTitle', 'personState'] };
+  await on.goPanel('config:automations');
+  await expect.poll(() => text('[data-rule=r2]')).toContain('Template gone');
+  await on._autoEdit('r2');
+  const field = document.getElementById('autoTrigField') as HTMLInputElement;
+  expect([field.value, text('#autoActions option:checked')]).toEqual(['Job title', 'Not on file any more']);
+  await expect.poll(() => document.querySelectorAll('#autoTrigFieldList option').length).toBe(2);
+  field.value = 'State';
+  await on._autoSaveRule('r2');
+  expect(posted('/api/automations').at(-1)).toMatchObject({ rule: { trigger: { ...trigger, field: 'personState' } } });
+});
+
 test('a rule that was begun is there again after a look at another page', async () => {
   const name = (): HTMLInputElement => document.getElementById('autoName') as HTMLInputElement;
   await on.goPanel('config:automations');
@@ -156,9 +180,15 @@ test('a rule that did much in the night doesn’t hide what the others did', asy
     at: '2026-01-05T03:00:00Z',
   });
   const busy = Array.from({ length: 40 }, (_, at) => ranFor('Wake up deals', `Deal ${at}`));
-  answers['/api/automations'] = { ...overview, runs: [...busy, ranFor('Welcome call', 'Ada Mori')] };
+  const results = [
+    { type: 'task', ok: true, note: 'task added' },
+    { type: 'webhook', ok: false, note: 'the webhook answered 500' },
+  ];
+  answers['/api/automations'] = { ...overview, runs: [...busy, { ...ranFor('Welcome call', 'Ada Mori'), results }] };
   await on.goPanel('config:automations');
-  await expect.poll(() => text('#autoRuns')).toMatch(/Deal 2.*37 more of “Wake up deals”.*Welcome call · Ada Mori/);
+  await expect
+    .poll(() => text('#autoRuns'))
+    .toMatch(/Deal 2.*37 more of “Wake up deals”.*Welcome call · Ada Mori ?Partly failed.*the webhook answered 500 \(failed\), task added/);
 });
 
 test('a draft whose edit could not be saved is not sent, and keeps the edit', async () => {

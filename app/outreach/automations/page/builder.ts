@@ -10,6 +10,7 @@ import { capital } from '#core/shared/capital.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { listFields } from '#book/lists/shared/rule-routes.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { KINDS } from '#zones/desk/shared/kinds.ts';
 import { conditionsIn, displayText, operators } from '../shared/conditions.ts';
 import { valueTransforms } from '../shared/field-changes.ts';
@@ -56,8 +57,21 @@ const choicesOf = (labels: { readonly [value: string]: string }): Choice[] =>
   Object.entries(labels).map(([value, label]) => ({ value, label }));
 
 /** A stored value that is not on offer any more stays chosen. */
-function including(choices: readonly Choice[], value = ''): Choice[] {
-  return !value || choices.some((choice) => choice.value === value) ? [...choices] : [...choices, { value, label: value }];
+function including(choices: readonly Choice[], value = '', label = value): Choice[] {
+  return !value || choices.some((choice) => choice.value === value) ? [...choices] : [...choices, { value, label }];
+}
+
+/** By its heading, as the inputs show it, the stored name of a field. */
+let fieldNames: ReadonlyMap<string, string> = new Map();
+const fieldNamed = (heading: string): string => fieldNames.get(comparable(heading)) ?? heading;
+
+/** Where two fields share a heading, the first holds. */
+function nameFields(fields: readonly string[]): void {
+  fieldNames = new Map(fields.toReversed().map((name) => [comparable(labelOf(name)), name]));
+}
+
+function fieldsIn({ trigger, conditions, ...rule }: UnsavedRule): string[] {
+  return [trigger, ...conditionsIn(conditions), ...actionsOf(rule)].flatMap((part) => part?.field || []);
 }
 const stageChoices = (none: string, stage?: string): Choice[] =>
   including([{ value: '', label: none }, ...OPP_STAGES.map((value) => ({ value, label: value }))], stage);
@@ -73,7 +87,7 @@ function triggerHtml(rule: UnsavedRule): Html {
   return html`${select({ label: 'When', value: type, choices: including(types, type), change: call('_autoTrigChange'), full: true, ...own('autoTrig') })}
     ${select({ label: 'Record', value: kind, choices: _autoEntOptions(kind), change: call('_autoTrigFieldList'), ...own('autoTrigEntity') })}
     ${select({ label: 'How often', value: every, choices: choicesOf({ once: 'Once, on Run now', hourly: 'Hourly', daily: 'Daily', weekly: 'Weekly' }), ...own('autoTrigEvery') })}
-    ${field({ label: 'Field', value: name, ...own('autoTrigField', { list: 'autoTrigFieldList' }) })}
+    ${field({ label: 'Field', value: labelOf(name ?? ''), ...own('autoTrigField', { list: 'autoTrigFieldList' }) })}
     <div id="autoTrigToWrap">${field({ label: 'Becomes', value: to, ...own('autoTrigTo', { placeholder: 'Anything' }) })}</div>
     ${select({ label: 'Stage', value: stage, choices: stageChoices('Any stage', stage), ...own('autoTrigStage') })}
     ${number('Days', 'autoTrigDays', days)}
@@ -85,7 +99,7 @@ function triggerHtml(rule: UnsavedRule): Html {
 function conditionHtml({ field: name, op, value }: Condition = {}): Html {
   const chosen = op === 'nempty' ? 'nonempty' : op || 'eq';
   return html`<div class="rule-condition">
-    ${field({ label: 'Field', name: 'field', value: name, over: true, more: { list: 'autoTrigFieldList' } })}
+    ${field({ label: 'Field', name: 'field', value: labelOf(name ?? ''), over: true, more: { list: 'autoTrigFieldList' } })}
     ${select({ label: 'Test', name: 'op', value: chosen, over: true, choices: including(choicesOf(operators), chosen) })}
     ${field({ label: 'Value', name: 'value', value: displayText(value), over: true })}
     ${iconButton({ label: 'Remove this condition', icon: 'close', small: true, press: call('_autoDropCondition', element) })}
@@ -114,11 +128,18 @@ function gatesHtml({ conditions, companyDomainOnly, entityTypes = [], sources, m
 const setFieldIds = { field: 'actFieldName', transform: 'actFieldTr', value: 'actFieldVal', from: 'actFieldFrom', to: 'actFieldTo' };
 
 function parameterHtml(name: ActionParameter, action: Action, id: string | undefined): Html {
-  const value = action[name];
+  const value = name === 'field' ? labelOf(action.field ?? '') : action[name];
   const typed = (label: string, more: object = {}): Html => field({ label, name, value, over: true, more: { ...(id && { id }), ...more } });
   const picked = (label: string, choices: Choice[]): Html => select({ label, name, value, over: true, choices, more: id ? { id } : {} });
   const named = (label: string, rows: Named[] = []): Html =>
-    picked(label, including([{ value: '', label: 'Choose…' }, ...rows.map((one) => ({ value: one.id, label: one.name }))], value));
+    picked(
+      label,
+      including(
+        [{ value: '', label: 'Choose…' }, ...rows.map((one) => ({ value: one.id, label: one.name }))],
+        value,
+        'Not on file any more',
+      ),
+    );
   const inputs: Record<ActionParameter, () => Html> = {
     subject: () => typed('Subject', { placeholder: DEFAULT_TASK_SUBJECT }),
     assignee: () => typed('For', { placeholder: 'Me', list: 'autoPeople' }),
@@ -160,7 +181,9 @@ const isTicked = (line: Element): boolean => line.querySelector<HTMLInputElement
 /** The inputs within an element that are in use, by name. Blanks count in what is put before or behind a value. */
 function valuesIn(within: Element): { [name: string]: string } {
   const used = (all('[name]', within) as HTMLInputElement[]).filter((control) => !cellOf(control)?.hidden);
-  const values = used.map(({ name, value }) => [name, /^(value|from|to)$/.test(name) ? value : value.trim()]);
+  const read = (name: string, value: string): string =>
+    /^(value|from|to)$/.test(name) ? value : name === 'field' ? fieldNamed(value.trim()) : value.trim();
+  const values = used.map(({ name, value }) => [name, read(name, value)]);
   return Object.fromEntries(values.filter(([, value]) => value));
 }
 
@@ -174,7 +197,8 @@ function collectTrigger(): Trigger {
   const type = input('autoTrig')?.value ?? '';
   const parameters = Object.entries(triggerInputs).flatMap(([id, [name, ...types]]) => {
     const { value = '', type: kind } = input(id) ?? {};
-    return value.trim() && types.some((one) => one === type) ? [[name, kind === 'number' ? Number(value) : value.trim()]] : [];
+    const read = kind === 'number' ? Number(value) : name === 'field' ? fieldNamed(value) : value.trim();
+    return value.trim() && types.some((one) => one === type) ? [[name, read]] : [];
   });
   const zoneKind = type.startsWith('zone.') && input('autoTrigZone')?.value;
   return { type, ...Object.fromEntries(parameters), ...(zoneKind && { zoneKind }) };
@@ -230,8 +254,10 @@ export async function _autoTrigFieldList(): Promise<void> {
   const entityType = recordTypeOf(collect());
   const answer = await ask(listFields, { entityType });
   const list = document.getElementById('autoTrigFieldList');
-  if (answer.ok && list && entityType === recordTypeOf(collect()))
-    list.innerHTML = html`${answer.fields.map((name) => html`<option value="${name}">${labelOf(name)}</option>`)}`.text;
+  if (!answer.ok || !list || entityType !== recordTypeOf(collect())) return;
+  const rule = opened?.rule ?? {};
+  nameFields([...(recordTypeOf(rule) === entityType ? fieldsIn(rule) : []), ...answer.fields]);
+  list.innerHTML = html`${[...new Set(answer.fields.map(labelOf))].map((heading) => html`<option value="${heading}"></option>`)}`.text;
 }
 
 /** Shows what a rule on zones can ask besides. */
@@ -310,6 +336,7 @@ function draw(rule: UnsavedRule, id: string): void {
   const place = form();
   if (!place) return;
   const changed = call('_autoFieldTrChange');
+  nameFields(fieldsIn(rule));
   place.innerHTML = card({
     title: id ? 'Edit the rule' : 'New rule',
     editing: true,

@@ -40,11 +40,33 @@ export function _autoTrigLabel(trigger: Trigger | undefined): string {
 /** What starts a rule, as its sentence begins. */
 export const startOfRule = (rule: UnsavedRule): string => capital(startWords(rule, kindOf));
 
-export function actionLabel({ type, sequenceId, followupId, listId, eventId, field, stage, subject }: Action): string {
-  const nameIn = (all: Named[] | undefined, id: string | undefined): string | undefined => all?.find((one) => one.id === id)?.name;
+/** What an action points at; without a name where that is not on file any more. */
+function targetOf({ sequenceId, followupId, listId, eventId }: Action): { kind: string; name: string | undefined } | undefined {
   const { sequences, followups, lists, events } = _autoData ?? {};
-  const target = nameIn(sequences, sequenceId) ?? nameIn(followups, followupId) ?? nameIn(lists, listId) ?? nameIn(events, eventId);
-  return wordsFor(type).label + phrase(': ', target || (field && labelOf(field)) || stage || subject);
+  const kinds: [kind: string, id: string | undefined, rows: Named[] | undefined][] = [
+    ['sequence', sequenceId, sequences],
+    ['template', followupId, followups],
+    ['list', listId, lists],
+    ['event', eventId, events],
+  ];
+  const pointed = kinds.find(([, id, rows]) => id && rows);
+  return pointed && { kind: pointed[0], name: pointed[2]?.find(({ id }) => id === pointed[1])?.name };
+}
+
+/** "Template gone", for a rule that can't do all that it should. */
+export function goneFrom(rule: UnsavedRule): string {
+  const gone = actionsOf(rule)
+    .map(targetOf)
+    .find((target) => target && !target.name);
+  return gone ? `${capital(gone.kind)} gone` : '';
+}
+
+export function actionLabel(action: Action): string {
+  const { type, field, stage, subject } = action;
+  const target = targetOf(action);
+  return (
+    wordsFor(type).label + phrase(': ', target ? (target.name ?? 'not on file any more') : (field && labelOf(field)) || stage || subject)
+  );
 }
 
 /** The words of this page, for others that show or build rules. */

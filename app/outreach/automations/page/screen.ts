@@ -25,7 +25,7 @@ import {
 import type { Rule, Run } from '../shared/rule.ts';
 import { _autoApprovalList, foldedRows, resultWords } from './approvals.ts';
 import { resumeBuilder } from './builder.ts';
-import { _autoData, _autoFlowHtml, _autoTrigLabel, _engScopeHtml, keepData, startOfRule } from './picture.ts';
+import { _autoData, _autoFlowHtml, _autoTrigLabel, _engScopeHtml, goneFrom, keepData, startOfRule } from './picture.ts';
 import { _engRenderHot, _engRenderSignals, fill } from './signals.ts';
 import { families, familyOf, otherFamily } from './vocabulary.ts';
 
@@ -40,6 +40,7 @@ function whenAndFor(rule: Rule): Html {
 function ruleRow(rule: Rule): Html {
   const { id, name, enabled, draft, trigger, runs, lastRunAt } = rule;
   const title = name || capital(_autoTrigLabel(trigger));
+  const gone = goneFrom(rule);
   const tools = html`<div class="row">
     ${button({ label: 'Edit', icon: 'pencil', small: true, press: call('_autoEdit', id) })}
     ${button({ label: 'Test', icon: 'flask', small: true, press: call('_autoTest', id) })}
@@ -54,7 +55,7 @@ function ruleRow(rule: Rule): Html {
     detail: whenAndFor(rule),
     detailFigure: runs ? `${counted(runs, 'run')} · ${nearDay(lastRunAt)}` : '',
     press: call('_autoExpand', id),
-    actions: html`${draft && pill('Draft', 'muted')}${switched}`,
+    actions: html`${gone && pill(gone, 'red')}${draft && pill('Draft', 'muted')}${switched}`,
     more: { 'data-rule': id },
   })}${expanded.has(id) && html`<div class="rule-more">${_autoFlowHtml(rule)}${tools}</div>`}`;
 }
@@ -84,9 +85,11 @@ function behaviourRow({ icon: mark, name, when, then, cadence, status, where }: 
 }
 
 function runRow({ ruleName, who, results, at, entityType, entityId }: Run): Html {
-  const words = resultWords(results) || 'matched';
+  // A long line is cut at its end, and what failed must not go with it.
+  const words = resultWords(results.toSorted((a, b) => Number(a.ok) - Number(b.ok))) || 'matched';
+  const failed = results.filter(({ ok }) => !ok).length;
   return row({
-    title: `${ruleName}${phrase(' · ', who)}`,
+    title: html`<span class="cut">${ruleName}${phrase(' · ', who)}</span>${failed > 0 && pill(failed === results.length ? 'Failed' : 'Partly failed', 'red')}`,
     detail: html`<span class="cut" title="${words}">${words}</span>`,
     figure: nearDay(at),
     ...(entityType && entityId && entityType !== 'import_log' && { press: call('_openEntityPage', entityType, entityId) }),

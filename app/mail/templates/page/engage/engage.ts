@@ -301,6 +301,7 @@ export async function _entityEngageEnroll(): Promise<void> {
       ? { kind: 'success', title: `Enrolled ${counted(enrolled, 'contact')}` }
       : { kind: 'error', title: 'Not enrolled', msg: reasons[0] },
   );
+  if (enrolled && on._entityDetailState) await on._entityDetailRefresh();
 }
 
 /** Takes the open contact out of their sequence. */
