@@ -124,6 +124,16 @@ test('a meeting with several accounts shows on each what was noted, wherever tha
   expect(asked.findLast(({ path }) => path === '/api/notes-of-meetings')?.body).toEqual({ ids: ['a3'] });
 });
 
+test('a transcript that was pasted as a file of cues reads as a conversation', async () => {
+  const said = ['<v Dana Castell>Good morning.</v>', '<v Elin Hale>Good morning, Dana.</v>', '<v Dana Castell>We need three.</v>'];
+  const text = `WEBVTT\n\n${said.map((line, at) => `${at}\n00:00:0${at}.000 --> 00:00:0${at + 1}.000\n${line}`).join('\n\n')}`;
+  answers['GET /api/entity/note'] = { ok: true, records: [{ id: 'n1', isTranscript: true, date: day(9), text }] };
+  await on._zvCardRefresh(['notes']);
+  on._zvNoteJumpTo('n1');
+  expect(document.querySelector('[data-ntrow=n1]')?.textContent).toMatch(/Dana Castell \(0:00\): Good morning\.\s+Elin Hale \(0:01\)/);
+  expect(document.querySelector('[data-ntrow=n1]')?.textContent).not.toMatch(/-->|<v/);
+});
+
 test('a long history begins with its latest rows; filters and jumps look at all of it', async () => {
   const many = Array.from({ length: 80 }, (_, at) => ({
     id: `m${at}`,

@@ -4,7 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import { linked } from '#core/page/linked.ts';
 import { mailTexts, type MailThread } from '#mail/mailbox/shared/record-mail.ts';
-import { textOf, type Note } from '../../shared/note.ts';
+import type { Note } from '../../shared/note.ts';
 import { _noteIsMeeting, type HistoryRow } from '../../shared/row.ts';
 import { evaluationOf } from '../meeting/evaluation.ts';
 import { _noteMeetingPills } from '../meeting/pills.ts';
@@ -13,7 +13,7 @@ import { photosBeside } from './cache.ts';
 import { mailRow } from './history.ts';
 import { scopeChip, toneChip } from './meta.ts';
 import { tasksButton } from './tasks.ts';
-import { _zvNoteTxBody } from './transcript.ts';
+import { _zvNoteTxBody, readableText } from './transcript.ts';
 
 function noteWays(note: Note): Html {
   const { id, aiEvaluation, previousText } = note;
@@ -33,7 +33,7 @@ function noteWays(note: Note): Html {
 }
 
 function ofNote(note: Note & Pick<HistoryRow, '_isTheirs'>): Html {
-  return html`${_noteMeetingPills(note)}${_zvNoteTxBody(note, textOf(note), note.id)}${_noteMentionChips(note)}${evaluationOf(note)}${!note._isTheirs && noteWays(note)}`;
+  return html`${_noteMeetingPills(note)}${_zvNoteTxBody(note, readableText(note), note.id)}${_noteMentionChips(note)}${evaluationOf(note)}${!note._isTheirs && noteWays(note)}`;
 }
 
 function ofActivity({

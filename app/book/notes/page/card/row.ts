@@ -2,12 +2,12 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, icon } from '#core/page/kit.ts';
 import { _clock } from '#book/records/shared/time-of-day.ts';
-import { textOf } from '../../shared/note.ts';
 import { _noteIsMeeting, _zvNoteBucket, _zvNoteFirstLine, _zvNoteHeadline, type HistoryRow } from '../../shared/row.ts';
 import { endsHere } from '../../shared/sentence-end.ts';
 import { timeOf } from './history.ts';
 import { iconOf } from './kinds.ts';
 import { addressOfMaker, isTeammates } from './me.ts';
+import { readableText } from './transcript.ts';
 
 const firstOfMore = new RegExp(String.raw`^(.{8,}?${endsHere}[.!?:;])\s+(.+)$`, 'u');
 
@@ -17,7 +17,7 @@ function wordsOf(row: HistoryRow): [headline: string, rest: string] {
   if (row._mail) return [headline, _zvNoteFirstLine(row._mail.msgs.at(-1)?.snippet ?? '')];
   if (row._act) return [headline, _zvNoteFirstLine(row._act.notes ?? '')];
   const [, first] = firstOfMore.exec(headline) ?? [];
-  const said = (_noteIsMeeting(row) && row.aiEvaluation) || textOf(row);
+  const said = (_noteIsMeeting(row) && row.aiEvaluation) || readableText(row, 3000);
   const [, after = ''] = said.split(first ?? headline, 2);
   // A long headline may end within a word.
   return [first?.replace(/[.:;]$/, '') ?? headline, _zvNoteFirstLine(after.replace(/^[\p{L}\p{M}\p{N}]+/u, ''))];
