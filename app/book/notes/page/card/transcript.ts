@@ -11,7 +11,7 @@ export const _ZV_TX_INLINE = 1200;
 const leadLength = 700;
 
 /** A note as one reads it: a file of cues as a line for each turn, with who speaks. */
-export function readableText(note: Partial<Note>, most = Infinity): string {
+export function readableText(note: Partial<Note>, most: number = Infinity): string {
   const text = textOf(note).slice(0, most);
   return _zvNoteIsTx(note) && text.includes('-->') ? _txVttReader(text).text : text;
 }

@@ -17,28 +17,34 @@ async function mailFile(invite: InviteRequest, url: string): Promise<string> {
   return answer.ok ? '' : answer.error || 'the mailbox refused it';
 }
 
-/** Google has mailed the guests already, else the mailbox `mail` does. Without one the user's calendar program opens the invitation. */
+/**
+ * Google has mailed the guests already, else the mailbox `mail` does. Without one the user's calendar program opens the
+ * invitation. Gives whether it has gone out.
+ */
 export async function deliver(
   invite: InviteRequest,
   { gcal, meetUrl, url = '', teamsError }: InviteMade,
   mail: { from: string } | undefined,
-): Promise<void> {
+): Promise<boolean> {
   const who = counted(invite.emails.length, 'guest');
   if (gcal) {
     const msg = `Google Calendar emailed ${who}${meetUrl ? ' with a Meet link' : ''}.`;
-    return void on.showToast({ kind: 'success', title: 'Invite sent', msg });
+    on.showToast({ kind: 'success', title: 'Invite sent', msg });
+    return true;
   }
   const noLink = teamsError ? ` (${teamsError})` : '';
   const reason = mail && url ? await mailFile(invite, url) : '';
   if (mail && url && !reason) {
     const from = mail.from && ` from ${mail.from}`;
     const msg = `zovira emailed ${who} the invitation${from}. The meeting is on your calendar here.${noLink}`;
-    return void on.showToast({ kind: noLink ? 'warning' : 'success', title: 'Invite sent', msg });
+    on.showToast({ kind: noLink ? 'warning' : 'success', title: 'Invite sent', msg });
+    return true;
   }
   if (url) await openFile(url);
   const failed = reason && `zovira could not email it (${reason}). `;
   const msg = `${failed}It is opening in your calendar app with ${who} filled in. Press Send there.${noLink}`;
   on.showToast({ kind: failed || noLink ? 'warning' : 'success', title: 'Invite made, not sent yet', msg });
+  return false;
 }
 
 /** Invites people to a meeting that stands on a record already. `isVideo` says whether it is held by video; without it a link is added where that can be had. */

@@ -119,6 +119,16 @@ test('an invitation from a mail begins when the mail asks to meet', async () => 
   on._inboxThreadData['asked'] = { key: 'k', title: 'Preise', msgs: [asked, answer] as never };
   await on._inboxCreateInvite('asked');
   expect([byId('zvInvDate').value, byId('zvInvTime').value]).toEqual([tomorrow, '14:00']);
+
+  // Whoever asked for a time waits for no other answer.
+  served.answers['POST /api/calendar/ics'] = { ok: true, gcal: true };
+  const settled = vi.spyOn(on, '_zvNeedsReplyMark').mockResolvedValue();
+  await on._zvInviteSend();
+  expect(settled).not.toHaveBeenCalled();
+  on._inboxThreadData['asked'] = { key: 'k', title: 'Preise', msgs: [asked] as never };
+  await on._inboxCreateInvite('asked');
+  await on._zvInviteSend();
+  expect(settled).toHaveBeenCalledWith('asked', true);
 });
 
 test('Google’s copy of a meeting made here gives way to the meeting, which takes its guests', () => {

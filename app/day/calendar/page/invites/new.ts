@@ -42,6 +42,8 @@ interface State {
   busy: boolean;
   /** The meeting as it was stored by a send that went no further: the next one changes it. */
   activityId: string;
+  /** The mail conversation whose question for a time this answers. */
+  answers?: string | undefined;
 }
 let state: State = { guests: [], busy: false, activityId: '' };
 
@@ -228,9 +230,10 @@ export function _zvInviteNew({
   subject = '',
   guests = [],
   start = usualStart(),
-}: { subject?: string; guests?: string[]; start?: Start | undefined } = {}): void {
+  answers,
+}: { subject?: string; guests?: string[]; start?: Start | undefined; answers?: string | undefined } = {}): void {
   loneDialog()?.close();
-  const own: State = { guests: [], busy: false, activityId: '' };
+  const own: State = { guests: [], busy: false, activityId: '', answers };
   state = own;
   _zvInvFound = [];
   const opened = openDialog({
@@ -306,7 +309,8 @@ export async function _zvInviteSend(): Promise<void> {
   if (!made.ok) return stop(made.error || 'The invite could not be made. The meeting is on your calendar here; nothing was sent.');
   own.busy = false;
   if (isOpen(own)) loneDialog()?.close();
-  await deliver(invite, made, own.mail);
+  const isSent = await deliver(invite, made, own.mail);
+  if (isSent && own.answers) await on._zvNeedsReplyMark(own.answers, true);
 }
 
 /** Invites everybody on a mail conversation. */
@@ -316,5 +320,7 @@ export function _inboxCreateInvite(given: string): void {
   const own = on._zvMeSet();
   const people = thread.msgs.flatMap(({ from, to, cc, contactEmail }) => [from, to, cc, contactEmail].flatMap(on._inboxAddrsIn));
   const guests = [...new Set(people.map((email) => email.toLowerCase()))].filter((email) => !Object.hasOwn(own, email));
-  _zvInviteNew({ subject: plainSubject(thread.title), guests, start: startAskedFor(thread.msgs) });
+  const start = startAskedFor(thread.msgs);
+  const isLastWord = _mailDirOf(thread.msgs.at(-1) ?? {}) !== 'out';
+  _zvInviteNew({ subject: plainSubject(thread.title), guests, start, answers: start && isLastWord ? given : undefined });
 }
