@@ -1,10 +1,12 @@
 import { userEvent } from 'vitest/browser';
 import { beforeEach, expect, test } from 'vitest';
+import { route } from '#core/shared/route.ts';
+import { ask } from './ask.ts';
 import { on } from './handlers.ts';
 import { html } from './html.ts';
 import { button, field, openDialog } from './kit.ts';
 import { keepsTyped } from './questions.ts';
-import { openFrame } from './testing.ts';
+import { openFrame, serve } from './testing.ts';
 
 beforeEach(openFrame);
 
@@ -102,6 +104,29 @@ test('Escape asks before it throws a typed line away, and only then', async () =
   expect(document.querySelector('#confirmTitle')?.textContent).toBe('Discard what you typed?');
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => typed.isConnected).toBe(false);
+});
+
+test('Escape right after Save waits until it is saved, and leaves what was refused', async () => {
+  const { answers } = serve({});
+  for (const isRefused of [false, true]) {
+    const { promise, resolve } = Promise.withResolvers<object>();
+    answers['/api/names'] = promise;
+    const save = button({ label: 'Save', kind: 'primary', more: { type: 'button' } });
+    const dialog = openDialog({ title: 'Rename', body: field({ label: 'Name', more: { autofocus: true } }), actions: save });
+    keepsTyped(dialog);
+    dialog.querySelector('footer button')!.addEventListener('click', async () => {
+      const answer = await ask(route<object, { ok: true }>('POST', '/api/names'), {});
+      if (answer.ok) dialog.close();
+    });
+    await userEvent.keyboard('Marsvik');
+    dialog.querySelector<HTMLElement>('footer button')!.click();
+    await userEvent.keyboard('{Escape}');
+    expect([dialog.open, shown('confirmTitle')]).toEqual([true, undefined]);
+    resolve({ ok: !isRefused });
+    await expect.poll(() => dialog.open).toBe(isRefused);
+    await userEvent.keyboard('{Escape}');
+    expect(shown('confirmTitle')).toBe(isRefused ? 'Discard what you typed?' : undefined);
+  }
 });
 
 test('a question with several lines asks before Escape throws them away, and goes on with them', async () => {

@@ -1,3 +1,4 @@
+import { writesUnderWay } from './ask.ts';
 import { changedFields, isTypedIn } from './changed-fields.ts';
 import { call, element } from './handlers.ts';
 import { type Call, html, type Html } from './html.ts';
@@ -76,13 +77,42 @@ export async function closeOrAsk(dialog: HTMLDialogElement, isTyped: boolean): P
   if (!isTyped || (await showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard'))) dialog.close();
 }
 
+/**
+ * Whoever leaves a dialog right after its filled button was pressed means to have saved it. Gives what to wait for then, once:
+ * an answer may never come.
+ */
+function followSaving(dialog: HTMLDialogElement): () => Promise<void> | undefined {
+  let pressed: Promise<unknown>[] | undefined;
+  const press = ({ target }: Event): void => void ((target as Element).closest('.btn.primary') && (pressed = writesUnderWay()));
+  dialog.addEventListener('click', press, { capture: true });
+  dialog.addEventListener('input', () => (pressed = undefined));
+  async function over(before: readonly unknown[]): Promise<void> {
+    for (let write; (write = writesUnderWay().find((one) => !before.includes(one)));) {
+      await write;
+      // What is saved next, or the dialog's own close, follows the answer.
+      await new Promise((soon) => setTimeout(soon));
+    }
+  }
+  return () => {
+    const before = pressed;
+    pressed = undefined;
+    return before && writesUnderWay().some((one) => !before.includes(one)) ? over(before) : undefined;
+  };
+}
+
 /** Lets Escape, the cross at the top and the window's own close ask before they throw away what is typed in a dialog. */
 export function keepsTyped(dialog: HTMLDialogElement, isTyped: () => boolean = () => isTypedIn(dialog)): void {
   const cross = dialog.querySelector(':scope > form > header > button');
+  const saving = followSaving(dialog);
+  const leave = (): void => {
+    // What was refused stays, and says why.
+    const saved = saving()?.then(() => void (dialog.open && !isTyped() && dialog.close()));
+    void (saved ?? closeOrAsk(dialog, true));
+  };
   const askFirst = (press: Event): void => {
     if (!cross?.contains(press.target as Element) || !isTyped()) return;
     press.stopPropagation();
-    void closeOrAsk(dialog, true);
+    leave();
   };
   // Before the button's own handler, which closes at once.
   dialog.addEventListener('click', askFirst, { capture: true });
@@ -92,7 +122,7 @@ export function keepsTyped(dialog: HTMLDialogElement, isTyped: () => boolean = (
     if (press.key !== 'Escape' || press.defaultPrevented || topmost() !== dialog || !isTyped()) return;
     if (dialog.querySelector('select:open, :popover-open')) return;
     press.preventDefault();
-    void closeOrAsk(dialog, true);
+    leave();
   };
   document.addEventListener('keydown', askOnEscape);
   const leaveUnasked = asksBeforeLeaving(() => dialog.open && dialog.isConnected && isTyped());

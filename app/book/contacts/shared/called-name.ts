@@ -48,7 +48,7 @@ function familyName(last: string, first: string): string {
 
 const initialAlone = /^\p{Lu}\.?$/u;
 /** Nobody is greeted by one letter, which may also be a title: "M. Dupont" is Marie as often as Monsieur. */
-const withFamily = (given: string, family: string): string => (initialAlone.test(given) ? `${given} ${family}`.trim() : given);
+export const withFamily = (given: string, family: string): string => (initialAlone.test(given) ? `${given} ${family}`.trim() : given);
 
 /** What a person is called in a greeting; empty where only the address is known, or what stands there is no name. */
 export function firstNameOf(written: string): string {

@@ -69,6 +69,7 @@ async function create(app: App, sent: DealFields): Promise<{ ok: true; id: strin
   if (typeof fields === 'string') return { ok: false, error: fields };
   const stage = spelledStage(fields.stage);
   const account = accountWith(store, fields.companyId);
+  if (fields.companyId && !account) return { ok: false, error: 'That company is not on file any more.' };
   // A partner is no deal's company.
   if (account?.type === 'partner') {
     Object.assign(fields, { partnerId: account.id, partnerName: account.name });

@@ -60,6 +60,7 @@ beforeEach(async () => {
     '/api/entity/company/co-1': { ok: true, record: { id: 'co-1', companyName: 'Marsvik' } },
     'GET /api/entity/note': () => ({ ok: true, records: structuredClone(notes) }),
     'GET /api/activities': { ok: true, activities },
+    '/api/entity-emails/co-1': { emails: [], photos: {} },
     '/api/entity-search': {
       ok: true,
       results: [
@@ -91,6 +92,17 @@ test('a record of which there is only what an AI summed up has no history yet', 
   await on._entityDetailRefresh();
   const told = (): string | undefined => document.querySelector<HTMLElement>('[data-ntnone]:not([hidden])')?.innerText;
   await expect.poll(told).toMatch(/^Nothing has happened here yet\.\s+Write the first note$/);
+});
+
+test('a history that lacks the mail says so, and is whole once that can be read', async () => {
+  const told = (): string | undefined => document.querySelector<HTMLElement>('[data-ntwrap] [role=alert]')?.innerText;
+  expect(told()).toBeUndefined();
+  answers['/api/entity-emails/co-1'] = { ok: false, error: 'No connection.' };
+  await on._zvCardRefresh(['notes']);
+  expect([told(), shown().length]).toEqual([expect.stringMatching(/^The mail could not be read\./), 6]);
+  answers['/api/entity-emails/co-1'] = { emails: [], photos: {} };
+  document.querySelector<HTMLElement>('[data-ntwrap] [role=alert] button')?.click();
+  await expect.poll(told).toBeUndefined();
 });
 
 test('notes, what was done and their months stand in one history, without mails that were noted; filters never undo one another', async () => {

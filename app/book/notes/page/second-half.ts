@@ -59,11 +59,13 @@ registerSection({
     await loadOpen(mailThreads);
     const noteActivities = activities.ok ? activities.activities : [];
     const own = 'records' in notes && (notes.records as Note[]);
+    const lacks = [!activities.ok && 'meetings and tasks', !('emails' in mail) && 'mail'].filter(Boolean);
     return {
       ...(own && { notes: [...own, ...(await notesElsewhere(own, noteActivities)), ...theirs] }),
       noteActivities,
       historyPhotos: { ...('photos' in mail && mail.photos), ...myPhotos },
       mailThreads,
+      historyLacks: lacks.length ? `The ${lacks.join(' and ')}` : '',
     };
   },
   headerActions: historyHead,

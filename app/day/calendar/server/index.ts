@@ -9,7 +9,7 @@ import { feedReader, googleCal } from './door.ts';
 import { answerBusy } from './feeds/busy.ts';
 import { makeFeedReader } from './feeds/reader.ts';
 import { followEvent } from './events/event-meeting.ts';
-import { _importInviteMeetings } from './events/invitations.ts';
+import { _importInviteMeetings, lastTold } from './events/invitations.ts';
 import { eventRoutes } from './events/routes.ts';
 import { feedRoutes } from './feeds/routes.ts';
 import { meetingsByGuest, placeMeetings, readGuests } from './guests-on-file.ts';
@@ -27,6 +27,7 @@ export const calendar: ServerFeature = {
     provide(googleCal, makeGoogleCal),
     provide(bookingSweep, makeBookingSweep),
     provide(meetingsByGuest, readGuests),
+    provide(lastTold, () => new Map()),
   ],
   routes: [
     ...answerActivities,

@@ -116,3 +116,11 @@ test.each([
 ])('%s %s is greeted as %s', (firstName, lastName, greeted) =>
   expect(_buildEmailVarMap({ contact: { firstName, lastName } })['FirstName']).toBe(greeted),
 );
+
+test.each([
+  ['Hi {{First name}},', 'Hi M. Keller,'],
+  ['Hi {{FirstName}} {{LastName}},', 'Hi M. Keller,'],
+  ['<p>Hi <b>{{FirstName}}</b>&nbsp;{{last name}},</p>', '<p>Hi <b>M.</b>&nbsp;Keller,</p>'],
+])('%s greets nobody by an initial alone', (template, mail) =>
+  expect(_applyEmailVarMap(template, _buildEmailVarMap({ contact: { firstName: 'M.', lastName: 'Keller' } }))).toBe(mail),
+);

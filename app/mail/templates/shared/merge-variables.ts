@@ -1,5 +1,5 @@
 import { xmlText } from '#core/shared/xml-text.ts';
-import { namesInLetter } from '#book/contacts/shared/called-name.ts';
+import { namesInLetter, withFamily } from '#book/contacts/shared/called-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { makeRoomFor } from '#mail/mailbox/shared/signature.ts';
 
@@ -103,6 +103,13 @@ const opensLink = /href=["']$/i;
 const inQueryOfLink = /href=(["'])(?:(?!\1)[^<>])*\?(?:(?!\1)[^<>])*$/i;
 const longestLink = 2000;
 
+const lastNameNext = /^(?:\s|&nbsp;|<[^<>]*>)*\{\{[^{}]*last/i;
+/** "Hi M.," greets nobody: an initial takes the last name along, which many templates have next anyway. */
+function asAddressed(value: string, name: string, behind: string, { LastName }: MergeVars): string {
+  const isFirst = unparted(name.replace(about, '')) === 'firstname';
+  return isFirst && !lastNameNext.test(behind) ? withFamily(value, String(LastName ?? '')) : value;
+}
+
 /** One pass over the text, so that a value which itself looks like a token is never replaced in its turn. */
 function merging(counts: (value: MergeVars[string]) => boolean, unknown: (written: string, name: string) => string, empty = ''): Merge {
   return (given, vars, psiTable = '', { into, markup = [] } = {}) => {
@@ -124,11 +131,13 @@ function merging(counts: (value: MergeVars[string]) => boolean, unknown: (writte
         .some(({ value, isMarkup }) => isMarkup && aTag.test(value));
     const form = into ?? (aTag.test(text) || bringsTags() ? 'html' : 'text');
     return text.replace(tokens, (written: string, name: string | undefined, instead: string | undefined, at: number) => {
-      const { value: own, isMarkup } = valueOf(written, name);
+      const behind = text.slice(at + written.length);
+      const { value: stored, isMarkup } = valueOf(written, name);
+      const own = asAddressed(stored, name ?? '', behind, vars);
       // Who writes "https://{{Website}}" gets no second "https://" from a site that is on file with its own.
       const found = /https?:\/\/$/i.test(text.slice(0, at).slice(-8)) ? own.replace(/^https?:\/\//i, '') : own;
       // "Harlow Ltd." at the end of a sentence brings its full stop along.
-      const value = /[^.]\.$/.test(found) && /^\.(?!\.)/.test(text.slice(at + written.length)) ? found.slice(0, -1) : found;
+      const value = /[^.]\.$/.test(found) && /^\.(?!\.)/.test(behind) ? found.slice(0, -1) : found;
       if (!value) return insteadIn(instead) || empty;
       if (isBareSite.test(value) && opensLink.test(text.slice(0, at).slice(-6))) return `https://${escaped(value)}`;
       if (form === 'html' && inQueryOfLink.test(text.slice(Math.max(0, at - longestLink), at)))

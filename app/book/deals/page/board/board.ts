@@ -40,6 +40,8 @@ let book: HeldList<Opportunity> | undefined;
 let _pipeAllOpps: Opportunity[] = [];
 /** The stages chosen with the chips; none means all. */
 const _pipeStages = new Set<string>();
+/** Where deals were put whose move is being saved. */
+const moving = new Map<string, string>();
 let _pipeDragId = '';
 let _pipeQuotaData: Quota | undefined;
 /** The book and the day that the board shows. A visit to a board on which nothing changed draws nothing. */
@@ -58,7 +60,7 @@ const rowsOf = (deals: readonly Opportunity[]): Rows<Opportunity> => ({
 
 /** A stage that another system named stands where it belongs by its words; its card says what it is called. */
 function columnOf(deal: Opportunity): string {
-  const stage = stageName(deal);
+  const stage = moving.get(deal.id) ?? stageName(deal);
   if (OPP_STAGES.includes(stage)) return stage;
   if (isWon({ stage })) return 'Closed Won';
   return isLost({ stage }) ? 'Closed Lost' : 'Prospecting';
@@ -72,6 +74,7 @@ function dealCard(deal: Opportunity): Html {
   const own = {
     class: 'deal-card',
     draggable: 'true',
+    'aria-busy': moving.has(id) && 'true',
     'data-opp-id': id,
     'data-compid': companyId || partnerId || '',
     'data-company': company ?? '',
@@ -85,7 +88,7 @@ function dealCard(deal: Opportunity): Html {
   const more = iconButton({ label: `More about ${name}`, icon: 'more', small: true, press: call('_pipeMenu', element, id) });
   return html`<div${attributes(own)}>
     <span class="row"><span class="cut mid grow" title="${name}">${name || 'Opportunity'}</span>${more}</span>
-    <span class="row muted sm"><span class="cut grow">${[stageName(deal) !== columnOf(deal) && stageName(deal), company || partnerName].filter(Boolean).join(' · ')}</span>${quiet}</span>
+    <span class="row muted sm"><span class="cut grow">${[!moving.has(id) && stageName(deal) !== columnOf(deal) && stageName(deal), company || partnerName].filter(Boolean).join(' · ')}</span>${quiet}</span>
     <span class="row">${amountOf(deal) !== 0 && figure(cardMoney(deal))}<span class="grow"></span><span class="sm">${figure(nearDay(listedCloseDay(deal)), isLate ? 'late' : 'muted')}</span></span>
   </div>`;
 }
@@ -210,10 +213,14 @@ export async function pipelineOpenOpp(card: HTMLElement | null): Promise<void> {
 
 async function moveTo(id: string, stage: string): Promise<void> {
   const deal = _pipeAllOpps.find((one) => one.id === id);
-  if (!deal || stageName(deal) === stage) return;
+  if (!deal || moving.has(id) || stageName(deal) === stage) return;
   if (isClosing(deal.stage))
     return void showToast({ kind: 'info', title: 'Locked', msg: `${stageName(deal)} deals can’t be moved. Delete if it was a mistake.` });
+  moving.set(id, stage);
+  renderPipeline();
   const answer = await moveDeal(id, stage);
+  moving.delete(id);
+  if (!answer?.ok) renderPipeline();
   if (!answer) return;
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not move', msg: answer.error || 'update failed' });
   // The one card moves; the notice of the write brings whatever else has changed.

@@ -98,6 +98,7 @@ test('a deal’s summary is kept with its rating, filled in by an AI from what i
     ],
   };
   const app = await startTestApp([...features, answers]);
+  await app.store.put('company', { id: 'c1', companyName: 'Marsvik' });
   await app.store.put('opportunity', { id: 'o1', name: 'Loggers', companyId: 'c1', stage: 'Proposal', dealSummary: { need: 'Clear' } });
   expect(await app.api(extractSummary, { oppId: 'o1' })).toMatchObject({ ok: false });
   await app.store.put('note', { id: 'n1', entityType: 'opportunity', entityId: 'o1', text: 'Dana pushes for it' });

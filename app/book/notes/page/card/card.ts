@@ -3,6 +3,7 @@ import { attributes, html, trusted, type Html } from '#core/page/html.ts';
 import { button, chip, empty } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import type { CardContext } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { _zvNoteBucket, type HistoryRow, type RowKind } from '../../shared/row.ts';
 import { contextOf, keepHistory } from './cache.ts';
 import { detailOf } from './detail.ts';
@@ -113,12 +114,13 @@ export function drawHistory(context: CardContext): Html {
     'data-ntwhole': stood.whole && '1',
   };
   const first = button({ label: 'Write the first note', small: true, press: call('_zvNoteOpen') });
-  const nothingYet = empty({ text: 'Nothing has happened here yet.', action: first });
+  const lacks = context.historyLacks && unread(context.historyLacks, 'notes');
+  const nothingYet = lacks ? '' : empty({ text: 'Nothing has happened here yet.', action: first });
   // What an AI summed up is hidden until somebody asks for it, and is nothing that happened.
   const isNothing = rows.every((row) => _zvNoteBucket(row) === 'ai');
   const holder = document.createElement('template');
   holder.innerHTML = html`<div${attributes(own)}>
-    ${rows.length > 0 && filterBar(rows, stood)}${writeRows(shown, stood, context.historyPhotos)}
+    ${lacks}${rows.length > 0 && filterBar(rows, stood)}${writeRows(shown, stood, context.historyPhotos)}
     ${shown.length < rows.length && olderRows(rows.length - shown.length)}
     ${rows.length > 0 && html`<div data-ntnone hidden>${isNothing ? nothingYet : empty({ text: 'Nothing of this kind.' })}</div>`}
     ${!rows.length && nothingYet}

@@ -60,6 +60,8 @@ declare module '#core/page/sections.ts' {
     notes?: Note[];
     noteActivities?: Activity[];
     mailThreads?: MailThread[];
+    /** What belongs into the history and could not be read, such as `The mail`. */
+    historyLacks?: string;
     /** Pictures of those who wrote, by their address. */
     historyPhotos?: { [address: string]: string };
   }

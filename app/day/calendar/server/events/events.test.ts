@@ -306,6 +306,20 @@ test('an imported invitation is a meeting on its account; imported again it keep
   expect(app.store.getAll('activity')[1]).toMatchObject({ status: 'done', completedAt: expect.any(String) });
 });
 
+test('of the mails about a visit that was moved twice, the last alone waits for an answer', async () => {
+  const sweep = makeMeetingSweep(app);
+  for (const [at, id] of ['visit', 'visit-moved', 'visit-again'].entries()) {
+    const text = calendar(stamp(6 + at))
+      .replace('u1@', 'visit@')
+      .replace('SEQUENCE:1', `SEQUENCE:${at}`)
+      .replace(/https:\/\/\S+/g, 'Pier 4');
+    const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(text).toString('base64') };
+    await app.store.put('email', { id, dir: 'in', date: new Date(Date.now() + at).toISOString(), attachments: [file] });
+    await sweep();
+  }
+  expect(['visit', 'visit-moved', 'visit-again'].map((id) => app.store.get('email', id)?.noreply)).toEqual([true, true, undefined]);
+});
+
 test('a calendar file that is dropped is on the calendar once', async () => {
   const text = calendar(stamp(5)).replace('u1@', 'dropped@');
   expect(await app.api(importCalendar, { name: 'visit.ics', text })).toEqual({ ok: true, logged: 1, updated: 0 });

@@ -1,5 +1,6 @@
 /** Takes in the calendar files that others send: a meeting is put on the calendar, and follows when its organizer moves it or calls it off. */
 import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { reasonOf } from '#core/server/trouble.ts';
@@ -103,12 +104,22 @@ export async function followInvitation(app: App, text: string, source: string): 
   return count;
 }
 
+interface Told {
+  emailId: string;
+  sequence: number;
+}
+/** The mail that last told of each meeting, by its UID. Only those by video are kept in the database. */
+export const lastTold: Service<Map<string, Told>> = service('the last mail on each meeting');
+
 /** Of the mails by which an organizer invites to a meeting and moves it, the last alone waits for an answer. */
-async function settleOvertaken({ store }: App, text: string, mailId: string): Promise<void> {
+async function settleOvertaken({ store, use }: App, text: string, mailId: string): Promise<void> {
+  const last = use(lastTold);
   for (const { uid, sequence, recurrenceId } of isAnswer(text) ? [] : parseCalendar(text).events) {
     // A date that is moved by itself leaves its series to be answered.
     if (!uid || recurrenceId) continue;
-    for (const { emailId, sequence: known = 0 } of await store.find('meeting', { uid })) {
+    const before = last.get(uid);
+    if (!before || !isAfter(before.sequence, sequence)) last.set(uid, { emailId: mailId, sequence });
+    for (const { emailId, sequence: known = 0 } of [...(before ? [before] : []), ...(await store.find('meeting', { uid }))]) {
       if (!emailId || emailId === mailId) continue;
       const overtaken = isAfter(known, sequence) ? mailId : emailId;
       if (store.get('email', overtaken)?.noreply === undefined)

@@ -2,6 +2,7 @@ import { call, element, event } from '#core/page/handlers.ts';
 import { attributes, html, trusted, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, pill, row, sectionHead, textArea } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { unread } from '#core/page/unread-card.ts';
 import type { TeamPerson } from '#packs/events/shared/routes.ts';
 import { minutesOf, timeOf } from '../../shared/clock.ts';
 import { hm as _sdFmt } from '../../shared/day-mails.ts';
@@ -111,7 +112,8 @@ export function _sdTimelineHtml(stops: readonly Stop[]): Html {
   })}`;
 }
 
-export function _sdPeopleHtml(dayId: string, people: readonly TeamPerson[]): Html {
+export function _sdPeopleHtml(dayId: string, people: readonly TeamPerson[] | undefined): Html {
+  if (!people) return html`<div id="sdPeople">${unread('Who is coming', 'sd_stops')}</div>`;
   const chips = people.map(
     ({ id, name, email }) =>
       html`<span class="sd-person">${button({ label: name || email, small: true, press: call('_openEntityPage', 'contact', id) })}${iconButton({ label: `Take ${name || email} off the day`, icon: 'close', small: true, press: call('_sdPersonUnlink', dayId, id) })}</span>`,
@@ -163,7 +165,7 @@ function hostHtml({ agentName, agentEmail = '', agentPhone, brokerage }: Hosted)
 }
 
 /** The whole card, from the stops in hand. */
-export function dayHtml(day: ShowingDay, people: readonly TeamPerson[]): Html {
+export function dayHtml(day: ShowingDay, people: readonly TeamPerson[] | undefined): Html {
   const stops = _sdStops;
   return html`<p class="sd-line sd-sum"><span id="sdSummary">${_sdCountLabel(stops)}</span></p>
     <ol id="sdRail" class="sd-rail" aria-label="The day">${_sdTimelineHtml(stops)}</ol>

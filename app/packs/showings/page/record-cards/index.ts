@@ -23,7 +23,8 @@ export { _sdZoneLine, readPeople } from './people.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
-    sdPeople?: TeamPerson[];
+    /** Absent when they could not be read. */
+    sdPeople?: TeamPerson[] | undefined;
     /** The user's questions, or why they could not be read. */
     vqBank?: Question[] | string;
     /** What was said, or why it could not be read. */
@@ -42,9 +43,9 @@ export function drawFeedback(id: string, read: SdFeedback | string): Html {
   return typeof read === 'string' ? unreadFor(read, 'sd_feedback') : feedbackHtml(id, read);
 }
 
-export function drawDay({ record, sdPeople = [] }: CardContext): Html {
+export function drawDay({ record, sdPeople }: CardContext): Html {
   const day = record as unknown as ShowingDay;
   holdDay(day);
-  holdPeople(sdPeople);
+  holdPeople(sdPeople ?? []);
   return dayHtml(day, sdPeople);
 }

@@ -20,16 +20,17 @@ import { _sdPeopleList, _sdRec, holdPeople } from './hand.ts';
 const type = 'showing_day';
 const mostHits = 6;
 
-export async function readPeople(recordId: string): Promise<TeamPerson[]> {
+/** Nothing when they could not be read. */
+export async function readPeople(recordId: string): Promise<TeamPerson[] | undefined> {
   const answer = await ask(eventAttendees, { recordId });
-  return answer.ok ? answer.attendees : [];
+  return answer.ok ? answer.attendees : undefined;
 }
 
 /** Draws who is coming anew, and nothing else: what is typed in the rows stays. */
 export async function _sdPeopleRefresh(dayId: string): Promise<void> {
   const people = await readPeople(dayId);
   if (_sdRec?.id !== dayId) return;
-  holdPeople(people);
+  holdPeople(people ?? []);
   const drawn = document.createElement('div');
   drawn.innerHTML = _sdPeopleHtml(dayId, people).text;
   document.getElementById('sdPeople')?.replaceChildren(...drawn.querySelector('#sdPeople')!.childNodes);
