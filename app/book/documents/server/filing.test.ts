@@ -266,6 +266,15 @@ test('an expense folder adds up its receipts, takes its files along, and leaves 
   await app.use(textExtraction).settled();
   expect(await app.api(priceDocument, { docId: typed, amount: 'some' })).toMatchObject({ ok: false });
   await app.api(priceDocument, { docId: typed, amount: '$20' });
+  const abroad = await upload(folder, 'c.txt', 'Cafe Lune\nTotal EUR 18,00');
+  await app.use(textExtraction).settled();
+  expect(await app.api(folderExpenses, { id })).toMatchObject({ totals: { USD: 1224.5, EUR: 18 } });
+  await app.api(priceDocument, { docId: abroad, amount: '20' });
+  expect(await app.api(folderExpenses, { id })).toMatchObject({
+    totals: { USD: 1224.5, EUR: 20 },
+    rows: { [abroad]: { currency: 'EUR' } },
+  });
+  await app.api(routes.refileDocument, { docId: abroad, ...varden });
   expect(await app.api(folderExpenses, { id })).toMatchObject({
     total: 1224.5,
     rows: { [read]: { payee: 'Harbor Inn', date: '2024-03-07' } },

@@ -3,27 +3,49 @@ import { route, type Route } from '#core/shared/route.ts';
 import { anyMonth, readDay } from '#book/records/shared/read-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 
+export type Currency = 'USD' | 'EUR' | 'GBP' | 'CHF';
+const currencyMarks: [Currency, RegExp][] = [
+  ['USD', /\$|\bUSD\b/gi],
+  ['EUR', /€|\b(?:EUR|euros?)\b/gi],
+  ['GBP', /£|\bGBP\b/gi],
+  ['CHF', /\bCHF\b/gi],
+];
+/** The currency that a text names most often, for a receipt may add what its total is in another. */
+export function currencyIn(text: string): Currency | undefined {
+  const [[most, count]] = currencyMarks
+    .map(([currency, marks]) => [currency, text.match(marks)?.length ?? 0] as const)
+    .toSorted(([, a], [, b]) => b - a) as [[Currency, number]];
+  return count ? most : undefined;
+}
+
 /** What was read off a receipt. */
 export interface Receipt {
   merchant: string;
   total: number;
   /** `YYYY-MM-DD`, or empty. */
   date: string;
-  currency: 'USD';
+  currency: Currency;
   _fromText: true;
 }
 
 export const expenseFields = ['payee', 'amount', 'date', 'notes'] as const;
 export type ExpenseField = (typeof expenseFields)[number];
 export type Expense = { [Field in ExpenseField]?: string | number };
+/** Without a currency it is in dollars. */
+export type PricedExpense = Expense & { currency?: Currency };
 
 /** Sets fields of a document's receipt row, which is made when there is none. */
 export const priceDocument: Route<Expense & { docId: string }, { ok: true }> = route('POST', '/api/receipt/for-doc');
-/** The receipt rows of a folder by their documents, and their sum. */
-export const folderExpenses: Route<{ id: string }, { ok: true; total: number; rows: { [docId: string]: Expense } }> = route(
-  'GET',
-  '/api/folder/expenses',
-);
+export interface FolderExpenses {
+  ok: true;
+  total: number;
+  /** The sum in each currency. */
+  totals: Partial<Record<Currency, number>>;
+  /** By their documents. */
+  rows: { [docId: string]: PricedExpense };
+}
+/** The receipt rows of a folder, and their sums. */
+export const folderExpenses: Route<{ id: string }, FolderExpenses> = route('GET', '/api/folder/expenses');
 
 /** The surest first. */
 const totalLabels = [
@@ -123,5 +145,6 @@ const refund = new RegExp(
 export function _docTextReceipt(text: string, filename: string): Receipt | null {
   if (refund.test(text.split(/\r?\n/, 15).join('\n'))) return null;
   const total = totalLabels.map((label) => _docAmountNear(text, label)).find(Boolean);
-  return total ? { merchant: payeeIn(text, filename), total, date: dayIn(text), currency: 'USD', _fromText: true } : null;
+  if (!total) return null;
+  return { merchant: payeeIn(text, filename), total, date: dayIn(text), currency: currencyIn(text) ?? 'USD', _fromText: true };
 }

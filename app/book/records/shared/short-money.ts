@@ -14,6 +14,11 @@ export function alignedMoney(amounts: readonly number[]): (amount: number) => st
   return amounts.every(Number.isInteger) ? fullMoney : (amount) => exact.format(amount);
 }
 
+/** The same in any currency, by its code: `€64.50`. */
+export function moneyIn(currency: string, amount: number): string {
+  return new Intl.NumberFormat('en-US', { ...inDollars, currency, trailingZeroDisplay: 'stripIfInteger' }).format(amount);
+}
+
 /** An amount where there is little room: `$184.6K`, `$38M`. */
 export function shortMoney(amount: number): string {
   return Math.abs(amount) < 1000 ? fullMoney(amount) : short.format(amount);

@@ -195,28 +195,37 @@ function stageRow({ stage, count, weight, amount, weighted }: StageRow, at: numb
 
 const sum = (given: readonly number[]): number => given.reduce((total, each) => total + each, 0);
 
-function repRow({ name, synced, targets, actual, weighted }: ForecastRep, { metric, quarter }: ForecastAnswer): Html {
+/** What a table of a year needs to know; `quarter` is the one that runs, where the year does. */
+type OfYear = Pick<ForecastAnswer, 'metric' | 'reps'> & { quarter?: number };
+
+function repRow({ name, synced, targets, actual, weighted }: ForecastRep, { metric, quarter }: OfYear): Html {
   const show = (amount: number): string => (!amount ? '—' : metric === 'revenue' ? _tdMoney(amount) : String(Math.round(amount)));
   const [reached, target] = [sum(actual), sum(targets)];
   const cells = targets.map((goal, at) => {
     const isMet = goal > 0 && (actual[at] ?? 0) >= goal;
     return html`<td class="r"><span class="num ${isMet && 'td-good'}">${show(actual[at] ?? 0)}</span> <span class="num muted">/ ${show(goal)}</span></td>`;
   });
-  const expected = metric === 'revenue' && (actual[quarter] ?? 0) + (weighted[quarter] ?? 0);
+  const expected = metric === 'revenue' && quarter !== undefined && (actual[quarter] ?? 0) + (weighted[quarter] ?? 0);
   return html`<tr><td>${name}${!synced && html` <span class="pill muted" title="No synced activity yet — the target counts toward the team number regardless">not synced</span>`}</td>${cells}
     <td class="r"><b class="num">${show(reached)}</b> <span class="num muted">/ ${show(target)}</span></td><td class="r num">${expected === false ? '' : show(expected)}</td></tr>`;
 }
 
-export function _tdForecastHtml(): Html {
-  if (!_tdFc) return empty({ text: 'The pipeline could not be read.', action: tryAgain(call('_tdForecastLoad', true)), alert: true });
-  const { stages, reps, fy, metric, quarter } = _tdFc;
-  const most = Math.max(1, ...stages.map(({ amount }) => amount));
+function targetsTable(year: OfYear): Html {
+  const { reps, metric, quarter } = year;
   const total: ForecastRep = { name: 'Team', synced: true, targets: [], actual: [], weighted: [] };
   for (const field of ['targets', 'actual', 'weighted'] as const)
     total[field] = [0, 1, 2, 3].map((at) => sum(reps.map((rep) => rep[field][at] ?? 0)));
   const heads = [0, 1, 2, 3].map((at) => html`<th class="r">Q${at + 1}${at === quarter && ' · now'}</th>`);
-  const table = html`<div class="et td-table"><table><thead><tr><th>Rep</th>${heads}<th class="r">Year</th><th class="r">${metric === 'revenue' ? `Q${quarter + 1} expected` : ''}</th></tr></thead>
-    <tbody>${[...reps, total].map((rep) => repRow(rep, _tdFc!))}</tbody></table></div>`;
+  const expected = metric === 'revenue' && quarter !== undefined && `Q${quarter + 1} expected`;
+  return html`<div class="et td-table"><table><thead><tr><th>Rep</th>${heads}<th class="r">Year</th><th class="r">${expected}</th></tr></thead>
+    <tbody>${[...reps, total].map((rep) => repRow(rep, year))}</tbody></table></div>`;
+}
+
+export function _tdForecastHtml(): Html {
+  if (!_tdFc) return empty({ text: 'The pipeline could not be read.', action: tryAgain(call('_tdForecastLoad', true)), alert: true });
+  const { stages, reps, fy, metric, before } = _tdFc;
+  const against = `${isMetric(metric) ? metrics[metric] : 'Revenue'} against targets, fiscal`;
+  const most = Math.max(1, ...stages.map(({ amount }) => amount));
   const weightedAll = _tdMoney(sum(stages.map(({ weighted }) => weighted)));
   return html`${card({
     title: 'Open pipeline by stage',
@@ -224,15 +233,16 @@ export function _tdForecastHtml(): Html {
     body: stages.length ? stages.map((stage, at) => stageRow(stage, at, stages, most)) : empty({ text: 'No deal is open.' }),
   })}
     ${card({
-      title: `${isMetric(metric) ? metrics[metric] : 'Revenue'} against targets, fiscal ${fy}`,
+      title: `${against} ${fy}`,
       actions: button({ label: 'Set targets', icon: 'target', small: true, press: call('_tdTargetsOpen') }),
       body: reps.length
-        ? table
+        ? targetsTable(_tdFc)
         : empty({
             text: 'Nobody is on the team yet.',
             action: button({ label: 'Build the team', small: true, press: call('_tdRosterOpen') }),
           }),
-    })}`;
+    })}
+    ${before && card({ title: `${against} ${before.fy}`, body: targetsTable({ metric, reps: before.reps }) })}`;
 }
 
 export async function _tdForecastLoad(force = false): Promise<void> {

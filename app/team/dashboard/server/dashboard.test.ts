@@ -239,6 +239,24 @@ test('the forecast sets the open pipeline against what was typed as targets', as
   expect(await closingNow()).toEqual(['o1', 'o2']);
 });
 
+test('in the first quarter of a year it still shows how the last one ended against its targets', async () => {
+  const app = await start();
+  await app.store.put('opportunity', { id: 'o1', companyId: 'Comp-1', stage: 'Closed Won', amount: 700, closeDate: today.slice(0, 10) });
+  // The year that ends with this month.
+  const now = new Date();
+  await app.api(routes.saveTargets, {
+    startMonth: ((now.getMonth() + 1) % 12) + 1,
+    targets: { 'Ann Lee': ['', '', '', '900'] },
+    weights: {},
+  });
+  expect(await app.api(routes.forecast, {})).not.toHaveProperty('before');
+  app.now = () => new Date(now.getFullYear(), now.getMonth() + 1, 2).getTime();
+  expect(await app.api(routes.forecast, {})).toMatchObject({
+    quarter: 0,
+    before: { reps: [{ name: 'Ann Lee', targets: [0, 0, 0, 900], actual: [0, 0, 0, 700] }] },
+  });
+});
+
 test('a review fills only what nobody wrote, and prints the rows that it was given', async () => {
   const app = await start();
   await app.store.put('opportunity', {

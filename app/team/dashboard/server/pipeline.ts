@@ -71,6 +71,24 @@ function targetsOf(stored: Readonly<Record<string, number[]>> = {}, roster: read
   return targets;
 }
 
+const four = (given: readonly number[] = []): number[] => [0, 1, 2, 3].map((at) => Number(given[at]) || 0);
+
+/** On the first day of a year everybody asks how the last quarter of the old one ended. */
+async function yearBefore(app: App, { fyStart }: FiscalYear, metric: Metric, numbers: Numbers): Promise<ForecastAnswer['before']> {
+  const year = fiscalYear(app, fyStart - 1);
+  const targets = targetsOf(app.store.get('quota', quotaId)?.targets?.[year.fy], _tsRoster(app));
+  if (!Object.keys(targets).length) return undefined;
+  const reached = await actuals(app, year, metric, numbers);
+  const reps = [...new Set([...Object.keys(targets), ...reached.keys()])].map((name) => ({
+    name,
+    synced: true,
+    targets: four(targets[name]),
+    actual: four(reached.get(name)),
+    weighted: four(),
+  }));
+  return { fy: year.fy, reps };
+}
+
 export async function forecastAnswer(app: App, numbers: Numbers): Promise<ForecastAnswer> {
   const { all } = numbers;
   const weights = _tsWeights(app);
@@ -94,16 +112,14 @@ export async function forecastAnswer(app: App, numbers: Numbers): Promise<Foreca
   });
   const synced = new Set([...all.reps.filter(({ lastAt }) => lastAt).map(({ name }) => name), ...reached.keys(), ...weighted.keys()]);
   const names = new Set([...all.reps.map(({ name }) => name), ...Object.keys(targets), ...roster.map(({ name, email }) => name || email)]);
-  const reps = [...names].map((name): ForecastRep => {
-    const four = (given: readonly number[] = []): number[] => [0, 1, 2, 3].map((at) => Number(given[at]) || 0);
-    return {
-      name,
-      synced: synced.has(name),
-      targets: four(targets[name]),
-      actual: four(reached.get(name)),
-      weighted: four(weighted.get(name)),
-    };
-  });
+  const reps = [...names].map((name): ForecastRep => ({
+    name,
+    synced: synced.has(name),
+    targets: four(targets[name]),
+    actual: four(reached.get(name)),
+    weighted: four(weighted.get(name)),
+  }));
+  const before = now === 0 ? await yearBefore(app, year, metric, numbers) : undefined;
   return {
     ok: true,
     fy: year.fy,
@@ -112,6 +128,7 @@ export async function forecastAnswer(app: App, numbers: Numbers): Promise<Foreca
     metric,
     stages: stageRows(open, weights),
     reps,
+    ...(before && { before }),
     weights,
   };
 }

@@ -172,6 +172,8 @@ export interface ForecastAnswer {
   metric: Metric;
   stages: StageRow[];
   reps: ForecastRep[];
+  /** How the year before ended, while the first quarter runs; only where it had targets. */
+  before?: { fy: number; reps: ForecastRep[] };
   weights: Weights;
 }
 export const forecast: Route<object, ForecastAnswer> = route('GET', '/api/teamsync/forecast');

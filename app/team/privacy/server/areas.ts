@@ -9,6 +9,8 @@ import { REVIEW } from './verdict.ts';
 const labels: Readonly<Record<string, string>> = {
   contact: 'Contacts',
   lead: 'Leads',
+  club_member: 'Club members',
+  vendor: 'Vendors',
   company: 'Companies',
   opportunity: 'Deals',
   note: 'Notes',

@@ -14,7 +14,7 @@ import { type Area, erasedAfterPeriod, erasedOnRequest, type Verdict } from '../
 import { makeAreas } from './areas.ts';
 import type { ChangedRow } from './door.ts';
 import { emptied, scrubDeep } from './scrub.ts';
-import { EMAIL_KEYS, isPersonTable } from './people.ts';
+import { EMAIL_KEYS, holdsPeople } from './people.ts';
 import type { Subject } from './subject.ts';
 import { addressesIn, isOfNamesake, NAME_TABLES, touches, verdictOn } from './verdict.ts';
 
@@ -206,7 +206,7 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
   const names = store.rawAll<{ name: string }>(recordTablesSql).map(({ name }) => name);
   // The history comes last: by then it is known what has gone. People go just before it, for with them other records lose what ties
   // them to the person: a mail to an address that they have no more would stay.
-  const turnOf = (table: string): number => (table === historyTable ? 2 : Number(isPersonTable(table)));
+  const turnOf = (table: string): number => (table === historyTable ? 2 : Number(holdsPeople(table)));
   for (const table of names.filter(isTableName).toSorted((a, b) => turnOf(a) - turnOf(b))) {
     if (ownTables.has(table)) continue;
     try {

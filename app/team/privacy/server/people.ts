@@ -1,18 +1,23 @@
 import type { App } from '#core/server/app.ts';
 import type { EmailCandidate } from '#book/contacts/shared/contact.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { type TableName, tableName } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { phoneFields } from '#outreach/texts/shared/phone.ts';
 
-/** The record types that hold people. */
+/** The record types whose people one writes to. */
 export const personTables = ['contact', 'lead'] as const;
 export type PersonTable = (typeof personTables)[number];
 export const isPersonTable = (table: unknown): table is PersonTable => personTables.some((one) => one === table);
 
+/** These hold people too. A vendor may as well be a firm, so only who is chosen by the record itself is taken for one. */
+const furtherTables = [tableName('club_member'), tableName('vendor')];
+export const holdsPeople = (table: unknown): boolean => isPersonTable(table) || furtherTables.some((one) => one === table);
+
 /** A person of the book, read without the rest of the record. */
 export interface Person {
-  type: PersonTable;
+  type: PersonTable | TableName;
   id: string;
   name: string;
   emails: string[];
@@ -20,6 +25,9 @@ export interface Person {
   title: string;
   /** The fields read, objects as their JSON text; shared, so change none. */
   row: Fields;
+}
+export interface Reachable extends Person {
+  type: PersonTable;
 }
 
 export const EMAIL_KEYS = ['email', 'altEmail', 'email2', 'workEmail', 'personalEmail'] as const;
@@ -72,17 +80,19 @@ export function emailsOf(record: Fields): string[] {
   return [...new Set([...single, ...[...listed, ...further].filter(hasAt)])];
 }
 
+/** Each list is worked out anew only after a write of its tables. They are shared: change nothing in them. */
 export interface People {
-  /** Every person, worked out anew only after a write of their tables. The list is shared: change nothing in it. */
-  all(): Promise<readonly Person[]>;
+  all(): Promise<readonly Reachable[]>;
+  /** Club members and vendors. */
+  further(): Promise<readonly Person[]>;
 }
 
-export function makePeople({ store }: App): People {
-  let kept: { version: string; people: Promise<Person[]> } | undefined;
+function peopleIn<Type extends Person['type']>({ store }: App, tables: readonly Type[]): () => Promise<(Person & { type: Type })[]> {
+  let kept: { version: string; people: Promise<(Person & { type: Type })[]> } | undefined;
 
-  async function read(): Promise<Person[]> {
-    const people: Person[] = [];
-    for (const type of personTables) {
+  async function read(): Promise<(Person & { type: Type })[]> {
+    const people: (Person & { type: Type })[] = [];
+    for (const type of tables) {
       await eachInSteps(await store.findLiteSoon(type, fields), (row) => {
         people.push({
           type,
@@ -97,15 +107,15 @@ export function makePeople({ store }: App): People {
     }
     return people;
   }
-  return {
-    all() {
-      const version = personTables.map((table) => store.tableVersion(table)).join('.');
-      if (kept?.version !== version) {
-        const people = read();
-        kept = { version, people };
-        people.catch(() => (kept = undefined));
-      }
-      return kept.people;
-    },
+  return () => {
+    const version = tables.map((table) => store.tableVersion(table)).join('.');
+    if (kept?.version !== version) {
+      const people = read();
+      kept = { version, people };
+      people.catch(() => (kept = undefined));
+    }
+    return kept.people;
   };
 }
+
+export const makePeople = (app: App): People => ({ all: peopleIn(app, personTables), further: peopleIn(app, furtherTables) });

@@ -19,7 +19,7 @@ import type { AddedAgain, Asked, Erased, FullReport, ListedRequest, PersonHit, R
 import { sampleOf, trim } from './areas.ts';
 import { clearFreePages } from './free-pages.ts';
 import { passOver, type Pass } from './pass.ts';
-import { emailsOf, isPersonTable, makePeople, type People, type Person } from './people.ts';
+import { emailsOf, isPersonTable, makePeople, type People, type Person, type Reachable } from './people.ts';
 import { ownLines } from './phones.ts';
 import { withoutOthers } from './scrub.ts';
 import { namesakesOf, type Subject, subjectOf } from './subject.ts';
@@ -126,8 +126,9 @@ export function _makePrivacy(app: App): Privacy {
     _ownMailIdentity(app.loadConfig()).emails.some((address) => emails.has(address) || shared.has(address));
 
   async function resolve({ id, ids = [], email = '' }: Key): Promise<Subject | null> {
-    const all = await people.all();
     const wantedIds = new Set([id, ...ids].filter(Boolean));
+    const chosen = (await people.further()).filter((person) => wantedIds.has(person.id));
+    const all = [...(await people.all()), ...chosen];
     const asked = email.trim().toLowerCase();
     const meant: Person[] = [];
     await eachInSteps(all, (person) => {
@@ -222,7 +223,7 @@ export function _makePrivacy(app: App): Privacy {
       const { email: asked, wanted } = lookedFor(query);
       if (!wanted.length) return { ok: true, hits: [], more: 0 };
       const found: Person[] = [];
-      await eachInSteps(await people.all(), (person) => {
+      await eachInSteps([...(await people.all()), ...(await people.further())], (person) => {
         // They may sign as Jurgen or Juergen who are on file as Jürgen.
         const haystack = findable(`${person.name} ${person.emails.join(' ')} ${person.company}`);
         if (wanted.some((words) => words.every((word) => haystack.includes(word)))) found.push(person);
@@ -300,7 +301,7 @@ export function _makePrivacy(app: App): Privacy {
       const erased = erasedAt();
       const again: AddedAgain[] = [];
       if (!erased.size) return again;
-      const back: [Person, string][] = [];
+      const back: [Reachable, string][] = [];
       await eachInSteps(await people.all(), (person) => {
         const key = person.row['erasedAllowed'] ? undefined : person.emails.map(hashOf).find((one) => erased.has(one));
         if (key) back.push([person, key]);

@@ -111,6 +111,24 @@ test('what was written of another customer of the same name stays', async () => 
   expect(history.some(({ data }) => data.includes('[removed]'))).toBe(false);
 });
 
+test('who is only a club member or a vendor is found, reported and erased; a firm of the same address stays', async () => {
+  const app = await book();
+  const { store } = app;
+  const [member, vendor] = [tableName('club_member'), tableName('vendor')];
+  await store.put(member, { id: 'Mem-ida', name: 'Ida Lindqvist' });
+  await store.put('note', { id: 'n-ida', entityType: member, entityId: 'Mem-ida', text: 'Swims on Mondays' });
+  await store.put(vendor, { id: 'Ven-hof', name: 'Hof Supplies', email: 'anna@hof.example' });
+  await store.put('contact', { id: 'anna', firstName: 'Anna', lastName: 'Berg', email: 'anna@hof.example' });
+  expect(await app.api(findPerson, { q: 'lindqvist' })).toMatchObject({ hits: [{ type: member, id: 'Mem-ida' }], more: 0 });
+  expect(await app.api(reportPerson, { id: 'Mem-ida' })).toMatchObject({
+    areas: [{ label: 'Club members', delete: 1 }, { label: 'Notes' }, {}],
+  });
+  for (const id of ['Mem-ida', 'anna'])
+    expect(await app.api(erasePerson, { id, confirm: 'ERASE' })).toMatchObject({ ok: true, receipt: { people: 1 } });
+  expect([store.get(member, 'Mem-ida'), store.get('note', 'n-ida')]).toEqual([null, null]);
+  expect(store.get(vendor, 'Ven-hof')).toMatchObject({ name: 'Hof Supplies', email: '[removed]' });
+});
+
 test('whoever shares an address with an erased person stays, with that address and its mail', async () => {
   const app = await book();
   const { store } = app;

@@ -1,7 +1,7 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { everyAddress } from '#core/shared/header-addresses.ts';
 import type { Verdict } from '../shared/privacy.ts';
-import { isPersonTable } from './people.ts';
+import { holdsPeople } from './people.ts';
 import type { Subject } from './subject.ts';
 
 /** How deep a row is looked into and changed. */
@@ -96,7 +96,7 @@ function mailParties(row: AnyRecord): { from: string[]; all: string[] } {
 }
 
 const isOnPerson = ({ entityType, entityId }: AnyRecord, { ids }: Subject): boolean =>
-  isPersonTable(entityType) && ids.has(String(entityId ?? ''));
+  holdsPeople(entityType) && ids.has(String(entityId ?? ''));
 
 type Judge = (row: AnyRecord, subject: Subject, own: ReadonlySet<string>) => Verdict | undefined;
 
@@ -171,7 +171,7 @@ export function verdictOn(table: string, row: AnyRecord, subject: Subject, own: 
   if (row['erased'] === true) return undefined;
   const mentions = touches(row, subject);
   const isMeant = mentions.id || mentions.email;
-  if (isPersonTable(table)) return subject.ids.has(row.id) ? 'delete' : isMeant ? 'scrub' : undefined;
+  if (holdsPeople(table)) return subject.ids.has(row.id) ? 'delete' : isMeant ? 'scrub' : undefined;
   // The history of what people wrote calls them by the same names.
   const written = table === 'audit_log' ? String(row['entityType'] ?? '') : table;
   if (!isMeant && !(mentions.name && NAME_TABLES.has(written) && !isOfNamesake(row, subject))) return undefined;

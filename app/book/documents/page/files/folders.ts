@@ -4,11 +4,11 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, sectionHead } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
-import { fullMoney } from '#book/records/shared/short-money.ts';
+import { fullMoney, moneyIn } from '#book/records/shared/short-money.ts';
 import { orgShelf, refileDocument, type Owner } from '../../shared/document.ts';
 import { _zvFileHasDoc, _zvFileKey } from '../../shared/files.ts';
 import { createFolder, deleteFolder, updateFolder, type FolderKind } from '../../shared/folder.ts';
-import { folderExpenses, priceDocument, type Expense, type ExpenseField } from '../../shared/receipt.ts';
+import { folderExpenses, priceDocument, type ExpenseField, type PricedExpense } from '../../shared/receipt.ts';
 import { fileAll } from '../drop/file.ts';
 import { tell } from '../tell.ts';
 import { files, folderName } from './state.ts';
@@ -125,10 +125,15 @@ const expenseColumns: [field: ExpenseField, label: string][] = [
   ['amount', 'Amount'],
 ];
 
-const shownIn = (held?: string | number): string | undefined => (typeof held === 'number' ? held.toFixed(2) : held);
+/** An amount in another currency shows which; what is typed over it alone is in the same. */
+function shownIn({ currency = 'USD', ...row }: PricedExpense = {}, field: ExpenseField): string | undefined {
+  const held = row[field];
+  if (typeof held !== 'number') return held;
+  return currency === 'USD' ? held.toFixed(2) : moneyIn(currency, held);
+}
 
 /** Every file of an expense folder can be priced, whether or not anything was read off it. */
-function expensesHtml(id: string, rows: { [docId: string]: Expense }): Html {
+function expensesHtml(id: string, rows: { [docId: string]: PricedExpense }): Html {
   const documents = files._zvFilesGroups[`f:${id}`]?.files.filter(_zvFileHasDoc) ?? [];
   if (!documents.length) return empty({ text: 'Drop receipts here, and they are added up.' });
   const lines = documents.map((file) => {
@@ -138,7 +143,7 @@ function expensesHtml(id: string, rows: { [docId: string]: Expense }): Html {
         class: (field === 'amount' || field === 'date') && 'num',
         'aria-label': `${label} of ${file.name}`,
       };
-      return html`<td><input${attributes({ ...own, value: shownIn(rows[file.docId]?.[field]), onchange: call('_zvExpSet', id, file.docId, field, value) })} /></td>`;
+      return html`<td><input${attributes({ ...own, value: shownIn(rows[file.docId], field), onchange: call('_zvExpSet', id, file.docId, field, value) })} /></td>`;
     });
     return html`<tr><td>${button({ label: file.name, small: true, press: call('_zvFilesPreview', _zvFileKey(file)) })}</td>${cells}</tr>`;
   });
@@ -148,7 +153,9 @@ function expensesHtml(id: string, rows: { [docId: string]: Expense }): Html {
 export async function _zvFolderTotals(id: string): Promise<void> {
   const answer = await ask(folderExpenses, { id });
   if (!answer.ok) return;
-  for (const total of document.querySelectorAll(`[data-exptotal="${CSS.escape(id)}"]`)) rewrite(total, html`· ${fullMoney(answer.total)}`);
+  const sums = Object.entries(answer.totals).map(([currency, sum]) => moneyIn(currency, sum));
+  for (const total of document.querySelectorAll(`[data-exptotal="${CSS.escape(id)}"]`))
+    rewrite(total, html`· ${sums.join(' + ') || fullMoney(0)}`);
   const table = document.querySelector(`[data-expenses="${CSS.escape(id)}"]`);
   // What is being typed stays.
   if (table && !table.querySelector('input:focus')) rewrite(table, expensesHtml(id, answer.rows));

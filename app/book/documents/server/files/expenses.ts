@@ -8,7 +8,16 @@ import { readDay } from '#book/records/shared/read-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { whyUnread } from '#book/records/shared/typed-field.ts';
 import { nameOf, ownerOf, type Document, type Owner } from '../../shared/document.ts';
-import { _docTextReceipt, expenseFields, folderExpenses, priceDocument, type Expense } from '../../shared/receipt.ts';
+import {
+  _docTextReceipt,
+  type Currency,
+  currencyIn,
+  expenseFields,
+  folderExpenses,
+  priceDocument,
+  type Expense,
+  type PricedExpense,
+} from '../../shared/receipt.ts';
 
 const table = tableName('mail_receipt');
 
@@ -22,7 +31,7 @@ async function addUp(app: App, { entityType, entityId }: Owner | AnyRecord): Pro
 }
 
 /** A document has one receipt row, which lies with the record that the document is filed on. */
-async function writeRow(app: App, document: Document, fields: Expense): Promise<void> {
+async function writeRow(app: App, document: Document, fields: PricedExpense): Promise<void> {
   const former = await rowOf(app, document.id);
   const id = former?.id ?? `Rcpt-${document.id}`;
   const owner = ownerOf(document);
@@ -45,7 +54,7 @@ export async function followDocument(app: App, docId: string): Promise<void> {
   const receipt = isExpense && _docTextReceipt(document.extractedText?.slice(0, 50_000) ?? '', nameOf(document));
   if (!receipt) return;
   await app.store.patch('document', docId, { receipt }, { actor: 'system' });
-  await writeRow(app, document, { payee: receipt.merchant, amount: receipt.total, date: receipt.date });
+  await writeRow(app, document, { payee: receipt.merchant, amount: receipt.total, date: receipt.date, currency: receipt.currency });
 }
 
 export async function forgetReceipt(app: App, docId: string): Promise<void> {
@@ -55,13 +64,23 @@ export async function forgetReceipt(app: App, docId: string): Promise<void> {
   await addUp(app, row);
 }
 
+/** Receipts that were dismissed count in no sum. */
+function sumsOf(rows: readonly AnyRecord[]): Partial<Record<Currency, number>> {
+  const counted = rows.filter((row) => row['status'] !== 'dismissed' && Number(row['amount']));
+  const byCurrency = Map.groupBy(counted, (row) => (row['currency'] as Currency | undefined) ?? 'USD');
+  const sum = (some: readonly AnyRecord[]): number => Math.round(some.reduce((all, row) => all + Number(row['amount']), 0) * 100) / 100;
+  return Object.fromEntries([...byCurrency].map(([currency, some]) => [currency, sum(some)]));
+}
+
 async function price(app: App, { docId, ...typed }: Expense & { docId: string }): Promise<{ ok: true } | Reply> {
   const document = app.store.get('document', docId);
   if (!document) return refuse(404, 'This document was deleted.');
   const [amount, date] = [typed.amount && readAmount(typed.amount), typed.date && readDay(String(typed.date))];
   if (typed.amount && amount === undefined) return refuse(400, whyUnread('currency', String(typed.amount)));
   if (typed.date && !date) return refuse(400, whyUnread('date', String(typed.date)));
-  await writeRow(app, document, { ...typed, ...(typed.amount && { amount }), ...(date && { date }) });
+  // A bare figure is in the currency that the receipt had.
+  const currency = currencyIn(String(typed.amount ?? ''));
+  await writeRow(app, document, { ...typed, ...(typed.amount && { amount }), ...(date && { date }), ...(currency && { currency }) });
   return { ok: true };
 }
 
@@ -71,8 +90,8 @@ export const answerExpenses: Answered[] = [
   answer(priceDocument, { docId: z.string(), payee: value, amount: value, date: value, notes: value }, (sent, app) => price(app, sent)),
   answer(folderExpenses, { id: z.string() }, async ({ id }, app) => {
     const found = await app.store.find(table, { entityId: id, entityType: 'folder' });
-    const rows = found.map((row) => [row['docId'], Object.fromEntries(expenseFields.map((field) => [field, row[field]]))]);
+    const rows = found.map((row) => [row['docId'], Object.fromEntries([...expenseFields, 'currency'].map((field) => [field, row[field]]))]);
     const { total } = await app.use(receipts)._zvReceiptsRollup(tableName('folder'), id);
-    return { ok: true, total, rows: Object.fromEntries(rows) };
+    return { ok: true, total, totals: sumsOf(found), rows: Object.fromEntries(rows) };
   }),
 ];

@@ -22,7 +22,8 @@ const day = 24 * 60 * minute;
 const SLACK = 15 * minute;
 /** A meeting that ended is left alone for a while: its recording or the user may tell more. */
 const GRACE = 30 * minute;
-const LOOKBACK = 14 * day;
+/** The app may have been off for weeks. */
+const LOOKBACK = 60 * day;
 
 export const gone = 'That meeting is not on the books any more.';
 const stamps = { actor: 'system', reason: 'the meeting log' };
