@@ -84,11 +84,13 @@ interface Applied {
   times: FieldsChange['ft'];
   isHandedOver: boolean;
   isBack: boolean;
+  /** Whether something that the sender doesn't know of was written here later. */
+  isAhead: boolean;
 }
 /** Tells those of a change who can't have it from its sender. */
 function tellOthers(app: App, incoming: FieldsChange, applied: Applied, sender: string, view: RecSyncView): void {
   const { type, rid, t } = incoming;
-  const { record, stored, fields, times, isHandedOver, isBack } = applied;
+  const { record, stored, fields, times, isHandedOver, isBack, isAhead } = applied;
   const isOwnAgain = isOwnTask(type, stored)
     ? record && !record.syncedFromInstall && (!isOwnTask(type, record) || isTakenFrom(type, record, stored))
     : record && isAboutNothing(type, stored) && !isAboutNothing(type, record);
@@ -102,8 +104,9 @@ function tellOthers(app: App, incoming: FieldsChange, applied: Applied, sender: 
     if (aud) _rsQueueRecord(app, type, stored, aud, { def: definitionOf(app, type) }, view);
   } else if (stored.syncedFromInstall || (record && isAboutNothing(type, record) && !isAboutNothing(type, stored))) {
     // Some may lack it, so all of it goes.
-    const whole = { def: definitionOf(app, type), of: sender };
-    passOn(app, type, stored, sender, view, (aud) => void _rsQueueRecord(app, type, stored, aud, whole, view));
+    const informed = isAhead ? undefined : sender;
+    const whole = { def: definitionOf(app, type), of: informed };
+    passOn(app, type, stored, informed, view, (aud) => void _rsQueueRecord(app, type, stored, aud, whole, view));
   } else if ((record || isBack) && !isHandedOver) {
     const tell = (aud: 'org' | string[]): void => _rsQueue(app, { k: 'rec', type, rid, f: fields, ft: times, t, aud, of: sender });
     passOn(app, type, stored, sender, view, tell, incoming.aud === 'org' ? _rsAudOf : hadBy);
@@ -238,7 +241,8 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   const clockNow = { f: { ...(record ? held : {}), ...times }, seen, ...(write.syncedFromInstall && { aud }) };
   const stored = await storeWithClock(app, type, write, clockNow, times);
   const isHandedOver = keeper !== undefined && !stored.syncedFromInstall;
-  tellOthers(app, incoming, { record, stored, fields, times, isHandedOver, isBack }, sender, view);
+  const isAhead = Object.entries(held).some(([field, time]) => time > (ft[field] ?? (isWhole ? 0 : Infinity)));
+  tellOthers(app, incoming, { record, stored, fields, times, isHandedOver, isBack, isAhead }, sender, view);
   // What colleagues wrote there while it was gone came here alone, and is theirs to see again.
   if (isBack && isAccount(type) && !stored.syncedFromInstall) await _rsQueueTree(app, type, rid);
   const other = isBack && clock?.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;

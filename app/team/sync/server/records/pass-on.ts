@@ -11,7 +11,7 @@ export const isTaking = (app: App, type: string, { recv }: RecSyncView): type is
   recv[type] !== false && (isSyncable(app, type) || _RS_MAIL.includes(type as TableName));
 
 /** Who gets the record from this install alone, as it is this user's. What goes to everyone is also for those who join later. */
-export function others(aud: Audience, sender: string): Audience {
+export function others(aud: Audience, sender: string | undefined): Audience {
   const rest = aud === 'org' ? aud : aud?.filter((id) => id !== sender);
   return rest?.length ? rest : undefined;
 }
@@ -21,7 +21,7 @@ export function passOn(
   app: App,
   table: string,
   record: AnyRecord,
-  sender: string,
+  sender: string | undefined,
   view: RecSyncView,
   queue: (aud: 'org' | string[]) => void,
   reach: typeof _rsAudOf = _rsAudOf,

@@ -589,6 +589,23 @@ test('what was written on an account while a colleague deleted that stands alike
   }, 5000);
 });
 
+test('what was written of a talk while a colleague filed it on another account is read by that one, too', async () => {
+  await using team = await startTeam([ann, ben, cy]);
+  const [a, b, c] = team.installs;
+  await a.store.put('company', { id: 'first', companyName: 'Harbor' });
+  await b.store.put('company', { id: 'right', companyName: 'Harbour' });
+  await a.store.put('activity', { id: 'Talk', activityType: 'call', status: 'done', subject: 'Prices', companyId: 'first' });
+  await exchange(a, b, c);
+  await c.store.patch('activity', 'Talk', { companyId: 'right' });
+  await new Promise((later) => setTimeout(later, 5));
+  await b.store.patch('activity', 'Talk', { notes: 'They want a hall' });
+  await exchange(c, b);
+  await exchange(b, a);
+  for (const _ of [1, 2]) await exchange(a, b, c);
+  const talk = { companyId: 'right', notes: 'They want a hall' };
+  expect([a, b, c].map(({ store }) => store.get('activity', 'Talk'))).toMatchObject([talk, talk, talk]);
+});
+
 test('of a deletion and an edit the later one holds, however often the stream is read', async () => {
   await using team = await startTeam([ann, ben]);
   const [a, b] = team.installs;
