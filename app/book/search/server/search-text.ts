@@ -71,7 +71,7 @@ export function _ftsResultRow(table: string, record: AnyRecord, title: string, s
   };
 }
 
-/** The part of a text around the first of the words, without the marks of an HTML mail. */
+/** The part of a text around the first of the words, without the marks of an HTML mail or around the names of slides and sheets. */
 export function excerpt(body: string, words: string[]): string {
   const placesIn = (text: string, as: (word: string) => string): number[] =>
     words.map((word) => text.indexOf(as(word))).filter((at) => at >= 0);
@@ -86,5 +86,6 @@ export function excerpt(body: string, words: string[]): string {
   return near
     .replace(/^[^<>]*>|<[^>]*>?/g, ' ')
     .replace(/&nbsp;/g, ' ')
+    .replace(/^--- | ---$/gm, '')
     .trim();
 }

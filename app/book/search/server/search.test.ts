@@ -214,3 +214,8 @@ test('shows the words of an HTML mail, not its marks', async () => {
   });
   expect((await find('sensors'))[0]?.snippet).toMatch(/^(?:lorem|ipsum)\b.* ipsum a truck sensors by Friday$/i);
 });
+
+test('shows the words of a presentation, not what stands between its slides', async () => {
+  await put('document', { id: 'd1', filename: 'Pitch.pptx', extractedText: '--- Slide 1 ---\nFor halls\n\n--- Slide 2 ---\nNo corrosion' });
+  expect((await find('corrosion'))[0]?.snippet).toBe('Slide 1 For halls Slide 2 No corrosion');
+});

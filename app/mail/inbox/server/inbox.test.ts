@@ -58,6 +58,14 @@ test('an address in angle brackets is no tag: p.vogel’s mail keeps its lines, 
 });
 
 describe('lists', () => {
+  test('the domain of an account that was deleted is named as one that belongs to none', async () => {
+    await receive('a', dana);
+    const accounts = async () => granted(await app.api(routes.listMessages, { companyId: allMailKey, lite: 1 })).domainCompanyId;
+    expect(await accounts()).toMatchObject({ 'marsvik.example': 'marsvik' });
+    await app.store.remove('company', 'marsvik');
+    expect(await accounts()).toMatchObject({ 'marsvik.example': '' });
+  });
+
   test('a row is a conversation by its headers, never by its subject alone, and pages follow one another', async () => {
     await receive('a', dana, { subject: 'Quote' });
     await receive('other', 'ann@harlow.example', { subject: 'Quote' });

@@ -58,16 +58,16 @@ export function parentsOf({ store }: App, ids: Iterable<string>): Record<string,
 
 function identitiesFor(app: App, context: Context, domains: Iterable<string>): Identities {
   const { emails, domains: meDomains } = _ownMailIdentity(app.loadConfig());
-  const filed = [...new Set(domains)].map((domain) => [domain, accountAt(context, domain)] as const).filter(([, id]) => id);
-  const named = filed.map(([domain, id]) => [domain, context.maps.byId.get(id)?.name ?? '']);
+  const accounts = [...new Set(domains)].map((domain) => [domain, accountAt(context, domain)] as const);
+  const named = accounts.map(([domain, id]) => [domain, context.maps.byId.get(id)?.name ?? '']);
   return {
     meEmails: emails,
     meDomains,
-    domainCompanyId: Object.fromEntries(filed),
+    domainCompanyId: Object.fromEntries(accounts),
     domainCompany: Object.fromEntries(named),
     companyParents: parentsOf(
       app,
-      filed.map(([, id]) => id),
+      accounts.flatMap(([, id]) => id || []),
     ),
   };
 }

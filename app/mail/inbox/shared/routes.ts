@@ -8,7 +8,7 @@ interface MailboxFilter {
   acct?: string | undefined;
 }
 
-/** Who the user is, and which accounts the domains of the listed mail belong to. */
+/** Who the user is, and which accounts the domains of the listed mail belong to; one that belongs to none is named with an empty text. */
 export interface Identities {
   meEmails: string[];
   meDomains: string[];

@@ -497,6 +497,23 @@ test('among people, who is no contact is renamed by the label of their firm, and
   answers['/api/inbox'] = before;
 });
 
+test('mail of an account that was deleted no longer bears its name', async () => {
+  const before = answers['/api/inbox'];
+  const ofHarlow = (name: string, id: string): void => {
+    answers['/api/inbox'] = { ...(before as object), domainCompany: { 'harlow.example': name }, domainCompanyId: { 'harlow.example': id } };
+  };
+  ofHarlow('Harlow & Sons', 'h1');
+  await show('business');
+  expect([on._inboxDomainCompany, on._inboxDomainCompanyId]).toMatchObject([
+    { 'harlow.example': 'Harlow & Sons' },
+    { 'harlow.example': 'h1' },
+  ]);
+  ofHarlow('', '');
+  await show('business');
+  expect({ ...on._inboxDomainCompany, ...on._inboxDomainCompanyId }).not.toHaveProperty(['harlow.example']);
+  answers['/api/inbox'] = before;
+});
+
 test('among people, the tabs count what they count elsewhere', async () => {
   const before = answers['/api/inbox'];
   const unreadBuckets = [

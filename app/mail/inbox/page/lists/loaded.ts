@@ -6,12 +6,18 @@ import type { InboxMessage } from '../../shared/message.ts';
 import type { Identities } from '../../shared/routes.ts';
 import { inbox } from '../state.ts';
 
-/** An answer names the domains of its own mail alone, so what earlier ones told stays. */
+/** A domain may have lost its account since it was last told of. */
+function takeAccounts(held: Record<string, string>, told: Record<string, string>): void {
+  Object.assign(held, told);
+  for (const [domain, account] of Object.entries(told)) if (!account) delete held[domain];
+}
+
+/** An answer names the domains of its own mail alone, so what earlier ones told of others stays. */
 export function takeIdentities({ meEmails, meDomains, domainCompany, domainCompanyId, companyParents, lastSent }: Identities): void {
   inbox._inboxMeEmails = meEmails;
   inbox._inboxMeDomains = meDomains;
-  Object.assign(inbox._inboxDomainCompany, domainCompany);
-  Object.assign(inbox._inboxDomainCompanyId, domainCompanyId);
+  takeAccounts(inbox._inboxDomainCompany, domainCompany);
+  takeAccounts(inbox._inboxDomainCompanyId, domainCompanyId);
   Object.assign(inbox._inboxCompanyParents, companyParents);
   Object.assign(inbox._inboxLastSent, lastSent);
 }
