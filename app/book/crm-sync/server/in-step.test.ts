@@ -110,3 +110,30 @@ test('of two accounts that were merged here, the next change to either there com
   }
   expect([app.store.get('company', kept!.id)?.companyPhone, orme!.properties['phone']]).toEqual(['99', '99']);
 });
+
+test('a second CRM that has the same records takes nothing back from the first, and what it only writes otherwise is no conflict', async () => {
+  const hubspot = await account();
+  const text = (name: string): { name: string; type: string } => ({ name, type: 'string' });
+  const reference = { name: 'AccountId', type: 'reference', referenceTo: ['Account'] };
+  const org = await startSalesforce({
+    Account: {
+      label: 'Account',
+      labelPlural: 'Accounts',
+      fields: ['Id', 'Name', 'Website'].map(text),
+      records: [{ Id: 'A1', Name: 'Harlow', Website: 'https://www.Harlow.example/' }],
+    },
+    Opportunity: {
+      label: 'Deal',
+      labelPlural: 'Deals',
+      fields: [...['Id', 'Name', 'StageName'].map(text), reference],
+      records: [{ Id: 'O1', Name: 'Loggers', StageName: 'Qualification', AccountId: 'A1' }],
+    },
+  });
+  onTestFinished(() => org.close());
+  const signIn = { sfLoginHost: org.url, sfOAuth: { refreshToken: 'r', accessToken: 'access-1', instanceUrl: org.url } };
+  const app = await started({ ...connected(hubspot), ...signIn });
+  await bringOver(app, 'hubspot');
+  expect(await bringOver(app, 'salesforce')).toMatchObject({ created: 0, matched: 2, conflicts: 1 });
+  await app.use(_syncCore).drain();
+  expect([app.store.getAll('opportunity')[0]?.stage, hubspot.objects['deals']![0]!.properties['dealstage']]).toEqual(['Closed Won', '12']);
+});

@@ -11,7 +11,9 @@ import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { isSet } from '#book/contacts/shared/contact-status.ts';
 import { fieldFormats, heirs, merges } from '#book/records/server/door.ts';
 import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { telOf } from '#book/records/shared/phone-number.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { recordSync } from '#team/sync/server/door.ts';
@@ -24,6 +26,18 @@ import { isSame, linkId, linksOf, moveWaiting, queue, withdraw } from './outbox.
 const idPrefixes: Record<string, string> = { company: 'Comp-', contact: 'Cont-', opportunity: 'Op-', lead: 'Lead-' };
 /** A system that refuses every record would fill the summary. */
 const mostErrors = 50;
+
+/** Each system writes websites, addresses and phone numbers in its own way. */
+const plainForms: readonly [field: RegExp, form: (value: unknown) => string][] = [
+  [/email$/i, comparable],
+  [/phone|mobile/i, telOf],
+  [/url$|website|linkedin/i, (value) => comparable(value).replace(/^(?:https?:\/\/)?(?:www\.)?|\/+$/g, '')],
+];
+
+function isAlike(key: string, a: unknown, b: unknown): boolean {
+  const form = plainForms.find(([field]) => field.test(key))?.[1];
+  return isSame(a, b) || Boolean(form && a && b && form(a) === form(b));
+}
 
 /** A failed reading begins with the name of the object. */
 export const withoutObject = (error = ''): string => error.replace(/^[\w-]+: (?=\w+ \d{3}: )/, '');
@@ -276,6 +290,14 @@ export class Pass {
     this.summary.created += 1;
   }
 
+  /** A record goes by the CRM that it is kept in step with, and not by another one that is read for the first time. */
+  private isKeptElsewhere({ ztype, zid }: Pair): boolean {
+    return linksOf(this.app, ztype, zid).some(({ system }) => {
+      const { push = false, pull = 'manual' } = this.app.store.get('sync_map', `map:${system}`) ?? {};
+      return system !== this.adapter.id && (push || pull !== 'manual');
+    });
+  }
+
   private async reconcile(
     pair: Pair,
     type: TableName,
@@ -292,10 +314,11 @@ export class Pass {
     // Whom another CRM has, nobody needs to review any more.
     const [taken, kept]: [Values, Values] = [isUnderReview(ours) ? { _pendingConfirm: undefined } : {}, {}];
     const writes: unknown[] = [];
-    for (const [key, value] of news.filter(([key, value]) => !isSame(value, ours[key]))) {
+    const isKnownElsewhere = !link && this.isKeptElsewhere(pair);
+    for (const [key, value] of news.filter(([key, value]) => !isAlike(key, value, ours[key]))) {
       // The name that a company has of its website is nobody's word.
       const isConflict = !isSame(ours[key], vals[key]) && !(key === 'companyName' && isNamedBySite(ours));
-      const side = isConflict ? (object.authority[key] ?? 'source') : 'source';
+      const side = !isConflict ? 'source' : isKnownElsewhere ? 'local' : (object.authority[key] ?? 'source');
       if (side === 'source') taken[key] = value;
       else kept[key] = ours[key] ?? null;
       if (!isConflict) continue;
