@@ -52,9 +52,10 @@ function systemRow(system: KnownSystem, wizard: Wizard): Html {
   return html`${row({ title: label, detail: detail.filter(Boolean).join(' · '), actions })}${connect === 'dynamics' && dynamicsRow(system, wizard)}`;
 }
 
-function conflictLine({ ztype, field, ours, theirs, kept }: Conflict): Html {
+function conflictLine({ ztype, zid, field, ours, theirs, kept }: Conflict): Html {
   const side = kept === 'local' ? 'yours' : 'theirs';
-  return html`<li>${singularLabel(ztype, on._edtDef(ztype))} · ${labelOf(field)}: yours “${String(ours ?? '')}”, theirs “${String(theirs ?? '')}” — kept ${side}</li>`;
+  const words = `${singularLabel(ztype, on._edtDef(ztype))} · ${labelOf(field)}: yours “${String(ours ?? '')}”, theirs “${String(theirs ?? '')}” — kept ${side}`;
+  return html`<li><button type="button" class="link" title="Open the record" onclick="${call('_zvSyncWizRecord', ztype, zid)}">${words}</button></li>`;
 }
 
 function pickStep(wizard: Wizard): Html {
@@ -111,7 +112,10 @@ function dryRunStep(wizard: Wizard): Html {
     return html`${sectionHead({ title: object.label, count: fields.length, actions: object.isNewType ? pill('New record type') : [] })}
       <table class="sync-fields" aria-label="${object.label}">${fields.map((one) => fieldRow(object, one, wizard))}</table>`;
   };
-  return html`<p>This is what would come over. Change any field: nothing has changed yet, here or there.</p>
+  const words = wizard.err
+    ? 'What has come over so far stays. Import again to go on: nothing comes twice.'
+    : 'This is what would come over. Change any field: nothing has changed yet, here or there.';
+  return html`<p>${words}</p>
     <div class="sync-plan wide">${wizard.plan.objects.map(table)}</div>
     ${acts(button({ label: 'Back', press: call('_zvSyncWizGo', 1) }), button({ label: 'Import', kind: 'primary', press: call('_zvSyncWizApply', element) }))}`;
 }

@@ -47,6 +47,11 @@ export function _zvSyncWizClose(): void {
   document.querySelector<HTMLDialogElement>('#zvSyncWiz')?.close();
 }
 
+export function _zvSyncWizRecord(type: string, id: string): void {
+  _zvSyncWizClose();
+  on._openEntityPage(type, id);
+}
+
 export async function _zvSyncWizard(): Promise<void> {
   _zvSyncWizClose();
   wizard = freshWizard();

@@ -71,15 +71,19 @@ test('a change outlives days without a network, and who works on is told after a
   expect(reach().at(-1)).toEqual({ type: 'crm_reach', system: 'HubSpot', trouble: '' });
 });
 
-test('a stage that was renamed there is renamed here, and a field that is gone there is no longer asked for', async () => {
+test('a stage that was renamed there is renamed here, a new field is told of, and one that is gone is no longer asked for', async () => {
   const hubspot = await account();
   hubspot.stages.splice(0, 1, { id: '11', label: 'Site visit' });
   hubspot.objects['deals']![0]!.properties['dealstage'] = '11';
   const app = await started(connected(hubspot));
   await bringOver(app, 'hubspot');
   hubspot.stages.splice(0, 1, { id: '11', label: 'Demo' });
+  hubspot.properties['companies']!.push({ name: 'tier', label: 'Tier' });
   await pullLater(app, 'hubspot');
   expect(app.store.getAll('opportunity')[0]?.stage).toBe('Demo');
+  expect(await troubles(app)).toEqual(['New in HubSpot: Tier (Companies). Run the import again to bring it over.']);
+  await bringOver(app, 'hubspot');
+  expect(await troubles(app)).toEqual([]);
 
   const fields = ['Id', 'Name', 'Tier__c'].map((name) => ({ name, type: 'string' }));
   const org = await startSalesforce({

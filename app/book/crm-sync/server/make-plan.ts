@@ -177,6 +177,15 @@ export async function makePlan(app: App, adapter: Adapter, before: SyncMap['obje
   return { id: newId('Plan-', 5), system: adapter.id, objects };
 }
 
+/** What a plan would bring that the last import didn't know yet. */
+export function addedFields({ objects }: Plan, before: SyncMap['objects']): string[] {
+  return objects.flatMap(({ name, label, fields }) => {
+    const known = before[name]?.fields;
+    const isAdded = ({ action, source }: PlanField): boolean => (action === 'map' || action === 'create') && !(source in (known ?? {}));
+    return known ? fields.filter(isAdded).map((field) => `${field.label || field.source} (${label})`) : [];
+  });
+}
+
 function authorityOf({ readOnly, target = '' }: PlanField, type: string, defs: FieldDefs): Authority {
   const { authority: chosen } = Object(defs[`${type}:${target}`]?.sync) as { authority?: unknown };
   if (readOnly) return 'source';

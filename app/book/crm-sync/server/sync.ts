@@ -16,7 +16,7 @@ import {
   type Values,
 } from '../shared/sync.ts';
 import { failed, NotThere, type Adapter, type Pushed } from './adapters/adapter.ts';
-import { makeFields, makePlan, makeType, mapOf } from './make-plan.ts';
+import { addedFields, makeFields, makePlan, makeType, mapOf } from './make-plan.ts';
 import { dueIds, isSame, linkId, linksOf, markFailed, markSent, queue, unsentNotes } from './outbox.ts';
 import { ownValue, Pass, rememberExchange, withoutObject, type WriteFrom } from './pass.ts';
 
@@ -104,11 +104,12 @@ export function makeSync(app: App): Sync {
   /** Fields and stages that were renamed or deleted there since would come under their old names, or not at all. */
   async function describeAnew(adapter: Adapter): Promise<void> {
     if (Math.abs(app.now() - (describedAt.get(adapter.id) ?? 0)) < schemaMs) return;
-    await adapter.describe(app.loadConfig()).then(
-      () => describedAt.set(adapter.id, app.now()),
-      // The reading itself will say what is wrong.
-      () => {},
-    );
+    const { objects } = mapFor(adapter.id);
+    // The reading itself will say what is wrong.
+    const plan = await makePlan(app, adapter, objects).catch(() => undefined);
+    if (!plan) return;
+    describedAt.set(adapter.id, app.now());
+    await changeMap(adapter.id, { added: addedFields(plan, objects) });
   }
 
   async function apply(planId: string, edits: PlanEdits): Promise<RunSummary> {
@@ -124,6 +125,7 @@ export function makeSync(app: App): Sync {
     const map = await changeMap(system, {
       objects: Object.fromEntries(objects.map((object) => [object.name, mapOf(app, object)])),
       pulledAt: app.now(),
+      added: undefined,
     });
     const pass = new Pass(app, adapter, map, writeFrom);
     await pass.readAll();
@@ -236,7 +238,10 @@ export function makeSync(app: App): Sync {
     const lastRead = `SELECT data ->> '$.errors[0]' AS error FROM sync_run WHERE data ->> 'kind' <> 'push' AND data ->> 'system' = ? ORDER BY rowid DESC LIMIT 1`;
     const read = unread.flatMap((system) => store.rawAll<{ error: string | null }>(lastRead, [system]));
     const failed = new Set([...stuck, ...read].flatMap(({ error }) => withoutObject(error ?? '') || []));
-    return [...failed, ...unsentNotes(app, mapFor, (system) => adapters.get(system)?.label ?? system)];
+    const added = [...adapters.values()].flatMap(({ id, label }) =>
+      (mapFor(id).added ?? []).map((field) => `New in ${label}: ${field}. Run the import again to bring it over.`),
+    );
+    return [...failed, ...added, ...unsentNotes(app, mapFor, (system) => adapters.get(system)?.label ?? system)];
   }
 
   return {

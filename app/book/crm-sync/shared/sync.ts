@@ -66,6 +66,8 @@ export interface SyncMap extends BaseRecord {
   push?: boolean;
   pull?: PullEvery;
   pulledAt?: number;
+  /** The labels of fields that the system got since the last import: they don't come over before the next. */
+  added?: string[] | undefined;
   /** Since when the system can't be reached or lets nobody in. */
   stuckSince?: number | undefined;
 }
