@@ -50,6 +50,7 @@ Object.defineProperty(window, '_entityDetailState', { get: () => page.state });
 expose({
   _openEntityPage: (type: string, id: string, record?: AnyRecord) => (opened.push([type, id]), void open(record)),
   _entityDetailRefresh() {},
+  _zvLayoutScope: (scope?: string) => (scope === 'room' ? scope : ''),
   loadEntityLayout: (): LayoutEntry[] => [
     { type: 'notes', enabled: true },
     { type: 'rc-gone', enabled: true },
@@ -290,10 +291,21 @@ test('records go into the one list that is ticked', async () => {
 test('a record’s page lists those of other types that are its own, once there is one', async () => {
   expect((await on.loadEntityLayout('contact')).map((entry) => entry.type)).toEqual(['notes', 'rc-of-boat']);
   expect((await on.loadEntityLayout('company')).map((entry) => entry.type)).toEqual(['notes', 'rc-of-contract']);
+  // Whoever arranges the page asks for it by its scope; a shared view has none of them.
+  expect((await on.loadEntityLayout('company', '\0')).map((entry) => entry.type)).toEqual(['notes', 'rc-of-contract']);
+  expect((await on.loadEntityLayout('company', 'room')).map((entry) => entry.type)).toEqual(['notes']);
   const card = SECTION_REGISTRY['rc-of-boat']!;
   const drawn = (linkedRecords: LinkEntry[]): string => String(card.renderEntity?.({ linkedRecords } as unknown as CardContext));
   expect([card.label, drawn(links as LinkEntry[])]).toEqual(['Boats', '']);
   expect(drawn([{ id: 'b1', entityId: 'b1', entityType: 'boat', name: 'Alma', record: alma } as LinkEntry])).toContain('Alma');
+
+  // Under its name stands what tells it from others, but not whose page this is.
+  page.state = { type: 'contact', id: 'c1', record: { id: 'c1' } };
+  await showPanel('record');
+  const ofDana: AnyRecord = { ...alma, skipper: 'Dana Castell', skipperRef: 'contact:c1' };
+  const row = drawn([{ id: 'b1', entityId: 'b1', entityType: 'boat', name: 'Alma', record: ofDana } as LinkEntry]);
+  expect(row).toMatch(/A 4 · 7:00.PM/);
+  expect(row).not.toContain('Dana');
 
   // Practices, races and the like stand in the order of their days.
   const onDay = (name: string, sailedOn: string): LinkEntry =>
@@ -302,8 +314,6 @@ test('a record’s page lists those of other types that are its own, once there 
   expect(drawn([onDay('Thu, Feb 4', '2027-02-04'), onDay('Thu, Jan 28', '2027-01-28')])).toMatch(/Jan 28.*Feb 4/s);
   Object.assign(_edtDefByType, { boat });
 
-  page.state = { type: 'contact', id: 'c1', record: { id: 'c1' } };
-  await showPanel('record');
   answers['/api/grid/rows'] = { ok: true, fields: [], rows: [['b1', 'Alma']] };
   await on._ceCustomCardLink('boat');
   expect(find('dialog').textContent).toContain('Pick a record to link to this contact.');

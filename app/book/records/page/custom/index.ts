@@ -1,4 +1,4 @@
-import { expose, later, type LaterOf, type Loader, loader, wrap } from '#core/page/handlers.ts';
+import { expose, later, type LaterOf, type Loader, loader, on, wrap } from '#core/page/handlers.ts';
 import { _refTypesOf, isRefType } from '../../shared/ref-routes.ts';
 import { saysWhose, type RelatedCard, type TypeDefinition } from '../../shared/type-definition.ts';
 import { _edtDef, _edtDefByType, knowTypes } from '../types.ts';
@@ -65,10 +65,10 @@ function cardsOf(type: string): RelatedCard[] {
   return [...asked, ...naming];
 }
 
-/** Each of these cards is one of the records' page. */
+/** Each of these cards is one of the records' own page, also where that is asked for by its scope. */
 wrap('loadEntityLayout', 'relationship cards', (before) => async (type, scope) => {
   const [layout] = await Promise.all([before(type, scope), knowTypes()]);
-  const cards = scope ? [] : cardsOf(type);
+  const cards = scope && on._zvLayoutScope(scope) ? [] : cardsOf(type);
   const has = cards.length > 0 || layout.some((entry) => entry.type.startsWith('rc-'));
   return has ? (await functions()).withCards(type, layout, cards) : layout;
 });

@@ -5,15 +5,17 @@ import { empty, iconButton, row, tryAgain } from '#core/page/kit.ts';
 import { localDayOf } from '../../shared/calendar-day.ts';
 import { firstText } from '../../shared/first-text.ts';
 import { type LinkEntry, recordLinks } from '../../shared/link-routes.ts';
+import { factsLine } from '../related/columns.ts';
 import { _edtDef } from '../types.ts';
 import { recordOnPage } from './state.ts';
 
 function linkedRow({ entityType, entityId, name, record }: LinkEntry): Html {
   // On the account's own page its name tells nothing.
-  const isOwn = record['companyId'] === recordOnPage()?.id;
+  const page = recordOnPage()?.id ?? '';
+  const told = firstText(record, ...(record['companyId'] === page ? [] : ['company']), 'email', 'stage', 'status');
   return row({
     title: html`<span class="cut">${name}</span>`,
-    detail: html`<span class="cut">${firstText(record, ...(isOwn ? [] : ['company']), 'email', 'stage', 'status')}</span>`,
+    detail: html`<span class="cut">${told || factsLine(entityType, record, page)}</span>`,
     press: call('_ceOpenLinkedRecord', entityType, entityId, firstText(record, 'email')),
     actions: iconButton({ label: 'Unlink', icon: 'close', small: true, press: call('_customEntityUnlink', entityId) }),
   });

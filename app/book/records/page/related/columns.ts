@@ -5,6 +5,7 @@ import { isIdOrMoment, isProtected, labelOf } from '../../shared/columns.ts';
 import { guessFormat, readAmount } from '../../shared/field-format.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { nearDay } from '../../shared/near-day.ts';
+import { readRef, refBeside } from '../../shared/ref-routes.ts';
 import { shortMoney } from '../../shared/short-money.ts';
 import { clockText } from '../../shared/time-of-day.ts';
 import { _edtDef } from '../types.ts';
@@ -122,4 +123,11 @@ function usualKeys(type: string, records: readonly Fields[]): string[] {
 
 export function columnsOf(type: string, recordId: string, records: readonly Fields[]): ColumnSpec[] {
   return (chosenKeys(type, recordId) ?? usualKeys(type, records)).map((key) => spec(key, type));
+}
+
+/** The first fields of a user's own type that say anything, but for the one that names whose page the record stands on. */
+export function factsLine(type: string, record: Fields, pageId: string): string {
+  const keys = (_edtDef(type)?.fields ?? []).filter((key) => !/^name$/i.test(key) && readRef(refBeside(type, record, key))?.[1] !== pageId);
+  const facts = keys.map((key) => spec(key, type).read(record)).filter(Boolean);
+  return facts.slice(0, 3).join(' · ');
 }
