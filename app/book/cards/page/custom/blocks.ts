@@ -52,8 +52,10 @@ function inputFor(dataType: string, value: string): { type: string; value: strin
 }
 
 /** A field that holds one plain value: an input, or the value alone where the app keeps it itself. */
-function plainField({ key = '', label = '', dataType = '', options = [] }: Block, type: string, record: AnyRecord, change: Call): Html {
+function plainField({ key = '', label = '', options = [], ...block }: Block, type: string, record: AnyRecord, change: Call): Html {
   const stored = record[key];
+  // The type may say by now what its field holds, or say something else.
+  const dataType = on._fmKindOf(type, key) ?? block.dataType ?? '';
   // One in small letters may be the user's own, whatever the app calls so by now.
   if (/[A-Z]/.test(key) && (on.isSystemField(type, key, record) || isCounted(type, key)))
     return html`<div class="cc-fact"><span class="muted cut">${label}</span><span>${readable(key, stored, dataType) || '—'}</span></div>`;

@@ -16,11 +16,17 @@ const blocks = [
   { id: 'b5', key: 'signed', label: 'Signed', input: 'date', dataType: 'date' },
   { id: 'b6', key: 'budget', label: 'Budget', input: 'currency', dataType: 'currency' },
 ];
+const rental = {
+  type: 'rental',
+  label: 'Rentals',
+  fields: ['name', 'Day rate', 'Machine'],
+  fieldTypes: { 'Day rate': 'currency', Machine: 'ref:machine' },
+};
 let layout: LayoutEntry[] = [];
 openFrame();
 const { asked, answers } = serve({
   '/api/config': {},
-  '/api/entity-types': { ok: true, types: {} },
+  '/api/entity-types': { ok: true, types: { rental } },
   'GET /api/entity-layout': () => ({ ok: true, layout: structuredClone(layout) }),
   'POST /api/entity-layout': (sent: { layout: LayoutEntry[] }) => ((layout = sent.layout), { ok: true }),
   '/api/entity/company/c-1': { ok: true, record: { id: 'c-1', city: 'Bergen' } },
@@ -205,6 +211,20 @@ test('a card offers the fields of its type that this record leaves empty, and no
     updatedByInstallId: 'inst_1',
   };
   expect((await on._ccAvailableFields('company', record)).map(({ key }) => key)).toEqual(['companyName', 'companyPhone']);
+});
+
+test('what a field of a user’s own type holds is known on its cards, too', async () => {
+  const record = { id: 'r-1', name: 'R1', 'Day rate': 560, Machine: 'Digger', MachineRef: 'machine:m-1', companyId: 'c-1' };
+  layout = [{ type: 'cc_bill', ccKind: 'blocks', ccBlocks: [{ id: 'b1', key: 'Day rate', dataType: 'string' }], enabled: true }];
+  await on._openEntityPage('rental', 'r-1', record);
+  await vi.waitFor(() => expect(card('cc_bill').querySelector('input')?.value).toBe('$560'));
+  delete answers['/api/entity-columns'];
+  const offered = await on._ccAvailableFields('rental', record);
+  expect(offered.map(({ key, dataType }) => [key, dataType])).toEqual([
+    ['Day rate', 'currency'],
+    ['Machine', 'string'],
+    ['name', 'string'],
+  ]);
 });
 
 test('a table that stands on another card too has its columns there', async () => {

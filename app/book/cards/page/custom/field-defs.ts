@@ -4,6 +4,8 @@ import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { CUSTOM_LISTS, type FieldDef } from '#book/records/shared/column-registry.ts';
 import { columnConfig, fieldDefs, saveFieldDefs, type FieldDefs } from '#book/records/shared/column-routes.ts';
 import { holdsIds, isProtected, labelOf } from '#book/records/shared/columns.ts';
+import { isFieldFormat } from '#book/records/shared/field-format.ts';
+import { isCompanion } from '#book/records/shared/ref-routes.ts';
 import { addTypeField } from '#book/records/shared/type-routes.ts';
 
 /** What is known of the fields of every record type, by the type, a colon and the field. */
@@ -37,14 +39,20 @@ export interface AvailableField {
   options: string[];
 }
 const ownMembers = new Set(['id', 'createdAt', 'updatedAt', 'owner', 'createdBy']);
-const isOffered = (key: string): boolean => key !== '' && !isProtected(key) && !ownMembers.has(key);
+const isOffered = (key: string): boolean => key !== '' && !isProtected(key) && !ownMembers.has(key) && !holdsIds(key);
 /** A picture that is held as text is nothing to read. */
 export const isFile = (value: unknown): boolean => typeof value === 'string' && value.startsWith('data:');
 
 /** What the lists of a type offer and somebody can fill in: without these, who wants the phone of a company that has none would add a second one. */
 async function listedFields(type: string): Promise<string[]> {
   const answer = await ask(columnConfig, { type: type as Table });
-  return answer.ok ? answer.availableFields.filter((key) => !holdsIds(key) && !answer.readonlyFields.includes(key)) : [];
+  return answer.ok ? answer.availableFields.filter((key) => !answer.readonlyFields.includes(key)) : [];
+}
+
+/** How the values of a field are written; what names a record, or is one of a few words, is a text here. */
+function dataTypeOf(type: string, key: string): string {
+  const kind = on._fmKindOf(type, key);
+  return isFieldFormat(kind) || kind === 'date' ? kind : 'string';
 }
 
 /** The fields that a card can show: those that are defined for the type, then what else the record or others of its type hold. */
@@ -61,8 +69,8 @@ export async function _ccAvailableFields(
       found.set(key, { key, label: label || labelOf(key), input: input || 'text', dataType: dataType || 'string', options: options ?? [] });
   }
   for (const key of [...Object.keys(record ?? {}), ...listed])
-    if (isOffered(key) && !isFile(record?.[key]) && !found.has(key))
-      found.set(key, { key, label: labelOf(key), input: 'text', dataType: 'string', options: [] });
+    if (isOffered(key) && !isFile(record?.[key]) && !isCompanion(key, record?.[key]) && !found.has(key))
+      found.set(key, { key, label: labelOf(key), input: 'text', dataType: dataTypeOf(type, key), options: [] });
   return [...found.values()].toSorted((a, b) => a.label.localeCompare(b.label));
 }
 
