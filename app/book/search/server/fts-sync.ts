@@ -11,6 +11,8 @@ export interface Indexed {
   side: string;
   sources(): readonly TableName[];
   fieldsOf(source: string): readonly string[];
+  /** Those that users name themselves. A source is read anew when they change. */
+  ownFieldsOf?(source: string): readonly string[];
   /** Null for a record that no search may find. */
   docFor(table: string, record: Record<string, unknown>): SearchText | null;
   /** The fields that may tell of when a record is; the first that does counts. Without them the last one indexed is the newest. */
@@ -65,7 +67,19 @@ export function orderByWrite(sql: SideTables, source: string): void {
   if (lacking) sql.sideExec(`CREATE INDEX "_fts_${source}" ON "${source}" (updated_at, id)`);
 }
 
-export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates, hasTable, log, breathe = pause }: Parts): FtsSync {
+export function _makeFtsSync({
+  sql,
+  name,
+  side,
+  sources,
+  fieldsOf,
+  ownFieldsOf = () => [],
+  docFor,
+  dates,
+  hasTable,
+  log,
+  breathe = pause,
+}: Parts): FtsSync {
   let running: Promise<number> | undefined;
   // An index that keeps its place in `_place` has its rows in no order of their dates, and one that keeps it in `_reached`
   // lacks the names of files: both are read anew.
@@ -74,9 +88,11 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates
     DROP TABLE IF EXISTS ${side}_place;
     DROP TABLE IF EXISTS ${side}_reached`);
 
+  const placeKey = (source: string): string => [source, ...ownFieldsOf(source)].join('\n');
+
   /** A clock that was ahead left times that no new write comes up to: they become now. */
   function placeOf(source: string): Place {
-    const [place = start] = sql.rawAll<Place>(`SELECT at, id FROM ${side}_upto WHERE source = ?`, [source]);
+    const [place = start] = sql.rawAll<Place>(`SELECT at, id FROM ${side}_upto WHERE source = ?`, [placeKey(source)]);
     const [ahead] = sql.rawAll<{ place: number; rows: number }>(
       `SELECT ? > datetime('now') AS place, EXISTS (SELECT 1 FROM "${source}" WHERE updated_at > datetime('now')) AS rows`,
       [place.at],
@@ -88,7 +104,7 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates
   function savePlace(source: string, { at, id }: Place): void {
     sql.rawRun(
       `INSERT INTO ${side}_upto (source, at, id) VALUES (?, ?, ?) ON CONFLICT (source) DO UPDATE SET at = excluded.at, id = excluded.id`,
-      [source, at, id],
+      [placeKey(source), at, id],
     );
   }
 
@@ -141,8 +157,10 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates
   }
 
   function index(source: string, { id, minute }: Waiting): void {
-    const fields = fieldsOf(source).map((field) => `json_extract(data, '$.${field}') AS "${field}"`);
-    const [record] = sql.rawAll(`SELECT ${fields.join(', ')} FROM "${source}" WHERE id = ? AND json_valid(data)`, [id]);
+    const fields = [...new Set([...fieldsOf(source), ...ownFieldsOf(source)])].filter((field) => !/["\\]/.test(field));
+    const values = fields.map((field) => `json_extract(data, ?) AS "${field}"`);
+    const paths = fields.map((field) => `$."${field}"`);
+    const [record] = sql.rawAll(`SELECT ${values.join(', ')} FROM "${source}" WHERE id = ? AND json_valid(data)`, [...paths, id]);
     if (!record) return;
     const text = docFor(source, record);
     if (!text) return forget(source, id);

@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { searchAll } from '../shared/search-all.ts';
+import { addTypeField, saveType } from '#book/records/shared/type-routes.ts';
 import { accountTypes, recordSearch, type RecordHit, type RecordQuery } from '../shared/record-search.ts';
 
 test('records are found by their names and addresses, the near ones first', async () => {
@@ -67,6 +68,24 @@ test('records are found by their names and addresses, the near ones first', asyn
   await app.store.remove('company', 'c2');
   expect(await ids({ q: '"harlow* OR title:' })).toEqual([]);
   expect(await ids({ q: 'Harlow', type: 'company' })).toEqual(['c1', 'c3']);
+});
+
+test('what is a user’s own is found by its number, too', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const fieldTypes = { Customer: 'ref:company', 'Number of axles': 'number' };
+  const fields = ['name', 'Serial no.', 'Customer', 'Number of axles', 'Driver’s "code"'];
+  await app.api(saveType, { type: 'machine', label: 'Machines', fields, fieldTypes });
+  const digger = { id: 'm1', name: 'Digger', 'Serial no.': 'SN-2043', Customer: 'Harlow', 'Number of axles': 7701 };
+  await app.store.put(tableName('machine'), digger);
+  const found = async (q: string): Promise<number> => ((await app.api(recordSearch, { q })) as { results: RecordHit[] }).results.length;
+  expect([await found('sn-2043'), await found('digger'), await found('harlow'), await found('7701')]).toEqual([1, 1, 0, 0]);
+
+  // What is on file already is found by a field that becomes one of the type's later.
+  await app.store.patch(tableName('machine'), 'm1', { Plate: 'B-KW 88' } as object);
+  expect(await found('kw 88')).toBe(0);
+  await app.api(addTypeField, { type: 'machine', field: 'Plate' });
+  expect(await found('kw 88')).toBe(1);
 });
 
 test('a name is found by a word within it, and however its marks are typed', async () => {

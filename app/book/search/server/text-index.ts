@@ -71,7 +71,7 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
 
   const versions = (): string =>
     sources()
-      .map((source) => `${source}${store.tableVersion(source)}`)
+      .map((source) => `${source}${store.tableVersion(source)}${indexed.ownFieldsOf?.(source).join() ?? ''}`)
       .join('.');
 
   function _ftsEnsure(): boolean {
