@@ -8,8 +8,7 @@ import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { calledTypes, customTypes, withNumber, type AnyFound } from '#book/records/server/door.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
-import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
+import { numberFields } from '#book/records/shared/number-fields.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
@@ -29,14 +28,6 @@ const mostRanked = 60;
 const others = ['email', 'altEmail', 'company', 'companyUrl', 'url', 'sku'];
 const fields = ['name', 'companyName', 'firstName', 'lastName', 'title', 'label', ...others];
 
-/** The fields by which people call for a thing beside its name: a serial number, a plate, a code. */
-function numbersOf({ fields: own = [], fieldTypes = {}, matchKey }: Partial<TypeDefinition>): string[] {
-  const says = /\b(?:serial|number(?! of)|no|nr|code|plate|vin|reference)\b/i;
-  return own.filter(
-    (key) => /^(?:text)?$/.test(fieldTypes[key] ?? '') && !/phone/i.test(key) && (key === matchKey || says.test(labelOf(key))),
-  );
-}
-
 /** The type of a record stands among its words, in a letter that nobody types: a search within a type stays as quick. */
 function wordOfType(type: string): string {
   return `ǂ${type.replaceAll('_', 'ǂ')}`;
@@ -47,7 +38,7 @@ const withoutMarks = (name: string): string => searched(name).replace(/(?<=[\p{L
 
 export function makeRecordSearch(app: App): RecordSearch {
   const { store, use } = app;
-  const ownNumbers = (type: string): string[] => numbersOf(use(customTypes).all().get(type) ?? {});
+  const ownNumbers = (type: string): string[] => numberFields(use(customTypes).all().get(type));
   const index = makeTextIndex(app, {
     name: 'record_fts',
     side: '_record_fts',

@@ -1,11 +1,15 @@
 import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { request } from '#core/shared/route.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { companyList, type CompanyRow } from '#book/companies/shared/company-list.ts';
 import { dealList } from '#book/deals/shared/deal-routes.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import { numberFields } from '#book/records/shared/number-fields.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { namedBeside } from '#book/records/shared/ref-routes.ts';
 import { recordList } from '#book/records/shared/record-routes.ts';
 import { savedViews, type SavedView } from '#book/records/shared/saved-view.ts';
 import { companySides, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
@@ -17,6 +21,8 @@ import { inSteps, readRows } from './read-rows.ts';
 export interface CustomRecord {
   type: string;
   rec: AnyRecord & { name?: string; company?: string; sku?: string };
+  /** Its fields that hold a number by which people call for it. */
+  numbers: readonly string[];
 }
 interface Cache {
   companies: CompanyRow[];
@@ -46,8 +52,9 @@ export let finders: Finders = {
   ),
   custom: finder(
     ({ rec }) => rec.name,
-    // A product is asked for by its article number, too.
-    ({ rec }) => [rec.company, rec.sku].filter(Boolean).join(' '),
+    // A product is asked for by its article number, too, and a machine by its own.
+    ({ rec, numbers }) =>
+      [rec.company || namedBeside(rec), rec.sku, ...numbers.map((key) => (rec as Fields)[key])].filter(Boolean).join(' '),
   ),
 };
 
@@ -90,7 +97,11 @@ async function readAll(): Promise<void> {
     companies,
     opps,
     leads: leads.filter((lead) => !lead.converted && !lead.contactId && isOnSide(lead)),
-    custom: records.flatMap((some, at) => some.map((rec) => ({ type: types[at] ?? '', rec }))),
+    custom: records.flatMap((some, at) => {
+      const type = types[at] ?? '';
+      const numbers = numberFields(on._edtDef(type) ?? undefined);
+      return some.map((rec) => ({ type, rec, numbers }));
+    }),
   };
   finders = {
     companies: await refilled(finders.companies, _cmdkCache.companies, next.companies),

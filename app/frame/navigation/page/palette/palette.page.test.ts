@@ -256,13 +256,19 @@ test('the personal side neither finds nor offers records that it has no page for
   }
 });
 
-test('a product is found by its article number', async () => {
-  served.answers['/api/entity/product'] = { records: [{ id: 'a1', name: 'Crane scale', sku: 'KW-5' }] };
-  type('kw-5');
-  await vi.waitFor(async () => {
-    await on._cmdkWarmCache();
-    expect(rows()).toEqual(['Crane scale', 'Ask zovira: kw-5']);
-  });
+test('a product is found by its article number, and what is a user’s own by its numbers and whose it is', async () => {
+  vi.stubGlobal('_edtDef', () => ({ type: 'product', fields: ['name', 'Serial no.', 'Color'] }));
+  const scale = { id: 'a1', name: 'Crane scale', sku: 'KW-5', 'Serial no.': 'SN-20', Color: 'green' };
+  served.answers['/api/entity/product'] = { records: [{ ...scale, Customer: 'Polar', CustomerRef: 'company:c9' }] };
+  for (const term of ['kw-5', 'sn-20', 'polar']) {
+    type(term);
+    await vi.waitFor(async () => {
+      await on._cmdkWarmCache();
+      expect(rows()).toEqual(['Crane scale', `Ask zovira: ${term}`]);
+    });
+  }
+  type('green');
+  expect(rows()).toEqual(['Ask zovira: green']);
 });
 
 test('a lead or deal of a place of the user’s own life stays out of the rows of work', async () => {
