@@ -3,6 +3,7 @@ import { type MenuEntry, type MenuItem, openMenu } from '#core/page/kit.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { openRecord, type PageState } from '../page-state.ts';
+import { lines } from './card-lines.ts';
 
 type Open = Pick<PageState, 'type' | 'id' | 'record'>;
 
@@ -50,8 +51,9 @@ const meetingFile: MenuItem = {
 
 /** The ways that hand out the record's card. */
 function cardWays({ type, id, record }: Open, noun: string): MenuItem[] {
-  // An address book holds people and organisations.
-  const hasCard = !/^(?:activity|opportunity|product)$/.test(type);
+  // An address book holds people and organisations, and no machine that nobody can reach.
+  const isReached = !/^(?:activity|opportunity|product)$/.test(type) && lines(record).length > 1;
+  const hasCard = /^(?:company|contact|lead|partner)$/.test(type) || isReached;
   const onMac = /mac/i.test(navigator.userAgent);
   const contacts: MenuItem = {
     id: 'edToContacts',

@@ -18,6 +18,11 @@ beforeEach(async () => {
 
 test('the menu offers the ways to share a record', () => {
   on._edShare();
+  expect(labels()).toEqual(['Share with a teammate or a partner', 'Email it']);
+  document.querySelector('.menu')?.remove();
+  // Who can be reached has a card.
+  on._entityDetailState!.record['phone'] = '503 555 0148';
+  on._edShare();
   expect(labels()).toEqual(['Share with a teammate or a partner', 'vCard (.vcf)', 'Email it']);
 });
 
@@ -65,6 +70,30 @@ test('a record’s card is written into a new mail', () => {
   on._entityDetailState!.record = { id: 'b-1' };
   on._zvShareEmail();
   expect(mails).toHaveLength(1);
+});
+
+test('a mail about what is a user’s own tells its fields, as its page writes them', async () => {
+  const mails: Record<string, unknown>[] = [];
+  neighbours['_mailCompose'] = (mail: Record<string, unknown>) => mails.push(mail);
+  const fieldTypes = { 'Day rate': 'currency', Owner: 'ref:company' };
+  const fields = ['name', 'Serial no.', 'Day rate', 'Owner', 'Manual', 'Notes'];
+  const before = on._edtDef;
+  on._edtDef = () => ({ type: 'boat', fields, fieldTypes, hiddenFields: ['Notes'] });
+  const owner = { Owner: 'Polar: North', OwnerRef: 'company:c1' };
+  on._entityDetailState!.record = {
+    id: 'b-1',
+    name: 'Nautilus',
+    'Serial no.': 'SN-1',
+    'Day rate': 560,
+    Notes: 'leaks',
+    ...owner,
+  } as object as never;
+  await on._zvShareEmail();
+  on._edtDef = before;
+  expect(mails[0]).toMatchObject({
+    subject: 'Nautilus',
+    bodyHtml: '<p>Nautilus<br>Serial no.: SN-1<br>Day rate: $560<br>Owner: Polar: North</p>',
+  });
 });
 
 test('where the composer does not open, the text can be copied in case no mail program does either', async () => {
