@@ -269,6 +269,14 @@ test('a window names its meeting by its link, two windows of one are one, and a 
   expect((await open('Google Meet', 'Meet – xyz-defg-hij')).offer?.activityId).toBe('Marsvik');
   expect((await open('Google Meet', 'Meet – qqq-defg-hij')).offer?.activityId).toBe('');
 
+  // One that stands on the calendar alone is no less the one that its link names.
+  const attendees = [{ email: 'kari@fjord.example', name: 'Kari Moe' }];
+  const row = { source: 'outlook', subject: 'First talk', startsAt: times.meetingStart, url: 'https://meet.google.com/fjo-defg-hij' };
+  await app.store.put('meeting', { id: 'cal_1', ...row, attendees });
+  await meet('Orlick');
+  expect((await open('Google Meet', 'Meet – fjo-defg-hij')).offer).toMatchObject({ title: 'First talk', activityId: '', onCalendar: true });
+  await app.store.remove('activity', 'Orlick');
+
   const { sessionId = '' } = await open('Microsoft Teams', 'Harlow | Microsoft Teams');
   expect((await open('Microsoft Teams', 'Meeting compact view | Harlow | Microsoft Teams')).sessionId).toBe(sessionId);
   now += 20 * 60_000;

@@ -9,12 +9,13 @@ import { notes } from '#book/notes/server/door.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { startingBetween } from '#day/calendar/server/door.ts';
-import { everyoneAt } from '#day/calendar/shared/meeting.ts';
+import { everyoneAt, type Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { DetectedMeeting } from '../../shared/detected.ts';
 import { windowOf, type Span } from '../../shared/log.ts';
 import { accountOf } from '../log/log.ts';
 import { ownMeetingsBetween } from '../log/meetings-between.ts';
+import { isSame } from '../prep/candidates.ts';
 import { _meetInvitedList } from './attendance.ts';
 import { inOrder } from './roster-names.ts';
 
@@ -70,7 +71,7 @@ function nowOn<One>(app: App, name: string, candidates: readonly Candidate<One>[
   };
   const isNamed = ({ subject, link }: Candidate<One>): boolean =>
     code ? codeIn(link) === code : Boolean(name) && subject.trim().toLowerCase() === name.toLowerCase();
-  const isOther = (candidate: Candidate<One>): boolean => Boolean(code && codeIn(candidate.link)) && !isNamed(candidate);
+  const isOther = (candidate: Candidate<One>): boolean => Boolean(code && candidate.link) && !isNamed(candidate);
   const apart = ({ span }: Candidate<One>): number => Math.abs((span?.start ?? 0) - app.now());
   return candidates
     .filter((each) => (each.span?.end ?? 0) > app.now() - early && !isOther(each) && (isNamed(each) || isAbout(each)))
@@ -91,12 +92,14 @@ function calledIn({ store, use }: App, { name, email }: { name: string; email: s
   return known ? displayName('contact', known) : inOrder(name) || name || email;
 }
 
+/** The meetings that are on the calendar about now, and not logged. */
+async function onCalendar({ store, now }: App, taken: ReadonlySet<string>): Promise<Meeting[]> {
+  const rows = await startingBetween(store, 'meeting', now() - late, now() + early);
+  return rows.filter(({ id, source, loggedAs }) => source === 'outlook' && !loggedAs && !taken.has(id));
+}
+
 /** A meeting that stands on the calendar alone, with whom it is with as far as that is known. */
-async function fromCalendar(app: App, name: string, onBooks: readonly Activity[], taken: ReadonlySet<string>): Promise<Match> {
-  const booked = new Set(onBooks.map(({ meetingStart = '' }) => Date.parse(meetingStart)));
-  const rows = (await startingBetween(app.store, 'meeting', app.now() - late, app.now() + early)).filter(
-    ({ id, source, loggedAs, startsAt = '' }) => source === 'outlook' && !loggedAs && !taken.has(id) && !booked.has(Date.parse(startsAt)),
-  );
+function fromCalendar(app: App, name: string, rows: readonly Meeting[]): Match {
   const candidates = rows.map((one) => ({
     one,
     subject: one.subject ?? '',
@@ -108,13 +111,17 @@ async function fromCalendar(app: App, name: string, onBooks: readonly Activity[]
   if (!row) return { title: name, activityId: '', companyId: '', companyName: '', participants: [] };
   const { subject, id: calendarId } = row;
   const { companyId = '' } = recordOfMeeting(app, calendarId) ?? {};
-  const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
-  const participants = everyoneAt(row)
-    .filter(({ email }) => !own.has(email.toLowerCase()))
-    .map((guest) => ({ name: calledIn(app, guest) }));
+  const participants = othersAmong(app, everyoneAt(row));
   return { title: subject || name, activityId: '', companyId, companyName: nameOf(app, companyId), participants, calendarId };
 }
 const nameOf = ({ store }: App, companyId: string): string => accountWith(store, companyId)?.name ?? '';
+
+/** The guests by name, without the user. */
+function othersAmong(app: App, guests: readonly { name: string; email: string }[]): { name: string }[] {
+  const own = _ownMailIdentity(app.loadConfig()).emails;
+  const others = guests.filter(({ email }) => !own.includes(email.toLowerCase()));
+  return others.map((guest) => ({ name: calledIn(app, guest) }));
+}
 
 /** What is known of the meeting that a window with this name shows. */
 export async function matchOf(app: App, name: string): Promise<Match> {
@@ -122,10 +129,13 @@ export async function matchOf(app: App, name: string): Promise<Match> {
   const live = await app.store.find('detected_meeting', { state: 'live' });
   const taken = new Set(live.flatMap(({ activityId, calendarId = '' }) => [activityId, calendarId]));
   const onBooks = await ownMeetingsBetween(app, app.now() - late, app.now() + early);
+  const rows = await onCalendar(app, taken);
+  // A link names its meeting, whatever else is on at that time.
+  const linked = rows.find(({ url }) => codeIn(name) !== '' && codeIn(url) === codeIn(name));
   // What comes a while after a meeting was over is another call.
   const isOver = ({ status, completedAt = '' }: Activity): boolean =>
     status === 'cancelled' || (status === 'done' && app.now() - Date.parse(completedAt) > reopened);
-  const activities = onBooks.filter((one) => !isOver(one) && !taken.has(one.id));
+  const activities = onBooks.filter((one) => !isOver(one) && !taken.has(one.id) && (!linked || isSame(one, linked)));
   const candidates = activities.map((one) => ({
     one,
     subject: one.subject ?? '',
@@ -134,13 +144,19 @@ export async function matchOf(app: App, name: string): Promise<Match> {
     about: [nameOf(app, accountOf(one)), ..._meetInvitedList(one).map(({ name: called }) => called)],
   }));
   const activity = nowOn(app, name, candidates);
-  if (!activity) return fromCalendar(app, name, onBooks, taken);
+  if (!activity) {
+    const booked = new Set(onBooks.map(({ meetingStart = '' }) => Date.parse(meetingStart)));
+    return fromCalendar(app, name, linked ? [linked] : rows.filter(({ startsAt = '' }) => !booked.has(Date.parse(startsAt))));
+  }
   const companyId = accountOf(activity);
   return {
     title: activity.subject || name,
     activityId: activity.id,
     companyId,
     companyName: nameOf(app, companyId),
-    participants: _meetInvitedList(activity).flatMap((guest) => (guest.name ? [{ name: calledIn(app, guest) }] : [])),
+    participants: othersAmong(
+      app,
+      _meetInvitedList(activity).filter((guest) => guest.name),
+    ),
   };
 }

@@ -150,6 +150,12 @@ test('a document is told from its namesake by its account, and opens on that acc
   Object.assign(on, { _zvTlDocOpen: (id: string) => opened.push(id) });
   on._cmdkExec(0);
   await vi.waitFor(() => expect(opened).toEqual(['c1', 'd1']));
+
+  // What was said in a meeting is read where it stands, too.
+  const jump = vi.spyOn(on, '_zvNoteJumpTo').mockReturnValue();
+  on._cmdkOpenContentHit({ ...filed, type: 'note', id: 'n1', date: '' });
+  await vi.waitFor(() => expect(jump).toHaveBeenCalledWith('n1'));
+  jump.mockRestore();
   openPage.mockRestore();
 });
 

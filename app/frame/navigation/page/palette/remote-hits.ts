@@ -69,10 +69,12 @@ export async function _cmdkRemoteHits(term: string, seq: number): Promise<Row[] 
 /** What holds documents and has no page of its own. */
 const pageless = ['', 'org_resource', 'folder', 'shared_room'];
 
-/** A document is read on the page of its account. */
+/** A document or a note is read on the page of its account. */
 async function openOnItsPage({ type, id, title, entityType, entityId }: SearchHit): Promise<void> {
   await on._openEntityPage(entityType, entityId);
-  if (type === 'document' && on._entityDetailState?.id === entityId) on._zvTlDocOpen(id, title, '');
+  if (on._entityDetailState?.id !== entityId) return;
+  if (type === 'document') on._zvTlDocOpen(id, title, '');
+  if (type === 'note') on._zvNoteJumpTo(id);
 }
 
 export function _cmdkOpenContentHit(hit: SearchHit): void {
