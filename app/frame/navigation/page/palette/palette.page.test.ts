@@ -152,10 +152,9 @@ test('a document is told from its namesake by its account, and opens on that acc
   await vi.waitFor(() => expect(opened).toEqual(['c1', 'd1']));
 
   // What was said in a meeting is read where it stands, too.
-  const jump = vi.spyOn(on, '_zvNoteJumpTo').mockReturnValue();
+  Object.assign(on, { _zvNoteJumpTo: (id: string) => opened.push(id) });
   on._cmdkOpenContentHit({ ...filed, type: 'note', id: 'n1', date: '' });
-  await vi.waitFor(() => expect(jump).toHaveBeenCalledWith('n1'));
-  jump.mockRestore();
+  await vi.waitFor(() => expect(opened).toEqual(['c1', 'd1', 'c1', 'n1']));
   openPage.mockRestore();
 });
 
