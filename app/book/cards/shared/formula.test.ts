@@ -77,6 +77,8 @@ test.each([
   ['12,50 EUR', 12.5],
   ['USD 1,200', 1200],
   ['$1.2k', 1200],
+  ['7k', 7000],
+  ['(1,200.50)', -1200.5],
   ['5 m', 5],
   ['12kg', 12],
 ])('the cell %j is worth %d', (cell, worth) => expect(leadingNumber(cell)).toBe(worth));

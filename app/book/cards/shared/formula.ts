@@ -16,8 +16,12 @@ export interface Table {
 /** The number that a cell is, or begins with, whatever currency signs and commas stand in it: `1.250,50 €` is 1250.5. */
 export function leadingNumber(cell: unknown): number | undefined {
   const text = String(cell ?? '');
+  // Bookkeepers write what is below zero in brackets.
+  const [, owed] = /^\s*\(([^()+-]+)\)\s*$/.exec(text) ?? [];
+  const debt = owed && readAmount(owed);
+  if (debt) return -debt;
   // `5m` is a length here, and no five million; `$5m` is.
-  const amount = /^[^\p{Sc}]*\d ?(?:[bkm]|bn|mm)$/iu.test(text.trim()) ? undefined : readAmount(text);
+  const amount = /^[^\p{Sc}]*\d ?(?:[bm]|bn|mm)$/iu.test(text.trim()) ? undefined : readAmount(text);
   const number = amount ?? parseFloat(text.replace(/[\p{Sc},]/gu, ''));
   return Number.isFinite(number) ? number : undefined;
 }

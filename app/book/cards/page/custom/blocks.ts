@@ -145,9 +145,15 @@ export async function _ccFieldSave(
 
 const openType = (): string => on._entityDetailState?.type ?? '';
 
+/** The fields cards whose lines can be changed, each by its record and its own id. */
+export const editing: Set<string> = new Set();
+
+/** The card then stays open to changes: a table is filled there, and another field may follow. */
 export function _ccBlockAdd(cardId: string): void {
   const open = on._entityDetailState;
-  if (open) _ccBlockModal(cardId, open.type, open.id);
+  if (!open) return;
+  editing.add(`${open.id} ${cardId}`);
+  _ccBlockModal(cardId, open.type, open.id);
 }
 
 export async function _ccBlockEdit(_control: Element, cardId: string, blockId: string): Promise<void> {

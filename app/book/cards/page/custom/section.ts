@@ -6,7 +6,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { blocksOf, isCustomCard } from '../../shared/custom-card.ts';
 import { _ccResolveBindings } from './bindings.ts';
-import { fieldsCard, type Around } from './blocks.ts';
+import { editing, fieldsCard, type Around } from './blocks.ts';
 import { _ccResolveComponents, tablesOf } from './components.ts';
 import { completed } from './registry.ts';
 import { textCard } from './text-card.ts';
@@ -19,8 +19,6 @@ declare module '#core/page/sections.ts' {
 
 /** The layout that was last read for each record type. */
 const layouts = new Map<string, LayoutEntry[]>();
-/** The fields cards whose lines can be changed, on the record that is open. */
-const editing = new Set<string>();
 const nothing: Around = { _ccBoundRecords: {}, _ccComponentData: {} };
 
 /** All cards of a page share one reading of what stands around its record. */
