@@ -2,6 +2,7 @@ import { _bootStep } from '#core/page/boot-step.ts';
 import { expose } from '#core/page/handlers.ts';
 import * as handlers from './handlers.ts';
 import { startWindow } from './start.ts';
+import './print.css';
 import './windows.css';
 
 type Own = typeof handlers;

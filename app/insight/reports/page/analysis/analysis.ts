@@ -12,6 +12,6 @@ expose(handlers);
 export async function openAnalysis(place: HTMLElement): Promise<void> {
   if (!place.querySelector('#epMount'))
     place.innerHTML =
-      html`<div id="epMount"></div><section class="card"><header><h2>Tracked sends</h2></header><div id="trkBody"></div></section>`.text;
+      html`<div id="epMount"></div><section class="card"><header><h2>All tracked sends</h2></header><div id="trkBody"></div></section>`.text;
   await Promise.all([handlers._epLoad(), on._trackListRender('trkBody', '')]);
 }
