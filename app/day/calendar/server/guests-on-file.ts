@@ -5,9 +5,11 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { startingBetween } from './starting.ts';
 
-const ahead = 60 * 86_400_000;
+const day = 86_400_000;
+/** Whoever was met for the first time is put on file in the days after. */
+const [behind, ahead] = [14 * day, 60 * day];
 
-/** The ids of the meetings ahead, by the addresses of their guests. */
+/** The ids of the latest meetings and of those ahead, by the addresses of their guests. */
 export const meetingsByGuest: Service<() => Promise<Map<string, string[]>>> = service('the meetings by their guests');
 
 export function readGuests(app: App): () => Promise<Map<string, string[]>> {
@@ -18,7 +20,7 @@ export function readGuests(app: App): () => Promise<Map<string, string[]>> {
     () => store.tableVersion('activity'),
     async () => {
       const found = new Map<string, string[]>();
-      for (const { id, attendees } of await startingBetween(store, 'activity', now(), now() + ahead))
+      for (const { id, attendees } of await startingBetween(store, 'activity', now() - behind, now() + ahead))
         for (const guest of Array.isArray(attendees) ? attendees : []) {
           const email = firstText(Object(guest), 'email').toLowerCase();
           if (email) found.set(email, [...(found.get(email) ?? []), id]);

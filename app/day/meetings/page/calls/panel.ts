@@ -144,14 +144,26 @@ function watchLine({ status }: RecentMeetings): Html {
 
 const outcomes = { live: 'Live now', logged: 'Logged', pending: 'Was that a meeting?', dropped: 'Not a meeting' };
 
-function recentRow({ id, app, title, companyName, state, startedAt, durationMin, roster }: RecentMeetings['recent'][number]): Html {
+function recentRow({
+  id,
+  app,
+  title,
+  companyName,
+  state,
+  calendarId,
+  startedAt,
+  durationMin,
+  roster,
+}: RecentMeetings['recent'][number]): Html {
+  // Nobody was asked about one that stands on the calendar.
+  const outcome = state === 'dropped' && calendarId ? 'On your calendar' : outcomes[state];
   const people = roster?.seen.filter(({ own }) => !own).map(({ name }) => name) ?? [];
   const answers =
     state === 'pending' &&
     html`${button({ label: 'Log it', small: true, press: call('_zvMeetPendingAnswer', id, true) })}${button({ label: 'Not a meeting', small: true, press: call('_zvMeetPendingAnswer', id, false) })}`;
   return row({
     title: title || app,
-    detail: [outcomes[state], companyName, people.join(', ')].filter(Boolean).join(' · '),
+    detail: [outcome, companyName, people.join(', ')].filter(Boolean).join(' · '),
     figure: nearDay(startedAt),
     detailFigure: `${durationMin} min`,
     ...(answers && { actions: answers }),

@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { sweepMeetings } from '../../shared/log.ts';
 import {
   changeRecordPrefs,
   confirmMeeting,
@@ -188,7 +190,19 @@ test('a recorded meeting of the calendar is logged, also when nobody there is on
   await app.request(path, { method: 'POST', headers: { 'content-type': 'audio/wav' }, body: 'sound' });
   const [logged] = app.store.getAll('activity');
   expect(logged).toMatchObject({ subject: 'First talk', outcome: 'held', heldVia: 'recording', attendees });
-  expect(app.store.getAll('transcript')).toMatchObject([{ title: 'First talk', activityId: logged?.id }]);
+  const [call] = app.store.getAll('transcript');
+  expect(call).toMatchObject({ title: 'First talk', activityId: logged?.id });
+
+  // She is put on file afterwards: the meeting, and what was said, are found with her account.
+  await app.store.put('company', { id: 'fjord', companyName: 'Fjord' });
+  await app.store.patch('transcript', call!.id, { status: 'done', text: 'Can we lease them?' });
+  await app.api(saveRecord, {
+    type: 'contact',
+    record: { id: 'kari', firstName: 'Kari', email: 'kari@fjord.example', companyId: 'fjord' },
+  });
+  await vi.waitFor(() => expect(app.store.get('activity', logged!.id)).toMatchObject({ companyId: 'fjord', contactIds: ['kari'] }));
+  await app.api(sweepMeetings, {});
+  expect(await app.store.find('note', { companyId: 'fjord' })).toMatchObject([{ activityId: logged!.id, transcriptId: call!.id }]);
   await app.close();
 });
 

@@ -100,6 +100,11 @@ export function makeLog(app: App, fileNote: (call: Transcript) => Promise<unknow
     return written;
   };
 
+  /** Whether a call was with nobody on file, and its meeting has an account since. */
+  function lacksAccount({ companyId, activityId = '' }: Transcript): boolean {
+    return !companyId && accountOf(store.get('activity', activityId) ?? { id: '' }) !== '';
+  }
+
   const linkRecording: MeetingLog['linkRecording'] = async (transcriptId) => {
     const transcript = store.get('transcript', transcriptId);
     if (!transcript || transcript.status === 'failed') return null;
@@ -114,7 +119,7 @@ export function makeLog(app: App, fileNote: (call: Transcript) => Promise<unknow
     const near = !named && spoken ? await between(spoken.start - day, spoken.end + SLACK) : [];
     const meeting = named ?? matchRecording(transcript, near);
     if (!meeting) return null;
-    if (transcript.activityId !== meeting.id) {
+    if (transcript.activityId !== meeting.id || lacksAccount(transcript)) {
       const companyId = transcript.companyId || accountOf(meeting);
       await store.patch('transcript', transcriptId, { activityId: meeting.id, ...(companyId && { companyId }) }, stamps);
     }
@@ -140,7 +145,8 @@ export function makeLog(app: App, fileNote: (call: Transcript) => Promise<unknow
       if (status !== 'done' || !(Date.parse(String(createdAt)) >= since)) continue;
       try {
         const transcript = store.get('transcript', id);
-        if (!transcript || isLinked(transcript) || !(await linkRecording(id))) continue;
+        const isFiled = transcript && isLinked(transcript) && !lacksAccount(transcript);
+        if (!transcript || isFiled || !(await linkRecording(id))) continue;
         linked += 1;
         // Before its meeting was known it stood on no record.
         await fileNote(transcript);
