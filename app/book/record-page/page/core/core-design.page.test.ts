@@ -70,9 +70,9 @@ test('a deal shows its other fields plainly, also those that wait to be filled i
     id: 'd1',
     stage: 'Proposal',
     region: 'North',
-    syncedAt: '2026-01-01T08:00',
+    syncedAt: '2019-01-01T08:00',
   })!;
-  expect(plain(body)).toMatch(/^Additional fieldsRegionNorthNot filled in Po numberKept by the appSynced atThu, Jan 1 · 8:00\sAM$/);
+  expect(plain(body)).toMatch(/^Additional fieldsRegionNorthNot filled in Po numberKept by the appSynced atTue, Jan 1, 2019 · 8:00\sAM$/);
   expect([heroStrip, on._zvCoreDesign('boat', {})]).toEqual(['', null]);
 });
 
@@ -149,10 +149,10 @@ test('a field that was moved up is called as in the card, and still leads to its
 test('a field of the user’s own reads at the top as it did in the card', async () => {
   await openBoard([], 'opportunity');
   on._zvCoreCardL = { opportunity: design({ hero: ['First instalment', 'Quote'] }) };
-  Object.assign(on._entityDetailState!.record, { 'First instalment': '2027-01-15', Quote: 'https://quotes.example/815' });
+  Object.assign(on._entityDetailState!.record, { 'First instalment': '2019-01-15', Quote: 'https://quotes.example/815' });
   await on._entityDetailRefresh();
   const stats = [...document.querySelectorAll('#edRecordHead [data-rc-stat]')];
-  expect(stats[0]?.textContent).toMatch(/Jan 15, 2027/);
+  expect(stats[0]?.textContent).toMatch(/Jan 15, 2019/);
   expect(stats[1]?.querySelector('a')?.href).toBe('https://quotes.example/815');
 });
 

@@ -13,13 +13,13 @@ const served = serve({
       {
         id: 'm2',
         subject: 'Re: Pricing',
-        sentAt: '2026-03-02T10:00:00Z',
+        sentAt: '2019-03-02T10:00:00Z',
         direction: 'outbound',
         contactName: 'Dana',
         to: 'dana@x.example',
       },
-      { id: 'm1', subject: 'Pricing', sentAt: '2026-03-01T10:00:00Z', direction: 'inbound', from: 'Dana <dana@x.example>' },
-      { id: 'm0', subject: 'Visit', sentAt: '2026-02-01T10:00:00Z', direction: 'inbound', from: 'Bo <bo@x.example>' },
+      { id: 'm1', subject: 'Pricing', sentAt: '2019-03-01T10:00:00Z', direction: 'inbound', from: 'Dana <dana@x.example>' },
+      { id: 'm0', subject: 'Visit', sentAt: '2019-02-01T10:00:00Z', direction: 'inbound', from: 'Bo <bo@x.example>' },
     ],
   },
   '/api/mail-html/m2': { ok: true, remote: false, html: '<p>Hello</p>', files: [{ idx: 1, name: 'Quote.pdf', mime: '' }] },
@@ -43,7 +43,7 @@ test('a conversation opens at its newest message; a mail runs nothing and reache
   document.body.insertAdjacentHTML('beforeend', `<div style="position:fixed;inset:0">${section.renderEntity?.(context)}</div>`);
   section.afterRender?.(context, document);
   expect([...document.querySelectorAll('.mail-list .two')].map(({ textContent }) => textContent?.replace(/\s+/g, ' ').trim())).toEqual([
-    'Dana2Mar 2 Pricing',
+    'Dana2Mar 2, 2019 Pricing',
     expect.stringContaining('Visit'),
   ]);
   await vi.waitFor(() => expect(frame('m2')?.contentDocument?.body.textContent).toContain('Hello'));
@@ -71,7 +71,7 @@ test('a conversation opens at its newest message; a mail runs nothing and reache
   on._ehOpen('m2');
   await vi.waitFor(() => expect(slot()?.textContent).toBe('Summarize this thread'));
   slot()?.querySelector('button')?.click();
-  const came = { id: 'm3', subject: 'Roof', sentAt: '2026-03-03T10:00:00Z', direction: 'inbound', from: 'Bo <bo@x.example>' } as const;
+  const came = { id: 'm3', subject: 'Roof', sentAt: '2019-03-03T10:00:00Z', direction: 'inbound', from: 'Bo <bo@x.example>' } as const;
   section.renderEntity?.({ ...context, emails: [came, ...context.emails!] });
   on._ehRefresh();
   await vi.waitFor(() => expect(slot()?.textContent).toBe('Summarize this thread'));
