@@ -1,6 +1,7 @@
 /** The Automations tab of the settings. */
 import { ask } from '#core/page/ask.ts';
-import { call, checked, on } from '#core/page/handlers.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, icon, iconButton, isIcon, openDialog, pill, row, sectionHead, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -43,8 +44,8 @@ function ruleRow(rule: Rule): Html {
   const gone = goneFrom(rule);
   const tools = html`<div class="row">
     ${button({ label: 'Edit', icon: 'pencil', small: true, press: call('_autoEdit', id) })}
-    ${button({ label: 'Test', icon: 'flask', small: true, press: call('_autoTest', id) })}
-    ${trigger?.type === 'schedule' && button({ label: 'Run now', icon: 'play', small: true, press: call('_autoRunNow', id) })}
+    ${button({ label: 'Test', icon: 'flask', small: true, press: call('_autoTest', id, element) })}
+    ${trigger?.type === 'schedule' && button({ label: 'Run now', icon: 'play', small: true, press: call('_autoRunNow', id, element) })}
     <span class="grow"></span>
     ${iconButton({ label: `Delete ${title}`, icon: 'trash', small: true, press: call('_autoDelete', id) })}
   </div>`;
@@ -179,8 +180,10 @@ export async function _autoDelete(id: string): Promise<void> {
     await reloadAfter('Not deleted', await ask(deleteRule, { op: 'delete', id }));
 }
 
-export async function _autoRunNow(id: string): Promise<void> {
-  const ran = await ask(runRule, { op: 'run', id });
+export async function _autoRunNow(id: string, pressed?: HTMLButtonElement): Promise<void> {
+  // A large book takes a while.
+  const done = atWork(pressed, 'Running…');
+  const ran = await ask(runRule, { op: 'run', id }).finally(done);
   if (ran.ok) showToast({ kind: 'success', title: 'Ran', msg: ranWords(ran) });
   await reloadAfter('Could not run', ran);
 }
@@ -196,8 +199,9 @@ function triedHtml({ note, sweep, count = 0, askFirst, sample, wouldRun, gates =
     <p class="hint">${sampleNote ?? 'Nothing was changed.'}</p>`;
 }
 
-export async function _autoTest(id: string): Promise<void> {
-  const tried = await ask(testRule, { op: 'test', id });
+export async function _autoTest(id: string, pressed?: HTMLButtonElement): Promise<void> {
+  const done = atWork(pressed, 'Testing…');
+  const tried = await ask(testRule, { op: 'test', id }).finally(done);
   if (tried.ok) openDialog({ title: `Test of “${nameOf(id)}”`, body: triedHtml(tried), width: 480 });
   else showToast({ kind: 'error', title: 'Could not test', msg: tried.error });
 }

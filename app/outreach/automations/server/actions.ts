@@ -1,5 +1,6 @@
 /** What a rule can do. Each action gives the line for the run log, and throws a sentence when it fails. */
 import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import type { Write } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -19,6 +20,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import { enrolStagger, gapFrom } from '#outreach/sequences/shared/plan.ts';
 import { activeStatuses, hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import { DEFAULT_STAGE, DEFAULT_TASK_SUBJECT } from '../shared/rule.ts';
 import type { Firing, RuleAction } from './door.ts';
@@ -100,6 +102,21 @@ const comesRound = ({ event }: Firing): boolean => ['schedule', 'inactive', 'seq
 /** Whom a mail goes to; a lead may be written to before it is a contact. */
 const needPerson = (firing: Firing): BaseRecord => (firing.type === 'lead' && !contactOf(firing) ? firing.rec : needContact(firing));
 
+/** Rules write to people one by one: where many are due at once, their mails leave one after another, as those of a whole list do. */
+export interface MailTurns {
+  nextMs(): number;
+  /** To be called when that turn was used. */
+  taken(): void;
+}
+export const mailTurns: Service<MailTurns> = service('the turns of what rules send');
+
+export function makeMailTurns({ now }: App): MailTurns {
+  const gap = gapFrom(enrolStagger);
+  const run = { sends: 0, freeMs: 0 };
+  const nextMs = (): number => Math.max(now(), run.freeMs);
+  return { nextMs, taken: () => void (run.freeMs = nextMs() + gap(run.sends++)) };
+}
+
 const enrollInSequence: RuleAction = async ({ sequenceId = '' }, firing) => {
   const { store, use } = firing.app;
   const { id } = needPerson(firing);
@@ -108,8 +125,11 @@ const enrollInSequence: RuleAction = async ({ sequenceId = '' }, firing) => {
   if (current) return { idle: `already enrolled in “${current.sequenceName || store.get('sequence', current.sequenceId ?? '')?.name}”` };
   if (comesRound(firing) && queued.some((row) => row.sequenceId === sequenceId && row.status === 'sent'))
     return { idle: `has been through “${store.get('sequence', sequenceId)?.name}” already` };
-  const { enrolled, reasons } = await use(enrolment).enroll([id], sequenceId);
-  return enrolled ? `enrolled in “${store.get('sequence', sequenceId)?.name}”` : { idle: `not enrolled: ${reasons[id] ?? 'held back'}` };
+  const turns = use(mailTurns);
+  const { enrolled, reasons } = await use(enrolment).enroll([id], sequenceId, { fromMs: turns.nextMs() });
+  if (!enrolled) return { idle: `not enrolled: ${reasons[id] ?? 'held back'}` };
+  turns.taken();
+  return `enrolled in “${store.get('sequence', sequenceId)?.name}”`;
 };
 
 const noAddress = 'they have no email address';
@@ -134,7 +154,10 @@ const sendTemplate: RuleAction = async ({ followupId = '' }, firing) => {
   const queued = comesRound(firing) ? await app.store.find('scheduled_email', { contactId }) : [];
   if (queued.some((row) => row.followupId === followupId && !hasStatus(row, ['cancelled', 'error'])))
     return { idle: `“${template.name}” went to ${email} before` };
-  await app.use(sendQueue).add({ contactId, dueAt: nowOf(app), followupId, followupName: template.name ?? '' });
+  const turns = app.use(mailTurns);
+  const dueAt = new Date(turns.nextMs()).toISOString();
+  turns.taken();
+  await app.use(sendQueue).add({ contactId, dueAt, followupId, followupName: template.name ?? '' });
   return `“${template.name}” goes to ${email}`;
 };
 

@@ -1,7 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { recordTypeOf } from '../shared/triggers.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
-import { asksForNoMore, dropFollowUps, ownActions } from './actions.ts';
+import { asksForNoMore, dropFollowUps, mailTurns, makeMailTurns, ownActions } from './actions.ts';
 import { answerRules } from './answer-rules.ts';
 import { outreachBehaviours } from './behaviours.ts';
 import { _fieldSweepTick, sweeping, touchService, watchLapses } from './clock.ts';
@@ -31,6 +31,7 @@ export const automations: ServerFeature = {
       guard: () => guardOf(app),
     })),
     provide(lines, () => new Map()),
+    provide(mailTurns, makeMailTurns),
     provide(askedAbout, makeAskedAbout),
     provide(sweeping, () => new Set<string>()),
     provide(answering, () => new Set<string>()),

@@ -535,6 +535,23 @@ test('a scheduled rule comes to everybody in turn, leads too, and sends nobody t
   expect(queued.map(({ contactId }) => contactId).toSorted()).toEqual(['ann', 'bo', 'cy']);
 });
 
+test('what a rule sends to many at once leaves one after another', async () => {
+  for (const id of ['hello', 'offer']) await app.store.put('followup', { id, name: id, subject: id, body: id });
+  await app.store.put('sequence', { id: 'news', name: 'News', steps: [{ stepNum: 1, followupId: 'hello' }] } as never);
+  for (let at = 0; at < 6; at++) await app.store.put('lead', { id: `l${at}`, name: `L${at}`, email: `l${at}@harlow.example` });
+  const sending = [
+    { type: 'enroll_sequence', sequenceId: 'news' },
+    { type: 'send_template', followupId: 'offer' },
+  ];
+  for (const action of sending) {
+    const id = await add({ trigger: { type: 'schedule' }, entityTypes: ['lead'], approve: false, actions: [action] });
+    await app.api(runRule, { op: 'run', id });
+  }
+  const due = app.store.getAll('scheduled_email').map(({ dueAt = '' }) => Date.parse(dueAt));
+  const gaps = due.toSorted((a, b) => a - b).flatMap((at, index, all) => (index ? at - all[index - 1]! : []));
+  expect([due.length, Math.min(...gaps) >= 10_000]).toEqual([12, true]);
+});
+
 test('a lead goes into a sequence as a contact does, and an answer holds it', async () => {
   await app.store.put('sequence', { id: 'hello', name: 'Hello', steps: [{ stepNum: 1 }] } as never);
   await add({ trigger: { type: 'record.created', entity: 'lead' }, actions: [{ type: 'enroll_sequence', sequenceId: 'hello' }] });

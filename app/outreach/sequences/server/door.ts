@@ -49,6 +49,8 @@ export interface EnrolOptions {
   force?: boolean | undefined;
   /** The mailbox to send from, in place of the sequence's own. */
   fromAccount?: string | undefined;
+  /** From when on the first step may go; from now when absent. */
+  fromMs?: number;
 }
 export interface Enrolled {
   enrolled: number;

@@ -191,7 +191,7 @@ export function makeEnrolment(app: App): Enrolment {
   async function enroll(
     contactIds: readonly string[],
     sequenceId: string,
-    { force = false, fromAccount }: EnrolOptions,
+    { force = false, fromAccount, fromMs = app.now() }: EnrolOptions,
   ): Promise<Enrolled> {
     const sequence = store.get('sequence', sequenceId);
     if (!sequence) throw new Refusal('That sequence is not on file any more.');
@@ -207,7 +207,7 @@ export function makeEnrolment(app: App): Enrolment {
       await pause();
       const contact = personOf(store, contactId);
       const had = await stepsHad(app, sequence, contactId);
-      const steps = datedSteps(sequence, timing, contactId, began + enrolStagger(enrolled), had);
+      const steps = datedSteps(sequence, timing, contactId, Math.max(began, fromMs) + enrolStagger(enrolled), had);
       const reason = contact
         ? invitation?.answerOf(contact) || (await whyNot(app, contact, sequence, force)) || (steps.length ? '' : 'no step is left to send')
         : 'not on file';
