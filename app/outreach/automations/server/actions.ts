@@ -22,7 +22,7 @@ import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { enrolStagger, gapFrom } from '#outreach/sequences/shared/plan.ts';
 import { activeStatuses, hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
-import { DEFAULT_STAGE, DEFAULT_TASK_SUBJECT } from '../shared/rule.ts';
+import { actionsOf, DEFAULT_STAGE, DEFAULT_TASK_SUBJECT, type Action } from '../shared/rule.ts';
 import type { Firing, RuleAction } from './door.ts';
 import { draftFollowup } from './drafts.ts';
 import { changeFor, writeChanges } from './field-sweep.ts';
@@ -55,18 +55,23 @@ const flagHot: RuleAction = async (_, firing) => {
   return 'marked hot';
 };
 
+const taskOf = (wanted: string | undefined, firing: Firing): { activityType: string; subject: string; status: string; source: string } => ({
+  activityType: 'task',
+  subject: filled(wanted || DEFAULT_TASK_SUBJECT, firing),
+  status: 'open',
+  source: 'automation',
+});
+
 const addTask: RuleAction = async ({ subject: wanted, assignee }, firing) => {
   const { app, type, rec, event, rule } = firing;
-  const subject = filled(wanted || DEFAULT_TASK_SUBJECT, firing);
-  const task = { activityType: 'task', subject, status: 'open', source: 'automation' };
-  if ((await app.store.find('activity', { entityId: rec.id, ...task })).length) return { idle: `the task “${subject}” is open already` };
+  const task = taskOf(wanted, firing);
   const more = { ruleEvent: event, ruleName: rule.name, dueDate: localDay(new Date(app.now())), ...(assignee && { assignee }) };
   await app.store.put(
     'activity',
     { id: newId('Act-'), ...placeOn(type, { id: rec.id, companyId: rec['companyId'] }), ...task, ...more },
     bySystem,
   );
-  return `task added: ${subject}${phrase(' for ', assignee)}`;
+  return `task added: ${task.subject}${phrase(' for ', assignee)}`;
 };
 
 export const asksForNoMore = ({ action, table, record, previous }: Write): boolean =>
@@ -120,11 +125,6 @@ export function makeMailTurns({ now }: App): MailTurns {
 const enrollInSequence: RuleAction = async ({ sequenceId = '' }, firing) => {
   const { store, use } = firing.app;
   const { id } = needPerson(firing);
-  const queued = await store.find('scheduled_email', { contactId: id });
-  const current = queued.find((row) => row.sequenceId && hasStatus(row, activeStatuses));
-  if (current) return { idle: `already enrolled in “${current.sequenceName || store.get('sequence', current.sequenceId ?? '')?.name}”` };
-  if (comesRound(firing) && queued.some((row) => row.sequenceId === sequenceId && row.status === 'sent'))
-    return { idle: `has been through “${store.get('sequence', sequenceId)?.name}” already` };
   const turns = use(mailTurns);
   const { enrolled, reasons } = await use(enrolment).enroll([id], sequenceId, { fromMs: turns.nextMs() });
   if (!enrolled) return { idle: `not enrolled: ${reasons[id] ?? 'held back'}` };
@@ -150,10 +150,6 @@ const sendTemplate: RuleAction = async ({ followupId = '' }, firing) => {
   const email = firstText(person, 'email');
   if (!template) throw new Error('the template is not on file any more');
   if (!email) throw new Error(noAddress);
-  if (_doNotContact(person)) return { idle: 'not sent: they must not be contacted' };
-  const queued = comesRound(firing) ? await app.store.find('scheduled_email', { contactId }) : [];
-  if (queued.some((row) => row.followupId === followupId && !hasStatus(row, ['cancelled', 'error'])))
-    return { idle: `“${template.name}” went to ${email} before` };
   const turns = app.use(mailTurns);
   const dueAt = new Date(turns.nextMs()).toISOString();
   turns.taken();
@@ -165,7 +161,6 @@ const addToList: RuleAction = async ({ listId = '' }, { app, rec }) => {
   const { _listTypes, _listFindRec } = app.use(lists);
   const list = _listTypes().flatMap((type) => _listFindRec(tableName(type), listId) ?? [])[0];
   if (!list) throw new Error('the list is not on file any more');
-  if (app.store.getLinked(rec.id).includes(listId)) return { idle: `already on “${firstText(list, 'name')}”` };
   await app.store.link(listId, rec.id);
   return `added to “${firstText(list, 'name')}”`;
 };
@@ -268,14 +263,65 @@ const notify: RuleAction = ({ text }, firing) => {
   return 'you were told';
 };
 
+/** Why an action has nothing to do for a record; empty when it has. */
+const idleReasons: { readonly [type: string]: (action: Action, firing: Firing) => Promise<string> } = {
+  async task({ subject }, firing) {
+    const task = taskOf(subject, firing);
+    const open = await firing.app.store.find('activity', { entityId: firing.rec.id, ...task });
+    return open.length ? `the task “${task.subject}” is open already` : '';
+  },
+  async enroll_sequence({ sequenceId = '' }, firing) {
+    const { store } = firing.app;
+    const person = needPerson(firing);
+    if (_doNotContact(person)) return 'not enrolled: do not contact';
+    const nameOf = (id: string): string | undefined => store.get('sequence', id)?.name;
+    const queued = await store.find('scheduled_email', { contactId: person.id });
+    const current = queued.find((row) => row.sequenceId && hasStatus(row, activeStatuses));
+    if (current) return `already enrolled in “${current.sequenceName || nameOf(current.sequenceId ?? '')}”`;
+    const wasThrough = comesRound(firing) && queued.some((row) => row.sequenceId === sequenceId && row.status === 'sent');
+    return wasThrough && nameOf(sequenceId) ? `has been through “${nameOf(sequenceId)}” already` : '';
+  },
+  async send_template({ followupId = '' }, firing) {
+    const { store } = firing.app;
+    const [person, template] = [needPerson(firing), store.get('followup', followupId)];
+    if (_doNotContact(person)) return 'not sent: they must not be contacted';
+    const queued = comesRound(firing) ? await store.find('scheduled_email', { contactId: person.id }) : [];
+    const wentOut = queued.some((row) => row.followupId === followupId && !hasStatus(row, ['cancelled', 'error']));
+    return wentOut && template ? `“${template.name}” went to ${firstText(person, 'email')} before` : '';
+  },
+  async add_to_list({ listId = '' }, { app, rec }) {
+    if (!app.store.getLinked(rec.id).includes(listId)) return '';
+    const { _listTypes, _listFindRec } = app.use(lists);
+    const [list] = _listTypes().flatMap((type) => _listFindRec(tableName(type), listId) ?? []);
+    return list ? `already on “${firstText(list, 'name')}”` : '';
+  },
+};
+
+const unlessIdle =
+  (type: keyof typeof idleReasons, act: RuleAction): RuleAction =>
+  async (action, firing) => {
+    const idle = await idleReasons[type]!(action, firing);
+    return idle ? { idle } : act(action, firing);
+  };
+
+/** Whether none of a rule's actions has anything to do for a record: nobody need be asked about it. */
+export async function hasNothingToDo(firing: Firing): Promise<boolean> {
+  for (const action of actionsOf(firing.rule)) {
+    const reason = idleReasons[action.type];
+    // What can't be told, such as whom to write to, is told by trying.
+    if (!reason || !(await reason(action, firing).catch(() => ''))) return false;
+  }
+  return actionsOf(firing.rule).length > 0;
+}
+
 export const ownActions: { readonly [type: string]: RuleAction } = {
   flag_hot: flagHot,
-  task: addTask,
+  task: unlessIdle('task', addTask),
   pause_sequence: pauseSequence,
-  enroll_sequence: enrollInSequence,
+  enroll_sequence: unlessIdle('enroll_sequence', enrollInSequence),
   draft: draftFollowUp,
-  send_template: sendTemplate,
-  add_to_list: addToList,
+  send_template: unlessIdle('send_template', sendTemplate),
+  add_to_list: unlessIdle('add_to_list', addToList),
   set_field: setField,
   move_stage: moveStage,
   create_opportunity: createOpportunity,

@@ -19,6 +19,7 @@ import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import type { RanNow } from '../shared/routes.ts';
 import { _isFieldSweepRule, asksFirst, isDuplicateSweep, type Rule, type Trigger } from '../shared/rule.ts';
 import { periodOf, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
+import { hasNothingToDo } from './actions.ts';
 import { duplicateSweeps, type Subject } from './door.ts';
 import { _autoExecute, gatesOf } from './engine.ts';
 import { actedOnHere, hasWaitingBatch, matching, mostPerRun, sweepFields } from './field-sweep.ts';
@@ -31,6 +32,12 @@ const gaps = { hour, day, week: 7 * day };
 /** The ids of the scheduled rules that are going over the book right now. */
 export const sweeping: Service<Set<string>> = service('the sweeps under way');
 
+/** The records that match a rule and for which it has something left to do. */
+export async function* inNeed(app: App, rule: Rule, last?: string): AsyncGenerator<Subject> {
+  for await (const subject of matching(app, rule, last))
+    if (!(await hasNothingToDo({ app, rule, event: 'schedule', details: {}, ...subject }))) yield subject;
+}
+
 /** A rule that neither sets fields nor merges runs its actions for each record, but not for one that waits for approval already. */
 async function actOnEach(app: App, rule: Rule, declined: readonly Approval[]): Promise<{ applied: number; proposed: number }> {
   const asked = await app.store.find('automation_pending', { status: 'pending', ruleId: rule.id });
@@ -38,7 +45,7 @@ async function actOnEach(app: App, rule: Rule, declined: readonly Approval[]): P
   const mark = { id: `${rule.id}:last`, ruleId: rule.id };
   let fired = 0;
   // A pass goes on after the record at which the last one stopped, or those behind it would never have their turn.
-  for await (const subject of matching(app, rule, app.store.get('automation_mark', mark.id)?.stamp)) {
+  for await (const subject of inNeed(app, rule, app.store.get('automation_mark', mark.id)?.stamp)) {
     if (waiting.has(subject.rec.id)) continue;
     if (wasStopped(app, rule)) break;
     await _autoExecute(app, rule, subject, 'schedule');

@@ -7,11 +7,11 @@ import { _autoDomainOk, conditionsIn, conditionWords } from '../shared/condition
 import type { DryRun } from '../shared/routes.ts';
 import { _isFieldSweepRule, actionsOf, asksFirst, describe, isDuplicateSweep, type Rule } from '../shared/rule.ts';
 import { engagementTriggers, recordTypeOf } from '../shared/triggers.ts';
-import { lapseReader, lapseTriggers, mostADay } from './clock.ts';
+import { inNeed, lapseReader, lapseTriggers, mostADay } from './clock.ts';
 import { duplicateSweeps, type Subject } from './door.ts';
 import { _engScopeOk } from './engagement-rules.ts';
 import { gatesOf } from './engine.ts';
-import { matching, mostPerRun, sweepChanges } from './field-sweep.ts';
+import { mostPerRun, sweepChanges } from './field-sweep.ts';
 import { filled, whoIs } from './rule-book.ts';
 
 async function trySweep(app: App, rule: Rule): Promise<Partial<DryRun>> {
@@ -23,7 +23,7 @@ async function trySweep(app: App, rule: Rule): Promise<Partial<DryRun>> {
     return { count: merged.length + queued.length, wouldMerge: merged, wouldAsk: queued };
   }
   let count = 0;
-  for await (const _ of matching(app, rule)) if (++count >= mostPerRun(rule)) break;
+  for await (const _ of inNeed(app, rule)) if (++count >= mostPerRun(rule)) break;
   return { count };
 }
 

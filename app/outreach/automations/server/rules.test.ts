@@ -535,6 +535,21 @@ test('a scheduled rule comes to everybody in turn, leads too, and sends nobody t
   expect(queued.map(({ contactId }) => contactId).toSorted()).toEqual(['ann', 'bo', 'cy']);
 });
 
+test('a scheduled rule asks about nobody for whom it has nothing left to do', async () => {
+  await app.store.put('sequence', { id: 'news', name: 'News', steps: [{ stepNum: 1 }] } as never);
+  for (const id of ['ann', 'bo']) await app.store.put('lead', { id, name: id, email: `${id}@harlow.example` });
+  await app.store.put('lead', { id: 'cy', name: 'Cy', email: 'cy@harlow.example', status: 'opt-out' });
+  const id = await add({
+    trigger: { type: 'schedule' },
+    entityTypes: ['lead'],
+    actions: [{ type: 'enroll_sequence', sequenceId: 'news' }],
+  });
+  expect(await app.api(testRule, { op: 'test', id })).toMatchObject({ count: 2 });
+  expect(await app.api(runRule, { op: 'run', id })).toMatchObject({ proposed: 2 });
+  await app.api(settleApprovals, { op: 'pendingAll', ids: await waiting() });
+  expect([await app.api(runRule, { op: 'run', id }), await waiting()]).toMatchObject([{ proposed: 0 }, []]);
+});
+
 test('what a rule sends to many at once leaves one after another', async () => {
   for (const id of ['hello', 'offer']) await app.store.put('followup', { id, name: id, subject: id, body: id });
   await app.store.put('sequence', { id: 'news', name: 'News', steps: [{ stepNum: 1, followupId: 'hello' }] } as never);
