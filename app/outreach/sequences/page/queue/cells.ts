@@ -43,10 +43,11 @@ const tones = new Map<string, 'amber' | 'green' | 'red'>([
   ['error', 'red'],
 ]);
 
-export function wordsOf({ channel, liKind, textBody, subjectOverride, followupName, inlineSubject }: ScheduledEmail): string {
+export function wordsOf(row: ScheduledEmail): string {
+  const { channel, liKind, textBody, subjectOverride, followupName, inlineSubject, sequenceId } = row;
   if (channel === 'text') return `Text: ${textBody}`;
   if (channel === 'linkedin') return `LinkedIn: ${liKind === 'message' ? 'message' : 'connect request'}`;
-  return subjectOverride || inlineSubject || followupName || '';
+  return subjectOverride || inlineSubject || followupName || (sequenceId ? 'No template picked' : '');
 }
 
 /** The same as its person will read it, as far as the list knows them. */
