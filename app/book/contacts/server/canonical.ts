@@ -1,7 +1,16 @@
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { personName } from '#book/records/shared/record-name.ts';
-import { isMailChoice, isOutOfReach, isOutOfReachAt, isSet, optOutFlags, refusesMail } from '../shared/contact-status.ts';
+import {
+  hasOptedOut,
+  isMailChoice,
+  isOptOutName,
+  isOutOfReach,
+  isOutOfReachAt,
+  isSet,
+  optOutFlags,
+  refusesMail,
+} from '../shared/contact-status.ts';
 import { mendedParts, namesOf, splitName, type PersonParts } from '../shared/person-name.ts';
 
 const olderNames: OlderNames = {
@@ -39,6 +48,17 @@ export function takeOptOut(person: AnyRecord, previous?: AnyRecord): void {
   const news = person['erasedBefore'] ? told.filter((field) => field !== 'doNotContact') : told;
   if (news.some((field) => refusesMail(field, person[field]))) person['unsubscribed'] = true;
   for (const field of news) if ((optOutFlags as readonly string[]).includes(field) && !isSet(person[field])) delete person[field];
+}
+
+const opposites: { readonly [no: string]: string } = { No: 'Yes', false: 'true' };
+
+/**
+ * Who asks us for no more mail gets none from those either who write from another system: its own field, which came over with
+ * a no, says yes from now on and goes back there. Changes the record in place.
+ */
+export function passOptOutOn(person: AnyRecord, previous: AnyRecord): void {
+  if (hasOptedOut(previous) || !hasOptedOut(person)) return;
+  for (const field of Object.keys(person).filter(isOptOutName)) person[field] = opposites[String(person[field])] ?? person[field];
 }
 
 /** That mail came back, or that somebody has left, was said of an address: it no longer holds once another is typed. Changes the record in place. */

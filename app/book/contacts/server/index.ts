@@ -4,7 +4,7 @@ import { keepGuessMark } from '../shared/guessed-address.ts';
 import { allowElsewhere } from './allowed-again.ts';
 import { answerAddresses } from './addresses/answer-addresses.ts';
 import { _buildEmailCandidates, _inferAccountEmailProfile, makeResolveAcctDomain } from './addresses/guesses.ts';
-import { _canonicalizeContact, dropDeadStatus, keepOneName, takeOptOut } from './canonical.ts';
+import { _canonicalizeContact, dropDeadStatus, keepOneName, passOptOutOn, takeOptOut } from './canonical.ts';
 import { backfill } from './company-name.ts';
 import { answerContacts } from './contact-routes.ts';
 import { answerContactSearch } from './contact-search.ts';
@@ -56,7 +56,10 @@ export const contacts: ServerFeature = {
     });
   },
   beforeWrite({ table, record, previous, actor }) {
-    if (table === 'contact' || table === 'lead') takeOptOut(record, previous);
+    if (table === 'contact' || table === 'lead') {
+      takeOptOut(record, previous);
+      if (previous) passOptOutOn(record, previous);
+    }
     if (table === 'contact') {
       _canonicalizeContact(record, previous);
       if (previous) keepGuessMark(record, previous);

@@ -138,6 +138,7 @@ function keepStep({ status, system }: Wizard): Html {
   const canPush = status?.systems.find(({ id }) => id === system)?.push ?? true;
   const choices = Object.entries(pullChoices).map(([value, label]) => ({ value, label }));
   return html`<p>Where a field changed on both sides, ${label} keeps a deal’s stage, amount and close date, and zovira keeps the rest.</p>
+    <p class="muted">Records that you add here stay here, and what is deleted on one side stays on the other.</p>
     ${checkbox({ label: `Send my changes back to ${label}`, checked: canPush && prefs?.push, disabled: !canPush, more: { id: 'zvSyncPush' } })}
     ${select({ label: 'Read it again', value: prefs?.pull, choices, more: { id: 'zvSyncPull' } })}
     ${acts(button({ label: 'Save', kind: 'primary', press: call('_zvSyncWizPrefs', element) }))}`;

@@ -1,6 +1,7 @@
 /** Two weeks in which some work here and others in the old CRM. */
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
+import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { startSalesforce } from '../../../../services/stand-ins/salesforce.ts';
 import { syncStatus } from '../shared/sync.ts';
@@ -140,4 +141,18 @@ test('a second CRM that has the same records takes nothing back from the first, 
   expect(await bringOver(app, 'salesforce')).toMatchObject({ created: 0, matched: 2, conflicts: 1 });
   await app.use(_syncCore).drain();
   expect([app.store.getAll('opportunity')[0]?.stage, hubspot.objects['deals']![0]!.properties['dealstage']]).toEqual(['Closed Won', '12']);
+});
+
+test('who asks for no more mail here gets none from those either who write from the CRM', async () => {
+  const text = (name: string): { name: string; type: string } => ({ name, type: 'string' });
+  const optOut = { name: 'HasOptedOutOfEmail', label: 'Email Opt Out', type: 'boolean' };
+  const records: Record<string, unknown>[] = [{ Id: 'C1', LastName: 'Lee', Email: 'ann@harlow.example', HasOptedOutOfEmail: false }];
+  const fields = [...['Id', 'LastName', 'Email'].map(text), optOut];
+  const org = await startSalesforce({ Contact: { label: 'Contact', labelPlural: 'Contacts', fields, records } });
+  onTestFinished(() => org.close());
+  const app = await started({ sfLoginHost: org.url, sfOAuth: { refreshToken: 'r', accessToken: 'access-1', instanceUrl: org.url } });
+  await bringOver(app, 'salesforce');
+  await app.api(updateStatus, { email: 'ann@harlow.example', status: 'opt-out' });
+  await app.use(_syncCore).drain();
+  expect(records[0]).toMatchObject({ HasOptedOutOfEmail: true });
 });
