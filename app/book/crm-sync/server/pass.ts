@@ -9,6 +9,7 @@ import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/r
 import { type PartnerIndex, partnerIndex } from '#book/companies/server/door.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { isSet } from '#book/contacts/shared/contact-status.ts';
+import type { ImportItem, Outcome } from '#book/imports/shared/import-log.ts';
 import { fieldFormats, heirs, merges } from '#book/records/server/door.ts';
 import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -26,6 +27,7 @@ import { isSame, linkId, linksOf, moveWaiting, queue, withdraw } from './outbox.
 const idPrefixes: Record<string, string> = { company: 'Comp-', contact: 'Cont-', opportunity: 'Op-', lead: 'Lead-' };
 /** A system that refuses every record would fill the summary. */
 const mostErrors = 50;
+const mostItems = 500;
 
 /** Each system writes websites, addresses and phone numbers in its own way. */
 const plainForms: readonly [field: RegExp, form: (value: unknown) => string][] = [
@@ -60,6 +62,8 @@ export class Pass {
   readonly summary: RunSummary = { created: 0, matched: 0, updated: 0, linked: 0, fieldsMade: 0, typesMade: [], conflicts: 0, errors: [] };
   /** The rows that came. */
   read = 0;
+  /** What became of the first of them, for the import history. */
+  readonly items: ImportItem[] = [];
   /** References to records that had not come yet. */
   private readonly waiting: { id: string; references: Values }[] = [];
   private readonly app: App;
@@ -91,7 +95,9 @@ export class Pass {
   }
 
   note(where: string, error: unknown): void {
-    if (this.summary.errors.length < mostErrors) this.summary.errors.push(`${where}: ${reasonOf(error)}`);
+    if (this.summary.errors.length >= mostErrors) return;
+    this.summary.errors.push(`${where}: ${reasonOf(error)}`);
+    this.items.unshift({ outcome: 'failed', name: where, error: reasonOf(error) });
   }
 
   private async readObject(name: string, { ztype }: ObjectMap): Promise<void> {
@@ -278,6 +284,12 @@ export class Pass {
     return this.writeFrom(this.adapter.id, () => store.put(type, written, { actor: 'import', reason: `from ${this.adapter.label}` }));
   }
 
+  private list(outcome: Outcome, { ztype, zid }: Pair): void {
+    if (this.items.length >= mostItems) return;
+    const name = displayName(ztype, this.app.store.get(tableName(ztype), zid) ?? {});
+    this.items.push({ outcome, entityType: ztype, id: zid, name });
+  }
+
   private async create(pair: Pair, type: TableName, theirs: Values, began = ''): Promise<void> {
     const given = Object.fromEntries(Object.entries(theirs).filter(([, value]) => !isSame(value, '')));
     const site = type === 'company' && !given['companyName'] ? domOf(given['companyUrl']) : '';
@@ -288,6 +300,7 @@ export class Pass {
     const stored = this.app.store.get(type, pair.zid);
     await Promise.all([saving, stored && this.remember(pair, null, theirs, stored)]);
     this.summary.created += 1;
+    this.list('created', pair);
   }
 
   /** A record goes by the CRM that it is kept in step with, and not by another one that is read for the first time. */
@@ -344,6 +357,7 @@ export class Pass {
     if (this.map.push && link) writes.push(queue(this.app, pair, this.map, kept));
     const stored = { ...store.get(type, pair.zid), ...Object.fromEntries(Object.keys(kept).map((key) => [key, theirs[key]])) };
     if (news.length || !link) writes.push(this.remember(pair, link, Object.fromEntries(news), stored));
+    this.list(Object.keys(taken).length ? 'updated' : 'duplicate', pair);
     await Promise.all(writes);
   }
 

@@ -107,8 +107,12 @@ test('an org comes over with its custom object and links; the dry run and a seco
   org.endToken();
   const run = await bringOver(app, 'salesforce', { 'Account.Secret__c': { action: 'skip' } });
   expect(run).toEqual({ ...nothing, created: 5, matched: 1, linked: 4, fieldsMade: 3, typesMade: ['Vessels'] });
+  const listed = expect.arrayContaining([
+    expect.objectContaining({ outcome: 'created', name: 'Harlow & Sons' }),
+    expect.objectContaining({ outcome: 'duplicate', id: 'own' }),
+  ]) as unknown;
   expect(await app.api(importLogs, {})).toMatchObject({
-    logs: [{ label: 'Salesforce import', summary: { created: 5, duplicate: 1, total: 6 } }],
+    logs: [{ label: 'Salesforce import', summary: { created: 5, duplicate: 1, total: 6 }, items: listed }],
   });
   const [, harlow, parent] = app.store.getAll('company');
   expect(harlow).toMatchObject({ companyName: 'Harlow & Sons', tier: 'Gold' });

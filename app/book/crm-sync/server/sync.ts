@@ -85,11 +85,12 @@ export function makeSync(app: App): Sync {
     await store.put('sync_run', { id: newId('Run-', 5), at: new Date(app.now()).toISOString(), ...run });
   }
 
-  async function noteInHistory({ label }: Adapter, { read, summary }: Pass): Promise<void> {
+  async function noteInHistory({ label }: Adapter, { read, items, summary }: Pass): Promise<void> {
     const { created, updated, errors } = summary;
     const counts = { created, updated, failed: errors.length, total: read };
     const duplicate = Math.max(0, read - created - updated - errors.length);
-    await app.use(importLog)._recordImportLog({ kind: label, source: label, label: `${label} import`, summary: { ...counts, duplicate } });
+    const named = { kind: label, source: label, label: `${label} import` };
+    await app.use(importLog)._recordImportLog({ ...named, summary: { ...counts, duplicate }, items });
   }
 
   /** Tells the windows once a system has been out of reach for long, and when it is back. */
