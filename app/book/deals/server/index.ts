@@ -3,7 +3,7 @@ import { answer, provide, service, type ServerFeature, type Service } from '#cor
 import type { Write } from '#core/server/store.ts';
 import { reviewIdOf } from '../shared/close-reason.ts';
 import { quotaRoute } from '../shared/quota.ts';
-import { isClosed } from '../shared/stages.ts';
+import { isClosed, withMoves } from '../shared/stages.ts';
 import { stallingDeals } from '../shared/stall.ts';
 import { makeAccountDeals } from './account-deals.ts';
 import { makeClosingSoon } from './closing-soon.ts';
@@ -66,7 +66,9 @@ function withAnswers(own: unknown, theirs: unknown): object {
 }
 
 export const deals: ServerFeature = {
-  keptLists: { opportunity: { dealSummary: withAnswers, pricingValues: withAnswers, pricingAnswers: withAnswers } },
+  keptLists: {
+    opportunity: { dealSummary: withAnswers, pricingValues: withAnswers, pricingAnswers: withAnswers, stageHistory: withMoves },
+  },
   services: [
     provide(dealsService, (app) => ({
       ownDeals: () => ownDeals(app),

@@ -100,6 +100,20 @@ function closingsOf(deal: Pick<Opportunity, 'stage' | 'stageHistory'>): number {
   return [moves[0]?.from, ...moves.map(({ stage }) => stage)].filter(isClosing).length || Number(isClosing(deal.stage));
 }
 
+/**
+ * A deal's moves with those that a colleague made since then, whose stage did not hold. Of a deal that was closed, the closing
+ * is the last; one that is merged into another had a story of its own.
+ */
+export function withMoves(own: unknown, theirs: unknown, since: number): StageChange[] {
+  const [known, others] = [own, theirs].map((stageHistory) => historyOf({ stageHistory } as Opportunity)) as [StageChange[], StageChange[]];
+  const isNew = ({ stage, at }: StageChange): boolean =>
+    Date.parse(at) > since && !isClosing(stage) && known.every((one) => one.at !== at || one.stage !== stage);
+  const news = since > 0 && !known.some(({ stage }) => isClosing(stage)) ? others.filter(isNew) : [];
+  if (!news.length) return known;
+  const moves = [...known, ...news].toSorted((a, b) => Date.parse(a.at) - Date.parse(b.at));
+  return moves.map((move, at) => (at && move.from ? { ...move, from: moves[at - 1]!.stage } : move));
+}
+
 /** Whether a deal is closed, and whoever wrote its other state had not heard of that: nothing leads back, so the closing holds. */
 export function isClosedUnheard(deal: Partial<Opportunity>, other: Partial<Opportunity>): boolean {
   const [closed, open] = [deal, other].map(({ stage = '', stageHistory }) => ({ stage, stageHistory }));

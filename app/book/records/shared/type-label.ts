@@ -1,5 +1,6 @@
 import { capital } from '#core/shared/capital.ts';
 import type { TypeDefinition } from './type-definition.ts';
+import { _ET_PRESETS } from './type-presets.ts';
 
 const builtIn: { readonly [type: string]: readonly [singular: string, plural: string] } = {
   company: ['Company', 'Companies'],
@@ -20,6 +21,22 @@ export function singularLabel(type: string, definition?: TypeDefinition): string
 export function pluralLabel(type: string, definition?: TypeDefinition): string {
   return givenName(type, definition?.label, definition?.labelPlural, definition?.labelSingular) ?? ownLabel(type, 1);
 }
+
+const ownWords = new Set([
+  ...Object.values(builtIn).flat(),
+  ..._ET_PRESETS.flatMap(({ label, labelSingular }) => [label, labelSingular]),
+  ...['Lead', 'Leads', 'Contact', 'Contacts', 'Product', 'Products'],
+]);
+
+/** A label within a sentence: what the user named stays as they wrote it, for German nouns are written large, and so does "Rudi Zadu". */
+function inSentence(label: string, definition?: TypeDefinition): string {
+  const isUsers = definition !== undefined && !definition.vertical && !ownWords.has(label);
+  return isUsers || /\s\p{Lu}/u.test(label) ? label : label.toLowerCase();
+}
+export const singularInSentence = (type: string, definition?: TypeDefinition): string =>
+  inSentence(singularLabel(type, definition), definition);
+export const pluralInSentence = (type: string, definition?: TypeDefinition): string =>
+  inSentence(pluralLabel(type, definition), definition);
 
 /** A definition that nobody named carries the type's key. */
 function givenName(type: string, ...labels: (string | undefined)[]): string | undefined {

@@ -5,7 +5,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, row } from '#core/page/kit.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { singularLabel } from '#book/records/shared/type-label.ts';
+import { singularInSentence } from '#book/records/shared/type-label.ts';
 import { type Asked, erasePerson, exportPerson, findPerson, type PersonHit, type Report, reportPerson } from '../shared/privacy.ts';
 import { _zvPrivacyLoad, _zvPrivacyMount } from './requests.ts';
 import { areasTable, elsewhereLines, note, totalOf } from './parts.ts';
@@ -22,7 +22,7 @@ function hitRow({ type, id, name, email, company, title, note: more }: PersonHit
   return row({
     title: html`<b class="cut">${name || email}</b>`,
     detail: details,
-    figure: `${type === 'address' ? 'address only' : singularLabel(type, on._edtDef(type)).toLowerCase()} ›`,
+    figure: `${type === 'address' ? 'address only' : singularInSentence(type, on._edtDef(type))} ›`,
     press: call('_zvPrivacyOpen', type, id, email),
   });
 }

@@ -115,6 +115,8 @@ test('word of what is new goes to those who were ticked, and a failed mail count
     sent: 1,
     failed: 1,
   });
+  const text = 'Pricing <is> in\n\nMailed from The cold room to Elin Berg';
+  expect(app.store.getAll('note')).toMatchObject([{ entityType: 'company', entityId: 'Comp-1', text }]);
   const [mail] = world.smtp.deliveries;
   expect(mail?.source.toString()).toMatch(/Subject: Pricing <is> in[^]*New in the zone: Quote[^]*Pricing &lt;is&gt; =?\s*in/);
 

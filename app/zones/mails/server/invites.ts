@@ -7,7 +7,9 @@ import { Refusal } from '#core/server/reply.ts';
 import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { isTableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { notes } from '#book/notes/server/door.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { systemMail, trackedSends } from '#outreach/tracking/server/door.ts';
@@ -105,6 +107,19 @@ export async function followReader({ table, record, previous }: Write, app: App)
   }
 }
 
+interface News {
+  headline?: string | undefined;
+  message?: string | undefined;
+}
+/** Whoever looks at the account later finds there what its people were told. */
+async function noteUpdate({ store, use }: App, zone: Zone, { headline, message }: News, names: readonly string[]): Promise<void> {
+  const { entityType: type = '', entityId = '', title } = zone;
+  if (!isTableName(type) || !store.get(type, entityId)) return;
+  const words = [headline, message].filter(Boolean).join('\n\n');
+  const text = `${words}\n\nMailed from ${title || 'the zone'} to ${names.join(', ')}`;
+  await use(notes).addNoteToEntity(type, entityId, { text, kind: 'zone_update', system: true });
+}
+
 const failuresIn = (missed: readonly Undelivered[]): number => missed.filter(({ held }) => !held).length;
 const notThere = 'Not on the published page yet. Publish the zone first.';
 const refs = z.array(z.string());
@@ -169,6 +184,13 @@ export const answerInvites: Answered[] = [
         if (missed) errors.push({ ref, email: plainAddress(readerOf(zone, ref)?.email), ...missed });
       }
       if (errors.length === wanted.size) throw new Refusal(errors[0]?.error ?? 'Tick at least one person.', { errors });
+      const told = [...wanted].filter((ref) => !errors.some((one) => one.ref === ref)).map((ref) => readerOf(zone, ref)!);
+      await noteUpdate(
+        app,
+        zone,
+        news,
+        told.map(({ name, email }) => name || plainAddress(email)),
+      );
       return { ok: true, sent: wanted.size - errors.length, failed: failuresIn(errors), errors };
     },
   ),

@@ -6,7 +6,7 @@ import { columns, customTypes } from '#book/records/server/door.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
-import { singularLabel } from '#book/records/shared/type-label.ts';
+import { singularInSentence } from '#book/records/shared/type-label.ts';
 import { readOp } from '#insight/reports/shared/report-values.ts';
 import { whyInVain } from '#outreach/automations/server/door.ts';
 import { conditionWords, operators } from '#outreach/automations/shared/conditions.ts';
@@ -210,7 +210,7 @@ export async function readRule(app: App, rule: UnsavedRule, input: ToolInput, ch
 
 /** When a rule acts, and what it does, as the user is told. */
 export function wordsOf(app: App, rule: UnsavedRule, choices: Choices): string {
-  const kindOf = (type: string): string => singularLabel(type, app.use(customTypes).all().get(type)).toLowerCase();
+  const kindOf = (type: string): string => singularInSentence(type, app.use(customTypes).all().get(type));
   const pointedAt = [choices.sequences, choices.followups, choices.lists, choices.events].flatMap((rows) => rows ?? []);
   const deeds = actionsOf(rule).map((action) => {
     const ids = [action.sequenceId, action.followupId, action.listId, action.eventId];

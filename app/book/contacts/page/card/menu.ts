@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { openMenu, type MenuEntry } from '#core/page/kit/menu.ts';
-import { singularLabel } from '#book/records/shared/type-label.ts';
+import { singularInSentence } from '#book/records/shared/type-label.ts';
 import { primaryContact } from '../../shared/people-routes.ts';
 
 /** Makes a contact the company's primary one, or leaves it without any when it is that already. */
@@ -40,7 +40,7 @@ export function _entityContactMenu(button: Element, contactId: string): void {
       ...star,
       'line',
       {
-        label: `Take off this ${singularLabel(page.type, on._edtDef(page.type)).toLowerCase()}`,
+        label: `Take off this ${singularInSentence(page.type, on._edtDef(page.type))}`,
         icon: 'unlink',
         run: () => on._entityUnlinkContact(contactId),
       },

@@ -6,7 +6,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { linkRecords, oneRecord } from '#book/records/shared/record-routes.ts';
-import { singularLabel } from '#book/records/shared/type-label.ts';
+import { singularInSentence } from '#book/records/shared/type-label.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { endContract } from '../../shared/deal-routes.ts';
 import { isWon } from '../../shared/stages.ts';
@@ -61,7 +61,7 @@ export async function _entityOppMenu(button: Element, dealId: string): Promise<v
       ...contractActions(deal),
       'line',
       {
-        label: `Take off this ${singularLabel(page.type, on._edtDef(page.type)).toLowerCase()}`,
+        label: `Take off this ${singularInSentence(page.type, on._edtDef(page.type))}`,
         icon: 'unlink',
         run: () => takeOff(page.type, page.id, deal),
       },

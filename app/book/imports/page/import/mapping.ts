@@ -3,7 +3,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon } from '#core/page/kit.ts';
 import { isProtected, labelOf } from '#book/records/shared/columns.ts';
-import { pluralLabel } from '#book/records/shared/type-label.ts';
+import { pluralInSentence } from '#book/records/shared/type-label.ts';
 import { isTagsName } from '../../shared/column-names.ts';
 import { betterType, customFields, definitionOf, destinations, halvesOfName, propose } from './destinations.ts';
 import { drawFields } from './fields.ts';
@@ -154,7 +154,7 @@ function showProblems(): void {
   if (!place) return;
   // What fits better has come in already, and now its companies follow.
   const better = upload._uploadFile && upload._uploadFile === taken.file ? undefined : betterType();
-  const label = better && pluralLabel(better).toLowerCase();
+  const label = better && pluralInSentence(better);
   const found = better
     ? html`More of these columns are those of ${label}. ${button({ label: `Bring in ${label}`, kind: 'quiet', press: call('setUploadEntity', better) })}`
     : rowProblems(upload._uploadAllRows, mappedColumns(), upload._uploadEntity);

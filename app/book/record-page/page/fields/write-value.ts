@@ -4,6 +4,7 @@ import { figure, pill } from '#core/page/kit/marks.ts';
 import { capital } from '#core/shared/capital.ts';
 import { cellText, ownerPostWords, sourceWords } from '#book/records/shared/cell-value.ts';
 import { isRefType, readRef, refBeside } from '#book/records/shared/ref-routes.ts';
+import { singularInSentence } from '#book/records/shared/type-label.ts';
 import { fmtPhoneUS, telOf } from '#book/records/shared/phone-number.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
@@ -22,7 +23,8 @@ function reference(key: string, text: string): Html {
   const companion = drawn ? refBeside(drawn._type, drawn, key) : '';
   const target = companion || (readRef(text) ? text : '');
   if (!target) return html`<span title="${text}">${text}</span>`;
-  const words = companion ? text : `Open the ${on._refLabelOfType(readRef(target)?.[0] ?? '').toLowerCase()}`;
+  const type = readRef(target)?.[0] ?? '';
+  const words = companion ? text : `Open the ${singularInSentence(type, on._edtDef(type))}`;
   return html`<button${attributes({ type: 'button', class: 'link', title: `Open ${text}`, 'data-own': 1, onclick: call('_refOpen', target) })}>${words}</button>`;
 }
 

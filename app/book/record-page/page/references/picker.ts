@@ -15,7 +15,7 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
 import { _refTypesOf, ownIdOf, type RefChange, type RefHit, refSearch, setRef } from '#book/records/shared/ref-routes.ts';
-import { singularLabel } from '#book/records/shared/type-label.ts';
+import { singularInSentence, singularLabel } from '#book/records/shared/type-label.ts';
 import { fieldLabel } from '../core/core-types.ts';
 
 /** The field whose record is being chosen. */
@@ -48,7 +48,7 @@ export function _refPick(entityType: string, entityId: string, key: string, fiel
   _refClose();
   const types = _refTypesOf(fieldType);
   _REF_CTX = { entityType, entityId, key, types };
-  const words = types.map((type) => _refLabelOfType(type).toLowerCase()).join(' or ');
+  const words = types.map((type) => singularInSentence(type, on._edtDef(type))).join(' or ');
   const opened = openDialog({
     id: dialogId,
     title: fieldLabel(entityType, key),
@@ -89,7 +89,7 @@ function hit({ type, id, name, sub }: RefHit): Html {
 
 function createRow(type: string, text: string): Html {
   return row({
-    title: `+ New ${_refLabelOfType(type).toLowerCase()}: ${text}`,
+    title: `+ New ${singularInSentence(type, on._edtDef(type))}: ${text}`,
     press: call('_refCreate', type),
     more: { class: 'li can-press new' },
   });

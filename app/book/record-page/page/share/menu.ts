@@ -1,7 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { type MenuEntry, type MenuItem, openMenu } from '#core/page/kit.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { singularLabel } from '#book/records/shared/type-label.ts';
+import { singularInSentence } from '#book/records/shared/type-label.ts';
 import { openRecord, type PageState } from '../page-state.ts';
 import { lines } from './card-lines.ts';
 
@@ -76,7 +76,7 @@ function cardWays({ type, id, record }: Open, noun: string): MenuItem[] {
 }
 
 function entriesFor(open: Open): MenuEntry[] {
-  const noun = singularLabel(open.type, on._edtDef(open.type)).toLowerCase();
+  const noun = singularInSentence(open.type, on._edtDef(open.type));
   return [...liveWays(open, noun), ...cardWays(open, noun)];
 }
 

@@ -1,6 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
-import { singularLabel } from '../../shared/type-label.ts';
+import { singularInSentence } from '../../shared/type-label.ts';
 import { _etShowPickerModal } from '../bulk/picker.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { customDefinition, customType } from './state.ts';
@@ -13,7 +13,7 @@ const kinds = [
 /** Leads to the records that can go into the ticked list; there the list is offered first. */
 export function _ceAddRecordsToSelected(): void {
   const type = customType();
-  const singular = customDefinition() ? singularLabel(type, customDefinition() ?? undefined).toLowerCase() : 'record';
+  const singular = customDefinition() ? singularInSentence(type, customDefinition() ?? undefined) : 'record';
   const { ids, items } = _getSelectionForType(type);
   const [list] = items;
   if (ids.length !== 1 || !list)

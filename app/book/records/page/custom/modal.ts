@@ -10,7 +10,7 @@ import { isCounted, labelOf } from '../../shared/columns.ts';
 import { _edtIsMulti } from '../../shared/long-text.ts';
 import { isRefType } from '../../shared/ref-routes.ts';
 import { fields as _ceUniqueFields, heldUnder, type TypeDefinition } from '../../shared/type-definition.ts';
-import { singularLabel } from '../../shared/type-label.ts';
+import { singularInSentence } from '../../shared/type-label.ts';
 import { valueKindOf } from '../../shared/typed-field.ts';
 import { pressOnEnter } from '../press-on-enter.ts';
 import { refField } from './ref-field.ts';
@@ -62,7 +62,7 @@ export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null)
   const dialog = openDialog({
     id: 'customEntityModal',
     width: 560,
-    title: `${record ? 'Edit' : 'New'} ${singularLabel(type, def ?? undefined).toLowerCase()}`,
+    title: `${record ? 'Edit' : 'New'} ${singularInSentence(type, def ?? undefined)}`,
     body: html`<div class="form" id="customEntityModalFields">${_ceModalFieldList.map((key) => fieldHtml(key, def, record ?? {}))}</div>
       ${isOwn && html`<p class="hint">You are in Life: only you will see it</p>`}`,
     actions: [

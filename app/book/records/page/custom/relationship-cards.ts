@@ -10,7 +10,7 @@ import { _lmRect, type Rect } from '#book/record-page/shared/grid.ts';
 import { isPages, isPlaced, type LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { type LinkEntry, recordLinks } from '../../shared/link-routes.ts';
 import type { RelatedCard, TypeDefinition } from '../../shared/type-definition.ts';
-import { pluralLabel, singularLabel } from '../../shared/type-label.ts';
+import { pluralLabel, singularInSentence } from '../../shared/type-label.ts';
 import { saveTypeFields } from '../../shared/type-routes.ts';
 import { _etShowPickerModal } from '../bulk/picker.ts';
 import { _edtDef, _edtDefByType } from '../types.ts';
@@ -133,8 +133,8 @@ export async function _ceCustomCardLink(targetType: string, _listElementId?: str
   const open = recordOnPage();
   if (!open) return;
   const options = (await _ceGatherRecordsOfType(targetType)).filter(({ id }) => id !== open.id);
-  if (!options.length) return void showToast(`No ${singularLabel(targetType, _edtDef(targetType)).toLowerCase()} records exist yet.`);
-  const singular = singularLabel(open.type, _edtDef(open.type)).toLowerCase();
+  if (!options.length) return void showToast(`No ${singularInSentence(targetType, _edtDef(targetType))} records exist yet.`);
+  const singular = singularInSentence(open.type, _edtDef(open.type));
   _etShowPickerModal('Link a record', `Pick a record to link to this ${singular}.`, options, async ({ id }) => {
     if (!(await joinOpen(id))) return void showToast({ kind: 'error', title: 'Link failed' });
     await _customEntityLoadRelated();

@@ -6,7 +6,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { choicesOf } from '#book/record-page/shared/field-choices.ts';
 import { labelOf } from '../../shared/columns.ts';
 import { fullMoney } from '../../shared/short-money.ts';
-import { singularLabel } from '../../shared/type-label.ts';
+import { singularInSentence } from '../../shared/type-label.ts';
 import { valueKindOf } from '../../shared/typed-field.ts';
 import { pressOnEnter } from '../press-on-enter.ts';
 import { _edtDef } from '../types.ts';
@@ -68,7 +68,7 @@ export function _ccmOpen(entityType: string, entityId: string, record: Partial<A
   const dialog = openDialog({
     id: 'confirmCreateModal',
     width: 560,
-    title: `New ${singularLabel(entityType, _edtDef(entityType)).toLowerCase()}: is this right?`,
+    title: `New ${singularInSentence(entityType, _edtDef(entityType))}: is this right?`,
     body: html`${repeats(duplicates)}<div class="form">${fieldsOf(entityType, record)}</div><p id="ccmStatus" class="failed" role="alert"></p>`,
     actions: [
       html`<span class="muted grow" id="ccmWaiting">${moreWaiting()}</span>`,

@@ -1,6 +1,8 @@
+import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { type Choice, select } from '#core/page/kit.ts';
 import { fields } from '../../shared/type-definition.ts';
+import { pluralInSentence } from '../../shared/type-label.ts';
 import type { Target } from './related-cards.ts';
 
 type Kinds = { [field: string]: string };
@@ -18,8 +20,6 @@ const kinds: readonly Choice[] = [
   { value: 'phone', label: 'Phone number' },
 ];
 
-const companies: Target = ['company', 'Companies'];
-
 /** The fields that a text names, parted by commas or lines. */
 export function fieldsIn(text: string): string[] {
   return fields(text.split(/[,\n]/));
@@ -28,7 +28,10 @@ export function fieldsIn(text: string): string[] {
 function kindOf(field: string, chosen: string, targets: readonly Target[]): Html {
   const known = [
     ...kinds,
-    ...[companies, ...targets].map(([type, label]) => ({ value: `ref:${type}`, label: `One of the ${label.toLowerCase()}` })),
+    ...['company', ...targets.map(([type]) => type)].map((type) => ({
+      value: `ref:${type}`,
+      label: `One of the ${pluralInSentence(type, on._edtDef(type))}`,
+    })),
   ];
   const choices = known.some(({ value }) => value === chosen) ? known : [...known, chosen];
   return select({ label: field, value: chosen, choices, over: true, more: { 'data-field': field } });

@@ -23,7 +23,7 @@ import { localDay, localDayOf, shownForm } from '#book/records/shared/calendar-d
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
+import { pluralLabel, singularInSentence, singularLabel } from '#book/records/shared/type-label.ts';
 import { isMeeting, windowOf } from '#day/meetings/shared/log.ts';
 import { type LinkedGroup, type RecordAction, type RecordStep, type RecordSummary, recordSummary } from '../../shared/records.ts';
 import { dueDay, refOf } from '../agenda.ts';
@@ -147,7 +147,7 @@ function standing(app: App, type: Table, record: AnyRecord): RecordSummary['stan
   const said = [stage && capital(stage), close && `${hasClosed ? 'closed' : 'closes'} ${shownForm(close)}`, step && `next: ${step}`]
     .filter(Boolean)
     .join(', ');
-  const label = singularLabel(type, app.use(customTypes).all().get(type)).toLowerCase();
+  const label = singularInSentence(type, app.use(customTypes).all().get(type));
   return said ? { text: `${said}.`, source: `From the ${label} itself` } : undefined;
 }
 

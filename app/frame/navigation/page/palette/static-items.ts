@@ -4,7 +4,7 @@ import { _navIconKey } from '#core/page/icons/stored.ts';
 import { panelOf, shownPanel } from '#core/page/panels.ts';
 import { settingsCards } from '#core/page/settings-cards.ts';
 import { searched } from '#core/shared/searched.ts';
-import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
+import { pluralInSentence, singularInSentence, singularLabel } from '#book/records/shared/type-label.ts';
 import { _navResolvePanelId } from '../../shared/default-items.ts';
 import { _cmdkFuzzy } from '../../shared/rank.ts';
 import { isCommand } from '../commands/execute.ts';
@@ -38,7 +38,7 @@ function isAlso(words: string, term: string): boolean {
 function withRecord(): Command[] {
   const { type = '', mountEl } = on._entityDetailState ?? {};
   if (!type || !mountEl || shownPanel() !== 'record') return [];
-  const noun = singularLabel(type, on._edtDef(type)).toLowerCase();
+  const noun = singularInSentence(type, on._edtDef(type));
   return [{ label: `Delete this ${noun}`, note: 'Action', icon: 'trash', run: () => on._etDeleteOpen() }];
 }
 
@@ -47,7 +47,7 @@ function newRecords(): Command[] {
   const own = _navItems.flatMap(({ id }) => (id.startsWith('custom:') && hasPage(id) ? [id.slice('custom:'.length)] : []));
   const deals = hasPage('opportunities') ? ['opportunity'] : [];
   return [...new Set(['company', 'contact', ...deals, ...own])].map((type) => ({
-    label: `New ${singularLabel(type, on._edtDef(type)).toLowerCase()}`,
+    label: `New ${singularInSentence(type, on._edtDef(type))}`,
     also: `new add create ${type === 'opportunity' ? 'deal' : singularLabel(type, on._edtDef(type))}`,
     note: 'Action',
     icon: 'plus',
@@ -58,7 +58,7 @@ function newRecords(): Command[] {
 /** Each goes to the list that it was saved of, and puts itself on. */
 function viewsOfLists(): Command[] {
   return views.map((view) => {
-    const note = `View of ${pluralLabel(view.entityType, on._edtDef(view.entityType)).toLowerCase()}`;
+    const note = `View of ${pluralInSentence(view.entityType, on._edtDef(view.entityType))}`;
     return { kind: 'view', label: view.name, note, icon: 'filter', run: () => on._svOpenAndApply(view) };
   });
 }

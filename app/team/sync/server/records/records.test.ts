@@ -81,6 +81,26 @@ test('two installs edit different fields of one record offline, and both edits s
   expect(team.cloud.db.prepare('SELECT group_concat(ct) FROM transport_team').pluck().get()).not.toMatch(/Harbor|Oslo/);
 });
 
+test('where two move a deal without knowing of one another, the later stage holds and its history has both moves', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  await a.store.put('opportunity', { id: 'Opp-1', name: 'Freezers', stage: 'Prospecting' });
+  await a.store.patch('opportunity', 'Opp-1', { stage: 'Qualified' });
+  await exchange(a, b);
+  await a.store.patch('opportunity', 'Opp-1', { stage: 'Proposal' });
+  await new Promise((passed) => setTimeout(passed, 5));
+  await b.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' });
+  for (let round = 0; round < 3; round += 1) await exchange(a, b);
+  const stageHistory = [
+    { stage: 'Qualified', from: 'Prospecting' },
+    { stage: 'Proposal', from: 'Qualified' },
+    { stage: 'Negotiation', from: 'Proposal' },
+  ];
+  expect(team.installs.map(({ store }) => store.get('opportunity', 'Opp-1'))).toMatchObject(
+    Array(2).fill({ stage: 'Negotiation', stageHistory }),
+  );
+});
+
 test('a deal that was won offline stays won, though a colleague moved it on later, and another system may still reopen it', async () => {
   await using team = await startTeam([ann, ben, cy]);
   const [a, b, c] = team.installs;
