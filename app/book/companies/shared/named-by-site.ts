@@ -1,7 +1,8 @@
-import { _domainBrand, domOf } from '#core/shared/domain.ts';
+import { _domainBrand, domainName, domOf } from '#core/shared/domain.ts';
 import { unaccented, writtenOut } from '#core/shared/searched.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { _coNameCanon } from './company-name.ts';
 
 /** Whether a company that was made from an address still has the name that its website gave it: a list that knows its real one may say so. */
 export function isNamedBySite(company: Fields): boolean {
@@ -18,4 +19,19 @@ export function beginsAs(name: string, ...domains: readonly string[]): boolean {
   const spellings = spellingsOf(name);
   const starts = domains.map((domain) => domain.slice(0, domain.indexOf('.')).replaceAll('-', ''));
   return starts.some((start) => start.length > 3 && spellings.some((one) => one.startsWith(start)));
+}
+
+const longestText = 6000;
+/** What stands beside a firm's name in a signature or before an address: "Ana Ruiz | Peñalosa S.A.". */
+const partsOfLine = /[\r\n|·•,;]+|\s[-–—]\s/;
+
+/** What a site's firm is called, as its people write it: "Peñalosa S.A." at penalosa.example. Where no text says so, it is called after the site. */
+export function nameAtSite(site: string, ...texts: readonly (string | undefined)[]): string {
+  const label = domainName(site).replaceAll('-', '');
+  const isIt = (part: string): boolean =>
+    part.length < 60 &&
+    /\p{Lu}/u.test(part) &&
+    [part, writtenOut(part)].some((one) => _coNameCanon(one).replace(/[^\p{L}\p{N}]/gu, '') === label);
+  const parts = texts.flatMap((text = '') => text.slice(0, longestText).split(partsOfLine));
+  return parts.map((part) => part.trim()).find(isIt) ?? _domainBrand(site).brand;
 }

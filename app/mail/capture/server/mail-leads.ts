@@ -5,11 +5,11 @@ import { answerObject } from '#ai/models/shared/answer-object.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
-import { _domainBrand } from '#core/shared/domain.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { companies } from '#book/companies/server/door.ts';
+import { nameAtSite } from '#book/companies/shared/named-by-site.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
@@ -54,9 +54,9 @@ async function leadAt({ store, use }: App, email: string): Promise<{ id: string;
 }
 
 /** The account at a domain as its record names it, else what the domain is called. */
-async function firmAt({ store, use }: App, domain: string): Promise<string> {
+async function firmAt({ store, use }: App, domain: string, text: string): Promise<string> {
   const account = store.get('company', (await use(companies).index()).at(domain) ?? '');
-  return account ? displayName('company', account) : _domainBrand(domain).brand;
+  return account ? displayName('company', account) : nameAtSite(domain, text);
 }
 
 const system = `You read a passage that somebody highlighted in an email and say who it describes. Return strict JSON only:
@@ -124,7 +124,7 @@ export const answerMailLeads: Answered[] = [
       ok: true,
       name: (!isPassedOn && sent.fromName) || person?.name || '',
       email: email || person?.email || '',
-      company: person?.company || (domain && !isFreeMail(domain) ? await firmAt(app, domain) : ''),
+      company: person?.company || (domain && !isFreeMail(domain) ? await firmAt(app, domain, `${sent.fromName}\n${sent.text}`) : ''),
       title: person?.jobTitle ?? '',
       phone: person?.phone ?? '',
       notes: [sent.subject && `${sent.subject}${sent.at && ` (${localDayOf(sent.at)})`}`, sent.text.trim()].filter(Boolean).join('\n'),

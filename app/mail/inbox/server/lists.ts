@@ -5,6 +5,8 @@ import { answer, service, type Answered, type Service, type Shape } from '#core/
 import { eachInSteps } from '#core/server/pause.ts';
 import { makeRespCache } from '#core/server/perf/resp-cache.ts';
 import { storedJson } from '#core/server/reply.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
+import { beginsAs } from '#book/companies/shared/named-by-site.ts';
 import { accountOfDomain } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { findable, searched } from '#core/shared/searched.ts';
@@ -56,10 +58,11 @@ export function parentsOf({ store }: App, ids: Iterable<string>): Record<string,
   return Object.fromEntries(found);
 }
 
-function identitiesFor(app: App, context: Context, domains: Iterable<string>): Identities {
+/** `written` names firms that have no website on file, by their domain. */
+function identitiesFor(app: App, context: Context, domains: Iterable<string>, written?: ReadonlyMap<string, string>): Identities {
   const { emails, domains: meDomains } = _ownMailIdentity(app.loadConfig());
   const accounts = [...new Set(domains)].map((domain) => [domain, accountAt(context, domain)] as const);
-  const named = accounts.map(([domain, id]) => [domain, context.maps.byId.get(id)?.name ?? '']);
+  const named = accounts.map(([domain, id]) => [domain, context.maps.byId.get(id)?.name ?? written?.get(domain) ?? '']);
   return {
     meEmails: emails,
     meDomains,
@@ -237,15 +240,29 @@ export const listRoutes: Answered[] = [
     const rows = all.slice(offset, offset + limit);
     const messages = await (query.lite ? slimMessages(app, rows.flat()) : wholeMessages(app, rows.flat(), false));
     const domains = new Set<string>();
-    await eachInSteps(messages, ({ from, to, cc }) =>
-      [from, to, cc].flatMap(_emailHeaderAddrs).forEach(({ email }) => domains.add(domainOf(email))),
-    );
+    const written = new Map<string, string>();
+    await eachInSteps(messages, ({ from, to, cc, companyId = '' }) => {
+      const name = context.maps.byId.get(companyId)?.name;
+      for (const { email } of [from, to, cc].flatMap(_emailHeaderAddrs)) {
+        const domain = domainOf(email);
+        domains.add(domain);
+        if (name && !written.has(domain) && beginsAs(name, _domainBrand(domain).dom)) written.set(domain, name);
+      }
+    });
     const companies = [...new Set(messages.map(({ companyId = '' }) => companyId))].flatMap((id) => {
       const account = context.maps.byId.get(id);
       return account ? { id, name: account.name, partner: account.isPartner } : [];
     });
     const lastSent = await lastSentTo(app, messages);
-    return { ok: true, messages, rows: idsOf(rows), total: all.length, companies, lastSent, ...identitiesFor(app, context, domains) };
+    return {
+      ok: true,
+      messages,
+      rows: idsOf(rows),
+      total: all.length,
+      companies,
+      lastSent,
+      ...identitiesFor(app, context, domains, written),
+    };
   }),
   answer(listRowIds, listQuery, async (query, app) => {
     const { offset = 0, limit = Infinity } = query;

@@ -1,6 +1,7 @@
 import { _domainBrand } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Store } from '#core/server/store.ts';
+import { nameAtSite } from '#book/companies/shared/named-by-site.ts';
 import { _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { isFreeMail } from '../../shared/free-mail.ts';
 import type { Email } from '../../shared/message.ts';
@@ -18,7 +19,7 @@ export function senderAccounts(store: Store, mayMake: boolean): (mail: Email, co
   // Gathered once a sync: a first one may bring thousands of new firms.
   let people: ReturnType<typeof peopleByDomain> | undefined;
   return async (mail, context) => {
-    const { dom, brand } = _domainBrand(_domainFromEmail(mail.addr));
+    const { dom } = _domainBrand(_domainFromEmail(mail.addr));
     // The maker of a website is no customer because its service passes on what a visitor wrote.
     const passesOn = mail.replyTo && _domainBrand(_domainFromEmail(mail.replyTo)).dom !== dom;
     const isPerson = !mail.mailClass && !(passesOn ? isSiteAddress : noAnswerAddress)(mail.addr ?? '');
@@ -28,7 +29,8 @@ export function senderAccounts(store: Store, mayMake: boolean): (mail: Email, co
     // Whose machine sends a receipt is the seller's own supplier.
     if (account || !mayMake || nobodyAnswers(mail)) return account;
     const id = newId('Comp-', 8);
-    await store.put('company', { id, companyName: brand, companyUrl: dom, _namedBySite: true, source: 'inbox_auto' }, { actor: 'import' });
+    const companyName = nameAtSite(dom, mail.fromName, mail.from, mail.body);
+    await store.put('company', { id, companyName, companyUrl: dom, _namedBySite: true, source: 'inbox_auto' }, { actor: 'import' });
     return id;
   };
 }
