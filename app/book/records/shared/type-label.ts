@@ -25,7 +25,12 @@ export function pluralLabel(type: string, definition?: TypeDefinition): string {
 const ownWords = new Set([
   ...Object.values(builtIn).flat(),
   ..._ET_PRESETS.flatMap(({ label, labelSingular }) => [label, labelSingular]),
-  ...['Lead', 'Leads', 'Contact', 'Contacts', 'Product', 'Products'],
+  'Lead',
+  'Leads',
+  'Contact',
+  'Contacts',
+  'Product',
+  'Products',
 ]);
 
 /** A label within a sentence: what the user named stays as they wrote it, for German nouns are written large, and so does "Rudi Zadu". */

@@ -41,8 +41,14 @@ function dealStage(value: unknown): Html {
   return stage(word, outcome === 'open' ? at + 1 : 5, outcome);
 }
 
+/** The people of each company are counted after the list was read, which takes a while in a large book; nobody is a 0. */
+function people(value: unknown): Html {
+  return isEmpty(value) ? html`<span class="muted" title="Being counted">…</span>` : figure(cellText(value));
+}
+
 const usual: Formatters = {
   accountTeam: team,
+  contactsCount: people,
   companyUrl: site,
   url: site,
   website: site,

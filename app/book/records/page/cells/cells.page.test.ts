@@ -61,6 +61,11 @@ test('an hour reads as the user’s clock tells it, a website as people say it, 
   expect(write('stage', 'search')).toBe('Search');
   expect(write('website', 'https://www.harlow.example/')).toContain('>harlow.example<');
   expect(write('stage', 'Negotiation')).toContain('gauge');
+  // What is being counted is not nobody.
+  expect([undefined, 0].map((count) => write('contactsCount', count))).toEqual([
+    expect.stringContaining('Being counted'),
+    expect.stringContaining('>0<'),
+  ]);
 });
 
 test('a LinkedIn cell leads to the saved page, else to a search for the name', () => {
