@@ -43,8 +43,12 @@ function heirsReach(app: App, table: string, into: string | undefined, view: Rec
   return heir ? leavesFor(app, table, heir, view) : undefined;
 }
 
+/** Stands for an account where the user shared nothing as they deleted a record that others may have. */
+const untilShared = '*';
+
 /** Where a record was deleted that not everybody heard of: who had its account before, and gets it again, still has the record. */
 export function deletedUnder(app: App, table: string, record: AnyRecord, view: RecSyncView, into?: string): string | undefined {
+  if (!view.enabled && leavesFor(app, table, record, { ...view, enabled: true })) return untilShared;
   // What was merged was never told to those who get only what it was merged into.
   if (into) return heirsReach(app, table, into, view) === 'org' ? undefined : clockId(table, into);
   const { type, rec } = _rsRootOf(app, table, record);
@@ -62,6 +66,9 @@ async function tellDeleted(app: App, account: string, aud: 'org' | string[]): Pr
     if (aud === 'org') _rsClockPut(app, type, rid, { ...clock, under: undefined });
   }
 }
+
+/** Once the user shares again, colleagues hear what was deleted meanwhile. */
+export const tellDeletedMeanwhile = (app: App): Promise<void> => tellDeleted(app, untilShared, 'org');
 
 export const narrowedId = 'recsync_narrowed';
 /** The computers that have what goes to their users by name, or is theirs alone. */

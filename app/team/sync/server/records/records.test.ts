@@ -9,6 +9,7 @@ import { recordSync } from '#team/sync/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
 import { saveCustomColumns } from '#book/records/shared/column-routes.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
 import { recordFiles } from '#book/documents/shared/files.ts';
@@ -913,6 +914,25 @@ test('sharing begins with all that is on file; where everyone shares, new record
   await a.store.put('company', { id: 'Comp-3', companyName: 'Kept here' });
   await exchange(a, b);
   expect(b.store.get('company', 'Comp-3')).toBeNull();
+});
+
+test('what the user deletes while they share nothing goes from colleagues once they share again', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  for (const id of ['kept', 'gone', 'twice']) await a.store.put('company', { id, companyName: id });
+  await a.store.put('contact', { id: 'Dee', name: 'Dee', companyId: 'kept' });
+  await exchange(a, b);
+  await a.api(saveSyncSettings, { enabled: false });
+  await a.store.remove('company', 'gone');
+  await a.api(dupesMerge, { type: 'company', keepId: 'kept', mergeIds: ['twice'] });
+  await a.store.remove('contact', 'Dee');
+  await exchange(a, b);
+  expect([b.store.count('company'), b.store.count('contact')]).toEqual([3, 1]);
+  await a.api(saveSyncSettings, { enabled: true });
+  await vi.waitFor(async () => {
+    await exchange(a, b);
+    expect([b.store.getAll('company').map(({ id }) => id), b.store.count('contact')]).toEqual([['kept'], 0]);
+  }, 5000);
 });
 
 test('what comes while the user stops taking records in is there once they take them in again', async () => {

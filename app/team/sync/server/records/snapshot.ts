@@ -7,7 +7,7 @@ import { teammates } from '../door.ts';
 import { _rsCfg } from '../view.ts';
 import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
 import { both, leavesFor } from './audience.ts';
-import { computersKnownId, type Reach } from './outgoing.ts';
+import { computersKnownId, tellDeletedMeanwhile, type Reach } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _rsSyncableTypes } from './types.ts';
 import { writeEach } from './write-each.ts';
@@ -42,6 +42,7 @@ async function queueAll(
 export async function _rsSnapshot(app: App, only?: readonly string[]): Promise<Seeded> {
   if (!app.use(_rsCfg)().on) return { ok: false, skipped: 'pair this install with your team first' };
   const queued = await queueAll(app, only);
+  if (app.use(_rsCfg)().enabled) await tellDeletedMeanwhile(app);
   if (!only) await app.saveConfig(({ recSync }) => ({ recSync: { ...recSync, snapshotAt: new Date(app.now()).toISOString() } }));
   app.log(`[recsync] queued everything: ${queued.records} record(s), ${queued.links} link(s)`);
   return { ok: true, ...queued };
