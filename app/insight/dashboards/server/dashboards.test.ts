@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { features } from '#features.server.ts';
 import { queryMeta, queryRecords } from '../shared/query.ts';
 import { changePages, summaryPages } from '../shared/summary-page.ts';
@@ -57,6 +58,26 @@ test('an aggregate reads amounts as they are written, and follows the table', as
   expect(await app.api(queryRecords, { ...asked, filters: [] })).toMatchObject({ count: 4 });
   await app.store.patch('company', 'c1', { space: 'life' });
   expect(await app.api(queryRecords, { ...asked, filters: [] })).toMatchObject({ aggregate: { value: 2400.5 }, count: 3 });
+});
+
+test('a card finds the deals of a quarter by its name, as lists and reports do', async () => {
+  const own = await startTestApp(features);
+  onTestFinished(() => own.close());
+  const now = new Date();
+  for (const [id, months] of [
+    ['now', 0],
+    ['before', -3],
+  ] as const)
+    await own.store.put('opportunity', { id, name: id, closeDate: localDay(new Date(now.getFullYear(), now.getMonth() + months, 1)) });
+  const named = async (op: string, value: string): Promise<string[]> => {
+    const answer = await own.api(queryRecords, { type: 'opportunity', filters: [{ field: 'closeDate', op, value }] });
+    return answer.ok ? answer.rows.map(({ id }) => id) : [];
+  };
+  expect([await named('eq', 'this quarter'), await named('eq', 'Last quarter'), await named('lt', 'this quarter')]).toEqual([
+    ['now'],
+    ['before'],
+    ['before'],
+  ]);
 });
 
 test('the fields of a type are told, and pages are kept whole when two windows change them', async () => {

@@ -7,8 +7,10 @@ import { recordQueries } from '#ai/tools/server/door.ts';
 import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { quarterInDays } from '#book/records/shared/quarter-filter.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
 import type { Aggregate, Aggregation, QueryAnswer, RecordQuery } from '../shared/query.ts';
 
 type Asked = RecordQuery & { aggregate?: Aggregate | undefined };
@@ -88,13 +90,21 @@ async function run(app: App, asked: Asked): Promise<QueryAnswer> {
   return { ok: true, rows, count: rows.length, total };
 }
 
+/** "Last quarter" is asked for by its days, as the company counts them. */
+function withQuarterDays({ use, now }: App, query: Asked): Asked {
+  if (!query.filters) return query;
+  const daysOf = (value: string): string => quarterInDays(value, () => use(_tsFiscalStart)(), new Date(now()));
+  return { ...query, filters: query.filters.map((one) => (typeof one.value === 'string' ? { ...one, value: daysOf(one.value) } : one)) };
+}
+
 /** Answers a query once a day for as long as its table stands still, whichever cards and windows ask. */
 export type RunQuery = (query: Asked) => Promise<QueryAnswer>;
 export const entityQuery: Service<RunQuery> = service('the queries of summary cards');
 
 export function makeEntityQuery(app: App): RunQuery {
   const kept = new Map<string, { version: string; answer: Promise<QueryAnswer> }>();
-  return (query) => {
+  return (asked) => {
+    const query = withQuarterDays(app, asked);
     // The score of a lead moves without a write to it.
     if (query.type === 'lead' || !isTableName(query.type)) return run(app, query);
     // Where outreach to a person stands is told by their sequence and its mails.

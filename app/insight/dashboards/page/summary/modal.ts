@@ -195,6 +195,9 @@ export function _spMetricAggChange(): void {
     const line = find(id)?.closest<HTMLElement>('.field');
     if (line) line.hidden = isCount;
   }
+  // Of nothing, a sum is 0 whatever the records hold.
+  const field = find<HTMLSelectElement>('spcAggField');
+  if (field) field.required = !isCount;
 }
 
 /** What stands in the dialog, as the card that it makes. */
