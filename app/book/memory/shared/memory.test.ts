@@ -28,6 +28,10 @@ test('a record’s words are labelled, and its bookkeeping is left out', () => {
   expect(
     fieldsText({ id: 'co-1', ownerId: 'u-12', jobTitle: 'Buyer', cc: 'no', chat: 'Often', pain_points: ['Cost', { name: 'Ice' }, ''] }),
   ).toBe('chat: Often\njob Title: Buyer\npain points: Cost; Ice');
+  const [date, meetingEnd] = ['2027-01-12T16:30:00.000Z', '2027-01-12T17:00:00.000Z'];
+  expect(
+    fieldsText({ subject: 'Training', date, meetingEnd, entityType: 'company', heldVia: 'user', icsOrganizer: 'dana@x.example' }),
+  ).toBe('subject: Training');
 });
 
 test.each([

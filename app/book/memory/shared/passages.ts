@@ -34,9 +34,10 @@ export function chunkText(given: string, chunkChars = 0, overlap = 0): string[] 
   return passages.filter(Boolean);
 }
 
-/** Ids, stamps, addresses of pictures and the like, which say nothing of what a record is about. */
+/** Ids, stamps, addresses of pictures and the like, which say nothing of what a record is about. Each passage is tagged with its date. */
 const isBookkeeping = (key: string): boolean =>
-  /^_|^id$|[a-z](Ids?|At|Install)$|^(createdBy|source)$/.test(key) || /logo|photo|avatar|image|thumb|token|hash|html|layout/i.test(key);
+  /^_|^id$|[a-z](Ids?|At|Install)$|^(createdBy|source|date|entityType|heldVia|meeting(Start|End))$|^ics[A-Z]/.test(key) ||
+  /logo|photo|avatar|image|thumb|token|hash|html|layout/i.test(key);
 
 function wordsOf(item: unknown): string {
   if (typeof item === 'string') return item.trim();
