@@ -15,6 +15,7 @@ import { createFolder, deleteFolder, updateFolder } from '../shared/folder.ts';
 import { folderExpenses, priceDocument } from '../shared/receipt.ts';
 import { saveVaultConfig, syncVault } from '../shared/vault.ts';
 import { documentFiling, textExtraction } from './door.ts';
+import { recordFolder } from './vault/answer-vault.ts';
 
 let app: TestApp;
 const [varden, dana] = [
@@ -402,4 +403,14 @@ test('a report that is made again on the same day goes by a name of its own', as
   for (const text of ['one', 'two', 'three'])
     names.push((await app.use(documentFiling).fileInFolder('Reviews', 'Q3: 2026-10-02.pdf', '', Buffer.from(text))).filename);
   expect(names).toEqual(['Q3 2026-10-02.pdf', 'Q3 2026-10-02 2.pdf', 'Q3 2026-10-02 3.pdf']);
+});
+
+test('the folder of an account is shown where somebody renamed it by hand', async () => {
+  const owner = { entityType: 'company', entityId: 'co-9' };
+  await app.store.put('company', { id: 'co-9', companyName: 'Tarn Ice' });
+  await upload(owner, 'Terms.txt', 'Ice by noon');
+  const folder = await recordFolder(app, owner);
+  expect(folder).toMatch(/Tarn Ice$/);
+  renameSync(folder, `${folder} (old)`);
+  await expect.poll(() => recordFolder(app, owner)).toBe(`${folder} (old)`);
 });

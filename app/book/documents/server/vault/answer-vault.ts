@@ -1,6 +1,6 @@
 import { constants, existsSync } from 'node:fs';
 import { access, mkdir } from 'node:fs/promises';
-import { isAbsolute, join, resolve } from 'node:path';
+import { isAbsolute, join, relative, resolve, sep } from 'node:path';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -11,7 +11,7 @@ import { make } from '#core/server/platform/os-open.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { accountWith } from '#book/companies/server/door.ts';
-import { ownerOf } from '../../shared/document.ts';
+import { ownerOf, type Owner } from '../../shared/document.ts';
 import { _vaultFileTypeFolder } from '../../shared/file-kind.ts';
 import { openVault, saveVaultConfig, syncVault, vaultConfig } from '../../shared/vault.ts';
 import { findFile, pathFields, withSuffix, type StoredFile } from '../documents/stored-file.ts';
@@ -73,15 +73,27 @@ async function changeRoot(app: App, typed: string): Promise<{ ok: true; root: st
   return { ok: true, root };
 }
 
+/** The folder of a record's files; one that was renamed by hand is where they lie now. */
+export async function recordFolder(app: App, owner: Owner): Promise<string> {
+  const { typeFolder, recName } = _vaultHome(app, owner);
+  const all = join(_vaultRoot(app), typeFolder);
+  const usual = join(all, recName);
+  if (existsSync(usual)) return usual;
+  for (const { id } of await app.store.find('document', { entityId: owner.entityId })) {
+    const file = await findFile(app, id);
+    if (!(file instanceof Reply) && liesIn(all, file.path)) return join(all, relative(all, file.path).split(sep)[0]!);
+  }
+  return usual;
+}
+
 export const answerVault: Answered[] = [
   answer(openVault, { sub: z.string().optional(), companyId: z.string().optional() }, async ({ sub, companyId }, app) => {
     await app.use(vaultRoot)._vaultEnsure();
     const account = companyId && accountWith(app.store, companyId);
     if (companyId && !account) return refuse(404, 'That account is not on file any more.');
-    const { typeFolder, recName } = account
-      ? _vaultHome(app, { entityType: account.type, entityId: account.id })
-      : { typeFolder: sub ? _vaultTypeFolder(app, sub) : '', recName: '' };
-    const root = join(_vaultRoot(app), typeFolder, recName);
+    const root = account
+      ? await recordFolder(app, { entityType: account.type, entityId: account.id })
+      : join(_vaultRoot(app), sub ? _vaultTypeFolder(app, sub) : '');
     await mkdir(root, { recursive: true });
     return make().open(root) ? { ok: true, root } : refuse(500, 'The file manager could not be started.');
   }),
