@@ -14,9 +14,10 @@ export interface Panel {
   icon: IconKey;
   /**
    * Draws the page into its place, each time the page is shown. Import the screen in here, so that it loads when
-   * first opened: `open: async (place) => (await import('./screen.ts')).open(place)`.
+   * first opened: `open: async (place) => (await import('./screen.ts')).open(place)`. `again` when it was up already, as
+   * when its menu item is pressed once more.
    */
-  open(place: HTMLElement): unknown;
+  open(place: HTMLElement, again?: boolean): unknown;
   /** It needs no feature's second half, and shows before that is there. */
   early?: boolean;
   /** The tables that the page shows; when one changes while the page is up, it is opened again, or `refresh` is asked. */
@@ -83,7 +84,7 @@ function elementOf(key: string): HTMLElement {
   return made;
 }
 
-async function draw(given: Panel, into: HTMLElement): Promise<void> {
+async function draw(given: Panel, into: HTMLElement, again?: boolean): Promise<void> {
   const patience = setTimeout(() => {
     // A screen may have put up the one place that it fills.
     const bare = into.childElementCount === 1 && into.firstElementChild ? into.firstElementChild : into;
@@ -91,7 +92,7 @@ async function draw(given: Panel, into: HTMLElement): Promise<void> {
   }, 120);
   try {
     if (!given.early && !isWhole()) await completePage();
-    await given.open(into);
+    await given.open(into, again);
   } catch (error) {
     console.error(`[page] ${given.key}:`, error);
     const again = tryAgain(call('_panelAgain', given.key));
@@ -168,10 +169,11 @@ export function revealPanel(key: string): HTMLElement | undefined {
 
 /** Shows a page, at once; false when there is none of that key. Resolves when its screen is drawn. */
 export async function showPanel(key: string): Promise<boolean> {
+  const again = shown === key;
   const into = revealPanel(key);
   const given = known.get(key);
   if (!into || !given) return false;
-  await draw(given, into);
+  await draw(given, into, again);
   return true;
 }
 

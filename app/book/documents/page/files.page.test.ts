@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { showPanel } from '#core/page/panels.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { noFiles } from '../shared/file-sum.ts';
 import { _docSuggestQueuePush } from './drop/suggestions.ts';
@@ -189,6 +190,18 @@ test('what is dropped beside an account’s files is offered to that account fir
   await expect.poll(() => document.querySelector('#dropResults .li')?.textContent.trim()).toMatch(/^Marsvik\s*Company/);
   on._dropCancel();
   await on._inboxFilesOpenCo('');
+});
+
+test('whoever comes back to the files finds the account that was open, and pressing the menu once more leads to all files', async () => {
+  for (const old of document.querySelectorAll('#inboxFiles')) old.remove();
+  const head = (): string | undefined => document.querySelector('#panel-documents h1')?.textContent;
+  await showPanel('documents');
+  await on._inboxFilesOpenCo('c:1');
+  await showPanel('companies');
+  await showPanel('documents');
+  expect(head()).toBe('Marsvik');
+  await showPanel('documents');
+  expect(head()).toBe('Files');
 });
 
 test('where files may go, the places whose name begins with what is typed come first, for Enter takes the first', async () => {

@@ -18,9 +18,9 @@ panel({
   also: 'documents',
   icon: 'text',
   tables: ['document', 'folder', 'email', 'email_send'],
-  open(place) {
-    // The account that is open there stays so.
-    if (place.querySelector('#inboxFiles')?.childElementCount) return on._inboxLoadFiles();
+  open(place, again) {
+    // The account that is open there stays so for whoever comes back; pressed once more, the menu leads to all files.
+    if (place.querySelector('#inboxFiles')?.childElementCount) return again ? on._inboxFilesOpenCo('') : on._inboxLoadFiles();
     place.innerHTML = '<section id="inboxFiles" aria-label="Files"></section>';
     return on._inboxFilesOpenCo('');
   },
