@@ -186,6 +186,16 @@ test('a colleague’s account shows its details, and none of what the app keeps 
   expect(owned.split('Ana Berg')).toHaveLength(2);
 });
 
+test('what is a user’s own shows its money as money, and its fields in the order of its type', () => {
+  const definition = { type: 'company', fields: ['name', 'Serial no.', 'Day rate', 'Color'], fieldTypes: { 'Day rate': 'currency' } };
+  const known = vi.spyOn(on, '_edtDef').mockReturnValue(definition);
+  const kinds = vi.spyOn(on, '_fmKindOf').mockImplementation((_, field) => (field === 'Day rate' ? 'currency' : undefined));
+  const shown = on._ddDetailsView({ name: 'Digger', Left: 'worn', Color: 'red', 'Day rate': 560, 'Serial no.': 'SN-1' }).text;
+  expect(shown).toMatch(/SN-1.*\$560.*red.*worn/s);
+  known.mockRestore();
+  kinds.mockRestore();
+});
+
 test('a person goes by their own name; their phone and what they lack can be typed, and nothing that the app keeps', async () => {
   const person = {
     firstName: 'Dana',

@@ -76,14 +76,21 @@ function othersOf(type: string, record: Partial<AnyRecord>): Line[] {
   });
 }
 
+/** Lines in the order in which their type declares them; what it doesn't know comes last. */
+function inOrderOf(type: string, lines: readonly Line[]): Line[] {
+  const declared = on._edtDef(type)?.fields ?? [];
+  const placeOf = ([key]: Line): number => (declared.includes(key) ? declared.indexOf(key) : declared.length);
+  return lines.toSorted((a, b) => placeOf(a) - placeOf(b));
+}
+
 export function _ddDetailsView(record: Partial<AnyRecord>): Html {
   const { entityType: type } = _ddState;
   const known = knownOf(type, record).flatMap(([key, label, text]): [string, string][] => {
     const shown = key === 'companyRevenue' && Number(text) ? fullMoney(Number(text)) : text;
     return text ? [[label, shown]] : [];
   });
-  const others = othersOf(type, record).map(([key, label]): [string, string] => {
-    return [label, on._ccReadable(key, record[key], on._fieldDefsCache[`${type}:${key}`]?.dataType)];
+  const others = inOrderOf(type, othersOf(type, record)).map(([key, label]): [string, string] => {
+    return [label, on._ccReadable(key, record[key], on._fmKindOf(type, key) ?? on._fieldDefsCache[`${type}:${key}`]?.dataType)];
   });
   const all = [...known, ...others];
   const none = empty({ text: 'No details — edit in the next column.' });
