@@ -187,3 +187,17 @@ test('what the app counts itself is shown, and not to be typed', async () => {
   expect([...box.querySelectorAll('input')].map(({ name }) => name)).toEqual(['name', 'listPrice']);
   expect(box.querySelector('.locked')?.textContent).toContain('Buyer fits');
 });
+
+test('the words that a field of a user’s own type was given are chosen in its form', async () => {
+  const { _edtDetailsForm } = await import('./form.ts');
+  const before = on._fmChoicesOf;
+  const _fmChoicesOf = (_: string, field: string): string[] | undefined => (field === 'invoice' ? ['', 'Open', 'Paid'] : undefined);
+  Object.assign(on, { _edtDef: () => ({ type: 'rental', fields: ['name', 'invoice', 'place'] }), _fmChoicesOf });
+  const box = document.createElement('div');
+  const record = { id: 'r-1', name: 'R1', invoice: 'Written off' };
+  box.innerHTML = _edtDetailsForm({ mode: 'entity', scope: 'rental', docs: [], type: 'rental', id: 'r-1', record }).text;
+  Object.assign(on, { _fmChoicesOf: before });
+  const list = box.querySelector('select');
+  expect([list?.name, list?.value]).toEqual(['invoice', 'Written off']);
+  expect([...(list?.options ?? [])].map(({ value }) => value)).toEqual(['', 'Written off', 'Open', 'Paid']);
+});

@@ -9,6 +9,7 @@ import { _edtIsMulti } from '#book/records/shared/long-text.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
 import { isCompanion, isRefType } from '#book/records/shared/ref-routes.ts';
 import { withTagsWritten } from '#book/records/shared/tags.ts';
+import { choicesOf } from '../../shared/field-choices.ts';
 import { fieldLabel } from '../core/core-types.ts';
 import { isSystemField } from '../core/system-field.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
@@ -78,6 +79,8 @@ function row(key: string, context: CardContext): Html {
         { value: 'false', label: 'No' },
       ],
     });
+  const choices = choicesOf(type, key, options.value, on._fmChoicesOf(type, key));
+  if (choices) return select({ ...options, choices: choices.map((one) => ({ value: one, label: one || 'None' })) });
   if (multi) return textArea(options);
   if (fieldType === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(options.value)) return field({ ...options, type: 'date' });
   if (fieldType === 'phone') return field({ ...options, value: fmtPhoneUS(value), more: { class: 'num' } });

@@ -12,6 +12,7 @@ import { isRefType } from '../../shared/ref-routes.ts';
 import { fields as _ceUniqueFields, heldUnder, type TypeDefinition } from '../../shared/type-definition.ts';
 import { singularInSentence } from '../../shared/type-label.ts';
 import { valueKindOf } from '../../shared/typed-field.ts';
+import { _fmChoicesOf } from '../fields/declared.ts';
 import { pressOnEnter } from '../press-on-enter.ts';
 import { refField } from './ref-field.ts';
 import { customDefinition, customType, editRecord } from './state.ts';
@@ -41,6 +42,8 @@ function fieldHtml(key: string, def: TypeDefinition | null, record: Partial<AnyR
   const kind = valueKindOf(key, declared) === 'date' ? 'date' : declared;
   if (isRefType(kind)) return refField(customType(), key, kind, label, record);
   const given = { label, value, over: true, more: { id: `cef_${key}`, ...(key === _ceModalFieldList[0] && { autofocus: true }) } };
+  const known = _fmChoicesOf(customType(), key);
+  if (known) return select({ ...given, choices: [...new Set([...known, value])].map((one) => ({ value: one, label: one || 'None' })) });
   const type = inputTypes[kind] ?? 'text';
   return type === 'text' && _edtIsMulti(key, value) ? textArea(given) : field({ ...given, type: fits(type, value) ? type : 'text' });
 }
