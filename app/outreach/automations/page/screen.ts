@@ -23,7 +23,7 @@ import {
   type Behaviour,
   type DryRun,
 } from '../shared/routes.ts';
-import type { Rule, Run } from '../shared/rule.ts';
+import { _isFieldSweepRule, isDuplicateSweep, type Rule, type Run } from '../shared/rule.ts';
 import { _autoApprovalList, foldedRows, resultWords } from './approvals.ts';
 import { resumeBuilder } from './builder.ts';
 import { _autoData, _autoFlowHtml, _autoTrigLabel, _engScopeHtml, goneFrom, keepData, startOfRule } from './picture.ts';
@@ -173,7 +173,8 @@ export async function _autoToggle(id: string, enabled: boolean): Promise<void> {
   await reloadAfter('Not switched', await ask(toggleRule, { op: 'toggle', id, enabled }));
 }
 
-const nameOf = (id: string): string => _autoData?.rules.find((rule) => rule.id === id)?.name || 'this rule';
+const ruleOf = (id: string): Rule | undefined => _autoData?.rules.find((rule) => rule.id === id);
+const nameOf = (id: string): string => ruleOf(id)?.name || 'this rule';
 
 export async function _autoDelete(id: string): Promise<void> {
   if (await showConfirm(`Delete “${nameOf(id)}”?`, ['What it has done stays as it is.'], 'Delete'))
@@ -188,9 +189,14 @@ export async function _autoRunNow(id: string, pressed?: HTMLButtonElement): Prom
   await reloadAfter('Could not run', ran);
 }
 
-function triedHtml({ note, sweep, count = 0, askFirst, sample, wouldRun, gates = [], actions = [], sampleNote }: DryRun): Html {
+function triedHtml(
+  { note, sweep, count = 0, askFirst, sample, wouldRun, gates = [], actions = [], sampleNote }: DryRun,
+  rule?: Rule,
+): Html {
+  const makesChanges = rule && (_isFieldSweepRule(rule) || isDuplicateSweep(rule));
+  const [does, what] = makesChanges ? ['make', 'change'] : ['act on', 'record'];
   const verdict = sweep
-    ? `It would ${askFirst ? 'ask about' : 'make'} ${counted(count, 'change')} now.`
+    ? `It would ${askFirst ? 'ask about' : does} ${counted(count, what)} now.`
     : `It would ${wouldRun ? '' : 'not '}fire for ${sample?.who}.`;
   const line = (mark: Html, words: string): Html => html`<div class="li">${mark}<span class="cut">${words}</span></div>`;
   return html`<p class="strong">${note ?? verdict}</p>
@@ -202,6 +208,6 @@ function triedHtml({ note, sweep, count = 0, askFirst, sample, wouldRun, gates =
 export async function _autoTest(id: string, pressed?: HTMLButtonElement): Promise<void> {
   const done = atWork(pressed, 'Testing…');
   const tried = await ask(testRule, { op: 'test', id }).finally(done);
-  if (tried.ok) openDialog({ title: `Test of “${nameOf(id)}”`, body: triedHtml(tried), width: 480 });
+  if (tried.ok) openDialog({ title: `Test of “${nameOf(id)}”`, body: triedHtml(tried, ruleOf(id)), width: 480 });
   else showToast({ kind: 'error', title: 'Could not test', msg: tried.error });
 }

@@ -5,7 +5,7 @@ import { askSelf } from '#core/server/own-route.ts';
 import type { Write } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { newId, tableName, type BaseRecord } from '#core/shared/records.ts';
+import { newId, tableName, type AnyRecord, type BaseRecord } from '#core/shared/records.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import { analyzeCompany, auditSite } from '#book/companies/shared/analysis.ts';
 import { enrichCompany } from '#book/companies/shared/enrich.ts';
@@ -74,13 +74,22 @@ const addTask: RuleAction = async ({ subject: wanted, assignee }, firing) => {
   return `task added: ${task.subject}${phrase(' for ', assignee)}`;
 };
 
-export const asksForNoMore = ({ action, table, record, previous }: Write): boolean =>
+const asksForNoMore = ({ action, table, record, previous }: Write): boolean =>
   action !== 'delete' && (table === 'contact' || table === 'lead') && hasOptedOut(record) && !hasOptedOut(previous ?? {});
 
-/** Who asks for no more mail is followed up no more because of one. */
-export async function dropFollowUps(app: App, entityId: string): Promise<void> {
+const stageOf = (deal: AnyRecord): { stage: string } => ({ stage: String(deal['stage'] ?? '') });
+const closesDeal = ({ action, table, record, previous }: Write): boolean =>
+  action !== 'delete' && table === 'opportunity' && Boolean(previous) && isOpen(stageOf(previous!)) && !isOpen(stageOf(record));
+
+/** Tells, by what set off a rule, which of its tasks have no point any more: who asks for no more mail is not followed up, and a closed deal needs no waking up. */
+export function pointlessAfter(write: Write): ((event: string) => boolean) | undefined {
+  if (asksForNoMore(write)) return (event) => hotReasons.has(event);
+  return closesDeal(write) ? (event) => event === 'inactive' : undefined;
+}
+
+export async function dropTasks(app: App, entityId: string, isPointless: (event: string) => boolean): Promise<void> {
   for (const { id, ruleEvent = '' } of await app.store.find('activity', { entityId, source: 'automation', status: 'open' }))
-    if (hotReasons.has(ruleEvent)) await app.store.patch('activity', id, { status: 'cancelled', cancelledAt: nowOf(app) }, bySystem);
+    if (isPointless(ruleEvent)) await app.store.patch('activity', id, { status: 'cancelled', cancelledAt: nowOf(app) }, bySystem);
 }
 
 declare module '#book/notes/shared/activity.ts' {

@@ -1,7 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { recordTypeOf } from '../shared/triggers.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
-import { asksForNoMore, dropFollowUps, mailTurns, makeMailTurns, ownActions } from './actions.ts';
+import { dropTasks, mailTurns, makeMailTurns, ownActions, pointlessAfter } from './actions.ts';
 import { answerRules } from './answer-rules.ts';
 import { outreachBehaviours } from './behaviours.ts';
 import { _fieldSweepTick, sweeping, touchService, watchLapses } from './clock.ts';
@@ -57,8 +57,8 @@ export const automations: ServerFeature = {
   },
   onWrite(write, app) {
     followWaiting(write, app);
-    const raised = raiseFor(write, app);
-    return asksForNoMore(write) ? Promise.all([raised, dropFollowUps(app, write.record.id)]) : raised;
+    const [raised, isPointless] = [raiseFor(write, app), pointlessAfter(write)];
+    return isPointless ? Promise.all([raised, dropTasks(app, write.record.id, isPointless)]) : raised;
   },
   start(app) {
     app.every('the scheduled rules', 5 * minute, () => _fieldSweepTick(app));

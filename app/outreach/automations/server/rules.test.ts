@@ -605,6 +605,16 @@ test('whoever a mail was written to is in touch, also as one of several, and who
   expect(app.store.getAll('automation_run').map(({ who }) => who)).toEqual(['cy']);
 });
 
+test('nobody is asked to wake up a deal that is closed', async () => {
+  const createdAt = new Date(app.now() - 40 * day).toISOString();
+  for (const id of ['won', 'open']) await app.store.put('opportunity', { id, name: id, stage: 'Proposal', createdAt });
+  await add({ trigger: { type: 'inactive', entity: 'opportunity', days: 14 }, actions: [{ type: 'task', subject: 'Move {name}' }] });
+  await watchLapses(app);
+  await app.store.patch('opportunity', 'won', { stage: 'Closed Won' });
+  const left = (): string[] => app.store.getAll('activity').flatMap(({ subject = '', status }) => (status === 'open' ? subject : []));
+  await expect.poll(left).toEqual(['Move open']);
+});
+
 test('a new rule on silence takes the latest first, and so many a day', async () => {
   const start = app.now();
   await app.store.patch('contact', 'dana', { lastContactedAt: new Date(start - 20 * day).toISOString() });
