@@ -122,6 +122,19 @@ test('no price goes into the thank-you where the reading of the call says that n
   expect([await isPriced('Pricing was not discussed.'), await isPriced('They expect a quote.')]).toEqual([false, true]);
 });
 
+test('after a meeting with several companies, the price of one goes to all only where the user says so', async () => {
+  const app = await startMeeting();
+  const send = async (): Promise<unknown> => {
+    const read = await app.api(readMeeting, { activityId: 'a' });
+    return read.ok && read.plan?.pricing;
+  };
+  expect(await send()).toMatchObject({ mentioned: true, send: true });
+  await app.store.put('company', { id: 'quay', companyName: 'Quay' });
+  await app.store.put('contact', { id: 'ben', firstName: 'Ben', email: 'ben@quay.example', companyId: 'quay' });
+  await app.store.patch('activity', 'a', { contactIds: ['dana', 'ben'] });
+  expect(await send()).toMatchObject({ mentioned: true, send: false });
+});
+
 test('a meeting with a partner tells of the partner’s own deals, and not of those that it sells to others', async () => {
   const app = await startMeeting();
   await app.store.put('partner', { id: 'alder', name: 'Alder' });

@@ -39,7 +39,7 @@ function filled(plan: Plan, own: Plan): Plan {
   };
 }
 
-function viewOf({ meeting, company, to, others, opps, opp, pricingDocs }: Context, saved: SavedRead | undefined): AfterView {
+function viewOf({ meeting, company, to, others, opps, opp, pricingDocs, isMixed }: Context, saved: SavedRead | undefined): AfterView {
   const { id, subject = '', status = '', outcome = '', transcriptId, afterAt = '' } = meeting;
   const prices = pricingLines(opp);
   const offered = opps.slice(0, most.deals);
@@ -61,7 +61,7 @@ function viewOf({ meeting, company, to, others, opps, opp, pricingDocs }: Contex
     pricingDocs,
     pricingLines: prices,
     stages: OPP_STAGES,
-    plan,
+    plan: plan && { ...plan, pricing: { ...plan.pricing, send: plan.pricing.send && !isMixed } },
     via,
     aiError,
     at,

@@ -36,6 +36,8 @@ export interface Context extends Pick<AfterView, 'company' | 'to' | 'others' | '
   opps: Opportunity[];
   /** The deal whose price goes into the mail. */
   opp: Opportunity | null;
+  /** People of several companies were there: what one pays is no news for the others. */
+  isMixed: boolean;
   now: number;
 }
 
@@ -80,6 +82,14 @@ async function peopleOf(app: App, meeting: Activity, companyId: string): Promise
   const barred = rated.filter(({ why }) => why);
   const to = rated.flatMap(({ why, ...one }) => (why ? [] : one));
   return { to, others: [...barred, ...others(colleagues)].slice(0, most.others) };
+}
+
+/** Whether people of more than one company take part in a meeting. */
+function isMixed({ store }: App, { contactIds = [] }: Activity): boolean {
+  const companies = store
+    .findLeanIds('contact', contactIds)
+    .flatMap(({ companyId = '' }) => (store.get('company', companyId) ? companyId : []));
+  return new Set(companies).size > 1;
 }
 
 async function pricingDocsOf({ store }: App, companyId: string): Promise<Context['pricingDocs']> {
@@ -137,6 +147,7 @@ export async function gather(app: App, activityId: string): Promise<Context> {
     ...people,
     opps,
     opp: own[0] ?? opps.find(isOpen) ?? null,
+    isMixed: isMixed(app, meeting),
     pricingDocs: await pricingDocsOf(app, companyId),
     now: app.now(),
   };
