@@ -136,6 +136,14 @@ test('a meeting with several accounts shows on each what was noted, wherever tha
   expect(asked.findLast(({ path }) => path === '/api/notes-of-meetings')?.body).toEqual({ ids: ['a3'] });
 });
 
+test('what was promised in a call that was noted by hand goes on the list, too', async () => {
+  const text = 'She wants the gates in grey. I will send her samples by Friday.';
+  answers['GET /api/entity/note'] = { ok: true, records: [{ id: 'n1', noteType: 'call', date: day(9), text }] };
+  await on._zvCardRefresh(['notes']);
+  on._zvNoteJumpTo('n1');
+  expect(document.querySelector('[data-ntrow=n1] .note-ways')?.textContent).toContain('1 task');
+});
+
 test('a transcript that was pasted as a file of cues reads as a conversation', async () => {
   const said = ['<v Dana Castell>Good morning.</v>', '<v Elin Hale>Good morning, Dana.</v>', '<v Dana Castell>We need three.</v>'];
   const text = `WEBVTT\n\n${said.map((line, at) => `${at}\n00:00:0${at}.000 --> 00:00:0${at + 1}.000\n${line}`).join('\n\n')}`;

@@ -5,7 +5,7 @@ import { button, iconButton } from '#core/page/kit.ts';
 import { linked } from '#core/page/linked.ts';
 import { mailTexts, type MailThread } from '#mail/mailbox/shared/record-mail.ts';
 import type { Note } from '../../shared/note.ts';
-import { _noteIsMeeting, type HistoryRow } from '../../shared/row.ts';
+import { _noteIsMeeting, _zvNoteIsTx, type HistoryRow } from '../../shared/row.ts';
 import { evaluationOf } from '../meeting/evaluation.ts';
 import { _noteMeetingPills } from '../meeting/pills.ts';
 import { _noteMentionChips } from '../mentions/chips.ts';
@@ -25,7 +25,7 @@ function noteWays(note: Note): Html {
     ${_noteIsMeeting(note) && iconButton({ label: 'Share this meeting', icon: 'share', small: true, press: call('_zvTxShare', id, element), more: { 'aria-haspopup': 'menu' } })}
     ${!_noteIsMeeting(note) && iconButton({ label: 'Share', icon: 'share', small: true, press: call('_shareEntityNote', id), more: { title: 'Share this note into the shared account view' } })}
     ${previousText !== undefined && button({ label: 'Undo edit', icon: 'undo', small: true, press: call('_zvNoteEditUndo', id) })}
-    ${!_noteIsMeeting(note) && tasksButton(note)}
+    ${!_zvNoteIsTx(note) && tasksButton(note)}
     ${button({ label: 'Tag', icon: 'tag', small: true, press: call('_noteRelateOpen', id) })}
     ${button({ label: 'Edit', icon: 'pencil', small: true, press: call('_zvNoteEditOpen', id) })}
     ${iconButton({ label: 'Tone, scope, delete', icon: 'more', small: true, press: call('_noteMetaModal', id) })}
