@@ -87,14 +87,18 @@ interface Applied {
   /** Whether something that the sender doesn't know of was written here later. */
   isAhead: boolean;
 }
+
+/** Whether a change leaves a record to its maker alone, as a task that is to be done again or a note about nothing any more. */
+function isOwnAgain(type: string, before: AnyRecord, now: AnyRecord): boolean {
+  if (!isOwnTask(type, now)) return isAboutNothing(type, now) && !isAboutNothing(type, before);
+  return !before.syncedFromInstall && (!isOwnTask(type, before) || isTakenFrom(type, before, now));
+}
+
 /** Tells those of a change who can't have it from its sender. */
 function tellOthers(app: App, incoming: FieldsChange, applied: Applied, sender: string, view: RecSyncView): void {
   const { type, rid, t } = incoming;
   const { record, stored, fields, times, isHandedOver, isBack, isAhead } = applied;
-  const isOwnAgain = isOwnTask(type, stored)
-    ? record && !record.syncedFromInstall && (!isOwnTask(type, record) || isTakenFrom(type, record, stored))
-    : record && isAboutNothing(type, stored) && !isAboutNothing(type, record);
-  if (record && isOwnAgain) {
+  if (record && isOwnAgain(type, record, stored)) {
     takeBack(app, { action: 'update', table: type, record: stored, previous: record, actor: 'sync' }, view);
   } else if (isOwnTask(type, stored)) {
     return;
@@ -125,10 +129,14 @@ async function keepBoth(app: App, type: TableName, { rid, f, ft }: FieldsChange,
   }
 }
 
-/** Only a record that is sent whole carries when it was made. A part of one that was deleted here would be a torso. */
-function isPartOfDeleted(app: App, { type, rid, f }: FieldsChange): boolean {
+/** Only a record that is sent whole carries when it was made, and tells for whom it is. */
+const isWhole = ({ f }: FieldsChange): boolean => 'createdAt' in f;
+
+/** A part of a record that was deleted here would be a torso. */
+function isPartOfDeleted(app: App, change: FieldsChange): boolean {
+  const { type, rid } = change;
   const isDeleted = Boolean(_rsClockGet(app, type, rid)?.deletedAt) && !app.store.get(type as TableName, rid);
-  return isDeleted && !('createdAt' in f);
+  return isDeleted && !isWhole(change);
 }
 
 /** A record that was deleted here comes back only with what was written since; else its sender is told of the deletion. */
@@ -208,45 +216,89 @@ async function storeWithClock(
   }
 }
 
-async function applyFields(app: App, given: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
+type Incoming = FieldsChange & { type: TableName };
+
+/** A colleague's change in the terms of this install, which learns of the type and its fields by it; nothing where it isn't taken in. */
+async function inOwnTerms(app: App, given: FieldsChange, view: RecSyncView): Promise<Incoming | undefined> {
   // Nor does its type come back, which the user may have deleted with it.
-  if (isPartOfDeleted(app, given)) return false;
+  if (isPartOfDeleted(app, given)) return undefined;
   await _rsEnsureType(app, given.type, given.def);
   await takeOwnFields(app, given);
-  const incoming = inNewNames(app, given);
-  const { type, rid, f, ft } = incoming;
-  if (!isTaking(app, type, view)) return false;
-  await keepBoth(app, type, incoming, (field) => isTaken(view, sender, field));
+  const { type, ...others } = inNewNames(app, given);
+  return isTaking(app, type, view) ? { ...others, type } : undefined;
+}
+
+/** What stands here of a record that a colleague changed. */
+interface Standing {
+  record: AnyRecord | null;
+  clock: Clock | null;
+  /** When its fields were written. */
+  held: Record<string, number>;
+  /** It was deleted here, and comes back with the change. */
+  isBack: boolean;
+}
+
+/** Nothing where the record takes no change. */
+function standingOf(app: App, incoming: Incoming, sender: string): Standing | undefined {
+  const { type, rid } = incoming;
   const record = app.store.get(type, rid) as AnyRecord | null;
   // Of a mail that was emptied at somebody's wish, colleagues may still have every word.
-  if (record?.teamSyncOff || record?.['erased'] === true) return false;
+  if (record?.teamSyncOff || record?.['erased'] === true) return undefined;
   const clock = _rsClockGet(app, type, rid);
   const isBack = !record && Boolean(clock?.deletedAt);
-  if (isBack && staysDeleted(app, incoming, clock!, sender)) return false;
+  if (isBack && staysDeleted(app, incoming, clock!, sender)) return undefined;
+  return { record, clock, held: timesHere(record, clock), isBack };
+}
 
-  const held = timesHere(record, clock);
+/** The clock of a record once these fields of a change were taken. */
+function clockAfter({ record, clock, held }: Standing, incoming: Incoming, times: FieldsChange['ft'], now: AnyRecord): ClockFields {
+  const seen = clock?.seen && Object.fromEntries(Object.entries(clock.seen).filter(([field]) => !(field in times)));
+  const aud = isWhole(incoming) ? incoming.aud : clock?.aud;
+  return { f: { ...(record ? held : {}), ...times }, seen, ...(now.syncedFromInstall && { aud }) };
+}
+
+/** Whether something that the sender of a change doesn't know of was written here later. */
+const isAheadOf = ({ held }: Standing, incoming: Incoming): boolean =>
+  Object.entries(held).some(([field, time]) => time > (incoming.ft[field] ?? (isWhole(incoming) ? 0 : Infinity)));
+
+/** Sees to what happened around a record while it was gone. */
+async function welcomeBack(
+  app: App,
+  type: TableName,
+  stored: AnyRecord,
+  clock: Clock | null,
+  sender: string,
+  view: RecSyncView,
+): Promise<void> {
+  // What colleagues wrote there meanwhile came here alone, and is theirs to see again.
+  if (isAccount(type) && !stored.syncedFromInstall) await _rsQueueTree(app, type, stored.id);
+  const other = clock?.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;
+  if (other) await giveUp(app, type, other, { t: app.now(), sender, view, into: stored.id, wasChanged: true, isForAll: false });
+}
+
+async function applyFields(app: App, given: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
+  const incoming = await inOwnTerms(app, given, view);
+  if (!incoming) return false;
+  const { type, rid, f, ft } = incoming;
+  await keepBoth(app, type, incoming, (field) => isTaken(view, sender, field));
+  const standing = standingOf(app, incoming, sender);
+  if (!standing) return false;
+
+  const { record, clock, held, isBack } = standing;
   const taken = winning(record, held, incoming, sender, view);
   const keeper = newKeeper(record, incoming, sender, view);
-  const isWhole = 'createdAt' in f;
   if (!(record ? taken.length : Object.keys(f).length) && !keeper) {
     // Its keeper may have shared it with fewer or more people since, and nothing else: what is done here goes on to those alone.
-    if (clock && record?.syncedFromInstall === sender && isWhole) _rsClockPut(app, type, rid, { ...clock, aud: incoming.aud });
+    if (clock && record?.syncedFromInstall === sender && isWhole(incoming)) _rsClockPut(app, type, rid, { ...clock, aud: incoming.aud });
     return false;
   }
   const [fields, times] = [valuesOf(app, f, taken), Object.fromEntries(taken.map((field) => [field, ft[field]!]))];
   const write = { ...(record ?? newHere(app, incoming, sender, view)), ...fields, id: rid, ...keeper };
-  // Whole, it tells for whom it is.
-  const aud = isWhole ? incoming.aud : clock?.aud;
-  const seen = clock?.seen && Object.fromEntries(Object.entries(clock.seen).filter(([field]) => !taken.includes(field)));
-  const clockNow = { f: { ...(record ? held : {}), ...times }, seen, ...(write.syncedFromInstall && { aud }) };
-  const stored = await storeWithClock(app, type, write, clockNow, times);
+  const stored = await storeWithClock(app, type, write, clockAfter(standing, incoming, times, write), times);
   const isHandedOver = keeper !== undefined && !stored.syncedFromInstall;
-  const isAhead = Object.entries(held).some(([field, time]) => time > (ft[field] ?? (isWhole ? 0 : Infinity)));
+  const isAhead = isAheadOf(standing, incoming);
   tellOthers(app, incoming, { record, stored, fields, times, isHandedOver, isBack, isAhead }, sender, view);
-  // What colleagues wrote there while it was gone came here alone, and is theirs to see again.
-  if (isBack && isAccount(type) && !stored.syncedFromInstall) await _rsQueueTree(app, type, rid);
-  const other = isBack && clock?.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;
-  if (other) await giveUp(app, type, other, { t: app.now(), sender, view, into: rid, wasChanged: true, isForAll: false });
+  if (isBack) await welcomeBack(app, type, stored, clock, sender, view);
   return true;
 }
 
