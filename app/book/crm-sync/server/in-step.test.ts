@@ -141,6 +141,28 @@ test('a second CRM that has the same records takes nothing back from the first, 
   expect(await bringOver(app, 'salesforce')).toMatchObject({ created: 0, matched: 2, conflicts: 1 });
   await app.use(_syncCore).drain();
   expect([app.store.getAll('opportunity')[0]?.stage, hubspot.objects['deals']![0]!.properties['dealstage']]).toEqual(['Closed Won', '12']);
+
+  const other = await started({ ...connected(hubspot), ...signIn });
+  await bringOver(other, 'hubspot');
+  await other.use(_syncCore).savePrefs('hubspot', false, 'manual');
+  await bringOver(other, 'salesforce');
+  await other.use(_syncCore).savePrefs('hubspot', true, 'manual');
+  await other.use(_syncCore).drain();
+  expect(hubspot.objects['deals']![0]!.properties['dealstage']).toBe('12');
+});
+
+test('a record that was called otherwise here when it met that of the CRM takes the name that it is given there next', async () => {
+  const hubspot = await account();
+  const app = await started(connected(hubspot));
+  await app.store.put('company', { id: 'own', companyName: 'Harlow Foods', companyUrl: 'harlow.example' });
+  await bringOver(app, 'hubspot');
+  const [harlow] = hubspot.objects['companies']!;
+  await app.use(_syncCore).drain();
+  expect([app.store.get('company', 'own')?.companyName, harlow!.properties['name']]).toEqual(['Harlow Foods', 'Harlow']);
+  harlow!.properties['name'] = 'Harlow Holding';
+  await bringOver(app, 'hubspot');
+  await app.use(_syncCore).drain();
+  expect([app.store.get('company', 'own')?.companyName, harlow!.properties['name']]).toEqual(['Harlow Holding', 'Harlow Holding']);
 });
 
 test('who asks for no more mail here gets none from those either who write from the CRM', async () => {
@@ -155,4 +177,21 @@ test('who asks for no more mail here gets none from those either who write from 
   await app.api(updateStatus, { email: 'ann@harlow.example', status: 'opt-out' });
   await app.use(_syncCore).drain();
   expect(records[0]).toMatchObject({ HasOptedOutOfEmail: true });
+});
+
+test('what was changed here before changes were sent goes out once they are, as it stands by then', async () => {
+  const hubspot = await account();
+  const app = await started(connected(hubspot));
+  await bringOver(app, 'hubspot');
+  const [harlow] = app.store.getAll('company');
+  const [theirs] = hubspot.objects['companies']!;
+  const rename = (companyName: string): Promise<unknown> => app.store.patch('company', harlow!.id, { companyName });
+  await rename('Harlow & Sons');
+  await app.use(_syncCore).savePrefs('hubspot', false, 'manual');
+  await rename('Harlow Group');
+  await app.use(_syncCore).drain();
+  expect(theirs!.properties['name']).toBe('Harlow');
+  await app.use(_syncCore).savePrefs('hubspot', true, 'manual');
+  expect(await app.use(_syncCore).drain()).toMatchObject({ sent: 1 });
+  expect(theirs!.properties['name']).toBe('Harlow Group');
 });

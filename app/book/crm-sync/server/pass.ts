@@ -355,7 +355,9 @@ export class Pass {
       this.summary.updated += 1;
     }
     if (this.map.push && link) writes.push(queue(this.app, pair, this.map, kept));
-    const stored = { ...store.get(type, pair.zid), ...Object.fromEntries(Object.keys(kept).map((key) => [key, theirs[key]])) };
+    // Two records that differ when they meet do so by nobody's change: the next one on either side counts.
+    const still = link ? Object.fromEntries(Object.keys(kept).map((key) => [key, theirs[key]])) : {};
+    const stored = { ...store.get(type, pair.zid), ...still };
     if (news.length || !link) writes.push(this.remember(pair, link, Object.fromEntries(news), stored));
     this.list(Object.keys(taken).length ? 'updated' : 'duplicate', pair);
     await Promise.all(writes);

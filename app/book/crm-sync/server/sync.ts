@@ -1,7 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
-import { newId, tableName } from '#core/shared/records.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { importLog } from '#book/imports/server/door.ts';
 import { edit, type Plan, type PlanEdits } from '../shared/plan.ts';
 import {
@@ -154,6 +155,24 @@ export function makeSync(app: App): Sync {
     return (await Promise.all(links.flatMap((link) => queue(app, link, mapFor(link.system), updates) ?? []))).length;
   }
 
+  /** Queues what was changed here while the system took no changes. */
+  async function catchUp(system: string): Promise<void> {
+    const map = mapFor(system);
+    const waiting: unknown[] = [];
+    await eachInSteps(await store.find('sync_link', { system }), (link) => {
+      const record: AnyRecord | null = store.get(tableName(link.ztype), link.zid);
+      const differing = Object.keys(link.vals).filter((key) => record && !isSame(record[key], link.vals[key]));
+      if (!record || !differing.length) return;
+      const others = linksOf(app, link.ztype, link.zid).filter((other) => other.system !== system);
+      // What another CRM says was not changed here, and may be older.
+      const isTold = (key: string): boolean =>
+        others.some(({ vals, readsAs = {} }) => key in vals && !(key in readsAs) && isSame(vals[key], record[key]));
+      const changed = differing.filter((key) => !isTold(key));
+      if (changed.length) waiting.push(queue(app, link, map, Object.fromEntries(changed.map((key) => [key, record[key] ?? null]))));
+    });
+    await Promise.all(waiting);
+  }
+
   /** Only what went out counts as agreed. */
   function rememberSent(row: OutboxRow, sent: Values): Promise<unknown> | undefined {
     const [link, object] = [store.get('sync_link', linkId(row)), mapFor(row.system).objects[row.object]];
@@ -258,8 +277,15 @@ export function makeSync(app: App): Sync {
     prefsOf: (system) => ({ push: mapFor(system).push ?? false, pull: mapFor(system).pull ?? 'manual' }),
     async savePrefs(system, push, pull) {
       await changeMap(adapterOf(system).id, { push, pull });
-      if (push) pushing.add(system);
-      else pushing.delete(system);
+      if (push === pushing.has(system)) return;
+      if (push) {
+        pushing.add(system);
+        await catchUp(system);
+      } else {
+        pushing.delete(system);
+        // By the time that changes are sent again, these would be old.
+        for (const { id } of await store.find('sync_outbox', { system, status: 'pending' })) await store.remove('sync_outbox', id);
+      }
     },
     enqueue,
     follow({ action, table, record, previous }) {
