@@ -129,7 +129,7 @@ const expenseColumns: [field: ExpenseField, label: string][] = [
 function shownIn({ currency = 'USD', ...row }: PricedExpense = {}, field: ExpenseField): string | undefined {
   const held = row[field];
   if (typeof held !== 'number') return held;
-  return currency === 'USD' ? held.toFixed(2) : moneyIn(currency, held);
+  return currency === 'USD' ? held.toFixed(2) : held.toLocaleString('en-US', { style: 'currency', currency });
 }
 
 /** Every file of an expense folder can be priced, whether or not anything was read off it. */

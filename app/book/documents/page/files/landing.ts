@@ -58,11 +58,11 @@ export function groupMenuButton({ key, name, companyId, isFolder }: GroupHead): 
 
 function _zvFilesCardHtml(group: GroupHead): Html {
   const { key, name, count, latest, folderKind } = group;
-  const total = folderKind === 'expense' && html`<span data-exptotal="${key.slice(2)}"></span>`;
+  const total = folderKind === 'expense' && html`<span class="cut" data-exptotal="${key.slice(2)}"></span>`;
   return row({
     mark: markOf(group),
     title: name,
-    detail: html`<span class="cut">${count ? counted(count, 'file') : 'Empty'}</span>${total}`,
+    detail: html`<span class="${!total && 'cut'}">${count ? counted(count, 'file') : 'Empty'}</span>${total}`,
     detailFigure: _zvFileWhen(latest).short,
     press: call('_inboxFilesOpenCo', key),
     actions: html`<span class="files-tools">${groupMenuButton(group)}</span>`,
