@@ -14,8 +14,8 @@ test('a record type of one’s own is found in Settings, defined and used, and i
   await button(page, 'Create Entity Type').click();
 
   await page.locator('#leftNav').getByRole('button', { name: 'Vessels' }).click();
-  await button(page, 'New vessel').click();
-  await page.getByRole('dialog', { name: 'New vessel' }).waitFor();
+  await button(page, 'New Vessel').click();
+  await page.getByRole('dialog', { name: 'New Vessel' }).waitFor();
   await page.keyboard.type('Havørn');
   await page.keyboard.press('Tab');
   await page.keyboard.type('9123456');

@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { leadDefinition } from '../shared/lead-definition.ts';
 import type { TypeDefinition } from '../shared/type-definition.ts';
-import { pluralLabel, singularLabel } from '../shared/type-label.ts';
+import { inSentence, pluralLabel, singularLabel } from '../shared/type-label.ts';
 import { typeList } from '../shared/type-routes.ts';
 
 /** The definitions of the record types that users, packs and imports brought, as last read. */
@@ -52,6 +52,5 @@ export function listLabel(type: string): string {
 /** What one record of the type is called, and many, within a sentence. */
 export function wordFor(type: string, count: number): string {
   const label = count === 1 ? singularLabel(type, _edtDef(type)) : listLabel(type);
-  // A name such as "Rudi Zadu" or "ATM" stays as it is written.
-  return /\p{Lu}/u.test(label.slice(1)) ? label : label.charAt(0).toLowerCase() + label.slice(1);
+  return inSentence(label, _edtDef(type));
 }

@@ -33,10 +33,10 @@ const ownWords = new Set([
   'Products',
 ]);
 
-/** A label within a sentence: what the user named stays as they wrote it, for German nouns are written large, and so does "Rudi Zadu". */
-function inSentence(label: string, definition?: TypeDefinition): string {
+/** A label within a sentence: what the user named stays as they wrote it, for German nouns are written large, and so do "Rudi Zadu" and "ATM". */
+export function inSentence(label: string, definition?: TypeDefinition): string {
   const isUsers = definition !== undefined && !definition.vertical && !ownWords.has(label);
-  return isUsers || /\s\p{Lu}/u.test(label) ? label : label.toLowerCase();
+  return isUsers || /\p{Lu}/u.test(label.slice(1)) ? label : label.toLowerCase();
 }
 export const singularInSentence = (type: string, definition?: TypeDefinition): string =>
   inSentence(singularLabel(type, definition), definition);

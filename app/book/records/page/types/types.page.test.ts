@@ -48,7 +48,7 @@ test('a label becomes a key that the store takes', () => {
 test('within a sentence a type keeps the capitals of a name', () => {
   for (const [type, label] of Object.entries({ ferry: 'Ferries', atm: 'ATMs', tower: 'Tall Towers' }))
     _edtDefByType[type] = { type, label } as TypeDefinition;
-  expect(['ferry', 'atm', 'tower'].map((type) => wordFor(type, 2))).toEqual(['ferries', 'ATMs', 'Tall Towers']);
+  expect(['ferry', 'atm', 'tower'].map((type) => wordFor(type, 2))).toEqual(['Ferries', 'ATMs', 'Tall Towers']);
   for (const type of ['ferry', 'atm', 'tower']) delete _edtDefByType[type];
 });
 
