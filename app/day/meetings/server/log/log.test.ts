@@ -127,6 +127,12 @@ test('a meeting for a whole day, or for several, is held once the last is over',
   expect(['fair', 'visit', 'done'].map((id) => get(id)?.status)).toEqual(['open', 'open', 'done']);
 });
 
+test('a meeting that was held while the app was off for weeks is settled by the next start', async () => {
+  await meet('long ago', 20 * 24);
+  await sweep();
+  expect(get('long ago')).toMatchObject({ status: 'done', heldVia: 'auto' });
+});
+
 test('what was written before a meeting got its time holds it back no more', async () => {
   await meet('asked', 4, { companyId: 'marsvik' });
   await meet('moved', 30, { rescheduleMail: { said: 'move our call' } as never });
