@@ -64,7 +64,7 @@ async function start(): Promise<void> {
   followPages(tellPage);
   // A window beside the main one shows its page already.
   tellPage();
-  requestIdleCallback(() => void loadRest());
+  requestIdleCallback(() => void loadRest(), { timeout: 2000 });
   // A record may be on its way already, and nobody sees a page behind the composer of a window of its own.
   if (!shownPanel() && !_navCur && !on._zvComposeFrame) await goPanel(firstPage());
 }

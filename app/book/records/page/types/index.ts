@@ -60,4 +60,5 @@ settingsCard({
   icon: 'layers',
   open: async (place) => (await import('./settings-card.ts')).openTypeSettings(place),
 });
-requestIdleCallback(() => void readRegistered());
+// A window that is never idle reads them all the same.
+requestIdleCallback(() => void readRegistered(), { timeout: 2000 });
