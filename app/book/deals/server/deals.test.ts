@@ -93,6 +93,8 @@ test('a win moves the quota, and its products make the account a customer until 
   });
 
   const { id = '' } = app.store.getAll('product')[0] ?? {};
+  // The deal named none: reports by product count it under what was bought.
+  expect(app.store.get('opportunity', 'd1')).toMatchObject({ product: expect.stringMatching(/^logger$/i), productIds: [id] });
   await app.update({ product: 'Gateway; Logger' });
   await app.store.patch('product', id, { name: 'Cold logger' });
   await expect.poll(() => app.store.get('opportunity', 'd1')?.product).toBe('Gateway, Cold logger');

@@ -7,7 +7,7 @@ import type { Refused, Route } from '#core/shared/route.ts';
 import type { Company, OwnedProduct } from '#book/companies/shared/company.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { addOwnership, addProduct } from '../shared/deal-routes.ts';
-import { renewedAmong } from '../shared/money.ts';
+import { productNames, renewedAmong } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { ownedIn } from '../shared/owned-products.ts';
 import { isWon } from '../shared/stages.ts';
@@ -42,6 +42,12 @@ async function changeOwnership({ store, now }: App, sent: Change): Promise<{ ok:
   const ownedProducts = ownedAfter(account, sent, new Date(now()).toISOString());
   if (typeof ownedProducts === 'string') return { ok: false, error: ownedProducts };
   await store.patch('company', account.id, { ownedProducts });
+  // What the seller says was bought is also what the deal brought in its money for.
+  const deal = sent.oppId && sent.add.length > 0 && store.get('opportunity', sent.oppId);
+  if (deal && !productNames(deal).length) {
+    const [product, productIds] = [sent.add.map(({ name }) => name).join(', '), sent.add.map(({ productId }) => productId)];
+    await store.patch('opportunity', deal.id, { product, productIds });
+  }
   return { ok: true };
 }
 
