@@ -62,14 +62,13 @@ async function newNamesOf(type: string): Promise<NewNames> {
 }
 
 /** The type's list goes on with its filters and its order. */
-async function followInList(type: string, names: NewNames): Promise<void> {
+function followInList(type: string, names: NewNames): void {
   replaceFilters(type, withNewKeys(names, filtersOf(type)));
   const sort = _entitySort[type];
   if (sort) {
     _entitySort[type] = { ...sort, field: newNameOf(names, sort.field) };
     _persistEntitySort(type);
   }
-  await drawAgain(type);
 }
 
 /** Stores what was changed in the editor; it stays open when that fails. */
@@ -94,5 +93,8 @@ export async function _etSave(): Promise<void> {
     title,
     ...(isNew && { msg: whereNewTypeIs(answer.typeDef.label ?? type), actionLabel: 'Open →', onclickJs: call('goCustomEntity', type) }),
   });
-  await Promise.all([_etRenderList(), _loadCustomEntityNav(), Object.keys(renamed).length && followInList(type, renamed)]);
+  if (Object.keys(renamed).length) followInList(type, renamed);
+  await Promise.all([_etRenderList(), _loadCustomEntityNav()]);
+  // By now its new names are known to the list.
+  if (!isNew) await drawAgain(type);
 }

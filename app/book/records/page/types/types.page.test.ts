@@ -262,3 +262,16 @@ test('where one field was removed beside one that was renamed, the user says whi
   await save;
   expect(saved()).toMatchObject({ fields: ['name', 'condition', 'price'], renamed: { state: 'condition' } });
 });
+
+test('the list that shows counts its records by the type’s new name', async () => {
+  types['trams'] = { type: 'trams', label: 'Trams', fields: ['name', 'price'], fieldTypes: {} };
+  answers['POST /api/entity-types'] = (sent: TypeRequest) => ({ ok: true, typeDef: Object.assign(types['trams']!, sent) });
+  await on._loadCustomEntityNav();
+  await on.goPanel('custom:trams');
+  const shown = (): string => find('#panel-custom\\:trams').textContent;
+  await expect.poll(shown).toContain('4 trams');
+  await on._etEditType('trams');
+  type('etLabel', 'Buses');
+  await on._etSave();
+  expect(shown()).toContain('4 buses');
+});
