@@ -86,8 +86,12 @@ export const answerRules: Answered[] = [
     const list = app.use(lists)._listFindRec(listType as TableName, listId);
     if (!list) return noSuchList();
     const found = await matchesOf(app, list['rules'] as ListRules | undefined);
+    const definition = app
+      .use(customTypes)
+      .all()
+      .get(found?.type ?? '');
     const shown = found
-      ? app.store.findLeanIds(found.type, found.ids.slice(0, mostShown)).map((record) => _recLite(record, found.type))
+      ? app.store.findLeanIds(found.type, found.ids.slice(0, mostShown)).map((record) => _recLite(record, found.type, definition))
       : [];
     return { ok: true, count: found?.ids.length ?? 0, matched: shown };
   }),

@@ -4,8 +4,10 @@ import { cellText } from '#book/records/shared/cell-value.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { numberFields } from '#book/records/shared/number-fields.ts';
 import { namedBeside } from '#book/records/shared/ref-routes.ts';
 import { isOrder, isSame, passesOrder, withStateNames } from '#book/records/shared/order.ts';
+import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import type { ListCondition, ListRules } from './list.ts';
 
 /** The first value under the field's name, exactly or with other capitals, that is one. */
@@ -52,7 +54,8 @@ export interface MatchedRecord {
   entityType: string;
 }
 
-export function _recLite(record: AnyRecord, entityType: string): MatchedRecord {
+/** With the definition of its type, a thing of the user's own is told from others by its number. */
+export function _recLite(record: AnyRecord, entityType: string, definition?: TypeDefinition): MatchedRecord {
   return {
     id: String(record.id ?? ''),
     name: displayName(entityType, record) || firstText(record, 'email', 'id') || '(record)',
@@ -60,7 +63,8 @@ export function _recLite(record: AnyRecord, entityType: string): MatchedRecord {
       firstText(record, 'company', 'companyIndustry', 'industry', 'email', 'companyUrl', 'url', 'stage', 'companyCity') ||
       namedBeside(record) ||
       // What is held each month has one name.
-      nearDay(record['date']),
+      nearDay(record['date']) ||
+      firstText(record, ...numberFields(definition)),
     entityType,
   };
 }

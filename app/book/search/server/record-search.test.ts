@@ -78,8 +78,12 @@ test('what is a user’s own is found by its number, too', async () => {
   await app.api(saveType, { type: 'machine', label: 'Machines', fields, fieldTypes });
   const digger = { id: 'm1', name: 'Digger', 'Serial no.': 'SN-2043', Customer: 'Harlow', 'Number of axles': 7701 };
   await app.store.put(tableName('machine'), digger);
-  const found = async (q: string): Promise<number> => ((await app.api(recordSearch, { q })) as { results: RecordHit[] }).results.length;
+  const search = async (q: string): Promise<RecordHit[]> => ((await app.api(recordSearch, { q })) as { results: RecordHit[] }).results;
+  const found = async (q: string): Promise<number> => (await search(q)).length;
   expect([await found('sn-2043'), await found('digger'), await found('harlow'), await found('7701')]).toEqual([1, 1, 0, 0]);
+
+  // Of several with one name, it tells which one this is.
+  expect(await search('digger')).toMatchObject([{ name: 'Digger', sub: 'SN-2043' }]);
 
   // What is on file already is found by a field that becomes one of the type's later.
   await app.store.patch(tableName('machine'), 'm1', { Plate: 'B-KW 88' } as object);

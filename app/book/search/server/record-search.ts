@@ -126,7 +126,8 @@ function holdsAll({ type, record }: AnyFound, words: readonly string[]): boolean
 }
 
 function hitOf(app: App, { type, record }: AnyFound, mode: string | undefined): RecordHit {
-  const { name, sub } = _recLite(record, type);
+  const definition = app.use(customTypes).all().get(type);
+  const { name, sub } = _recLite(record, type, definition);
   const own = Object.fromEntries(
     ['email', 'firstName', 'lastName', 'company', 'companyName'].flatMap((field) =>
       record[field] ? [[field, String(record[field])]] : [],
@@ -137,7 +138,7 @@ function hitOf(app: App, { type, record }: AnyFound, mode: string | undefined): 
     ...own,
     id: record.id,
     entityType: type,
-    entityLabel: singularLabel(type, app.use(customTypes).all().get(type)),
+    entityLabel: singularLabel(type, definition),
     name,
     label: name,
     sub,
