@@ -5,7 +5,6 @@ const says = /\b(?:serial|number(?! of)|no|nr|code|plate|vin|reference)\b/i;
 
 /** The fields by which people call for a thing beside its name: a serial number, a plate, a code. */
 export function numberFields({ fields = [], fieldTypes = {}, matchKey }: Partial<TypeDefinition> = {}): string[] {
-  return fields.filter(
-    (key) => /^(?:text|number)?$/.test(fieldTypes[key] ?? '') && !/phone/i.test(key) && (key === matchKey || says.test(labelOf(key))),
-  );
+  const isNumber = (key: string): boolean => !/^(?:name|title|label)$|phone/i.test(key) && (key === matchKey || says.test(labelOf(key)));
+  return fields.filter((key) => /^(?:text|number)?$/.test(fieldTypes[key] ?? '') && isNumber(key));
 }

@@ -75,7 +75,7 @@ test('what is a user’s own is found by its number, too', async () => {
   onTestFinished(() => app.close());
   const fieldTypes = { Customer: 'ref:company', 'Number of axles': 'number' };
   const fields = ['name', 'Serial no.', 'Customer', 'Number of axles', 'Driver’s "code"'];
-  await app.api(saveType, { type: 'machine', label: 'Machines', fields, fieldTypes });
+  await app.api(saveType, { type: 'machine', label: 'Machines', matchKey: 'name', fields, fieldTypes });
   const digger = { id: 'm1', name: 'Digger', 'Serial no.': 'SN-2043', Customer: 'Harlow', 'Number of axles': 7701 };
   await app.store.put(tableName('machine'), digger);
   const search = async (q: string): Promise<RecordHit[]> => ((await app.api(recordSearch, { q })) as { results: RecordHit[] }).results;
