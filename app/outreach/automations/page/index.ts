@@ -5,6 +5,7 @@ import { settingsCard } from '#core/page/settings-cards.ts';
 settingsCard({
   tab: 'automations',
   label: 'Automations',
+  also: 'rules triggers',
   icon: 'zap',
   open: (place) => on._engOpen(place),
   shownAgain: () => on._engLoad(),
