@@ -178,7 +178,7 @@ const nameOf = (id: string): string => ruleOf(id)?.name || 'this rule';
 
 export async function _autoDelete(id: string): Promise<void> {
   const waiting = _autoData?.pending.filter(({ ruleId }) => ruleId === id).length ?? 0;
-  const asked = waiting ? [`${counted(waiting, 'question')} of it that ${waiting > 1 ? 'wait' : 'waits'} for you will go with it.`] : [];
+  const asked = waiting ? [`Its ${counted(waiting, 'open question')} ${waiting > 1 ? 'go' : 'goes'} with it.`] : [];
   if (await showConfirm(`Delete “${nameOf(id)}”?`, ['What it has done stays as it is.', ...asked], 'Delete'))
     await reloadAfter('Not deleted', await ask(deleteRule, { op: 'delete', id }));
 }
