@@ -48,18 +48,22 @@ function keepInstead(app: App, type: TableName, rid: string, gone: string): void
   _rsClockPut(app, type, gone, { ...clock, f: clock?.f ?? {}, instead: rid });
 }
 
+/** Whether a record goes for good, whatever a colleague still writes in it. */
+const isErased = ({ erased, unlessChanged }: Deletion): boolean => erased === true && !unlessChanged;
+
+/** Whether a merge holds, also for whoever worked on the record meanwhile: back beside its heir, it would be a duplicate again. */
+function isMergeHeld(app: App, { type, rid, t }: Deletion, into: string | undefined): boolean {
+  const isSharedAgain = (_rsClockGet(app, type, rid)?.f['createdAt'] ?? 0) > t;
+  return into !== undefined && app.store.get(tableName(type), into) !== null && !isSharedAgain;
+}
+
 export async function applyDeletion(app: App, given: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
   const { type, rid, into: named, t, unlessChanged, aud: sentTo } = given;
   if (!isTaking(app, type, view)) return false;
   const record = app.store.get(type, rid) as AnyRecord | null;
   const clock = _rsClockGet(app, type, rid);
-  /** Whatever a colleague still writes. */
-  const erased = given.erased && !unlessChanged;
-  if (record?.teamSyncOff) return false;
-  if (!record) {
-    noteGone(app, { ...given, erased });
-    return false;
-  }
+  if (!record) noteGone(app, { ...given, erased: isErased(given) });
+  if (!record || record.teamSyncOff) return false;
   if (!given.erased && isKept(app, type, record)) {
     // Who tidies up an old copy takes nothing out of an account that its owner has taken back, also once that is shared again.
     if (clock) outlive(app, given);
@@ -73,20 +77,23 @@ export async function applyDeletion(app: App, given: Deletion, sender: string, v
   }
   const into = heir === rid ? named : heir;
   const latest = Math.max(...Object.values(clock?.f ?? { any: timeOf(record) }));
-  // A merge holds, also for whoever worked on the record meanwhile: back beside its heir, it would be a duplicate again.
-  const isSharedAgain = (clock?.f['createdAt'] ?? 0) > t;
-  const isMerged = into !== undefined && app.store.get(type, into) !== null && !isSharedAgain;
   const staysAnyway = outlivesAnyway(app, given, record, into);
-  if (!staysAnyway && (latest < t || isMerged || erased)) {
+  if (!staysAnyway && (latest < t || isMergeHeld(app, given, into) || isErased(given))) {
     const how = { into, erased: given.erased, unlessChanged, wasChanged: latest >= t, isForAll: sentTo === 'org' };
     await giveUp(app, type, record, { t, sender, view, ...how });
     return true;
   }
-  if (staysAnyway && latest > t) outlive(app, given);
-  else if (staysAnyway) _rsClockPut(app, type, rid, { f: Object.fromEntries(Object.keys(record).map((field) => [field, t + 1])) });
+  if (staysAnyway) countAsLater(app, given, record, latest);
   if (into && !record.syncedFromInstall) await takeBackTree(app, type, record, t);
   giveBack(app, type, record, sender, view);
   return false;
+}
+
+/** A record that stays whatever the times say was written after its deletion, as far as colleagues are concerned. */
+function countAsLater(app: App, deletion: Deletion, record: AnyRecord, latest: number): void {
+  const { type, rid, t } = deletion;
+  if (latest > t) outlive(app, deletion);
+  else _rsClockPut(app, type, rid, { f: Object.fromEntries(Object.keys(record).map((field) => [field, t + 1])) });
 }
 
 /** Whoever deleted a record that stays gets it again, whole, and as their own where it was. */
@@ -131,6 +138,19 @@ interface GivenUp {
   /** Whether everybody reads in the stream that it is gone. */
   isForAll: boolean;
 }
+
+/** Mail, tasks and queued sends never left this install, so only it can move them to what their record was merged into. */
+async function moveAlong(app: App, type: TableName, gone: AnyRecord, into: string, wasChanged: boolean, view: RecSyncView): Promise<void> {
+  const own = await ownUnder(app, type, gone, into);
+  await app.use(merges).follow(type, gone, into, wasChanged);
+  for (const [table, id] of own) {
+    const filed = app.store.get(table, id) as AnyRecord | null;
+    const aud = filed && view.send[table] !== false && leavesFor(app, table, filed, view);
+    if (aud) _rsQueueRecord(app, table, filed, aud, { def: definitionOf(app, table) }, view);
+  }
+}
+
+/** Lets go of a record that a colleague deleted or merged, and tells those who can't have that from them. */
 export async function giveUp(app: App, type: TableName, record: AnyRecord, given: GivenUp): Promise<void> {
   const { t, sender, view, into, erased, unlessChanged, wasChanged, isForAll } = given;
   const clock = _rsClockGet(app, type, record.id);
@@ -142,16 +162,7 @@ export async function giveUp(app: App, type: TableName, record: AnyRecord, given
   const known = isTheirs ? undefined : (isForAll ? _rsAudOf : mayHave)(app, type, record, view);
   const aud = others(either(known, more), sender);
   if (view.on && aud) _rsQueue(app, { k: 'del', type, rid: record.id, into, t, aud, erased, unlessChanged, of: sender });
-  // Mail, tasks and queued sends never left this install, so only it can move them.
-  if (isMerged) {
-    const own = await ownUnder(app, type, record, into);
-    await app.use(merges).follow(type, record, into, wasChanged);
-    for (const [table, id] of own) {
-      const filed = app.store.get(table, id) as AnyRecord | null;
-      const aud = filed && view.send[table] !== false && leavesFor(app, table, filed, view);
-      if (aud) _rsQueueRecord(app, table, filed, aud, { def: definitionOf(app, table) }, view);
-    }
-  }
+  if (isMerged) await moveAlong(app, type, record, into, wasChanged, view);
   const under = deletedUnder(app, type, record, view, isMerged ? into : undefined);
   await app.store.remove(type, record.id, {
     actor: 'sync',
