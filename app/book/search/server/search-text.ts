@@ -71,6 +71,9 @@ export function _ftsResultRow(table: string, record: AnyRecord, title: string, s
   };
 }
 
+/** The number and the times of a cue, in a transcript that came as a file; the excerpt may begin within them. */
+const cue = /(?:^|\s)(?:(?:\d+\s+)?(?:\d+:)?\d\d:\d\d[.,]\d{3}\s+)?-->\s+\S+|^(?:\d+:)?\d\d:\d\d[.,]\d{3}(?=\s)/g;
+
 /** The part of a text around the first of the words, without the marks of an HTML mail or around the names of slides and sheets. */
 export function excerpt(body: string, words: string[]): string {
   const placesIn = (text: string, as: (word: string) => string): number[] =>
@@ -84,6 +87,7 @@ export function excerpt(body: string, words: string[]): string {
   const start = cut && cut + (/^\S*\s/.exec(body.slice(cut - 1, first))?.[0].length ?? 1) - 1;
   const near = body.slice(found.length ? start : 0).slice(0, 2000);
   return near
+    .replace(cue, ' ')
     .replace(/^[^<>]*>|<[^>]*>?/g, ' ')
     .replace(/&nbsp;/g, ' ')
     .replace(/^--- | ---$/gm, '')

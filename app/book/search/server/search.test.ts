@@ -215,6 +215,15 @@ test('shows the words of an HTML mail, not its marks', async () => {
   expect((await find('sensors'))[0]?.snippet).toMatch(/^(?:lorem|ipsum)\b.* ipsum a truck sensors by Friday$/i);
 });
 
+test('shows what was said in a transcript, not when', async () => {
+  const cues = ['Dana>Good morning.', 'Elin>Does it pass concrete?', 'Dana>I will ask.'].map(
+    (said, at) => `${at}\n00:00:0${at}.000 --> 00:00:0${at + 1}.000\n<v ${said}</v>`,
+  );
+  await put('note', { id: 'n1', text: `WEBVTT\n\n${cues.join('\n\n')}` });
+  await expect.poll(() => ids('concrete')).toEqual(['n1']);
+  expect((await find('concrete'))[0]?.snippet).toMatch(/Does it pass concrete\? I will ask\.$/);
+});
+
 test('shows the words of a presentation, not what stands between its slides', async () => {
   await put('document', { id: 'd1', filename: 'Pitch.pptx', extractedText: '--- Slide 1 ---\nFor halls\n\n--- Slide 2 ---\nNo corrosion' });
   expect((await find('corrosion'))[0]?.snippet).toBe('Slide 1 For halls Slide 2 No corrosion');
