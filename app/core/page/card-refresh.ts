@@ -38,26 +38,17 @@ function placeOf({ mountEl }: RecordPage, section: string): ParentNode {
   return large && partOf(large, section) ? large : (mountEl ?? document);
 }
 
-/** Draws one card of the page anew; false when it can't be done in place. */
-async function redraw(page: RecordPage, type: string): Promise<boolean> {
-  const root = placeOf(page, type);
-  const part = partOf(root, type);
-  const card = part?.closest('.card');
-  // A card that had nothing to show is not on the page; it may have now.
-  if (!card && !on._edEmptyCards?.[type]) return true;
-  const section = SECTION_REGISTRY[type];
-  if (card && isTypedIn(card, type)) return true;
-  const scroller = card?.lastElementChild;
+interface Drawn {
+  root: ParentNode;
+  /** The card itself, or one of its tabs. */
+  part: HTMLElement;
+  card: Element;
+  scroller: Element;
+}
+
+/** Puts a section's new content in place; whoever reads there or has the focus stays where they are. */
+function replaceContent({ root, part, card, scroller }: Drawn, content: string, context: CardContext, page: RecordPage): void {
   const body = part === card ? scroller : part;
-  if (!section?.renderEntity || (card ? !body : !section.loadEntity)) return false;
-  const { type: recordType, id, record } = page;
-  const context: CardContext = { mode: 'entity', type: recordType, scope: recordType, id, record, docs: [], _primary: true, _idp: '' };
-  const loaded = await section.loadEntity?.(context);
-  if (!stillOpen(page) || (card && isTypedIn(card, type))) return true;
-  if (typeof loaded === 'object') Object.assign(context, loaded);
-  const content = String(section.renderEntity(context));
-  if (!card || !scroller || !body) return !content.trim();
-  if (!content.trim()) return false;
   const { scrollTop } = scroller;
   const [focusAgain, unfoldAgain] = [rememberFocus(), rememberFolds(body)];
   body.innerHTML = content;
@@ -68,6 +59,29 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   else drawRowsInView(body);
   scroller.scrollTop = scrollTop;
   focusAgain(root);
+}
+
+/** Draws one card of the page anew; false when it can't be done in place. */
+async function redraw(page: RecordPage, type: string): Promise<boolean> {
+  const root = placeOf(page, type);
+  const part = partOf(root, type);
+  const card = part?.closest('.card');
+  const scroller = card?.lastElementChild;
+  const isBusy = (): boolean => Boolean(card && isTypedIn(card, type));
+  // A card that had nothing to show is not on the page; it may have now.
+  if (isBusy() || (!card && !on._edEmptyCards?.[type])) return true;
+  const section = SECTION_REGISTRY[type];
+  if (!section?.renderEntity || !(card ? scroller : section.loadEntity)) return false;
+
+  const { type: recordType, id, record } = page;
+  const context: CardContext = { mode: 'entity', type: recordType, scope: recordType, id, record, docs: [], _primary: true, _idp: '' };
+  const loaded = await section.loadEntity?.(context);
+  if (!stillOpen(page) || isBusy()) return true;
+  if (typeof loaded === 'object') Object.assign(context, loaded);
+  const content = String(section.renderEntity(context));
+  if (!part || !card || !scroller) return !content.trim();
+  if (!content.trim()) return false;
+  replaceContent({ root, part, card, scroller }, content, context, page);
   try {
     section.afterRender?.(context, root);
   } catch (error) {

@@ -252,32 +252,44 @@ async function isNewToTeam(app: App, { table, record, previous }: Write): Promis
   return !(await app.store.find('journal', { about: record.id })).length;
 }
 
-/** Never fails the write. What a colleague's change did here is their install's to tell; what is done here with their record, this one's. */
-export async function _tsJournalFromWrite(app: App, written: Write): Promise<void> {
-  const write = told.has(written.table) && afterReview(written);
-  if (!write) return;
-  const { action, table, record, previous, actor } = write;
-  const isColleagues = actor === 'sync' && action !== 'delete';
-  if (actor === 'privacy' || write.reason === leftOrganization || (isColleagues && !write.times)) return;
-  const companyId = accountOf(app, table, record);
-  // Nobody is told of a deal or a call that was put in by mistake.
-  if (action === 'delete') return void (await withdraw(app, table, record.id, companyId, 0, table !== 'note'));
-  const isRead = table === 'note' && previous && record['aiEvaluation'] && !previous['aiEvaluation'];
+const isByColleague = ({ action, actor }: Write): boolean => actor === 'sync' && action !== 'delete';
+const isReadNow = ({ table, record, previous }: Write): boolean =>
+  table === 'note' && Boolean(previous && record['aiEvaluation'] && !previous['aiEvaluation']);
+
+/** What a colleague's change did here is their install's to tell; what is done here with their record, this one's. */
+async function newsIn(app: App, write: Write): Promise<Told[]> {
   const isNew = await isNewToTeam(app, write);
-  if (isColleagues && !isNew) return;
-  const all = isRead ? [noteEntry(record)] : eventsOf(isNew ? { ...write, previous: undefined } : write);
-  const events = isColleagues ? all.filter(({ kind }) => beginnings.has(kind)) : all;
-  if (!events.length) return;
-  if (!isTold(app, companyId)) return countKept(app, events, companyId, record.id);
-  // What was done again after it was reopened counts once.
-  const isTwice = table === 'activity' && previous && (await app.store.find('journal', { about: record.id })).length > 0;
-  if (isTwice) return;
-  // A note counts once: with its evaluation it takes the place of the one without.
-  if (isRead && !(await withdraw(app, table, record.id, companyId, app.now() - evaluatedWithinMs, true))) return;
+  const events = eventsOf(isNew ? { ...write, previous: undefined } : write);
+  if (isByColleague(write)) return isNew ? events.filter(({ kind }) => beginnings.has(kind)) : [];
+  return isReadNow(write) ? [noteEntry(write.record)] : events;
+}
+
+/** What was done again after it was reopened counts once. So does a note: with its evaluation it takes the place of the one without. */
+async function isCounted(app: App, write: Write, companyId: string): Promise<boolean> {
+  const { table, record, previous } = write;
+  if (isReadNow(write)) return !(await withdraw(app, table, record.id, companyId, app.now() - evaluatedWithinMs, true));
+  return table === 'activity' && Boolean(previous) && (await app.store.find('journal', { about: record.id })).length > 0;
+}
+
+async function tell(app: App, { table, record }: Write, companyId: string, events: readonly Told[]): Promise<void> {
   const company = nameOfAccount(app, companyId);
   for (const { kind, name = '', email = '', payload } of events) {
     if (isKept(app, table, record)) await countKept(app, [{ kind }], companyId, record.id);
     else await app.use(journal)._tsJournalAdd(kind, { name, email, company }, payload, companyId, record.id);
     if (kind === 'stop_signal' && email) void _tsStopDualWrite(app, email, (payload as { status: string }).status);
   }
+}
+
+/** Never fails the write. */
+export async function _tsJournalFromWrite(app: App, written: Write): Promise<void> {
+  const write = told.has(written.table) && afterReview(written);
+  if (!write || write.actor === 'privacy' || write.reason === leftOrganization || (isByColleague(write) && !write.times)) return;
+  const { action, table, record } = write;
+  const companyId = accountOf(app, table, record);
+  // Nobody is told of a deal or a call that was put in by mistake.
+  if (action === 'delete') return void (await withdraw(app, table, record.id, companyId, 0, table !== 'note'));
+  const events = await newsIn(app, write);
+  if (!events.length) return;
+  if (!isTold(app, companyId)) return countKept(app, events, companyId, record.id);
+  if (!(await isCounted(app, write, companyId))) await tell(app, write, companyId, events);
 }
