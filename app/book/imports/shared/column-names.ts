@@ -107,10 +107,16 @@ const byType: { [type: string]: Headings } = {
   opportunity: dealHeadings,
   product: products,
 };
-/** What the columns of a pack's own records are called. */
-export function addHeadings(type: string, headings: Headings): void {
+const passedOnBy: { [type: string]: readonly string[] } = {};
+/**
+ * What the columns of a pack's own records are called. A sheet may bring more than such a record holds: the pack passes those
+ * fields on, as the rooms of a home that is listed, and takes them in `afterImport`.
+ */
+export function addHeadings(type: string, headings: Headings, passedOn: readonly string[] = []): void {
   byType[type] = headings;
+  passedOnBy[type] = passedOn;
 }
+export const passedOnFrom = (type: string): readonly string[] => passedOnBy[type] ?? [];
 
 /** A column of names alone. It holds whole ones, unless another column has the other half. */
 const plainNames = 'name|nom|nombre|nome|naam|na[mv]n|氏名|お?名前';

@@ -5,7 +5,7 @@ import { registerSection } from '#core/page/sections.ts';
 import { addHeadings } from '#book/imports/shared/column-names.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { homeHeadings } from '../shared/headings.ts';
+import { homeHeadings, passedOn } from '../shared/headings.ts';
 import { packCards } from '../shared/pack-cards.ts';
 import { _findBriefHtml } from './find/brief.ts';
 import * as handlers from './handlers.ts';
@@ -44,7 +44,7 @@ expose({
   _findBriefHtml,
 });
 
-for (const [type, headings] of Object.entries(homeHeadings)) addHeadings(type, headings);
+for (const [type, headings] of Object.entries(homeHeadings)) addHeadings(type, headings, passedOn[type]);
 
 on._zvsWizard({ key: 'find_home', load: async () => (await find()).findHome });
 

@@ -107,6 +107,30 @@ test('a listing that is typed in brings its home on file, once, and both are cal
   await app.close();
 });
 
+test('what a sheet of listings says of the homes stands on the homes, which it brings on file', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate', sample: false });
+  await app.store.put('property', { id: 'alder', address: '112 Alder Street', city: 'Cedar Bend', beds: '4' });
+  const town = { city: 'Cedar Bend', state: 'OR', zip: '97103' };
+  const rows = [
+    { name: '112 Alder St', listPrice: '439000', ...town, beds: '3', sqft: '1,650' },
+    { name: '116 Orchard Way', listPrice: '455000', ...town, beds: '3', baths: '2.5', hoaFee: '$40' },
+  ];
+  for (const _ of ['once', 'again']) {
+    const body = rows.map((row) => JSON.stringify(row)).join('\n');
+    await app.request('/api/save-upload?type=on_market&source=mls.csv&total=2', { method: 'POST', body });
+    const found = (await app.store.find('property', {})).toSorted((a, b) => String(a.address).localeCompare(String(b.address)));
+    expect(found).toMatchObject([
+      { id: 'alder', beds: 4, sqft: 1650, zip: '97103' },
+      { address: '116 Orchard Way', ...town, baths: 2.5, hoaFee: 40 },
+    ]);
+    const [orchard] = await app.store.find('on_market', { name: '116 Orchard Way' });
+    expect(orchard).toMatchObject({ listPrice: 455_000, propertyRef: `property:${found[1]?.id}` });
+    expect(orchard).not.toHaveProperty('beds');
+  }
+  await app.close();
+});
+
 test('listings of a sheet are joined to the homes at their addresses, and to none in another town', async () => {
   const app = await startTestApp(features);
   await app.api(installPack, { id: 'real_estate', sample: false });
@@ -118,7 +142,7 @@ test('listings of a sheet are joined to the homes at their addresses, and to non
   const [first, second] = (await app.store.find('on_market', {})).toSorted((a, b) => String(a.name).localeCompare(String(b.name)));
   expect(first).toMatchObject({ property: '12 Elm Street', propertyRef: 'property:elm' });
   expect(app.store.getLinked('elm')).toEqual([first?.id]);
-  expect(second?.propertyRef).toBeUndefined();
+  expect(app.store.get('property', String(second?.propertyRef).replace('property:', ''))).toMatchObject({ city: 'Salem' });
 
   // Flats whose numbers stand in a column of their own are told apart too, also by a list that has them in the address.
   for (const [id, unit] of Object.entries({ a: '2A', b: 'Apt 2B' }))

@@ -29,7 +29,7 @@ test('the columns of a list of homes are known as listing services and assessors
     'daysOnMarket',
     'listingAgent',
     'description',
-    '',
+    'beds',
   ]);
   const closings = ['Property Address', 'Buyer Name', 'Sellers', 'Side', 'Status', 'Close Date', 'Sold Price', 'GCI', 'Buyer Agent'];
   const known = ['name', 'buyer', 'seller', 'side', 'transactionStatus', 'closingDate', 'salePrice', 'commission', ''];

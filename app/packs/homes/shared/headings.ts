@@ -8,31 +8,38 @@ const place: Headings = [
 ];
 const address = /^(?:(?:street|property|site|situs|full|home|unparsed) ?)?address(?: ?(?:line ?)?1| full)?$|^street$/i;
 
+/** What a home is like, whether or not it is for sale. */
+const home: Headings = [
+  ...place,
+  ['beds', /^(?:(?:total|#|no\.?|number) ?(?:of )?)?(?:bed(?:room)?s?|br|bd)(?: total)?$/i],
+  ['baths', /^(?:(?:total|#|no\.?|number) ?(?:of )?)?(?:bath(?:room)?s?|ba)(?: total(?: (?:decimal|integer))?)?$/i],
+  [
+    'sqft',
+    new RegExp(
+      rawLines`
+        ^(?:(?:total|living|building|bldg|finished|approx\.?|heated) )?(?:sq\.? ?/?f(?:ee)?t\.?|square f(?:ee|oo)t(?:age)?|sf)$|
+        ^living area$
+      `,
+      'i',
+    ),
+  ],
+  ['lotSize', /^lot(?: size)?(?: (?:area|acres|sq\.? ?ft))?$|^acre(?:s|age)$/i],
+  ['yearBuilt', /^(?:year|yr)\.? ?(?:built|blt)$/i],
+  ['propertyType', /^(?:property|home|prop)(?: sub)? ?type$|^type$/i],
+  ['hoaFee', /^(?:hoa|association)(?: (?:fees?|dues))?$/i],
+  ['annualTax', /^(?:(?:annual|property|yearly) )*tax(?:es)?(?: amount)?$/i],
+];
+/** What a list of listings says of the homes, whose own records hold it. */
+export const passedOn: { readonly [type: string]: readonly string[] } = { on_market: home.map(([field]) => field) };
+
 /** What listing services and assessors call the columns of their lists of homes. */
 export const homeHeadings: { readonly [type: string]: Headings } = {
   property: [
     ['address', address],
-    ...place,
-    ['beds', /^(?:(?:total|#|no\.?|number) ?(?:of )?)?(?:bed(?:room)?s?|br|bd)(?: total)?$/i],
-    ['baths', /^(?:(?:total|#|no\.?|number) ?(?:of )?)?(?:bath(?:room)?s?|ba)(?: total(?: (?:decimal|integer))?)?$/i],
-    [
-      'sqft',
-      new RegExp(
-        rawLines`
-          ^(?:(?:total|living|building|bldg|finished|approx\.?|heated) )?(?:sq\.? ?/?f(?:ee)?t\.?|square f(?:ee|oo)t(?:age)?|sf)$|
-          ^living area$
-        `,
-        'i',
-      ),
-    ],
-    ['lotSize', /^lot(?: size)?(?: (?:area|acres|sq\.? ?ft))?$|^acre(?:s|age)$/i],
-    ['yearBuilt', /^(?:year|yr)\.? ?(?:built|blt)$/i],
-    ['propertyType', /^(?:property|home|prop)(?: sub)? ?type$|^type$/i],
+    ...home,
     ['owner', /^owner(?: ?name)?(?: ?1)?$/i],
-    ['hoaFee', /^(?:hoa|association)(?: (?:fees?|dues))?$/i],
     ['lastSalePrice', /^(?:last )?(?:sold|sale|closed?) price$/i],
     ['lastSaleDate', /^(?:last )?(?:sold|sale|clos(?:ed?|ing)) date$/i],
-    ['annualTax', /^(?:(?:annual|property|yearly) )*tax(?:es)?(?: amount)?$/i],
   ],
   on_market: [
     // A listing is called by its address.
@@ -47,6 +54,7 @@ export const homeHeadings: { readonly [type: string]: Headings } = {
     ['closeDate', /^(?:clos(?:e|ing)|sold|sale) date$/i],
     ['listingAgent', /^(?:list(?:ing)? )?agent(?: (?:full )?name)?$/i],
     ['description', /^(?:public )?remarks$/i],
+    ...home,
   ],
   // What an agent has closed, as brokerages and agents keep their lists of it.
   transaction: [

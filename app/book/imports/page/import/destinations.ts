@@ -11,6 +11,7 @@ import {
   isPlainName,
   isStatusName,
   isTagsName,
+  passedOnFrom,
   personsPage,
   plainHeading,
 } from '../../shared/column-names.ts';
@@ -46,11 +47,11 @@ export function definitionOf(type: string): ImportDefinition {
   return importDefinition(type, Object.hasOwn(upload._uploadCustomDefs, type) ? upload._uploadCustomDefs[type] : undefined);
 }
 
-/** Every field that a column can go to: the key first, then the type's fields, then those that users added. */
+/** Every field that a column can go to: the key first, then the type's fields, then those that users added or that go to another record. */
 export function destinations(type: string): string[] {
   const { matchKey, fields } = definitionOf(type);
   const global = type === 'contact' ? (on._globalCustomColumns ?? registry.columns ?? []) : [];
-  return [...new Set([matchKey, ...fields, ...customFields(type), ...global])];
+  return [...new Set([matchKey, ...fields, ...customFields(type), ...global, ...passedOnFrom(type)])];
 }
 
 const isPerson = (type: string): boolean => type === 'contact' || type === 'lead';
