@@ -142,6 +142,13 @@ test('a pack says how lists call the fields of its records', () => {
   expect(propose(['Address', 'Bedrooms'], [['77 Fern Way', '3']], 'home')).toEqual({ Address: 'address', Bedrooms: 'beds' });
   upload._uploadCustomDefs['home'] = { type: 'home', fields: ['name', 'homeType'] };
   expect(propose(['Name', 'Type'], [], 'home')).toEqual({ Name: 'name', Type: 'homeType' });
+
+  // What goes on to another record arrives under that record's name for it.
+  addHeadings('home', [['city', /^town$/i]], ['city']);
+  const _headerMapping = propose(['Name', 'Town'], [], 'home');
+  expect(_headerMapping).toEqual({ Name: 'name', Town: 'city' });
+  Object.assign(upload, { _uploadEntity: 'home', _uploadHeaders: ['Name', 'Town'], _headerMapping });
+  expect(_applyHeaderMapping([['77 Fern Way', 'Gearhart']])).toEqual([{ name: '77 Fern Way', city: 'Gearhart' }]);
   delete upload._uploadCustomDefs['home'];
 });
 

@@ -4,7 +4,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon } from '#core/page/kit.ts';
 import { isProtected, labelOf } from '#book/records/shared/columns.ts';
 import { pluralInSentence } from '#book/records/shared/type-label.ts';
-import { isTagsName } from '../../shared/column-names.ts';
+import { isTagsName, passedOnFrom } from '../../shared/column-names.ts';
 import { betterType, customFields, definitionOf, destinations, halvesOfName, propose } from './destinations.ts';
 import { drawFields } from './fields.ts';
 import { recordOf, rowProblems, type Mapped } from './problems.ts';
@@ -183,10 +183,10 @@ export function validateMapping(): void {
         .text;
 }
 
-/** The field that a column's values are stored under. The type's own fields and those of the user stay as they are written. */
+/** The field that a column's values are stored under. The type's own fields, those of the user and of other records stay as they are written. */
 function storedField(destination: string, type: string): string {
   if (isTagsName(nameBehind(destination))) return 'tags';
-  const own = [definitionOf(type).matchKey, ...definitionOf(type).fields, ...customFields(type)];
+  const own = [definitionOf(type).matchKey, ...definitionOf(type).fields, ...customFields(type), ...passedOnFrom(type)];
   return destination.startsWith(KEEP) || own.includes(destination) ? nameBehind(destination) : normalizeFieldName(destination, type);
 }
 
