@@ -7,7 +7,7 @@ import { setRef } from '#book/records/shared/ref-routes.ts';
 import { lineOf, partsOf } from '../shared/address-key.ts';
 import { passedOn } from '../shared/headings.ts';
 import type { Property } from '../shared/home-records.ts';
-import { propertyIdOf } from '../shared/listing.ts';
+import { propertyIdOf, statusInWords } from '../shared/listing.ts';
 import { openAddressBook, type AddressBook } from './address-book.ts';
 import { listings } from './door.ts';
 
@@ -15,10 +15,9 @@ import { listings } from './door.ts';
 export async function joinImported(type: Table, ids: readonly string[], app: App): Promise<void> {
   const isClosing = type === 'transaction';
   if (!isClosing && !app.use(listings).isOffered(type)) return;
-  const rows = app.store.findLeanIds(type, [...new Set(ids)]);
-  const joined = rows.filter((row) => !propertyIdOf(row) || Object.keys(toldOfHome(type, row, app)).length);
-  const book = joined.length ? await openAddressBook(app) : undefined;
-  for (const row of joined) {
+  const rows = app.store.findLeanIds(type, [...new Set(ids)]).filter((row) => !isClosing || !propertyIdOf(row));
+  const book = rows.length ? await openAddressBook(app) : undefined;
+  for (const row of rows) {
     if (isClosing) await joinClosing(row, book!, app);
     else await joinListing(type, row, book!, app);
     const due = pause();
@@ -38,15 +37,23 @@ async function joinClosing(closing: BaseRecord, book: AddressBook, app: App): Pr
 /** What a sheet said of a listing's home goes to the home, whose own record holds it. */
 async function joinListing(type: Table, listing: BaseRecord, book: AddressBook, app: App): Promise<void> {
   const told = toldOfHome(type, listing, app);
-  const known = app.store.get('property', propertyIdOf(listing));
+  const home = app.store.get('property', propertyIdOf(listing)) ?? (await homeAt(listing, told, book));
+  if (!home) return;
+  if (propertyIdOf(listing)) await book.fill(home, told, broughtBySheet);
+  else await pointAtHome(type, listing.id, home.id, app);
+  const status = statusInWords(firstText(listing, 'listingStatus'));
+  const changes: Fields = {
+    ...Object.fromEntries(Object.keys(told).map((field) => [field, undefined])),
+    ...(status !== firstText(listing, 'listingStatus') && { listingStatus: status }),
+  };
+  if (Object.keys(changes).length)
+    await app.store.patch(type, listing.id, changes, { actor: 'system', reason: 'A list of listings was read' });
+}
+
+async function homeAt(listing: BaseRecord, told: Partial<Property>, book: AddressBook): Promise<Property | undefined> {
   const { street, ...town } = partsOf(firstText(listing, 'address', 'property', 'name').replace(/\s+—\s+Listing$/, ''));
-  if (known) await book.fill(known, told, broughtBySheet);
-  else if (isStreet(street)) {
-    const { property } = await book.home({ address: lineOf(street, listing), ...town, ...told }, broughtBySheet);
-    await pointAtHome(type, listing.id, property.id, app);
-  } else return;
-  const taken = Object.fromEntries(Object.keys(told).map((field) => [field, undefined]));
-  if (Object.keys(told).length) await app.store.patch(type, listing.id, taken, { actor: 'system', reason: 'Its home holds it' });
+  if (!isStreet(street)) return undefined;
+  return (await book.home({ address: lineOf(street, listing), ...town, ...told }, broughtBySheet)).property;
 }
 
 /** The facts of its home that a listing was given, but for those that its type holds itself. */

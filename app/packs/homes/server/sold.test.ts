@@ -114,7 +114,7 @@ test('what a sheet of listings says of the homes stands on the homes, which it b
   const town = { city: 'Cedar Bend', state: 'OR', zip: '97103' };
   const rows = [
     { name: '112 Alder St', listPrice: '439000', ...town, beds: '3', sqft: '1,650' },
-    { name: '116 Orchard Way', listPrice: '455000', ...town, beds: '3', baths: '2.5', hoaFee: '$40' },
+    { name: '116 Orchard Way', listPrice: '455000', listingStatus: 'PND', ...town, beds: '3', baths: '2.5', hoaFee: '$40' },
   ];
   for (const _ of ['once', 'again']) {
     const body = rows.map((row) => JSON.stringify(row)).join('\n');
@@ -125,7 +125,7 @@ test('what a sheet of listings says of the homes stands on the homes, which it b
       { address: '116 Orchard Way', ...town, baths: 2.5, hoaFee: 40 },
     ]);
     const [orchard] = await app.store.find('on_market', { name: '116 Orchard Way' });
-    expect(orchard).toMatchObject({ listPrice: 455_000, propertyRef: `property:${found[1]?.id}` });
+    expect(orchard).toMatchObject({ listPrice: 455_000, listingStatus: 'Pending', propertyRef: `property:${found[1]?.id}` });
     expect(orchard).not.toHaveProperty('beds');
   }
   await app.close();

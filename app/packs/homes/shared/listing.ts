@@ -24,6 +24,24 @@ export const isOnMarket = (listing: object): boolean => !BP_ACTIVE_RE.test(listi
 /** Words of a status that say that a buyer was found. */
 export const spokenFor: RegExp = /pending|under (?:contract|agreement)|in escrow|contingent|^\W*(?:pnd|ctg|uag)\W*$/i;
 
+const inFull: { readonly [short: string]: string } = {
+  act: 'Active',
+  pnd: 'Pending',
+  ctg: 'Contingent',
+  uag: 'Under agreement',
+  sld: 'Sold',
+  cls: 'Closed',
+  clsd: 'Closed',
+  exp: 'Expired',
+  wdn: 'Withdrawn',
+  wth: 'Withdrawn',
+  can: 'Canceled',
+  tom: 'Temporarily off market',
+  rnt: 'Rented',
+};
+/** A status as buyers read it, who don't know the short forms of listing services. */
+export const statusInWords = (status: string): string => inFull[status.toLowerCase()] ?? status;
+
 /** Whether a status means that the home can be bought now. One without a status can. */
 export function _siteLive(status: unknown): boolean {
   return ![BP_ACTIVE_RE, spokenFor, /coming soon|draft/i].some((words) => words.test(text(status)));
