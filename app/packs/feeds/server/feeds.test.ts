@@ -124,6 +124,18 @@ test('a next page on another host gets no credential', async () => {
   expect(service.received.at(-1)?.headers.authorization).toBeUndefined();
 });
 
+test('what the feed of an agent brings is theirs, also before anybody put them on file', async () => {
+  service.homes = [home('N1', '5 Larch Street')];
+  const install = await startTestApp(features, { mayReach: () => true });
+  await install.saveConfig({ userName: 'Ida Berg', userEmail: 'ida@homes.example', mlsFeeds: [] });
+  await install.api(installPack, { id: 'real_estate', sample: false });
+  const saved = await install.api(saveFeed, feedAt('reso', { baseUrl: `${service.url}/own`, pullSold: false }));
+  if (saved.ok) await install.use(feedPulls)._mlsPullRun(saved.id);
+  const [agent] = await install.store.find('contact', { email: 'ida@homes.example' });
+  expect(await install.store.find('on_market', {})).toMatchObject([{ listingAgent: 'Ida Berg', listingAgentRef: `contact:${agent?.id}` }]);
+  await install.close();
+});
+
 test('a paged feed pulled twice gives each listing and photo once, and a closing takes the home off the market', async () => {
   service.page = 2;
   service.homes = ['1 Juniper Lane', '2 Mill Court', '3 Harbor View'].map((street, at) =>

@@ -20,6 +20,7 @@ export { openAddressBook, type AddressBook, type HomeFacts } from './address-boo
 export { _drRatingsFrom, _liEsc, _liIcon, _liRing, DR_RATINGS, LI_PAL_APP, LI_PAL_ZONE, type Palette } from './cards/pieces.ts';
 export { _mqEsc, signedBy } from './mails/matches-mail.ts';
 export { contactIndex, type ContactIndex } from './contact-index.ts';
+export { ownContact } from './own-contact.ts';
 export type { AboutInfo, CarriedType, FoundListing, Listings } from './listings.ts';
 
 declare module '#core/server/feature.ts' {

@@ -1,6 +1,7 @@
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { CardDesign } from '#book/records/shared/card-design.ts';
 import { _recKey } from '#book/records/shared/cell-value.ts';
+import { isCounted } from '#book/records/shared/columns.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { fieldLabel } from '../core/core-types.ts';
 import { _zvFieldLocked } from '../core/system-field.ts';
@@ -40,7 +41,7 @@ function notFilled({ type: recordType }: Drawn, keys: readonly string[]): Html |
 /** Lines under a heading, or without one; then the blank fields. */
 export function plainFields(drawn: Drawn, heading = ''): Html {
   const lines = linesOf(drawn);
-  const blank = drawn.keys.filter((key) => !isFilled(drawn, key));
+  const blank = drawn.keys.filter((key) => !isFilled(drawn, key) && !isCounted(drawn.type, key));
   return html`${lines.length > 0 && html`${heading && html`<h3>${heading}</h3>`}<dl class="facts">${lines}</dl>`}${notFilled(drawn, blank)}`;
 }
 

@@ -4,6 +4,7 @@ import { html } from '#core/page/html.ts';
 import type { Served } from '#core/page/testing.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { openBoard, section } from '../testing.ts';
+import { plainFields } from './body.ts';
 
 const definition: TypeDefinition = {
   type: 'boat',
@@ -56,6 +57,12 @@ test('the fields of a type come first, then what else the record holds, then wha
   expect([on._edtFmtDate('2026-08-10'), on._edtFmtDate('2026-08-10T09:00')]).toEqual(['Mon, Aug 10, 2026', '2026-08-10T09:00']);
   const text = card().querySelector('.card-body')!.textContent.replace(/\s+/g, ' ');
   expect(text).toMatch(/^Price\$1,200Not filled in CrewAdditional fieldsLength38 ftKept by the appCreated at/);
+});
+
+test('what the app counts is nothing to fill in', async () => {
+  const drawn = plainFields({ type: 'on_market', record: {}, keys: ['seller', 'buyerFits'] });
+  expect(drawn.text).toContain('Seller');
+  expect(drawn.text).not.toContain('Buyer fits');
 });
 
 test('what another card shows alone is neither read nor typed here', async () => {
