@@ -46,30 +46,35 @@ function byUnit({ store }: Pick<App, 'store'>, ids: readonly string[]): string[]
   return [...Map.groupBy(store.findLeanIds('property', ids), unitOf).values()].map((homes) => homes.map(({ id }) => id));
 }
 
+const isDoubled = (group: readonly unknown[]): boolean => group.length > 1;
+const idOf = ({ id }: Home): string => id;
+
 async function findGroups({ store }: App, type: TableName): Promise<Groups> {
   const found: Groups = { listings: [], properties: [] };
   try {
-    const offered = new Map<string, string[]>();
-    await eachInSteps(await store.findLiteSoon(type, ['propertyRef', 'listingStatus', 'status']), (listing) => {
-      const home = text(listing['propertyRef']);
-      if (home && _siteLive(listingStatus(listing))) offered.set(home, [...(offered.get(home) ?? []), listing.id]);
-    });
-    found.listings = [...offered].flatMap(([propertyRef, ids]) => (ids.length > 1 ? [{ propertyRef, ids }] : []));
-
     const byKey = new Map<string, Home[]>();
     await eachInSteps(await store.findLiteSoon('property', ['address', 'name', 'city', 'zip']), (row) => {
       const key = homeKey(firstText(row, 'address', 'name'));
       if (key) byKey.set(key, [...(byKey.get(key) ?? []), { id: row.id, city: text(row.city), zip: text(row.zip) }]);
     });
     for (const [key, homes] of byKey)
-      for (const group of homes.length > 1 ? byTown(homes) : [])
-        for (const ids of group.length > 1
-          ? byUnit(
-              { store },
-              group.map(({ id }) => id),
-            )
-          : [])
-          if (ids.length > 1) found.properties.push({ key, ids });
+      for (const group of isDoubled(homes) ? byTown(homes).filter(isDoubled) : [])
+        found.properties.push(
+          ...byUnit({ store }, group.map(idOf))
+            .filter(isDoubled)
+            .map((ids) => ({ key, ids })),
+        );
+
+    // The listings of a home that is on file twice are doubles, too.
+    const refs = found.properties.map(({ ids }) => ids.map((id) => `property:${id}`));
+    const oneHome = new Map(refs.flatMap((group) => group.map((ref) => [ref, group[0]!] as const)));
+    const offered = new Map<string, string[]>();
+    await eachInSteps(await store.findLiteSoon(type, ['propertyRef', 'listingStatus', 'status']), (listing) => {
+      const ref = text(listing['propertyRef']);
+      const home = oneHome.get(ref) ?? ref;
+      if (home && _siteLive(listingStatus(listing))) offered.set(home, [...(offered.get(home) ?? []), listing.id]);
+    });
+    found.listings = [...offered].flatMap(([propertyRef, ids]) => (ids.length > 1 ? [{ propertyRef, ids }] : []));
   } catch {
     // What was gathered so far is told.
   }

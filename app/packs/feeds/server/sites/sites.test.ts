@@ -248,7 +248,7 @@ test('what looks like one home twice is told, and a merge keeps homes of two tow
     { key: 'pets', q: 'Pets?', a: '' },
     { key: 'roof', q: 'The roof?', a: '2019' },
   ];
-  await offer('again', 'one', { mlsNumber: 'B2', listPrice: 410_000, faq: asked, sellerThread: [said('Sunday?', '2030-01-03')] });
+  await offer('again', 'two', { mlsNumber: 'B2', listPrice: 410_000, faq: asked, sellerThread: [said('Sunday?', '2030-01-03')] });
   await offer('sold', 'one', { listingStatus: 'Sold' });
   await offer('other', 'two', { listingStatus: 'Sold' });
 
