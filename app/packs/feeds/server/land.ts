@@ -4,7 +4,7 @@ import { newId, type TableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
-import { contactIndex, listings, openAddressBook, ownContact, sales, surroundings, type HomeFacts } from '#packs/homes/server/door.ts';
+import { contactIndex, listings, openAddressBook, ownAgent, sales, surroundings, type HomeFacts } from '#packs/homes/server/door.ts';
 import type { Listing, Property } from '#packs/homes/shared/home-records.ts';
 import { BP_ACTIVE_RE, isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { uncapitalized } from '#packs/market/shared/title-case.ts';
@@ -44,7 +44,7 @@ async function agentOf(app: App, whose: string, card: ListingCard): Promise<Agen
     const [only, ...others] = known.byName(name);
     return name ? ((others.length ? undefined : person(only)) ?? { name, ref: '' }) : undefined;
   };
-  if (whose === 'me') return person((await ownContact(app))?.id);
+  if (whose === 'me') return person((await app.use(ownAgent)())?.id);
   if (whose === 'page') return named(card.listedBy);
   if (whose.startsWith('name:')) return named(whose.slice(5).trim());
   return person(whose.replace(/^contact:/, ''));

@@ -20,7 +20,6 @@ export { openAddressBook, type AddressBook, type HomeFacts } from './address-boo
 export { _drRatingsFrom, _liEsc, _liIcon, _liRing, DR_RATINGS, LI_PAL_APP, LI_PAL_ZONE, type Palette } from './cards/pieces.ts';
 export { _mqEsc, signedBy } from './mails/matches-mail.ts';
 export { contactIndex, type ContactIndex } from './contact-index.ts';
-export { ownContact } from './own-contact.ts';
 export type { AboutInfo, CarriedType, FoundListing, Listings } from './listings.ts';
 
 declare module '#core/server/feature.ts' {
@@ -38,6 +37,9 @@ export const buyers: Service<Buyers> = service('the buyers on a record');
 
 /** Which records are listings, and whose they are. */
 export const listings: Service<Listings> = service('listings');
+
+/** The user as an agent, made where no contact has their address. */
+export const ownAgent: Service<() => Promise<Contact | undefined>> = service('the user as an agent');
 
 export interface ListingAgents {
   /** Give the listing its type in `_type`, as `_bzFindListing` does; without one it is of `on_market`. */

@@ -12,7 +12,7 @@ import { briefLines } from './brief-lines.ts';
 import { datesDue, datesOn } from './contract-dates.ts';
 import { homeSteps } from './start/record-steps.ts';
 import { contactIndex, makeContactIndex } from './contact-index.ts';
-import { buyerPages, buyers, forDays, homeAreas, listingAgents, listings, market, personKeys, places, sales } from './door.ts';
+import { buyerPages, buyers, forDays, homeAreas, listingAgents, listings, market, ownAgent, personKeys, places, sales } from './door.ts';
 import { makeForDays } from './for-days.ts';
 import { makeHomesForSale } from './for-sale.ts';
 import { followOpenHouses, followSale, keepOwnWord, placeOpenHouse } from './follow-sale.ts';
@@ -22,6 +22,7 @@ import { sellerUpdate } from './jobs/seller-update.ts';
 import { answerManaged, makeListingAgents } from './listing-agents.ts';
 import { joinImported, joinTyped } from './join-homes.ts';
 import { makeListings } from './listings.ts';
+import { ownContact } from './own-contact.ts';
 import { answerIntake } from './intake/answer-intake.ts';
 import { answerPhotos } from './home-photos.ts';
 import { _ifSweep } from './intake/forms.ts';
@@ -87,6 +88,7 @@ export const homes: ServerFeature = {
     provide(buyers, (app) => ({ _bzBuyers: (recordId) => _bzBuyers(app, recordId) })),
     provide(contactIndex, makeContactIndex),
     provide(listings, makeListings),
+    provide(ownAgent, (app) => () => ownContact(app)),
     provide(homeAreas, makeHomeAreas),
     provide(listingAgents, makeListingAgents),
     provide(homesForSale, makeHomesForSale),
