@@ -13,10 +13,12 @@ export async function publishZones({ db, address }: Cloud, owner: string, ask: A
   const room = db.prepare(
     "INSERT INTO rooms (token, owner, previewKey, build, viewers, downAt, createdAt, updatedAt) VALUES (?, ?, ?, '', '{}', ?, ?, '')",
   );
+  const page = db.prepare('INSERT INTO room_pages (room, payload) VALUES (?, ?)');
   const act = db.prepare('INSERT OR IGNORE INTO room_acts VALUES (?, ?, ?, ?)');
   const time = db.prepare("INSERT INTO room_time VALUES (?, ?, '', ?)");
-  for (const { id, roomToken = '', publishedAt, unpublishedAt = '', activity = [], engage = {} } of zones) {
+  for (const { id, roomToken = '', publishedAt, unpublishedAt = '', activity = [], engage = {}, content = {} } of zones) {
     room.run(roomToken, owner, roomToken, unpublishedAt, publishedAt);
+    page.run(roomToken, JSON.stringify(content));
     for (const done of activity) act.run(roomToken, done.at, done.kind, JSON.stringify(done));
     for (const [ref, ms] of Object.entries(engage)) time.run(roomToken, ref, ms);
     await ask({ method: 'POST', path: table }, { record: { id, url: `${address}/r/${roomToken}`, previewKey: roomToken } });

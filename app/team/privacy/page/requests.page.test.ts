@@ -13,6 +13,7 @@ const status = {
   lastSweepAt: '',
   lastAuto: null,
   readded: [{ type: 'contact', id: 'c9', name: 'Back Again', email: 'b@x.com', erasedAt: '2026-01-02' }],
+  left: [{ type: 'contact', id: 'c8', name: 'Gone Elsewhere', email: 'g@x.com', erasedAt: '2026-01-02' }],
   requests: [],
 };
 const served = serve({
@@ -53,12 +54,14 @@ test('a request is answered from one card: found, reported, and erased only afte
   const toasts: string[] = [];
   on.showToast = ((given: { title: string }) => toasts.push(given.title)) as unknown as typeof on.showToast;
   const forgotten: unknown[] = [];
+  on._edtDef = () => undefined;
   on._pruneRecentlyViewed = (type, ids) => void forgotten.push([type, ids]);
   const place = document.body.appendChild(document.createElement('div'));
   await openOutbound(place);
   const shown = (id: string): string => document.getElementById(id)?.textContent?.replace(/\s+/g, ' ') ?? '';
   await vi.waitFor(() => expect(shown('zvPrivDue')).toContain('Old Friend'));
   expect(shown('zvPrivBack')).toContain('Back Again');
+  expect(shown('zvPrivLeft')).toContain('Gone Elsewhere');
 
   (document.getElementById('zvPrivQ') as HTMLInputElement).value = 'ann';
   await on._zvPrivacyFind();

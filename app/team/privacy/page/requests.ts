@@ -28,6 +28,7 @@ function cardHtml(): Html {
       <div id="zvPrivRet"></div>
       <div id="zvPrivDue"></div>
       <div id="zvPrivBack"></div>
+      <div id="zvPrivLeft"></div>
       ${sectionHead({ title: 'Requests handled' })}
       <div id="zvPrivReqs"></div>`,
   });
@@ -51,6 +52,14 @@ function againRow({ id, name, email, erasedAt }: AddedAgain): Html {
   });
 }
 
+function leftRow({ type, id, name, email, erasedAt }: AddedAgain): Html {
+  return row({
+    title: name || email,
+    detail: `A colleague erased them ${nearDay(erasedAt)}. Your own mail or notes still name them.`,
+    actions: button({ label: 'See what is held', small: true, press: call('_zvPrivacyOpen', type, id, email) }),
+  });
+}
+
 function requestRow({ id, kind, at, by, people, ref, deleted, blanked, scrubbed, left }: ListedRequest): Html {
   const counts = kind === 'export' ? '' : `${deleted} deleted, ${blanked} emptied, ${scrubbed} edited${left ? `, ${left} left` : ''}`;
   const details = [by === 'retention' && 'by the retention rule', ref, counts, `Receipt ${id}`].filter(Boolean).join(' · ');
@@ -64,11 +73,15 @@ export async function _zvPrivacyLoad(): Promise<void> {
       'zvPrivRet',
       html`<div class="priv-line"><span class="late">${answer.error}</span>${tryAgain(call('_zvPrivacyLoad'))}</div>`,
     );
-  const { readded, requests } = answer;
+  const { readded, left, requests } = answer;
   drawInto('zvPrivRet', retentionForm(answer));
   drawInto(
     'zvPrivBack',
     readded.length ? html`${sectionHead({ title: 'Added again after an erase', count: readded.length })}${readded.map(againRow)}` : html``,
+  );
+  drawInto(
+    'zvPrivLeft',
+    left.length ? html`${sectionHead({ title: 'Erased by colleagues', count: left.length })}${left.map(leftRow)}` : html``,
   );
   drawInto('zvPrivReqs', requests.length ? html`${requests.map(requestRow)}` : note('None yet.'));
   if (answer.retention.months) await _zvPrivacyDue();

@@ -27,6 +27,8 @@ const labels: Readonly<Record<string, string>> = {
   audit_log: 'History of changes',
 };
 const others = 'Other records';
+/** An install keeps these of whatever colleagues shared with it. */
+export const isTraceOfShared = ({ label }: Pick<Area, 'label'>): boolean => label === labels['audit_log'] || label === others;
 
 /** What a table's rows are counted as, in the order in which the areas are shown. */
 const order = [...new Set(Object.values(labels)), others];
@@ -76,6 +78,8 @@ export function sampleOf(table: string, row: AnyRecord): Sample {
 
 /** Bytes and derived values, which say nothing to a person. */
 const heavy = new Set(['vec', 'thumb', 'b64', 'data', 'photo', 'rawBlocks']);
+/** What lets the user alone into a live page. The copy goes to somebody outside. */
+const keys = new Set(['previewKey', 'agentKey', 'zevirAgentUrl', 'sellerPagePassword']);
 const longest = 20_000;
 
 function trimmed(value: unknown): unknown {
@@ -84,11 +88,12 @@ function trimmed(value: unknown): unknown {
 }
 
 export function trim(row: AnyRecord, verdict: Verdict): HeldRow {
-  const kept = Object.entries(row).filter(([field]) => !heavy.has(field));
-  const files = row['attachments'];
+  const kept = Object.entries(row).filter(([field]) => !heavy.has(field) && !keys.has(field));
+  const { attachments: files, changes } = row;
   return {
     _what: verdict,
     ...Object.fromEntries(kept.map(([field, value]) => [field, trimmed(value)])),
+    ...(Array.isArray(changes) && { changes: (changes as AuditChange[]).filter(({ k }) => !keys.has(k)) }),
     ...(Array.isArray(files) && {
       attachments: files.map((file: { filename?: string; name?: string; size?: number } | null) => ({
         filename: file?.filename || file?.name || '',

@@ -15,6 +15,7 @@ import {
   reportPerson,
   saveRetention,
 } from '../shared/privacy.ts';
+import { keepFindable, leftPeople, settleLeft } from './colleagues.ts';
 import { _makePrivacy, _privacy } from './person.ts';
 import { rememberErases } from './put-back.ts';
 import { GRACE_DAYS, makeRetention, PERIODS, retention } from './retention.ts';
@@ -40,12 +41,13 @@ async function statusOf(app: App): Promise<PrivacyStatus> {
     lastSweepAt: state?.lastSweepAt ?? '',
     lastAuto: state?.lastAuto ?? null,
     readded,
+    left: await leftPeople(app),
     requests: app.use(_privacy).requests(),
   };
 }
 
 export const privacy: ServerFeature = {
-  tables: { unaudited: ['privacy_erased', 'privacy_request', 'privacy_state'] },
+  tables: { unaudited: ['privacy_erased', 'privacy_left', 'privacy_request', 'privacy_state'] },
   services: [provide(_privacy, _makePrivacy), provide(retention, makeRetention)],
   routes: [
     answer(findPerson, { q: z.string().max(1000) }, ({ q }, app) => app.use(_privacy).find(q)),
@@ -89,10 +91,11 @@ export const privacy: ServerFeature = {
   beforeWrite: (incoming, app) => app.use(_privacy).markAgain(incoming),
   onWrite(write, app) {
     app.use(_privacy).tellAgain(write);
-    return app.use(_privacy).heedAllowed(write);
+    return Promise.all([app.use(_privacy).heedAllowed(write), keepFindable(app, write)]);
   },
   start(app) {
     app.after('who was erased since a backup', 0, () => rememberErases(app));
+    app.after('what is left of people whom colleagues erased', minute, () => settleLeft(app));
     app.every('people added again after an erase', 10 * minute, () => app.use(_privacy).check());
     app.after('the retention sweep', 5 * minute, () => app.use(retention).sweep());
     app.every('the retention sweep', 6 * 60 * minute, () => app.use(retention).sweep());

@@ -48,8 +48,8 @@ export interface PassOptions<Row> {
   keep(table: string, row: AnyRecord, verdict: Verdict): Row;
 }
 
-/** These hold keys of addresses alone, or times by a record's id. */
-const ownTables = new Set(['privacy_erased', 'privacy_request', 'privacy_state', 'rec_clock']);
+/** These hold keys of addresses alone, or times by a record's id; who waits in `privacy_left` goes once the erase is done. */
+const ownTables = new Set(['privacy_erased', 'privacy_left', 'privacy_request', 'privacy_state', 'rec_clock']);
 const historyTable = 'audit_log';
 const mostAtOnce = 300;
 

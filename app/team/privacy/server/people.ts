@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { EmailCandidate } from '#book/contacts/shared/contact.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { type TableName, tableName } from '#core/shared/records.ts';
+import { type AnyRecord, type TableName, tableName } from '#core/shared/records.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { phoneFields } from '#outreach/texts/shared/phone.ts';
@@ -13,11 +13,12 @@ export const isPersonTable = (table: unknown): table is PersonTable => personTab
 
 /** These hold people too. A vendor may as well be a firm, so only who is chosen by the record itself is taken for one. */
 const furtherTables = [tableName('club_member'), tableName('vendor')];
+export const leftTable = 'privacy_left';
 export const holdsPeople = (table: unknown): boolean => isPersonTable(table) || furtherTables.some((one) => one === table);
 
 /** A person of the book, read without the rest of the record. */
 export interface Person {
-  type: PersonTable | TableName;
+  type: PersonTable | TableName | typeof leftTable;
   id: string;
   name: string;
   emails: string[];
@@ -31,7 +32,8 @@ export interface Reachable extends Person {
 }
 
 export const EMAIL_KEYS = ['email', 'altEmail', 'email2', 'workEmail', 'personalEmail'] as const;
-const fields = [
+/** By what somebody is found, in their record and in what others wrote. */
+const identifying = [
   ...EMAIL_KEYS,
   ...phoneFields,
   'emails',
@@ -45,6 +47,9 @@ const fields = [
   'partnerId',
   'jobTitle',
   'title',
+] as const;
+const fields = [
+  ...identifying,
   'createdAt',
   'doNotContact',
   'erasedBefore',
@@ -83,7 +88,7 @@ export function emailsOf(record: Fields): string[] {
 /** Each list is worked out anew only after a write of its tables. They are shared: change nothing in them. */
 export interface People {
   all(): Promise<readonly Reachable[]>;
-  /** Club members and vendors. */
+  /** Club members and vendors, and whom a colleague erased while this install still holds something of theirs. */
   further(): Promise<readonly Person[]>;
 }
 
@@ -118,4 +123,23 @@ function peopleIn<Type extends Person['type']>({ store }: App, tables: readonly 
   };
 }
 
-export const makePeople = (app: App): People => ({ all: peopleIn(app, personTables), further: peopleIn(app, furtherTables) });
+export function makePeople(app: App): People {
+  const [others, left] = [peopleIn(app, furtherTables), peopleIn(app, [leftTable])];
+  return {
+    all: peopleIn(app, personTables),
+    async further() {
+      // What points to them names the record that they had.
+      const gone = (await left()).map((person): Person => ({ ...person, type: app.store.get(leftTable, person.id)?.was ?? 'contact' }));
+      return [...(await others()), ...gone];
+    },
+  };
+}
+
+/** Of a person's record, by what they can be found. */
+export const identityOf = (record: AnyRecord): Fields => Object.fromEntries(identifying.map((field) => [field, record[field]]));
+
+export async function forgetLeft({ store }: App, ids: ReadonlySet<string>, emails: ReadonlySet<string>): Promise<void> {
+  for (const row of store.getAll(leftTable))
+    if (ids.has(row.id) || emailsOf({ ...row }).some((address) => emails.has(address)))
+      await store.remove(leftTable, row.id, { actor: 'privacy' });
+}

@@ -19,7 +19,7 @@ import type { AddedAgain, Asked, Erased, FullReport, ListedRequest, PersonHit, R
 import { sampleOf, trim } from './areas.ts';
 import { clearFreePages } from './free-pages.ts';
 import { passOver, type Pass } from './pass.ts';
-import { emailsOf, isPersonTable, makePeople, type People, type Person, type Reachable } from './people.ts';
+import { emailsOf, forgetLeft, isPersonTable, makePeople, type People, type Person, type Reachable } from './people.ts';
 import { ownLines } from './phones.ts';
 import { withoutOthers } from './scrub.ts';
 import { namesakesOf, type Subject, subjectOf } from './subject.ts';
@@ -79,7 +79,7 @@ const addedAgain = { actor: 'privacy', reason: 'added again after an erase' };
 const hashOf = (address: string): string => createHash('sha256').update(`zovira erased ${address}`).digest('hex');
 
 const colleagues =
-  'Records that colleagues share go from their computers too. What they keep themselves, such as their own mail and history, each erases there.';
+  'Records that colleagues share go from their computers too. What they keep themselves, such as their own mail and history, each erases there: their Privacy page lists this person.';
 
 function elsewhere({ orgSyncOrgId }: Config, { shared }: Subject, { live, recordings, changed, totals, former }: Pass<unknown>): string[] {
   const pages = [...new Set(live)].map(
@@ -265,6 +265,7 @@ export function _makePrivacy(app: App): Privacy {
         most: mostSamples,
         keep: (table, row) => sampleOf(table, row),
       });
+      await tried('what a colleague’s erase left is still listed', () => forgetLeft(app, subject.ids, subject.emails));
       const uncleared = await tried('the free pages could not be cleared', () => clearFreePages(store));
       const { totals, counts, files, filesLeft, zones } = pass;
       const receipt = await note(by === 'retention' ? 'retention' : 'erase', by, subject, counts, {

@@ -31,6 +31,7 @@ import {
 } from '../shared/privacy.ts';
 import { exchange, notedDown, startTeam } from '../../../../services/cloud/testing-team.ts';
 import { sampleOf } from './areas.ts';
+import { settleLeft } from './colleagues.ts';
 import { _privacy } from './person.ts';
 import { makeRetention, retention } from './retention.ts';
 
@@ -334,7 +335,7 @@ test('who asks is found however they spell themselves, and their copy names nobo
   ];
   const did = { activity: acts, viewLog: { r1: '2026-01-02', r2: '2026-02-17' }, engage: { r2: 64_738 } };
   await store.put('prospect_room', { id: 'z', title: 'Cheese for all', content: { viewers } } as never);
-  await store.patch('prospect_room', 'z', did as never);
+  await store.patch('prospect_room', 'z', { ...did, previewKey: 'opens-as-owner' } as never);
   await store.put('email', { id: 'm', dir: 'in', from: 'aw@kaese.example', to: 'me@seller.com, jg@kaese.example', subject: 'To both' });
   const pasted = ['Großmann, Jürgen', 'Herr Jürgen Großmann', '"Großmann, Jürgen" <jg@kaese.example>'];
   for (const q of ['Jurgen Grossmann', 'juergen', 'GROẞMANN JÜ', ...pasted])
@@ -343,6 +344,7 @@ test('who asks is found however they spell themselves, and their copy names nobo
   const told = JSON.stringify(copy);
   expect(told).toContain('people.csv');
   expect(told).toContain('Cheese for all');
+  expect(told).not.toContain('opens-as-owner');
   expect(told).toContain('2026-01-02');
   expect(told).not.toMatch(/Weiß|2026-02-17|64738/);
   // Whom a mail went to stands on it, as they got it.
@@ -486,4 +488,29 @@ test('who is erased after the retention period stays with a colleague who change
     expect(store.get('contact', 'known')).not.toHaveProperty('doNotContact');
   }
   expect(a.store.count('privacy_erased')).toBe(1);
+});
+
+test('whom a colleague erased on request can still be found by name, and erased, where the user has mail of their own', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'cleo@quill.example']);
+  const [ann, ben, cleo] = team.installs;
+  await ann.store.put('contact', { id: 'dee', firstName: 'Dee', lastName: 'Ashby', email: 'dee@harbor.example' });
+  await exchange(ann, ben, cleo);
+  const mail = { dir: 'in' as const, from: 'x@other.example', addr: 'x@other.example', to: 'ben@quill.example' };
+  await ben.store.put('email', { id: 'm-ben', ...mail, subject: 'Lunch', body: 'I met dee@harbor.example' });
+  await ben.store.put('journal', { id: 'j-ben', t: 1, kind: 'note', payload: { body: 'Dee Ashby studies law' } } as never);
+  expect(await ann.api(erasePerson, { id: 'dee', confirm: 'ERASE' })).toMatchObject({ ok: true });
+  await exchange(ann, ben, cleo);
+  for (const app of [ben, cleo]) {
+    await expect.poll(() => app.store.getAll('privacy_left')).toHaveLength(1);
+    await settleLeft(app);
+  }
+  // Of what was only shared with her, Cleo has nothing to decide.
+  expect(await cleo.api(privacyStatus, {})).toMatchObject({ left: [], requests: [{ ref: 'Erased by a colleague' }] });
+  expect(JSON.stringify(cleo.store.rawAll('SELECT data FROM audit_log'))).not.toContain('Ashby');
+  expect(await ben.api(privacyStatus, {})).toMatchObject({ left: [{ id: 'dee', name: 'Dee Ashby' }] });
+  expect(await ben.api(findPerson, { q: 'ashby' })).toMatchObject({ hits: [{ type: 'contact', id: 'dee' }] });
+  expect(await ben.api(erasePerson, { id: 'dee', confirm: 'ERASE' })).toMatchObject({ ok: true });
+  expect(ben.store.get('email', 'm-ben')?.body).toBe('I met [removed]');
+  expect(ben.store.get('journal', 'j-ben')).toMatchObject({ payload: { body: '[removed] studies law' } });
+  expect(await ben.api(privacyStatus, {})).toMatchObject({ left: [] });
 });

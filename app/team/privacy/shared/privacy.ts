@@ -107,6 +107,15 @@ export interface AddedAgain extends Omit<SubjectPerson, 'company'> {
   erasedAt: string;
 }
 
+/** Whom a colleague erased on request, while this install still holds mail or notes of its own user about them. */
+export interface LeftPerson extends BaseRecord {
+  /** The table that their record was in. */
+  was: 'contact' | 'lead';
+  at: string;
+  /** What is left was looked at, and is the user's to erase. */
+  isTold?: boolean;
+}
+
 export interface RetentionSettings {
   /** 0 keeps people until the user erases them. */
   months: number;
@@ -151,6 +160,8 @@ export interface PrivacyStatus {
   lastSweepAt: string;
   lastAuto: AutoErase | null;
   readded: AddedAgain[];
+  /** Erased by a colleague, and still in what this install alone holds. */
+  left: AddedAgain[];
   requests: ListedRequest[];
 }
 export const privacyStatus: Route<object, PrivacyStatus> = route('GET', '/api/privacy/status');
@@ -168,6 +179,12 @@ export const keepPeople: Route<{ ids: string[]; reason?: string; until?: string 
   '/api/privacy/keep',
 );
 export const eraseDue: Route<{ ids: string[]; confirm: string }, Erased & { people: number }> = route('POST', '/api/privacy/erase-due');
+
+declare module '#core/shared/events.ts' {
+  interface ServerEvents {
+    person_left: object;
+  }
+}
 
 /** What is noted on a person's record. */
 interface PersonMarks {
@@ -188,6 +205,7 @@ declare module '#book/leads/shared/lead.ts' {
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
     privacy_erased: BaseRecord & { at: string; by: Receipt['by'] };
+    privacy_left: LeftPerson;
     privacy_request: Receipt;
     privacy_state: RetentionState;
   }

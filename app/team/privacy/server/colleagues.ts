@@ -1,0 +1,39 @@
+// A colleague erased somebody on request. Their record has gone from this install too, but not the mail and the notes that its user keeps
+// alone, and these are found only by what stood on the record.
+import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
+import { localDayOf } from '#book/records/shared/calendar-day.ts';
+import { type AddedAgain, erasedOnRequest } from '../shared/privacy.ts';
+import { isTraceOfShared } from './areas.ts';
+import { identityOf, isPersonTable, leftTable } from './people.ts';
+import { _privacy } from './person.ts';
+
+/** What the colleague's erase takes away here comes record by record. */
+const untilAllCame = 60_000;
+
+export async function keepFindable(app: App, { action, table, record, actor, reason }: Write): Promise<void> {
+  if (action !== 'delete' || actor !== 'sync' || reason !== erasedOnRequest || !isPersonTable(table)) return;
+  const at = new Date(app.now()).toISOString();
+  await app.store.put(leftTable, { ...identityOf(record), id: record.id, was: table, at }, { actor: 'privacy' });
+  app.after('what is left of a person whom a colleague erased', untilAllCame, () => settleLeft(app));
+}
+
+/** Traces of records that were shared go by themselves. Whatever else is left is the user's to erase, who is told of it. */
+export async function settleLeft(app: App): Promise<void> {
+  const privacy = app.use(_privacy);
+  for (const { id, isTold } of app.store.getAll(leftTable)) {
+    const report = isTold ? undefined : await privacy.report({ id });
+    if (!report || !('areas' in report)) continue;
+    if (report.own) await app.store.remove(leftTable, id, { actor: 'privacy' });
+    else if (report.areas.every(isTraceOfShared)) await privacy.erase({ id }, { ref: 'Erased by a colleague' });
+    else if (await app.store.patch(leftTable, id, { isTold: true }, { actor: 'privacy' })) app.broadcast({ type: 'person_left' });
+  }
+}
+
+export async function leftPeople(app: App): Promise<AddedAgain[]> {
+  const further = await app.use(_privacy).people.further();
+  return further.flatMap(({ type, id, name, emails: [email = ''] }) => {
+    const row = app.store.get(leftTable, id);
+    return row?.isTold ? { type, id, name, email, erasedAt: localDayOf(row.at) } : [];
+  });
+}
