@@ -4,10 +4,12 @@ import { call, on, wrap } from '#core/page/handlers.ts';
 
 wrap('onEvent', 'privacy', (before) => (event) => {
   before(event);
-  if (event.type !== 'person_left') return;
+  if (event.type !== 'person_erased') return;
+  on._pruneRecentlyViewed(event.was, event.id);
+  if (!event.isLeft) return;
   on.showToast({
     id: 'personLeft',
-    persistent: true,
+    duration: 60_000,
     title: 'A colleague erased somebody on request',
     msg: 'Your own mail or notes still name them.',
     actionLabel: 'See who',

@@ -15,18 +15,20 @@ export async function keepFindable(app: App, { action, table, record, actor, rea
   if (action !== 'delete' || actor !== 'sync' || reason !== erasedOnRequest || !isPersonTable(table)) return;
   const at = new Date(app.now()).toISOString();
   await app.store.put(leftTable, { ...identityOf(record), id: record.id, was: table, at }, { actor: 'privacy' });
+  app.broadcast({ type: 'person_erased', was: table, id: record.id });
   app.after('what is left of a person whom a colleague erased', untilAllCame, () => settleLeft(app));
 }
 
-/** Traces of records that were shared go by themselves. Whatever else is left is the user's to erase, who is told of it. */
+/** Traces of records that were shared go by themselves. Whatever else is left is the user's to erase, who is told at each start. */
 export async function settleLeft(app: App): Promise<void> {
   const privacy = app.use(_privacy);
-  for (const { id, isTold } of app.store.getAll(leftTable)) {
-    const report = isTold ? undefined : await privacy.report({ id });
-    if (!report || !('areas' in report)) continue;
+  for (const { id, was, isTold } of app.store.getAll(leftTable)) {
+    const report = await privacy.report({ id });
+    if (!('areas' in report)) continue;
     if (report.own) await app.store.remove(leftTable, id, { actor: 'privacy' });
     else if (report.areas.every(isTraceOfShared)) await privacy.erase({ id }, { ref: 'Erased by a colleague' });
-    else if (await app.store.patch(leftTable, id, { isTold: true }, { actor: 'privacy' })) app.broadcast({ type: 'person_left' });
+    else if (isTold || (await app.store.patch(leftTable, id, { isTold: true }, { actor: 'privacy' })))
+      app.broadcast({ type: 'person_erased', was, id, isLeft: true });
   }
 }
 

@@ -182,7 +182,8 @@ export const eraseDue: Route<{ ids: string[]; confirm: string }, Erased & { peop
 
 declare module '#core/shared/events.ts' {
   interface ServerEvents {
-    person_left: object;
+    /** By a colleague, on request; `isLeft` where the user's own mail or notes still name them. */
+    person_erased: { was: string; id: string; isLeft?: boolean };
   }
 }
 
