@@ -83,6 +83,8 @@ const listed = '(SELECT value FROM json_each(?))';
 const idsAtOnce = 400;
 /** Each of these may be a mail with its whole text, and nobody else has a turn before all are read. */
 const staleAtOnce = 50;
+/** So few that they are gone before the memory for new things is full: what outlives that is dear to clean up. */
+const onceAtOnce = 100;
 
 export function makeKeptReads(db: Database): KeptReads {
   const copies = new Map<string, Map<string, Copy<Kept>>>();
@@ -182,11 +184,19 @@ export function makeKeptReads(db: Database): KeptReads {
     return true;
   }
 
+  /**
+   * Whether a copy is worth its memory for the sake of those that are made from it. One reader alone, who wants a few
+   * fields, reads them from the disk. Jobs come minutes apart, each for fields of its own, and never ask for it.
+   */
+  function isShared(table: string, source: View<Kept>): boolean {
+    const known = copies.get(table);
+    const readers = [...(known?.values() ?? [])].filter(({ view }) => view.from?.view === source);
+    return Boolean(known?.has(source.key)) || (!isBehindTheScenes() && readers.length > 1);
+  }
+
   async function wholeCopy<Row extends Kept>(table: string, view: View<Row>): Promise<Copy<Row>> {
     const copy = copyOf(table, view);
-    // Jobs come minutes apart, each for fields of its own: to keep all others for them would fill the memory.
-    const shares = view.from && (!isBehindTheScenes() || copies.get(table)?.has(view.from.view.key));
-    if (view.from && shares && !copy.whole) copy.source = await wholeCopy(table, view.from.view);
+    if (view.from && !copy.whole && isShared(table, view.from.view)) copy.source = await wholeCopy(table, view.from.view);
     while (!readOn(table, copy, isTimeUp)) await pause();
     return copy;
   }
@@ -201,10 +211,9 @@ export function makeKeptReads(db: Database): KeptReads {
     async once<Row extends Kept>(table: string, view: View<Row>, work: (row: Row) => unknown) {
       if (copies.get(table)?.has(view.key)) return eachInSteps(listOf(await wholeCopy(table, view)), work);
       const onward = prepare<[number]>(table, view, 'rowid > ?');
-      /** The rows after this one, until the time is up. */
       const next = (after: number): Stored[] => {
         const read: Stored[] = [];
-        for (const row of onward.iterate(after)) if (read.push(row) && isTimeUp()) break;
+        for (const row of onward.iterate(after)) if (read.push(row) === onceAtOnce) break;
         return read;
       };
       for (let rows = next(0); rows.length; rows = next(rows.at(-1)![0])) {

@@ -176,6 +176,17 @@ test('an unchanged table is answered from memory, until its copy is let go', asy
   expect(stored()).toEqual(['changed elsewhere', 'changed elsewhere']);
 });
 
+test('whole records are kept for those who read a few of their fields only once there are several', async () => {
+  const store = openTestStore();
+  const long = 'n'.repeat(500);
+  await store.put(deal, { id: 'a', name: 'Harlow', stage: 'Won', notes: long });
+  await store.findLiteSoon(deal, ['name']);
+  expect(store.dropKept(0)).toBe(1);
+  await store.findLiteSoon(deal, ['name']);
+  expect(await store.findLiteSoon(deal, ['stage', 'notes'])).toEqual([{ id: 'a', stage: 'Won', notes: long }]);
+  expect(store.dropKept(0)).toBe(3);
+});
+
 test('copies that are dear to build lie idle longer', async () => {
   const store = openTestStore({ heavy: { mail: ['body'] } });
   vi.useFakeTimers({ toFake: ['performance'] });

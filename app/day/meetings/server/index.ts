@@ -59,6 +59,7 @@ export const meetings: ServerFeature = {
     // A colleague's install has noted its own.
     if (table === 'activity' && previous && actor !== 'sync') noteMove(record as Activity, previous as Activity, now());
   },
+  onWrite: (write, { use }) => use(aheadOf).noteWrite(write),
   start(app) {
     app.after('calls whose transcription a restart cut short', 20_000, () => app.use(callQueue).resume());
     followCalendars(app);

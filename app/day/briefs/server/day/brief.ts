@@ -61,21 +61,24 @@ function linkOf({ store }: App, { contactId, opportunityId, oppId, companyId, en
   return entityType && entityId ? named(entityType, entityId) : { linkedType: '', linkedId: '', linkedName: '' };
 }
 
+/** The names of a large book take a while to read. */
+type ReadNames = () => Promise<Names>;
+
 /** The meeting's own link where that is a prospect, else the first one that its words name. */
-function prospectOf({ store }: App, names: Names, { linkedType, linkedId, linkedName }: Link, words: string): Link {
+async function prospectOf({ store }: App, readNames: ReadNames, { linkedType, linkedId, linkedName }: Link, words: string): Promise<Link> {
   if (['contact', 'lead', 'company', 'partner'].includes(linkedType)) return { linkedType, linkedId, linkedName };
-  const [known] = names.mentionedIn(words.replace(callService, ' ')).flatMap(({ records }) => records);
+  const [known] = (await readNames()).mentionedIn(words.replace(callService, ' ')).flatMap(({ records }) => records);
   const record = known && store.get(known.type, known.id);
   return record
     ? { linkedType: known.type, linkedId: known.id, linkedName: displayName(known.type, record) }
     : { linkedType: '', linkedId: '', linkedName: '' };
 }
 
-function meetingRow(app: App, names: Names, today: string, meeting: Activity & { location?: string }): MeetingRow {
+async function meetingRow(app: App, readNames: ReadNames, today: string, meeting: Activity & { location?: string }): Promise<MeetingRow> {
   const { id, subject = '', meetingStart: start = '', location = '', activityType = 'online_meeting' } = meeting;
   const detail = detailOf(meeting).slice(0, longestDetail);
   const link = linkOf(app, meeting);
-  const prospect = prospectOf(app, names, link, `${subject}\n${detail}`);
+  const prospect = await prospectOf(app, readNames, link, `${subject}\n${detail}`);
   const joinUrl = webAddress.exec(location)?.[0] || meeting.meetingUrl || meeting.joinUrl || joinUrlOf(subject, detail);
   // So is a later day of one that began before.
   const isWholeDay = meeting.allDay || daysOf(meeting).dateKey !== today;
@@ -135,7 +138,6 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
   const { store, use, now } = app;
   const today = localDay(new Date(now()));
   const { meetings, touches } = await use(plannedToday)();
-  const names = await use(nameIndex)();
   const shown = touches.filter((id) => !hidden.isSnoozed('linkedin', id));
   const linkedin = await mapInSteps(store.findLeanIds('activity', shown), (task): LinkedinTouch => {
     const { id, contactId = '', subject = '', notes = '', linkedinUrl = '' } = task as Activity & { linkedinUrl?: string };
@@ -145,11 +147,12 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
     const message = notes.replace(linkedinUrl, '').trim();
     return { type: 'activity', id, contactId, name, company: person?.company ?? '', subject, url: linkedinUrl, message };
   });
-  const held = await mapInSteps(store.findLeanIds('activity', meetings), (one) => meetingRow(app, names, today, one));
+  const rowOf = (meeting: Activity & { location?: string }): Promise<MeetingRow> => meetingRow(app, use(nameIndex), today, meeting);
+  const held = await Promise.all(await mapInSteps(store.findLeanIds('activity', meetings), rowOf));
   for (const meeting of await calendarMeetingsOn(app, today)) {
     const { subject, startsAt, agenda, location, url, rec, calendar = '' } = meeting;
     const about = { entityType: rec?.type ?? '', entityId: rec?.id ?? '', ...(url && { meetingUrl: url }), ...(location && { location }) };
-    const shown = meetingRow(app, names, today, {
+    const shown = await rowOf({
       id: '',
       activityType: 'meeting',
       subject: subject ?? '',

@@ -17,7 +17,7 @@ export function makeUnknownSenders(app: App): () => Promise<readonly string[]> {
   const { store, use } = app;
   async function make(): Promise<readonly string[]> {
     const config = app.loadConfig();
-    const [own, { maps }] = [_ownMailDomains(config), await use(mailFiling)._mailCtxCached(config)];
+    const [own, { maps }] = [_ownMailDomains(config), await use(mailFiling).accountContext(config)];
     const known = new Map<string, boolean>();
     const ids: string[] = [];
 

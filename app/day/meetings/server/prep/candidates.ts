@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
+import { watchFields, type TableWatch } from '#core/server/perf/table-watch.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Store } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
@@ -22,14 +23,14 @@ import { ownOnes } from '#team/sync/server/door.ts';
 import type { MeetingCandidate, MeetingPrep, RecordRef } from '../../shared/prep.ts';
 import { accountOf } from '../log/log.ts';
 import { meetingsBetween } from '../log/meetings-between.ts';
-import { companyFields, contactFields, indexBook, inferOwn, matchMeeting, type Book, type Row } from './matching.ts';
+import { companyFields, contactFields, indexBook, inferOwn, matchMeeting, type Book, type BookRecords } from './matching.ts';
 
 const hour = 3_600_000;
 
 /** The id of a meeting that is held as an activity, among those of the calendars. */
 export const ofActivity = 'act:';
 
-export interface Ahead {
+export interface Ahead extends Pick<TableWatch, 'noteWrite'> {
   /** The meetings that are not over, up to the horizon and in the order of their start. */
   candidates(days: number): Promise<MeetingCandidate[]>;
   /** Without those of the user's own life: nobody prepares for the dentist. */
@@ -109,29 +110,30 @@ export function isSame(activity: Activity, row: Meeting): boolean {
 
 export function makeAhead(app: App): Ahead {
   const { store, now } = app;
+  const marks = watchFields(store, { contact: contactFields, company: companyFields, partner: companyFields });
   let kept: { book: Promise<Book>; key: string; at: number } | undefined;
   app.use(memGuard).register('whom meetings are with', undefined, (idleMs) => {
     if (kept && now() - kept.at >= idleMs) kept = undefined;
   });
 
-  /** Kept until the people or the companies of the book change. */
+  const records: BookRecords = {
+    eachPerson: (work) => store.eachLite('contact', contactFields, work),
+    async eachAccount(work) {
+      await store.eachLite('company', companyFields, work);
+      await store.eachLite('partner', companyFields, (partner) => work({ ...partner, isPartner: true }));
+    },
+    person: (id) => store.findLiteIds('contact', contactFields, [id])[0],
+    account(id) {
+      const [partner] = store.findLiteIds('partner', companyFields, [id]);
+      return partner ? { ...partner, isPartner: true } : store.findLiteIds('company', companyFields, [id])[0];
+    },
+  };
+
+  /** Kept until a person or an account comes, goes or is known by something else. */
   function bookFor(own: MailIdentity): Promise<Book> {
-    const key = [
-      ...(['contact', 'company', 'partner'] as const).map((type) => store.tableVersion(type)),
-      ...own.emails,
-      ...own.domains,
-    ].join(' ');
+    const key = [marks.version(), ...own.emails, ...own.domains].join(' ');
     if (kept?.key === key) return kept.book;
-    const book = (async () => {
-      const people = await store.findLiteSoon('contact', contactFields);
-      const companies = await store.findLiteSoon('company', companyFields);
-      const partners = await store.findLiteSoon('partner', companyFields);
-      function* accounts(): Iterable<Row> {
-        yield* companies;
-        for (const partner of partners) yield { ...partner, isPartner: true };
-      }
-      return indexBook(people, accounts(), own);
-    })();
+    const book = indexBook(records, own);
     kept = { book, key, at: now() };
     book.catch(() => (kept = undefined));
     return book;
@@ -217,6 +219,7 @@ export function makeAhead(app: App): Ahead {
     sortInSteps(all, (a, b) => Date.parse(a.startsAt ?? '') - Date.parse(b.startsAt ?? ''));
 
   return {
+    noteWrite: marks.noteWrite,
     async candidates(days) {
       const { rows, activities } = await ahead(days);
       const onBooks = alone(rows, activities);

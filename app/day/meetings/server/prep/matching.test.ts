@@ -18,7 +18,15 @@ const contacts = [
   { id: 't2', email: 'b@tide-mail.example', companyId: 'tide' },
   { id: 't3', email: 'c@tide-mail.example', companyId: 'tide' },
 ];
-const book = await indexBook(contacts, companies, { emails: ['me@free.example'], domains: ['quill.example'] });
+const book = await indexBook(
+  {
+    eachPerson: async (work) => contacts.forEach(work),
+    eachAccount: async (work) => companies.forEach(work),
+    person: (wanted) => contacts.find(({ id }) => id === wanted),
+    account: (wanted) => companies.find(({ id }) => id === wanted),
+  },
+  { emails: ['me@free.example'], domains: ['quill.example'] },
+);
 const meeting = (subject: string, ...emails: string[]): Parameters<typeof matchMeeting>[0] => ({
   subject,
   attendees: emails.map((email) => ({ email, name: '' })),

@@ -1,6 +1,5 @@
 /** Works out whom a meeting is with, from the addresses of its people and from its title. */
 import { LargeMap } from '#core/server/large-map.ts';
-import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
@@ -62,12 +61,21 @@ const norm = (value: string): string =>
       .replace(/[^\p{L}\p{N}]+/gu, ' '),
   );
 
+/** Where people and accounts are read: all of them once for the index, and those of a meeting again by their ids. */
+export interface BookRecords {
+  eachPerson(work: (person: Row) => unknown): Promise<void>;
+  /** The companies and then the partners, marked `isPartner`. */
+  eachAccount(work: (account: Row) => unknown): Promise<void>;
+  person(id: string): Row | undefined;
+  account(id: string): Row | undefined;
+}
+
 export interface Book {
-  byEmail: LargeMap<Row>;
-  byDomain: LargeMap<Row>;
-  coById: LargeMap<Row>;
+  personAt(address: string): Row | undefined;
+  ownerOf(domain: string): Row | undefined;
+  account(id: string): Row | undefined;
   /** The longest first, so that a name that contains a shorter one is tried before it. */
-  names: { key: string; company: Row }[];
+  names: { key: string; id: string }[];
   isOwn(address: string): boolean;
 }
 
@@ -85,43 +93,45 @@ function domainsOf(company: Row): string[] {
   });
 }
 
-/** By what the people and the accounts of the book are known: its companies, and then its partners, marked `isPartner`. Built in steps, for a book may be large. */
-export async function indexBook(contacts: Iterable<Row>, companies: Iterable<Row>, own: MailIdentity): Promise<Book> {
+/** By what the people and the accounts of the book are known. It holds no more than their ids, for a book may be large. */
+export async function indexBook(records: BookRecords, own: MailIdentity): Promise<Book> {
   const ownDomains = new Set(own.domains);
   const ownAddresses = new Set(own.emails.map((address) => address.toLowerCase()));
-  const book: Book = {
-    byEmail: new LargeMap(),
-    byDomain: new LargeMap(),
-    coById: new LargeMap(),
-    names: [],
-    isOwn: (address) => ownAddresses.has(address.toLowerCase()) || ownDomains.has(_domainFromEmail(address)),
-  };
   const tellsNothing = (domain: string): boolean => !domain || ownDomains.has(domain) || isFreeMail(domain);
   const ownNames = new Set([...ownDomains].map((domain) => domain.split('.')[0]));
-  await eachInSteps(companies, (company) => {
-    if (!company.id) return;
-    book.coById.set(company.id, company);
-    for (const domain of domainsOf(company)) if (!tellsNothing(domain) && !book.byDomain.has(domain)) book.byDomain.set(domain, company);
-    const key = nameKey(company);
-    if (key && !ownNames.has(key)) book.names.push({ key, company });
+  const [people, owners, accounts] = [new LargeMap<string>(), new LargeMap<string>(), new LargeMap<true>()];
+  const names: Book['names'] = [];
+  await records.eachAccount((account) => {
+    const { id } = account;
+    if (!id) return;
+    accounts.set(id, true);
+    for (const domain of domainsOf(account)) if (!tellsNothing(domain) && !owners.has(domain)) owners.set(domain, id);
+    const key = nameKey(account);
+    if (key && !ownNames.has(key)) names.push({ key, id });
   });
-  const votes = new Map<string, Map<Row, number>>();
-  await eachInSteps(contacts, (contact) => {
-    const address = text(contact['email']).trim().toLowerCase();
-    for (const other of addressesHeld(contact)) if (!book.byEmail.has(other)) book.byEmail.set(other, contact);
+  const votes = new Map<string, Map<string, number>>();
+  await records.eachPerson((person) => {
+    const address = text(person['email']).trim().toLowerCase();
+    for (const other of addressesHeld(person)) if (!people.has(other)) people.set(other, person.id);
     if (!address) return;
-    book.byEmail.set(address, contact);
+    people.set(address, person.id);
     const domain = _domainFromEmail(address);
-    const company = book.coById.get(accountIdOf(contact));
-    if (!company || tellsNothing(domain) || book.byDomain.has(domain)) return;
-    const counted = votes.get(domain) ?? new Map<Row, number>();
-    votes.set(domain, counted.set(company, (counted.get(company) ?? 0) + 1));
+    const employer = accountIdOf(person);
+    if (!accounts.has(employer) || tellsNothing(domain) || owners.has(domain)) return;
+    const counted = votes.get(domain) ?? new Map<string, number>();
+    votes.set(domain, counted.set(employer, (counted.get(employer) ?? 0) + 1));
   });
   for (const [domain, counted] of votes) {
     const [winner] = [...counted].reduce((best, one) => (one[1] > best[1] ? one : best));
-    book.byDomain.set(domain, winner);
+    owners.set(domain, winner);
   }
-  return { ...book, names: await sortInSteps(book.names, (a, b) => b.key.length - a.key.length) };
+  return {
+    personAt: (address) => records.person(people.get(address) ?? ''),
+    ownerOf: (domain) => records.account(owners.get(domain) ?? ''),
+    account: (id) => records.account(id),
+    names: await sortInSteps(names, (a, b) => b.key.length - a.key.length),
+    isOwn: (address) => ownAddresses.has(address.toLowerCase()) || ownDomains.has(_domainFromEmail(address)),
+  };
 }
 
 /** The domain that most meetings have in common is the user's own. */
@@ -147,15 +157,15 @@ function accountRef(account: Row): RecordRef {
 const accountIdOf = (contact: Row | undefined): string => text(contact?.['companyId']) || text(contact?.['partnerId']);
 
 function recordOf(external: readonly External[], subject: string, book: Book): { rec: RecordRef; via: Match['via'] } | undefined {
-  const known = external.flatMap(({ email }) => book.byEmail.get(email) ?? []);
-  const employers = known.flatMap((contact) => book.coById.get(accountIdOf(contact)) ?? []);
-  const owners = external.flatMap(({ domain }) => book.byDomain.get(domain) ?? []);
+  const known = external.flatMap(({ email }) => book.personAt(email) ?? []);
+  const employers = known.flatMap((contact) => book.account(accountIdOf(contact)) ?? []);
+  const owners = external.flatMap(({ domain }) => book.ownerOf(domain) ?? []);
   // A partner who comes along to a customer is not whom the meeting is with.
   const isCustomer = (account: Row): boolean => !account['isPartner'];
 
   const customer = employers.find(isCustomer);
   if (customer) return { rec: accountRef(customer), via: 'contact' };
-  const person = known.find((contact) => !book.coById.has(accountIdOf(contact)));
+  const person = known.find((contact) => !book.account(accountIdOf(contact)));
   if (person) {
     const rec = { type: 'contact', id: person.id, name: displayName('contact', person), company: text(person['company']), companyId: '' };
     return { rec, via: 'contact' };
@@ -166,7 +176,8 @@ function recordOf(external: readonly External[], subject: string, book: Book): {
   if (owners[0]) return { rec: accountRef(owners[0]), via: 'domain' };
   const title = ` ${single(norm(subject).replace(SUFFIX, ' ')).trim()} `;
   const named = title.trim() && book.names.find(({ key }) => title.includes(` ${key} `));
-  return named ? { rec: accountRef(named.company), via: 'subject' } : undefined;
+  const account = named && book.account(named.id);
+  return account ? { rec: accountRef(account), via: 'subject' } : undefined;
 }
 
 /** Whom a meeting is with; `direct` is a record that is known to be it. */
@@ -179,13 +190,13 @@ export function matchMeeting(
   for (const person of [organizer, ...attendees]) {
     const address = person?.email?.trim().toLowerCase();
     // What takes notes, or sends the invitations, is nobody to meet.
-    if (!address || (_msgvIsRobot(address) && !book.byEmail.has(address))) continue;
+    if (!address || (_msgvIsRobot(address) && !book.personAt(address))) continue;
     if (!people.has(address)) people.set(address, person?.name ?? '');
   }
   const declined = new Set(attendees.flatMap(({ email, response }) => (response === 'declined' ? email.trim().toLowerCase() : [])));
   const external = [...people].flatMap(([email, name]): External[] => {
     if (book.isOwn(email)) return [];
-    const contact = book.byEmail.get(email);
+    const contact = book.personAt(email);
     return [
       {
         email,
