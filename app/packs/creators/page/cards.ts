@@ -4,7 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, pill, row } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unreadFor } from '#core/page/unread-card.ts';
-import { counted } from '#core/shared/counted.ts';
+import { counted, shortCount as short } from '#core/shared/counted.ts';
 import { fullMoney as money } from '#book/records/shared/short-money.ts';
 import { dayKey, dayLabel } from '#packs/registry/shared/fields.ts';
 import {
@@ -36,7 +36,6 @@ declare module '#core/page/sections.ts' {
   }
 }
 
-const short = (count: number): string => Intl.NumberFormat('en-US', { notation: 'compact' }).format(count);
 const tones = [
   [/\b(?:published|evergreen|paid|delivered)/i, 'green'],
   [/\b(?:scheduled|signed|production|invoiced)/i, 'text'],
@@ -96,6 +95,8 @@ export function drawDeal(id: string, deal: DealMoney): Html {
   </div>`;
 }
 
+const onDay = new Intl.DateTimeFormat('en-US', { dateStyle: 'long', timeZone: 'UTC' });
+
 export function drawKit({ channel, top, brands, totals, you }: MediaKit): Html {
   const text = (key: string): string => String(channel[key] || '');
   const number = (key: string): number => Number(channel[key]) || 0;
@@ -111,12 +112,14 @@ export function drawKit({ channel, top, brands, totals, you }: MediaKit): Html {
     ['Post', 'ratePost'],
     ['Usage rights', 'rateUsage'],
   ].filter(([, key = '']) => number(key));
+  const taken = dayKey(text('statsAsOf'));
   const audience = [text('audienceAge'), text('audienceSplit'), text('topCountries')].filter(Boolean).join(' · ');
   return html`<div class="creator-card" data-crkit="${String(channel['id'])}">
     <h2>${text('name')}</h2>
     <p>${[text('platform'), text('handle'), text('niche'), text('postingCadence')].filter(Boolean).join(' · ')}</p>
     <div class="creator-figures">${figures.map(([value, label]) => html`<div><b>${value}</b><small>${label}</small></div>`)}</div>
     ${audience && html`<p>Audience: ${audience}</p>`}
+    ${taken && html`<small>Figures of ${onDay.format(Date.parse(taken))}</small>`}
     ${top.length > 0 && html`<h3>Seen most</h3>${top.map(({ name, views, likes }) => html`<p>${name} — ${short(views)} views${likes > 0 && `, ${short(likes)} likes`}</p>`)}`}
     ${brands.length > 0 && html`<h3>Worked with</h3><p>${brands.join(', ')}</p>`}
     ${rates.length > 0 && html`<h3>Rates</h3>${rates.map(([label, key = '']) => html`<p>${label}: ${money(number(key))}</p>`)}`}

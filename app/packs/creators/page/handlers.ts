@@ -67,7 +67,7 @@ function kitPage(channelId: string): string {
   const colours = Object.entries(paper)
     .map(([name, colour]) => `--${name}:${colour}`)
     .join(';');
-  return `<!doctype html><html><head><meta charset="utf-8"><title>Media kit</title><style>
+  return `<!doctype html><html><head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>Media kit</title><style>
 :root{${colours}}body{margin:0;padding:32px;background:#fff;color:#1a1f2b;font:15px/1.5 system-ui,sans-serif}
 .kit{max-width:720px;margin:0 auto}small{display:block;color:#6a7285}
 .creator-figures{display:flex;gap:32px}.creator-figures b{font-size:24px}

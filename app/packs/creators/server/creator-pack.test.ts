@@ -67,6 +67,7 @@ test('cuts stay with their piece and its channel, where others have the same nam
   // Two windows at once.
   await Promise.all([app.api(repurpose, { id: 'of-tube' }), app.api(repurpose, { id: 'of-tube' })]);
   expect(await app.api(cutsOf, { id: 'of-tube' })).toMatchObject({ cuts: { length: 5 } });
+  expect(app.store.getLinked('tube')).toHaveLength(5);
   expect(await app.api(cutsOf, { id: 'of-gram' })).toMatchObject({ cuts: [] });
   expect(await app.api(contentCalendar, { type: 'creator_channel', id: 'gram' })).toMatchObject({ counts: { total: 1 } });
 });

@@ -3,6 +3,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import type { Incoming } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { readRef } from '#book/records/shared/ref-routes.ts';
 import { dayKey, num, pointsAt, str } from '#packs/registry/shared/fields.ts';
 import {
   CUTS,
@@ -200,7 +201,9 @@ export async function makeCuts(app: App, id: string): Promise<{ ok: true; made: 
     store.put('content_piece', { id: newId('Piece-'), name: `${name} — ${label}`, platform, format, ...from }),
   );
   const made = await Promise.all(written);
-  for (const cut of made) await store.link(cut.id, id).catch(() => {});
+  // The pages of their channel, series and deal list them as they do the piece.
+  const related = [id, ...[channelRef, seriesRef, dealRef].flatMap((reference) => readRef(reference)?.[1] ?? [])];
+  for (const cut of made) for (const other of related) await store.link(cut.id, other).catch(() => {});
   return { ok: true, made: made.map(cutOf), existing: existing.map(cutOf) };
 }
 

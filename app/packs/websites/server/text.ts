@@ -102,12 +102,3 @@ export function money(amount: unknown): string {
   const value = Number(amount);
   return Number.isFinite(value) && value !== 0 ? `$${grouped(value)}` : '';
 }
-
-/** 1,500 as 1.5K, 2,000,000 as 2M. */
-export function shortCount(count: number): string {
-  const short = (value: number, digits: number, unit: string): string => value.toFixed(digits).replace(/\.0$/, '') + unit;
-  // What rounds up to a thousand thousands is a million.
-  if (count >= 999_500) return short(count / 1_000_000, 1, 'M');
-  if (count >= 1000) return short(count / 1000, count < 10_000 ? 1 : 0, 'K');
-  return String(count);
-}

@@ -3,13 +3,14 @@ import { drawInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, pill, row } from '#core/page/kit.ts';
+import { shortCount } from '#core/shared/counted.ts';
 import { addUsageUser, liveUsage, removeUsageUser, usageReport, usageUsers } from '../shared/api-usage.ts';
 import type { UsageUser } from '../shared/config.ts';
 
 const failure = (words: string): Html => html`<span class="late" role="alert">${words}</span>`;
 
 export function _fmtTokens(count = 0): string {
-  return new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 }).format(count);
+  return shortCount(count);
 }
 
 const fetchButton = (index: number): Html => button({ label: 'Fetch usage', small: true, press: call('_fetchUserLiveUsage', index) });

@@ -1,3 +1,4 @@
+import { shortCount } from '#core/shared/counted.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 
 /** A number as a person types it: `$1,200`, `45 %`. Undefined for what has none, or has words around it. */
@@ -12,11 +13,9 @@ export function _grp(value: number): string {
   return grouped.format(value);
 }
 
-const short: Intl.NumberFormat = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
-
 /** `184.6K`, `38M`. */
 export function _compact(value: number): string {
-  return short.format(value);
+  return shortCount(value);
 }
 
 /** With one decimal at most, and none that says nothing. */

@@ -1,5 +1,6 @@
+import { shortCount } from '#core/shared/counted.ts';
 import { dayKey, num, str } from '#packs/registry/shared/fields.ts';
-import { html, shortCount, type Markup } from '../text.ts';
+import { html, type Markup } from '../text.ts';
 import { countField } from './general.ts';
 import { commonFields, dots, form, formFields, kind, nothing, section, standardFields, within, type BlockKind } from './kind.ts';
 
