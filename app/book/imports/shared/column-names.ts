@@ -118,6 +118,14 @@ export function addHeadings(type: string, headings: Headings, passedOn: readonly
 }
 export const passedOnFrom = (type: string): readonly string[] => passedOnBy[type] ?? [];
 
+/** What a club or a newsletter calls its people. Beside their names, such a column tells whether they belong to it. */
+const membersName: Headings = [['name', /^(?:member|subscriber|supporter|patron|donor)$/i]];
+const vagueByType: { [type: string]: Headings } = { contact: membersName, lead: membersName };
+/** Headings that count only where no other column has the field. */
+export function addVagueHeadings(type: string, headings: Headings): void {
+  vagueByType[type] = headings;
+}
+
 /** A column of names alone. It holds whole ones, unless another column has the other half. */
 const plainNames = 'name|nom|nombre|nome|naam|na[mv]n|氏名|お?名前';
 const plainName = new RegExp(`^\\s*(?:${plainNames})\\s*$`, 'i');
@@ -278,6 +286,11 @@ export function plainHeading(header: string, type: string): string {
 /** The field that a heading brings for records of a type; empty when nobody can tell. */
 export function fieldForHeading(header: string, type: string): string {
   return fieldIn(Object.hasOwn(byType, type) ? byType[type]! : [], header);
+}
+
+/** The field that a heading may bring where no other column does. */
+export function vagueFieldFor(header: string, type: string): string {
+  return fieldIn(Object.hasOwn(vagueByType, type) ? vagueByType[type]! : [], header);
 }
 
 /** Gives each column that has no field yet the one that its heading names, no field twice; "E-mail 1 - Value" counts where no heading says it plainly. */

@@ -218,8 +218,12 @@ export function drawRacers({ race, entries, notYet }: Racers): Html {
   </div>`;
 }
 
+const mostNamed = 12;
+
 export function drawGroups(seasonId: string, groups: readonly MailGroup[], lists: readonly GroupList[] = []): Html {
   const missing = [...new Set(groups.flatMap(({ noContact }) => noContact))];
+  const unnamed = missing.length - mostNamed;
+  const named = missing.slice(0, mostNamed).join(', ') + (unnamed > 0 ? ` and ${unnamed} more` : '');
   const change = ({ added, removed }: GroupList): string => (added || removed ? ` · +${added} −${removed}` : '');
   const rows = lists.length
     ? lists.map((list) =>
@@ -230,7 +234,7 @@ export function drawGroups(seasonId: string, groups: readonly MailGroup[], lists
       );
   return html`<div data-clubgroups="${seasonId}">
     ${rows}
-    ${missing.length > 0 && html`<p class="late">No contact with an email yet: ${missing.join(', ')}. Put the parent or the rider in Contact on the member.</p>`}
+    ${missing.length > 0 && html`<p class="late">No contact with an email yet: ${named}. Put the parent or the rider in Contact on the member.</p>`}
     <p class="hint">Open a list to email it. Refresh after the roster or dues change.</p>
     <div class="acts">${button({ label: 'Make / refresh the lists', small: true, kind: 'line', press: call('_clubGroups', seasonId, element) })}</div>
   </div>`;

@@ -20,7 +20,7 @@ const served = serve({
   '/api/club/dues': board,
 });
 await import('./second-half.ts');
-const { drawBoard, drawRoll } = await import('./cards.ts');
+const { drawBoard, drawGroups, drawRoll } = await import('./cards.ts');
 
 test('a payment is recorded from the board of dues, beginning with what is owed', async () => {
   openFrame();
@@ -43,6 +43,12 @@ test('a payment is recorded from the board of dues, beginning with what is owed'
     amount: '50',
     method: 'cash',
   });
+});
+
+test('of a whole roster without contacts the first are named', () => {
+  const noContact = Array.from({ length: 300 }, (_, at) => `Rider ${at + 1}`);
+  const drawn = drawGroups('s1', [{ key: 'everyone', label: 'Everyone', members: 300, contacts: [], noContact }]).text;
+  expect(drawn).toMatch(/yet: Rider 1, [^.]+, Rider 12 and 288 more\./);
 });
 
 test('riders who are picked for a payment stay picked while another one is assigned', async () => {

@@ -1,6 +1,6 @@
 import { expose } from '#core/page/handlers.ts';
-import { addHeadings } from '#book/imports/shared/column-names.ts';
-import { clubHeadings } from '../shared/headings.ts';
+import { addHeadings, addVagueHeadings } from '#book/imports/shared/column-names.ts';
+import { clubHeadings, vagueRosterHeadings } from '../shared/headings.ts';
 import './club.css';
 import * as handlers from './handlers.ts';
 
@@ -11,3 +11,4 @@ declare module '#core/page/handlers.ts' {
 expose(handlers);
 
 for (const [type, headings] of Object.entries(clubHeadings)) addHeadings(type, headings);
+addVagueHeadings('club_member', vagueRosterHeadings);

@@ -4,6 +4,9 @@ const rider = String.raw`(?:rider|athlete|player|member|child|student|participan
 const parent = String.raw`(?:(?:parent|guardian|mother|father|mom|dad)s?(?: ?(?:/|or|and) ?guardians?)?)(?:['’]s)?(?: ?1)?`;
 const heading = (words: string): RegExp => new RegExp(`^(?:${words})$`, 'i');
 
+/** On a roster without the parents' own columns, the plain address is that of whoever is written to. */
+export const vagueRosterHeadings: Headings = [['contact', heading('e-?mail(?: address)?')]];
+
 /** What clubs call the columns of their rosters, of the payments that a treasurer kept, and of their other lists. */
 export const clubHeadings: { readonly [type: string]: Headings } = {
   club_member: [

@@ -14,6 +14,7 @@ import {
   passedOnFrom,
   personsPage,
   plainHeading,
+  vagueFieldFor,
 } from '../../shared/column-names.ts';
 import { importDefinition, isBuiltIn, type ImportDefinition } from '../../shared/import-definition.ts';
 import { KEEP, upload } from './state.ts';
@@ -131,6 +132,11 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   ];
   for (const said of [headers, headers.map((header) => plainHeading(header, type))])
     for (const guess of guesses) for (const [at, header] of headers.entries()) take(header, guess(said[at]!));
+  const hasName = Object.values(mapping).some((field) => /^(?:first|last)?name$/i.test(field));
+  for (const header of headers) {
+    const field = vagueFieldFor(header, type);
+    if (field !== 'name' || !hasName) take(header, field);
+  }
   if (isPerson(type)) nameOfFirm(headers, rows, mapping);
   for (const [at, header] of headers.entries()) {
     const cells = rows.map((row) => row[at]);

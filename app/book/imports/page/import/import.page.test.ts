@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { showPanel } from '#core/page/panels.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
-import { addHeadings } from '../../shared/column-names.ts';
+import { addHeadings, addVagueHeadings } from '../../shared/column-names.ts';
 import { propose } from './destinations.ts';
 import { _applyHeaderMapping } from './mapping.ts';
 import { upload } from './state.ts';
@@ -136,6 +136,11 @@ test('columns are known as exports of other systems call them, and without a hea
   expect(propose(['Column 1', 'Column 2'], [['Ann Lee', 'ann@harlow.example']], 'contact')).toEqual({ 'Column 2': 'email' });
 });
 
+test('a list of members names them, and also says who is one', () => {
+  expect(propose(['Member', 'Email'], [], 'contact')).toEqual({ Member: 'name', Email: 'email' });
+  expect(propose(['Member', 'First name', 'Email'], [], 'contact')).toEqual({ 'First name': 'firstName', Email: 'email' });
+});
+
 test('a pack says how lists call the fields of its records', () => {
   upload._uploadCustomDefs['home'] = { type: 'home', fields: ['name', 'address', 'beds'] };
   addHeadings('home', [['beds', /^bedrooms$/i]]);
@@ -149,6 +154,11 @@ test('a pack says how lists call the fields of its records', () => {
   expect(_headerMapping).toEqual({ Name: 'name', Town: 'city' });
   Object.assign(upload, { _uploadEntity: 'home', _uploadHeaders: ['Name', 'Town'], _headerMapping });
   expect(_applyHeaderMapping([['77 Fern Way', 'Gearhart']])).toEqual([{ name: '77 Fern Way', city: 'Gearhart' }]);
+
+  addHeadings('home', [['homeType', /^kind$/i]]);
+  addVagueHeadings('home', [['homeType', /^sort$/i]]);
+  expect(propose(['Name', 'Sort'], [], 'home')).toEqual({ Name: 'name', Sort: 'homeType' });
+  expect(propose(['Name', 'Sort', 'Kind'], [], 'home')).toEqual({ Name: 'name', Kind: 'homeType' });
   delete upload._uploadCustomDefs['home'];
 });
 
