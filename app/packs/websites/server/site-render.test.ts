@@ -1,12 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { shortCount } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { Website } from '../shared/website.ts';
 import { catalog } from './blocks/index.ts';
 import { onAccent } from './look.ts';
 import { cleanSite } from './site-model.ts';
 import { build, fmtDate, md, money, type BuildContext, type Built } from './site-render.ts';
-import { shortCount } from './text.ts';
 
 let app: TestApp;
 beforeAll(async () => {
@@ -61,7 +61,7 @@ test.for([
 test('dates, amounts and colours read as people write them', () => {
   expect([fmtDate('2025-03-04T23:59:00'), fmtDate('soon')]).toEqual(['Tue, Mar 4', '']);
   expect([money('1234567.6'), money(0), money('x')]).toEqual(['$1,234,568', '', '']);
-  expect([950, 1500, 2000, 12_000, 999_999, 2_000_000].map(shortCount)).toEqual(['950', '1.5K', '2K', '12K', '1M', '2M']);
+  expect([950, 1500, 2000, 12_500, 999_999, 2_000_000].map(shortCount)).toEqual(['950', '1.5K', '2K', '12.5K', '1M', '2M']);
   expect([onAccent('#2563eb'), onAccent('#fde047')]).toEqual(['#ffffff', '#111827']);
 });
 
@@ -121,6 +121,14 @@ test('the files lead to one another below any address, and their names change wi
     contextOf(),
   );
   expect(textOf(ownNews, '/news/index.html')).toContain('Ours');
+});
+
+test('news that no page leads to is found from the foot of each', async () => {
+  const posts = [{ title: 'Snow', date: '2026-02-01' }];
+  const link = '<li><a href="/news/">News</a></li>';
+  expect(await home([{ kind: 'hero' }], {}, { posts })).toContain(link);
+  expect(await home([{ kind: 'news' }], {}, { posts })).not.toContain(link);
+  expect(await home([{ kind: 'hero' }])).not.toContain(link);
 });
 
 test('a page of one’s own at the address of all news shows them all', async () => {

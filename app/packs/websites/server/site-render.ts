@@ -250,13 +250,21 @@ ${this.footer()}
     return html`<header class="site-head"><div class="wrap"><a class="brand" href="${R.href('/')}">${site.name}</a>${menu}</div></header>`;
   }
 
+  /** Posts that no page of the site leads to would be found by nobody. */
+  private newsLink(): Markup | false {
+    const { pages, posts } = this.site;
+    const isLinked = pages.some(({ slug, blocks }) => slug === 'news' || blocks.some(({ kind }) => kind === 'news'));
+    return !isLinked && shownPosts(posts).length > 0 && html`<li><a href="${this.R.href('/news/')}">News</a></li>`;
+  }
+
   private footer(): Markup {
     const { name, social } = this.site;
+    const news = this.newsLink();
     const links = Object.entries(networks).flatMap(([network, label]) => {
       const address = safeUrl(social[network as Network]);
       return address ? html`<li><a href="${address}" target="_blank" rel="noopener">${label}</a></li>` : [];
     });
-    return html`<footer class="site-foot"><div class="wrap"><b>${name}</b>${links.length > 0 && html`<ul>${links}</ul>`}</div></footer>`;
+    return html`<footer class="site-foot"><div class="wrap"><b>${name}</b>${(news || links.length > 0) && html`<ul>${news}${links}</ul>`}</div></footer>`;
   }
 
   writeForRobots(): void {
