@@ -4,6 +4,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
 import { startWeather } from '../../../../services/stand-ins/weather.ts';
+import { bookState } from '../shared/book-state.ts';
 import { currentWeather, feedItems, queryMetric } from '../shared/cards.ts';
 import { bookSummary } from '../shared/summary.ts';
 
@@ -11,6 +12,14 @@ const app = await startTestApp(features);
 const weather = await startWeather();
 afterAll(() => Promise.all([app.close(), weather.close()]));
 const { store } = app;
+
+test('a club of many people and no companies has brought in its list', async () => {
+  const people = Array.from({ length: 50 }, (_, at) => ({ id: `m${at}`, firstName: `Member ${at}` }));
+  expect(await app.api(bookState, {})).toMatchObject({ few: true });
+  for (const one of people) await store.put('contact', one);
+  expect(await app.api(bookState, {})).toMatchObject({ few: false });
+  for (const { id } of people) await store.remove('contact', id);
+});
 
 test('a metric counts its period, and follows what is written', async () => {
   const pipeline = (period?: string): Promise<unknown> => app.api(queryMetric, { metric: 'opportunities_value', period });

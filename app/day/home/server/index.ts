@@ -7,7 +7,8 @@ import { answerOutside, makeRecentReads } from './outside.ts';
 import { answerSummary, makeSummary, summary } from './summary.ts';
 
 const somebody = ['company', 'contact', 'lead'] as const;
-const fewCompanies = 10;
+/** Below both, the list that the user already keeps is not in the book; a club's or a creator's is one of people. */
+const few = { company: 10, contact: 50 };
 
 export const home: ServerFeature = {
   services: [provide(metricValues, makeMetricValues), provide(recentReads, makeRecentReads), provide(summary, makeSummary)],
@@ -20,7 +21,7 @@ export const home: ServerFeature = {
     answer(bookState, {}, (_, { store }) => ({
       ok: true,
       empty: !somebody.some((type) => store.count(type)),
-      few: store.count('company') < fewCompanies,
+      few: store.count('company') < few.company && store.count('contact') < few.contact,
       hasMail: store.count('email') > 0,
     })),
   ],

@@ -4,7 +4,7 @@ export interface BookState {
   ok: true;
   /** It holds nobody yet: no company, person or lead. */
   empty: boolean;
-  /** So few companies that the list their owner already keeps can't be among them. */
+  /** So few companies and people that the list their owner already keeps can't be among them. */
   few: boolean;
   /** Mail was read, so a mailbox is connected. */
   hasMail: boolean;

@@ -49,6 +49,7 @@ test('a form on a web page makes one graded lead, stops once its key is rotated,
   expect([lead, others]).toMatchObject([{ name: 'Cy Fir', email: 'cy@fir.example', quality: 'strong', source: 'home valuation' }, []]);
 
   expect(lead).toMatchObject({ contactId: 'cy', companyId: 'fir', company: 'Fir & Sons' });
+  expect(app.store.getLinked('cy')).toContain(lead!.id);
 
   await submit({
     name: 'Dee Fir',

@@ -170,6 +170,7 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
     },
     { actor: 'system' },
   );
+  if (onFile.contactId) await store.link(lead.id, onFile.contactId);
   await app.use(siteForms).formLanded(lead, { message, p, r });
   return true;
 }
