@@ -64,10 +64,6 @@ const leave = ({ roomToken = '', ...zone }: Zone): Promise<string> =>
 /** Older installs left the token alone. */
 const readLeft = (kept: string): Promise<Left> | Left => (/^[\da-f]{32}$/.test(kept) ? { token: kept, zone: {} } : unpacked<Left>(kept));
 
-/** There is one booking page, and this computer's own counts. */
-const isOwnBooking = async ({ store }: App, entityType?: string): Promise<boolean> =>
-  entityType === 'booking' && (await store.find('prospect_room', { entityType })).length > 0;
-
 /** Another page of this computer's own may have the same id. */
 const idHere = ({ store }: App, id: string | undefined): string =>
   id && !store.get('prospect_room', id) ? id : `Room-${randomBytes(5).toString('hex')}`;
@@ -81,7 +77,6 @@ export async function _takeRoom(app: App, kept: string, { from, firstAt }: Inher
   const { payload, meta } = await app.use(rooms)._roomFnCall(config, { op: 'roomTakeOver', room: token });
   const { local, previewKey, passwordSet, createdAt, updatedAt } = meta;
   const { kind = '', title = '' } = payload as ZonePayload & { kind?: string };
-  if (!before && (await isOwnBooking(app, local?.entityType))) return 'have';
   const about = local?.entityType ? subjectHere(app, local) : await _matchByTitle(app, kind, title);
   if (!about && app.now() - firstAt < patienceMs) return 'wait';
 

@@ -75,3 +75,29 @@ test('bookings, tasks and wishes for no more mail go on at the new computer, and
   await fresh.use(trackingFigures).sync();
   expect(fresh.store.get('contact', 'Cont-1')).toMatchObject({ status: 'opt-out' });
 });
+
+test('who booked by the link of somebody who left meets the colleague who carries on, also where that one has a booking page', async () => {
+  await using world = await startTeam(['ann@homes.example', 'tara@homes.example', 'ben@homes.example']);
+  const [ann, tara, ben] = world.installs;
+  const windows = Array.from({ length: 7 }, (_, dow) => ({ dow, start: '09:00', end: '12:00' }));
+  for (const app of [tara, ben]) {
+    await app.api(saveBooking, { booking: { windows, slotMin: 60, leadHours: 0, title: `Talk to ${app.loadConfig().userName}` } });
+    expect(await app.api(publishBooking, {})).toMatchObject({ ok: true });
+  }
+  const pagesAt = (app: TestApp): Zone[] => app.store.getAll('prospect_room').filter(({ entityType }) => entityType === 'booking');
+  const [{ roomToken: link = '', content } = {} as Zone] = pagesAt(tara);
+  const slot = content?.booking?.slots?.[4]?.s ?? '';
+  await tara.api(lostWork, {});
+  await ann.api(markLost, { installId: idOf(tara), handTo: idOf(ben) });
+  await expect.poll(() => ann.api(lostState, {})).toMatchObject({ lastRestore: { done: [{ lost: idOf(tara) }] } });
+  const fields = { slot, name: 'Elin', email: 'elin@oak.example', tz: '' };
+  await world.post(cloudPaths.transportProxyUrl, { op: 'roomDelta', room: link, kind: 'form', formTitle: 'booking', name: 'Elin', fields });
+  expect(await ben.api(lostWork, {})).toMatchObject({ handOver: { ok: true, waiting: 0 } });
+  await ben.use(bookingSweep).run();
+  expect(await ben.store.find('activity', { source: 'booking' })).toMatchObject([{ meetingStart: slot }]);
+  const shown = pagesAt(ben).map((page) => [page.roomToken === link, page.content?.title, page.content?.booking?.host]);
+  expect(shown.toSorted()).toEqual([
+    [false, 'Talk to Ben', 'Ben'],
+    [true, 'Talk to Ben', 'Ben'],
+  ]);
+});

@@ -33,11 +33,14 @@ declare module '#zones/hub/shared/zone.ts' {
 
 const day = 86_400_000;
 
-export async function bookingPage({ store }: App): Promise<Zone | undefined> {
-  const rows = await store.findLiteSoon('prospect_room', ['entityType']);
-  const found = rows.find(({ entityType }) => entityType === 'booking');
-  return (found && store.get('prospect_room', found.id)) ?? undefined;
+/** The user's own page first, then those of colleagues whose work they carry on: people hold the links to these. */
+export async function bookingPages({ store }: App): Promise<Zone[]> {
+  const rows = await store.findLiteSoon('prospect_room', ['entityType', 'handedFrom']);
+  const found = rows.filter(({ entityType }) => entityType === 'booking');
+  const ownFirst = found.toSorted((a, b) => Number(Boolean(a.handedFrom)) - Number(Boolean(b.handedFrom)));
+  return ownFirst.flatMap(({ id }) => store.get('prospect_room', id) ?? []);
 }
+export const bookingPage = async (app: App): Promise<Zone | undefined> => (await bookingPages(app))[0];
 
 export interface Host {
   name: string;
@@ -97,15 +100,22 @@ export interface Published {
   slots: OpenSlot[];
   bk: BookingSettings;
 }
-/** Publishes the page as the settings and the calendar stand now; there is one page, so one publish at a time. */
+/** Publishes the user's page as the settings and the calendar stand now; one publish at a time. */
 export function _bookingPublishCore(app: App): Promise<Published> {
-  return app.use(turns)('the booking page', () => publishPage(app));
+  return app.use(turns)('the booking page', async () =>
+    publishPage(app, await _bookingSlots(app, app.loadConfig()), await bookingPage(app)),
+  );
+}
+/** Brings every page that is live up to date. */
+export function refreshBookingPages(app: App): Promise<void> {
+  return app.use(turns)('the booking page', async () => {
+    const open = await _bookingSlots(app, app.loadConfig());
+    for (const page of await bookingPages(app)) if (isLive(page)) await publishPage(app, open, page);
+  });
 }
 
-async function publishPage(app: App): Promise<Published> {
+async function publishPage(app: App, open: Open, page: Zone | undefined): Promise<Published> {
   const config = app.loadConfig();
-  const open = await _bookingSlots(app, config);
-  const page = await bookingPage(app);
   const [payload, { name, org }] = [payloadOf(config, open, refsOfLost(app, page)), hostOf(config)];
   const { zone } = await app.use(publishing).publish({
     payload,
@@ -123,10 +133,12 @@ async function publishPage(app: App): Promise<Published> {
 }
 
 export async function takeDownBooking(app: App): Promise<Zone> {
-  const page = await bookingPage(app);
+  const [page, ...carriedOn] = await bookingPages(app);
   if (!page?.roomToken) throw new Refusal('The booking page is not published.');
-  const { error } = await app.use(publishing).unpublish(page.id, 'taken down by its owner');
-  if (error) app.log(`[booking] the page goes down once the service answers: ${error}`);
+  for (const { id } of [page, ...carriedOn.filter(isLive)]) {
+    const { error } = await app.use(publishing).unpublish(id, 'taken down by its owner');
+    if (error) app.log(`[booking] the page goes down once the service answers: ${error}`);
+  }
   return page;
 }
 
@@ -134,12 +146,15 @@ export async function takeDownBooking(app: App): Promise<Zone> {
 export const hoursHandOver: HandOver = {
   kind: 'booking hours',
   async keep(app) {
-    const [page, { booking }] = [await bookingPage(app), app.loadConfig()];
-    return page && isLive(page) && booking ? [JSON.stringify(booking)] : [];
+    const [page, config] = [await bookingPage(app), app.loadConfig()];
+    return page && isLive(page) && config.booking ? [JSON.stringify({ ...config.booking, host: hostOf(config).name })] : [];
   },
   async take(app, kept) {
     if (app.loadConfig().booking) return 'have';
-    await app.saveConfig((now) => ({ booking: now.booking ?? JSON.parse(kept) }));
+    const { host, ...booking } = JSON.parse(kept) as BookingSettings & { host?: string };
+    // A title such as "Talk to Tara" is of no use to a colleague.
+    const isColleague = host !== undefined && host !== hostOf(app.loadConfig()).name;
+    await app.saveConfig((now) => ({ booking: now.booking ?? { ...booking, ...(isColleague && { title: '' }) } }));
     return 'took';
   },
 };

@@ -3,7 +3,7 @@ import { answer, type Answered, service, type Service } from '#core/server/featu
 import { reasonOf } from '#core/server/trouble.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import { bookingConfig, type BookingSaved, type BookingSettings, publishBooking, saveBooking } from '../../shared/booking.ts';
-import { _bookingPublishCore, _bookingSlots, bookingPage, takeDownBooking } from './page.ts';
+import { _bookingPublishCore, _bookingSlots, bookingPage, bookingPages, refreshBookingPages, takeDownBooking } from './page.ts';
 import { _bookingCfg } from './slots.ts';
 import type { BookingSweep } from './sweep.ts';
 
@@ -27,10 +27,9 @@ export const bookingRoutes: Answered[] = [
   }),
   answer(saveBooking, { booking: settings }, async ({ booking }, app): Promise<BookingSaved> => {
     await app.saveConfig((stored) => ({ booking: _bookingCfg({ booking: { ..._bookingCfg(stored), ...booking } }) }));
-    const page = await bookingPage(app);
-    if (!page || !isLive(page)) return { ok: true };
+    if (!(await bookingPages(app)).some(isLive)) return { ok: true };
     try {
-      await _bookingPublishCore(app);
+      await refreshBookingPages(app);
       return { ok: true, republished: true };
     } catch (error) {
       return { ok: true, republishError: reasonOf(error) };

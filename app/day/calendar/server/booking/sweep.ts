@@ -14,6 +14,7 @@ import { mailFiling, sending } from '#mail/mailbox/server/door.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
 import { zoneActivity } from '#zones/hub/server/door.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { SweepState } from '../../shared/booking.ts';
@@ -21,7 +22,7 @@ import { joinUrlOf } from '../../shared/join-link.ts';
 import type { Person } from '../invite/calendar-text.ts';
 import { holdSequences } from '../hold-sequences.ts';
 import { readBusy } from './busy.ts';
-import { _bookingPublishCore, _bookingSlots, bookingPage, type Handled } from './page.ts';
+import { _bookingSlots, bookingPages, type Handled, hostOf, refreshBookingPages } from './page.ts';
 import { _bkDisplayName, _bkFirstName, _bookingCfg, isFree, isOffered, type Span } from './slots.ts';
 import { apology, confirmation, notice } from './mails.ts';
 import { type Booking, bookingOf, isBooking, titleForVisitor } from './booking.ts';
@@ -113,6 +114,8 @@ async function storeMeeting(app: App, booking: Booking, [start, end]: Span): Pro
   );
 }
 
+type Counts = Pick<SweepState, 'found' | 'booked' | 'lost' | 'skipped'>;
+
 export interface BookingSweep {
   state(): SweepState | null;
   /** Looks at what was booked, one look at a time. */
@@ -188,24 +191,33 @@ export function makeBookingSweep(app: App): BookingSweep {
     return entry;
   }
 
-  /** Whether the page offers what is taken, or misses what has opened. A calendar that can't be read changes nothing. */
+  /** Whether the page offers what is taken, misses what has opened, or names who had it before. A calendar that can't be read changes nothing. */
   async function isStale({ content }: Zone): Promise<boolean> {
     const { bk, slots, isPartial } = await _bookingSlots(app, app.loadConfig());
     const earliest = new Date(app.now() + bk.leadHours * 60 * minute).toISOString();
     const shown = (content?.booking?.slots ?? []).filter(({ s }) => s >= earliest).map(({ s }) => s);
     const open = slots.map(({ s }) => s);
-    return !isPartial && shown.join() !== open.join();
+    return !isPartial && (shown.join() !== open.join() || content?.booking?.host !== hostOf(app.loadConfig()).name);
   }
 
   async function look(): Promise<void> {
-    const page = await bookingPage(app);
-    // Without the hours of the lost computer that had the page, everybody who booked there would be told that their time is taken.
-    if (!page || !isLive(page) || (page.handedFrom && !app.loadConfig().booking)) return;
-    const merged = await app.use(zoneActivity)._roomPullMerge(app.loadConfig(), page);
-    if (!merged.ok) return _bookingMark('reading bookings', { error: merged.error });
     const counts = { found: 0, booked: 0, lost: 0, skipped: 0 };
     const errors: string[] = [];
-    const submitted = merged.activity.filter(isBooking).toSorted((a, b) => a.at.localeCompare(b.at));
+    // Without the hours of the lost computer that had the page, everybody who booked there would be told that their time is taken.
+    const pages = (await bookingPages(app)).filter((page) => isLive(page) && (!page.handedFrom || app.loadConfig().booking));
+    if (!pages.length) return;
+    for (const page of pages) {
+      const merged = await app.use(zoneActivity)._roomPullMerge(app.loadConfig(), page);
+      if (!merged.ok) return _bookingMark('reading bookings', { error: merged.error });
+      await settleAll(page, merged.activity, counts, errors);
+    }
+    const latest = (await bookingPages(app)).filter(isLive);
+    if (counts.booked + counts.lost > 0 || (await Promise.all(latest.map(isStale))).some(Boolean)) await refreshBookingPages(app);
+    _bookingMark('up to date', { ...counts, error: errors.join('; ') });
+  }
+
+  async function settleAll(page: Zone, activity: readonly Act[], counts: Counts, errors: string[]): Promise<void> {
+    const submitted = activity.filter(isBooking).toSorted((a, b) => a.at.localeCompare(b.at));
     const [names, mine] = [await app.use(addressIndex)(), _ownMailIdentity(app.loadConfig()).emails];
     function nameAt(email: string): string {
       const known = names.withAddress(email).find(({ type }) => type === 'contact');
@@ -235,9 +247,6 @@ export function makeBookingSweep(app: App): BookingSweep {
       const error = entry.mail === 'due' ? await mail(page, booking, entry) : '';
       if (error) errors.push(error);
     }
-    const latest = store.get('prospect_room', page.id);
-    if (latest && isLive(latest) && (counts.booked + counts.lost > 0 || (await isStale(latest)))) await _bookingPublishCore(app);
-    _bookingMark('up to date', { ...counts, error: errors.join('; ') });
   }
 
   return {
