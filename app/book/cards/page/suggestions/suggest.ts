@@ -1,3 +1,4 @@
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { suggestAddresses } from '#book/contacts/shared/address-routes.ts';
 import { _zvLiKnown } from '#book/contacts/shared/linkedin-message.ts';
@@ -147,7 +148,7 @@ const forPerson: Maker = async ({ type, id, record }) => {
           },
         ]
       : []),
-    ...(isContact && firstText(record, 'email') ? await invitation(id) : []),
+    ...(isContact && firstText(record, 'email') && !hasOptedOut(record) ? await invitation(id) : []),
   ];
 };
 

@@ -72,6 +72,10 @@ test('a record is offered what it lacks, but for what was dismissed there', asyn
     'linkedin',
     'prompt:Risk',
   ]);
+  served.answers['/api/events/invitable'] = { ok: true, events: [{ id: 'e', name: 'Breakfast' }] };
+  const reachable = { companyId: 'c', email: 'a@sea.example' };
+  expect(await keys('contact', reachable)).toEqual(['event', 'prompt:Risk']);
+  expect(await keys('contact', { ...reachable, doNotContact: true })).toEqual(['prompt:Risk']);
   const lead = { name: 'Ann Lee' };
   expect([await keys('lead', lead), await keys('lead', { ...lead, converted: true })]).toEqual([
     ['find-linkedin', 'prompt:Risk'],
