@@ -65,6 +65,7 @@ export const database: Endpoint[] = [
     aiProxyUrl: cloud.address + cloudPaths.aiProxyUrl,
     systemEmailUrl: cloud.address + cloudPaths.systemEmailUrl,
     ownerReportId: ownerReportId(cloud),
+    makerEmail: cloud.setting('OWNER_EMAIL') ?? '',
     ...publicSettings(cloud),
   })),
   forAnyone(

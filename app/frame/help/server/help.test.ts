@@ -1,13 +1,14 @@
 import { afterAll, expect, test } from 'vitest';
 import { features } from '#features.server.ts';
+import { transport } from '#team/sharing/server/door.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import type { DocsRow } from '../shared/docs.ts';
 import { isLogAsk, noteOf, outcome, payload } from '../shared/support-log.ts';
-import { addToKb, askSupport, fileTicket, listTickets } from '../shared/support.ts';
+import { addToKb, askSupport, fileTicket, listTickets, mailTicket } from '../shared/support.ts';
 import { _guideStateBlock, makeDocsSearch } from './docs-search.ts';
 import { _supportKbSearch } from './library.ts';
 
-const world = await startWorld(features, ['ann@quill.example']);
+const world = await startWorld(features, ['ann@quill.example'], { more: { OWNER_EMAIL: 'olga@maker.example' } });
 const [app] = world.installs;
 afterAll(() => world[Symbol.asyncDispose]());
 
@@ -112,6 +113,18 @@ test.each([
   ['How do I send the log?', false, undefined],
   ['send my login', false, undefined],
 ])('"%s" asks for the log: %s', (text, isAsk, note) => expect([isLogAsk(text), isAsk ? noteOf(text) : undefined]).toEqual([isAsk, note]));
+
+test('a request reaches the maker without an address typed by hand, and later where the relay was away', async () => {
+  await app.use(transport)._ensurePlatformConfig(true);
+  await world.restartCloud(async () => expect(await app.api(fileTicket, { subject: 'It froze' })).toMatchObject({ emailed: false }));
+  const listed = await app.api(listTickets, {});
+  const { id } = (listed.ok && listed.tickets[0]) || { id: '' };
+  // Pressed twice, it is one mail.
+  for (let presses = 0; presses < 2; presses += 1) expect(await app.api(mailTicket, { id })).toEqual({ ok: true });
+  const about = world.smtp.deliveries.filter(({ source }) => source.includes('It froze'));
+  expect(about.map(({ to }) => to)).toEqual([['olga@maker.example']]);
+  await app.store.remove('support_ticket', id);
+});
 
 test('a request is kept whether or not the relay takes it, and says which', async () => {
   await app.saveConfig({ supportEmail: 'help@maker.example' });

@@ -3,7 +3,7 @@ import { answerSupport, docsSearch, loadDocsSearch, makeDocumentation } from './
 import { documentation, supportLog } from './door.ts';
 import { answerLibrary } from './library.ts';
 import { _supportLogTail } from './log-tail.ts';
-import { answerTickets } from './tickets.ts';
+import { answerTickets, takeMakerEmail } from './tickets.ts';
 
 export const help: ServerFeature = {
   tables: { quiet: ['support_kb', 'support_ticket'] },
@@ -12,5 +12,6 @@ export const help: ServerFeature = {
     provide(docsSearch, loadDocsSearch),
     provide(documentation, makeDocumentation),
   ],
+  platformNews: takeMakerEmail,
   routes: [answerSupport, ...answerLibrary, ...answerTickets],
 };

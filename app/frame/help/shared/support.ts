@@ -1,3 +1,4 @@
+import type { Config } from '#core/shared/config.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 
@@ -41,10 +42,13 @@ declare module '#core/shared/records.ts' {
 }
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
-    /** The inbox that requests are mailed to. */
+    /** The inbox that requests are mailed to, where the user chose it; emptied, they stay on this computer. */
     supportEmail: string;
+    /** Where the maker reads requests, as the cloud tells. */
+    makerEmail: string;
   }
 }
+export const supportInbox = ({ supportEmail, makerEmail }: Config): string => (supportEmail ?? makerEmail ?? '').trim();
 
 export const titleOf = ({ title, q }: KbEntry): string => title || q || '';
 export const bodyOf = ({ body, a }: KbEntry): string => body || a || '';
@@ -58,6 +62,8 @@ export interface Filed {
 }
 /** Keeps the request on this computer, then mails it. */
 export const fileTicket: Route<SupportRequest, Filed> = route('POST', '/api/support/ticket');
+/** Mails a request that could not be mailed when it was filed. */
+export const mailTicket: Route<{ id: string }, { ok: true }> = route('POST', '/api/support/ticket-mail');
 /** The newest first. */
 export const listTickets: Route<object, { ok: true; tickets: Ticket[] }> = route('GET', '/api/support/tickets');
 

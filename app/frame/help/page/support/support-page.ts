@@ -1,6 +1,6 @@
 import { ask, noServer } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
-import { call, value } from '#core/page/handlers.ts';
+import { call, element, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, figure, iconButton, pageHead, pill, select, tabs, textArea, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -13,7 +13,9 @@ import {
   fileTicket,
   listKb,
   listTickets,
+  mailTicket,
   removeFromKb,
+  supportInbox,
   titleOf,
   type KbEntry,
   type KbKind,
@@ -69,7 +71,7 @@ async function renderForm(body: HTMLElement): Promise<void> {
       ${select({ label: 'About', choices: choices(types), ...own('supType') })}${select({ label: 'Urgency', choices: choices(severities), ...own('supSeverity') })}
       ${field({ label: 'Subject', full: true, ...own('supSubject') })}${textArea({ label: 'Details', rows: 7, ...own('supDetails') })}
       ${field({ label: 'Answer me at', type: 'email', ...own('supEmail', config.userEmail) })}
-      ${field({ label: 'Support’s address', type: 'email', over: true, value: config.supportEmail, change: call('_supportSetAddress', value), more: { placeholder: 'None: requests stay on this computer' } })}
+      ${field({ label: 'Support’s address', type: 'email', over: true, value: supportInbox(config), change: call('_supportSetAddress', value), more: { placeholder: 'None: requests stay on this computer' } })}
     </div>
     <div class="acts">${button({ label: 'Submit', kind: 'primary', press: call('_supportSubmit'), more: { id: 'supSubmitBtn' } })}<span id="supSubmitMsg" role="status"></span></div>`,
   );
@@ -194,15 +196,24 @@ export async function _supportKbDelete(id: string): Promise<void> {
   await _supportSwitchTab(_supportTab === 'wiki' ? 'wiki' : 'faq');
 }
 
-function ticketHtml({ type, severity, status, subject, details, createdAt = '', emailed }: Ticket): Html {
+function ticketHtml({ id, type, severity, status, subject, details, createdAt = '', emailed }: Ticket): Html {
   return html`<article class="sup-entry">
     <header role="none">
       ${pill((type || 'other').toUpperCase(), 'muted')}<b class="cut grow">${subject || '(no subject)'}</b>
       ${severity && html`<span class="muted sm">${severity}</span>`}${pill(status || 'open', status === 'resolved' ? 'green' : 'amber')}
     </header>
     ${details && html`<p>${details}</p>`}
-    <p class="muted sm">${figure(new Date(createdAt).toLocaleString(), 'muted')}${!emailed && ' · kept on this computer, not mailed'}</p>
+    <p class="muted sm">${figure(new Date(createdAt).toLocaleString(), 'muted')}${!emailed && html` · kept on this computer, not mailed ${button({ label: 'Mail it now', small: true, press: call('_supportMail', element, id) })}`}</p>
   </article>`;
+}
+
+export async function _supportMail(pressed: HTMLButtonElement, id: string): Promise<void> {
+  const done = atWork(pressed, 'Mailing…');
+  const sent = await ask(mailTicket, { id });
+  done();
+  if (!sent.ok) return void showToast({ kind: 'error', title: 'The request was not mailed', msg: sent.error });
+  showToast({ kind: 'success', title: 'Sent to zovira', msg: 'We will follow up by email.' });
+  if (pressed.isConnected) await _supportSwitchTab('mine');
 }
 
 export async function _supportRenderTickets(body: HTMLElement): Promise<void> {
