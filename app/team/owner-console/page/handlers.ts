@@ -2,7 +2,7 @@ import { loader } from '#core/page/handlers.ts';
 
 export { _ownerGetSecret, _ownerSetSecret } from './console/owner-ask.ts';
 export { _requestApiKey } from './key-request.ts';
-export { _renderSystemMessage, _sysMsg, _sysMsgOwner, _sysMsgSave } from './system-message.ts';
+export { _renderSystemMessage, _sysMsg, _sysMsgDismiss, _sysMsgOwner, _sysMsgSave } from './system-message.ts';
 
 const screen = loader(() => import('./screen.ts'));
 

@@ -2,7 +2,8 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { isTicked, say, typed } from '#core/page/form-lines.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, field, select, textArea } from '#core/page/kit.ts';
+import { keep, kept } from '#core/page/kept.ts';
+import { button, checkbox, field, iconButton, select, textArea } from '#core/page/kit.ts';
 import { rewrite, wasTouched } from '#core/page/rewrite.ts';
 import type { SystemMessage } from '../shared/config.ts';
 import { setSystemMessage, systemMessage } from '../shared/owner-routes.ts';
@@ -36,11 +37,27 @@ function editor(message: SystemMessage | null): Html {
   </details>`;
 }
 
+const readKey = 'zovira_system_message_read';
+/** By its words, so that a changed message shows again. */
+const markOf = ({ title, body, link }: SystemMessage): string => JSON.stringify([title, body, link]);
+
+/** Puts the message away, in every window of this browser. */
+export function _sysMsgDismiss(): void {
+  if (_sysMsg) keep(readKey, markOf(_sysMsg));
+  void _renderSystemMessage();
+}
+addEventListener('storage', ({ key }) => void (key === readKey && _renderSystemMessage()));
+
 export function _sysMsgCardHtml(message: SystemMessage | null, isOwner: boolean): Html {
+  const wasRead = !isOwner && message && kept(readKey) === markOf(message);
   const shown =
     message?.active &&
+    !wasRead &&
     (message.title || message.body) &&
-    html`<div class="sysmsg ${message.level}" role="status"><b>${message.title}</b> ${message.body}${link(message.link)}</div>`;
+    html`<div class="sysmsg ${message.level}" role="status">
+      <p class="grow"><small>From zovira</small> <b>${message.title}</b> ${message.body}${link(message.link)}</p>
+      ${!isOwner && iconButton({ label: 'Put this message away', icon: 'close', small: true, press: call('_sysMsgDismiss') })}
+    </div>`;
   return html`${shown}${isOwner && editor(message)}`;
 }
 

@@ -5,6 +5,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { managedAi } from '#ai/models/server/door.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { _transportProxyUrl } from '#team/sharing/shared/transport-settings.ts';
@@ -31,6 +32,7 @@ const link = z
   .string()
   .trim()
   .max(2000)
+  .transform(wholeAddress)
   .refine((given) => !given || /^https?:\/\/\S+$/i.test(given), 'The link must begin with http:// or https://.');
 const message = z.object({
   title: text,
