@@ -35,7 +35,7 @@ const builtIn: OnboardingMails = {
     ],
   },
   familiar2: {
-    subject: 'Three things worth trying in zovira',
+    subject: 'Two things worth trying in zovira',
     heroTitle: 'Getting familiar',
     intro: 'A few days in, these save the most time.',
     cta: { label: '', url: '' },
@@ -85,7 +85,9 @@ async function send(cloud: Cloud, to: string, mail: OnboardingMail, name: string
   const button = cta.label && link(cta.url) ? [`${cta.label}: ${link(cta.url)}`] : [];
   const text = [heroTitle, intro, ...button, ...blocks.map(({ title, desc, url }) => [title, desc, link(url)].filter(Boolean).join('\n'))];
   const plain = (words: string): string => fill(words, { name }).replace(/,?\s*\{\{.*?\}\}/g, '');
-  await cloud.sendMail({ to, subject: plain(mail.subject), html, text: plain(text.join('\n\n')) });
+  // Its sender is the cloud's, where nobody reads.
+  const replyTo = noticeAddress(cloud) || undefined;
+  await cloud.sendMail({ to, replyTo, subject: plain(mail.subject), html, text: plain(text.join('\n\n')) });
 }
 
 interface Drip {

@@ -3,6 +3,8 @@ import type { App } from '#core/server/app.ts';
 import type { Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { timeOf, type Email } from '#mail/mailbox/shared/message.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { syncSignupLeads } from '#team/usage/server/door.ts';
 import { onboardingKey, onboardingMail, wholeEmail } from '../shared/onboarding-form.ts';
@@ -16,6 +18,7 @@ import {
   tryOnboarding,
   type Onboarding,
 } from '../shared/owner-routes.ts';
+import { _ownerCapable } from '../shared/owner-capable.ts';
 import { ownerAnswer } from './secret.ts';
 
 async function ask<Answer extends object>(app: App, op: string, sent: object): Promise<Answer | Reply> {
@@ -26,6 +29,18 @@ async function ask<Answer extends object>(app: App, op: string, sent: object): P
   }
 }
 type Ok = { ok: true };
+
+/** A first sync brings years of old mail. */
+const recentMs = 2 * 86_400_000;
+
+/** Whoever answers is talked to by a person from then on: the cloud sends them no further mail for new sign-ups. */
+export async function heedAnswer(mail: Email, app: App): Promise<void> {
+  const config = app.loadConfig();
+  const isAnswer = mail.inReplyTo && isWritten(mail) && app.now() - Date.parse(timeOf(mail)) < recentMs;
+  if (!isAnswer || !_ownerCapable(config) || !config.ownerSecret) return;
+  const sent = { ownerSecret: config.ownerSecret, address: mail.addr, hasLeft: true };
+  await app.use(transport).ask('Stop the mails to a new sign-up who has answered', 'onboardLeave', sent);
+}
 
 export const onboardingRoutes: Answered[] = [
   ownerAnswer(ownerOnboard, {}, async (_, app, ownerSecret) => {

@@ -9,6 +9,7 @@ import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
 import * as routes from '../shared/owner-routes.ts';
+import { heedAnswer } from './onboarding.ts';
 
 const people = ['ann@quill.example', 'ben@quill.example', 'olga@maker.example'] as const;
 const secret = 'open sesame';
@@ -252,6 +253,8 @@ test('a new sign-up is welcomed once, and later mails come on their days unless 
   await expect.poll(() => subjects().filter((subject) => subject.startsWith('Welcome'))).toHaveLength(1);
   const welcomed = world.smtp.deliveries.find(({ source }) => source.includes('Subject: Welcome'))!;
   expect(welcomed.source.toString()).toContain('Good to have you, Cora');
+  // An answer goes to somebody who reads it.
+  expect(welcomed.source.toString()).toContain(`Reply-To: ${people[2]}`);
   // The console reads its installs first; the leads are for the card that tells of them.
   await owner.api(routes.ownerUsage, {});
   const listed = await owner.api(routes.ownerOnboard, {});
@@ -276,14 +279,20 @@ test('a new sign-up is welcomed once, and later mails come on their days unless 
   const now = Date.now();
   world.cloud.now = () => now + 4 * dayMs;
   await Promise.all([sendDue(world.cloud), sendDue(world.cloud)]);
-  expect(subjects().filter((subject) => subject.startsWith('Three things'))).toHaveLength(1);
+  expect(subjects().filter((subject) => subject.startsWith('Two things'))).toHaveLength(1);
   // The second came a day late, and so does the third.
   world.cloud.now = () => now + 7.5 * dayMs;
   await sendDue(world.cloud);
-  await owner.api(routes.setDrip, { key: email, action: 'pause' });
   world.cloud.now = () => now + 8.1 * dayMs;
-  await sendDue(world.cloud);
-  expect(subjects().some((subject) => subject.startsWith('Let zovira'))).toBe(false);
+  const reply = { id: 'Mail-1', addr: email, inReplyTo: '<welcome@maker.example>', subject: 'Re: Welcome', date: new Date().toISOString() };
+  const stops = [() => owner.api(routes.setDrip, { key: email, action: 'pause' }), () => heedAnswer(reply, owner)];
+  for (const stop of stops) {
+    await owner.api(routes.setDrip, { key: email, action: 'resume' });
+    await stop();
+    await sendDue(world.cloud);
+    expect(subjects().some((subject) => subject.startsWith('Let zovira'))).toBe(false);
+  }
+  await heedAnswer({ ...reply, subject: 'Automatic reply: Welcome' }, owner);
   await owner.api(routes.setDrip, { key: email, action: 'resume' });
   await sendDue(world.cloud);
   expect(subjects().some((subject) => subject.startsWith('Let zovira'))).toBe(true);
