@@ -12,6 +12,7 @@ export {
 } from './console/dashboard.ts';
 export { _ownerDelta, _ownerMovers, _ownerSeenChip, _ownerUsedChip } from './console/figures.ts';
 export * from './console/install-panel.ts';
+export { _ownerFindInstalls } from './console/install-table.ts';
 export * from './console/installs.ts';
 export * from './console/notes.ts';
 export * from './console/onboarding.ts';

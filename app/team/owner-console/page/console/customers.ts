@@ -1,10 +1,11 @@
 import { ask } from '#core/page/ask.ts';
 import { drawInto, isTicked, rewriteInto, say, setValue, typed } from '#core/page/form-lines.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, select, textArea } from '#core/page/kit.ts';
 import { fillRows } from '#core/page/late-rows.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
+import { holds } from '#core/shared/searched.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Customer } from '#team/usage/shared/usage-report.ts';
 import type { MessageTemplates } from '../../shared/config.ts';
@@ -17,7 +18,7 @@ import {
   type CompanyChannel,
 } from '../../shared/owner-routes.ts';
 import { ownerAsk } from './owner-ask.ts';
-import { longTable, tableRow } from './tabs.ts';
+import { finder, longTable, tableRow } from './tabs.ts';
 
 const mount = 'ownerCustomersMount';
 export let _custData: Customer[] = [];
@@ -27,12 +28,28 @@ export let _custTpls: MessageTemplates = {};
 const tickedBoxes = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('.custChk:checked')];
 const tickedInstalls = (): string[] => tickedBoxes().map((box) => box.dataset['install'] ?? '');
 
-/** Every report moves the list; who was ticked in it stays so. */
+let sought = '';
+const holdsSought = ({ name, company, email, appVersion }: Customer): boolean =>
+  holds([name, company, email, appVersion].join(' '), sought);
+
+/** Every report moves the list, and so does a search; who was ticked in it stays there, and ticked. */
 function rewriteTable(): void {
   const ticked = new Set(tickedInstalls());
-  rewriteInto('custTable', _custTableHtml(_custData));
+  const listed = sought ? _custData.filter((one) => ticked.has(one.installId) || holdsSought(one)) : _custData;
+  rewriteInto('custTable', _custTableHtml(listed));
   if (ticked.size) fillRows(document.getElementById('custTable')!);
   for (const box of document.querySelectorAll<HTMLInputElement>('.custChk')) box.checked = ticked.has(box.dataset['install'] ?? '');
+}
+
+export function _custFind(words: string): void {
+  sought = words.trim();
+  rewriteTable();
+}
+
+/** Ticks everybody who is listed, also those whose rows are still to be drawn. */
+export function _custTickAll(isTicked: boolean): void {
+  fillRows(document.getElementById('custTable')!);
+  for (const box of document.querySelectorAll<HTMLInputElement>('.custChk')) box.checked = isTicked;
 }
 
 export async function _renderCustomers(secret: string): Promise<void> {
@@ -47,7 +64,10 @@ export async function _renderCustomers(secret: string): Promise<void> {
   const channel = answer.channel ?? { connected: false, address: '', fromName: 'zovira' };
   // Each part by itself: a mail that is being written stays while the others are read anew.
   if (!document.getElementById('custTable'))
-    drawInto(mount, html`<div id="custChannel"></div><div id="custCompose"></div><div id="custTable"></div>`);
+    drawInto(
+      mount,
+      html`<div id="custChannel"></div><div id="custCompose"></div>${finder('Find a customer', sought, call('_custFind', value))}<div id="custTable"></div>`,
+    );
   rewriteInto('custChannel', _custChannelHtml(channel));
   rewriteInto('custCompose', _custComposeHtml());
   rewriteTable();
@@ -88,12 +108,13 @@ export function _custComposeHtml(): Html {
   </div>`;
 }
 
-function customerLine({ id, installId, name, company, email, lastEmailedAt, emailCount, unsubscribed }: Customer): Html {
+function customerLine({ id, installId, name, company, email, appVersion, lastEmailedAt, emailCount, unsubscribed }: Customer): Html {
   return tableRow(
     [
       html`<input type="checkbox" class="chk custChk" data-install="${installId}" aria-label="Write to ${name || email}" />`,
       html`${name || email}<small class="muted">${company}</small>`,
       email,
+      html`<span class="num">${appVersion}</span>`,
       unsubscribed ? 'unsubscribed' : emailCount ? `${emailCount} · ${_cfDayOf(lastEmailedAt)}` : '',
       button({ label: unsubscribed ? 'Mail again' : 'No more mail', small: true, press: call('_custUnsubscribe', id, !unsubscribed) }),
     ],
@@ -102,10 +123,11 @@ function customerLine({ id, installId, name, company, email, lastEmailedAt, emai
 }
 
 export function _custTableHtml(customers: readonly Customer[]): Html {
-  if (!customers.length) return empty({ text: 'Whoever reports becomes a customer here.' });
+  if (!customers.length) return empty({ text: sought ? 'No customer has these words.' : 'Whoever reports becomes a customer here.' });
   // A row that comes into view late shows what was changed until then.
   const line = (listed: Customer): Html => customerLine(_custData.find(({ id }) => id === listed.id) ?? listed);
-  return longTable('customers', ['', 'Customer', 'Email', 'Mailed', ''], customers, line);
+  const all = html`<input type="checkbox" class="chk" aria-label="Tick all that are listed" onchange="${call('_custTickAll', checked)}" />`;
+  return longTable('customers', [all, 'Customer', 'Email', 'Version', 'Mailed', ''], customers, line);
 }
 
 export async function _custFillTemplatePicker(): Promise<void> {

@@ -1,23 +1,22 @@
 import { drawInto, rewriteInto, say, typed } from '#core/page/form-lines.ts';
-import { call, element, event } from '#core/page/handlers.ts';
+import { call, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, field, iconButton, pageHead } from '#core/page/kit.ts';
+import { button, field, pageHead } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { _zvAskModal } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
-import type { StoredReport } from '#team/usage/shared/usage-report.ts';
 import { ownerNetwork, ownerStatus, ownerUsage, setUpOwner, usageTrend, type OwnerUsage } from '../../shared/owner-routes.ts';
-import type { InstallRow } from '../../shared/rosters.ts';
 import { _zvOwnerTrendCharts, followPointer } from './charts.ts';
 import { _renderCustomers } from './customers.ts';
-import { _ownerDelta, _ownerMovers, _ownerSeenChip, _ownerShort, _ownerUsedChip } from './figures.ts';
-import { _ownerBootNote, _ownerPacksCell, _ownerPartialNote, _ownerPullNote, _ownerRosterNote, _ownerTombNote } from './notes.ts';
+import { _ownerDelta, _ownerMovers, _ownerShort } from './figures.ts';
+import { _ownerBootNote, _ownerPartialNote, _ownerPullNote, _ownerRosterNote, _ownerTombNote } from './notes.ts';
+import { installsTable } from './install-table.ts';
 import { _renderOwnerOnboard } from './onboarding.ts';
 import { _ownerGetSecret, _ownerSetSecret, isLockedOut, ownerAsk } from './owner-ask.ts';
 import { _renderKeyRequests, platformCard } from './platform.ts';
-import { cardEl, longTable, stat, tabBar, tableRow, tabNow } from './tabs.ts';
+import { cardEl, stat, tabBar, tabNow } from './tabs.ts';
 import { _renderTemplates } from './templates.ts';
 import { drawVisits } from './visits.ts';
 
@@ -136,6 +135,7 @@ function headline(usage: OwnerUsage): Html {
   const used = usage.installs.filter(({ daysSinceUsed }) => daysSinceUsed !== null && daysSinceUsed < 7).length;
   const movers = _ownerMovers(usage, 'wow');
   return html`${stat('Installs', usage.installs.length)}${stat('Live today', live)}${stat('Used this week', used)}
+    ${usage.usagePull?.ok === false && html`<p class="late">These numbers are not current. ${button({ label: 'See why', small: true, press: call('setTab', 'users') })}</p>`}
     ${
       movers.length
         ? movers.map(
@@ -143,63 +143,6 @@ function headline(usage: OwnerUsage): Html {
           )
         : html`<p class="muted">The history is still filling: changes show once it is a week old.</p>`
     }`;
-}
-
-const shownChanges = ['ownedAccounts', 'emailsSent', 'clicks'] as const;
-
-type Shown = Pick<InstallRow, 'installId' | 'appVersion' | 'daysSinceSeen' | 'daysSinceUsed'> & {
-  who: string;
-  about: string;
-  /** Now, and the changes in a week and a month; none from an install that could not count. */
-  figures: [now: number, week: number | null, month: number | null][];
-  packs: StoredReport['packs'];
-};
-
-function shownOf(row: InstallRow, report: StoredReport | undefined): Shown {
-  const { installId, email, name, company, appVersion, daysSinceSeen, daysSinceUsed, now, wow, mom } = row;
-  return {
-    installId,
-    appVersion,
-    daysSinceSeen,
-    daysSinceUsed,
-    who: name || email || _ownerShort(installId),
-    about: [company, name && email].filter(Boolean).join(' · '),
-    figures: report?.partial ? [] : shownChanges.map((metric) => [now[metric], wow[metric], mom[metric]]),
-    packs: report?.packs,
-  };
-}
-
-function installLine({ installId, who, about, appVersion, daysSinceSeen, daysSinceUsed, figures, packs }: Shown): Html {
-  const changes = shownChanges.map((_, at) => {
-    const [now, week, month] = figures[at] ?? [];
-    return now === undefined
-      ? ''
-      : html`<span class="num">${now.toLocaleString()}</span> <small>${_ownerDelta(week!)} · ${_ownerDelta(month!)}</small>`;
-  });
-  const remove = iconButton({
-    label: 'Remove this install',
-    icon: 'trash',
-    small: true,
-    press: call('_ownerRowDelete', element),
-    more: { 'data-iid': installId },
-  });
-  return tableRow([
-    html`<button type="button" class="own-open" onclick="${call('_ownerInstallOpen', installId)}">${who}</button><small class="muted">${about}</small>`,
-    _ownerSeenChip(daysSinceSeen),
-    _ownerUsedChip(daysSinceUsed, daysSinceSeen),
-    ...changes,
-    _ownerPacksCell({ packs }),
-    html`<span class="num">${appVersion}</span>`,
-    remove,
-  ]);
-}
-
-function installsTable({ installs, reports, labels }: OwnerUsage): Html {
-  if (!installs.length) return empty({ text: 'No install has reported yet.' });
-  const byId = new Map(reports.map((report) => [report.installId, report]));
-  const heads = ['Install', 'Seen', 'Used', ...shownChanges.map((metric) => `${labels[metric]} (week · month)`), 'Packs', 'Version', ''];
-  const rows = installs.map((row) => shownOf(row, byId.get(row.installId)));
-  return longTable('installs', heads, rows, installLine);
 }
 
 function pendingList({ pendingSignups }: OwnerUsage): Html | false {

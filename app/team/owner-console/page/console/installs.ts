@@ -4,6 +4,7 @@ import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { removeInstall, restoreInstall, type Removed } from '../../shared/owner-routes.ts';
 import { loadOwnerDashboard } from './dashboard.ts';
+import { forgetInstall } from './install-table.ts';
 import { ownerAsk } from './owner-ask.ts';
 
 const fadeMs = 220;
@@ -48,6 +49,7 @@ export async function _ownerRowDelete(pressed: HTMLButtonElement): Promise<void>
       ? { kind: 'warning', title: 'Removed here, but not everywhere', msg: `${installId}: ${left}` }
       : { kind: 'success', title: 'Install removed', msg: installId },
   );
+  forgetInstall(installId);
   const line = pressed.closest('[role=row]');
   line?.classList.add('own-fading');
   setTimeout(() => line?.remove(), fadeMs);

@@ -2,7 +2,7 @@
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { tabs } from '#core/page/kit.ts';
+import { field, tabs } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 
 const names = { overview: 'Overview', users: 'Installs', marketing: 'Sign-ups & mail', system: 'System' } as const;
@@ -34,8 +34,13 @@ export function cardEl(title: string, id: string, tab: OwnerTab, body: Html = ht
   return html`<section class="own-card" data-own-tab="${tab}"><h2>${title}</h2><div id="${id}">${body}</div></section>`;
 }
 
+/** Over a long table: what is typed is looked for in all of its rows. */
+export function finder(label: string, sought: string, input: Html): Html {
+  return html`<div class="own-find">${field({ label, bare: true, value: sought, input, more: { placeholder: `${label}: name, company, address or version` } })}</div>`;
+}
+
 /** A table that may hold thousands: only the rows in view are drawn, so each is a grid of its own. `rows` holds all that a row shows. */
-export function longTable<Row>(name: string, heads: readonly string[], rows: readonly Row[], line: (row: Row) => Html): Html {
+export function longTable<Row>(name: string, heads: readonly (Html | string)[], rows: readonly Row[], line: (row: Row) => Html): Html {
   return html`<div class="own-scroll"><div class="own-table ${name}" role="table">
     <div role="row">${heads.map((head) => html`<span role="columnheader">${head}</span>`)}</div>${lateRows(rows, line, 20)}
   </div></div>`;
