@@ -31,6 +31,8 @@ export interface Pass<Row> {
   live: string[];
   /** Calls whose words were edited, while their recording is as it was. */
   recordings: string[];
+  /** A CRM that is kept in step has their record, too. */
+  isInOtherCrm: boolean;
   zones: number;
   files: number;
   filesLeft: number;
@@ -103,6 +105,7 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     totals: { delete: 0, blank: 0, scrub: 0, review: 0 },
     live: [],
     recordings: [],
+    isInOtherCrm: false,
     zones: 0,
     files: 0,
     filesLeft: 0,
@@ -183,6 +186,7 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     done.counts[table] = (done.counts[table] ?? 0) + 1;
     const { url, publishedAt, unpublishedAt = '', title, entityName } = row as { [field: string]: string | undefined };
     if (row['audioPath'] && verdict === 'scrub') done.recordings.push(subject.without(title || 'a call'));
+    if (table === 'sync_link' && subject.ids.has(String(row['zid'] ?? ''))) done.isInOtherCrm = true;
     if (table !== 'prospect_room') return;
     done.zones += 1;
     if (url && publishedAt && publishedAt > unpublishedAt) done.live.push(subject.without(title || entityName || 'a page'));

@@ -81,7 +81,11 @@ const hashOf = (address: string): string => createHash('sha256').update(`zovira 
 const colleagues =
   'Records that colleagues share go from their computers too. What they keep themselves, such as their own mail and history, each erases there: their Privacy page lists this person.';
 
-function elsewhere({ orgSyncOrgId }: Config, { shared }: Subject, { live, recordings, changed, totals, former }: Pass<unknown>): string[] {
+function elsewhere(
+  { orgSyncOrgId }: Config,
+  { shared }: Subject,
+  { live, recordings, isInOtherCrm, changed, totals, former }: Pass<unknown>,
+): string[] {
   const pages = [...new Set(live)].map(
     (title) => `The published page “${title}” showed this person. Publish it again to take them out there.`,
   );
@@ -92,6 +96,7 @@ function elsewhere({ orgSyncOrgId }: Config, { shared }: Subject, { live, record
     ...Array.from(shared, ([address, name]) => `${address} is also the address of ${name}. What names nobody but that address stays.`),
     ...former.map((address) => `They were on file with ${address} before. Look for that address too: mail may name it alone.`),
     ...recordings.map((title) => `The recording of “${title}” still has what was said. Delete the call if it must go.`),
+    ...(isInOtherCrm ? ['The CRM that you keep in step still has this person. Delete them there, too.'] : []),
     ...(orgSyncOrgId ? [colleagues] : []),
     'Your mailboxes at the mail provider and backups made earlier are not changed from here.',
   ];

@@ -367,6 +367,8 @@ test('records that name a person by reference lose them, and colleagues still he
     participants: [address],
     audioPath: '/calls/1.webm',
   });
+  const inCrm = { system: 'hubspot', object: 'contacts', extId: '3', ztype: 'contact', zid: 'Cont-ann' };
+  await store.put('sync_link', { id: 'hubspot:contacts:3', ...inCrm, vals: {}, syncedAt: '2026-01-02' });
   // She hosts an event, whose page is up.
   await store.put(tableName('marketing_event'), { id: 'Ev-1', name: 'Open evening' });
   await store.link('Ev-1', 'Cont-ann');
@@ -377,6 +379,7 @@ test('records that name a person by reference lose them, and colleagues still he
     elsewhere: [
       expect.stringContaining('“Open evening” showed this person'),
       expect.stringContaining('The recording of “Roof call”'),
+      expect.stringContaining('CRM that you keep in step'),
       expect.anything(),
     ],
   });

@@ -49,10 +49,14 @@ test('a client is a colleague’s while that one, or whoever took their place, i
     ben: member('ben'),
     lost: member('ben', { status: 'inactive', replacedBy: 'ben' }),
     off: member('cat', { status: 'inactive' }),
+    // The user left once, and Ben carries on with what they had on this one.
+    handedOn: member('me', { status: 'inactive', replacedBy: 'ben' }),
+    before: member('me', { status: 'inactive', replacedBy: 'desk' }),
   };
   await app.store.put('sync_state', { id: 'org_members', key: 'org-1', members } as never);
-  const { isColleagues } = makeTeammates(app);
-  expect(['ben', 'lost'].filter((syncedFromInstall) => !isColleagues({ syncedFromInstall }))).toEqual([]);
+  const { isColleagues, ownInstalls } = makeTeammates(app);
+  expect([...ownInstalls()]).toEqual(['desk', 'laptop', 'before']);
+  expect(['ben', 'lost', 'handedOn'].filter((syncedFromInstall) => !isColleagues({ syncedFromInstall }))).toEqual([]);
   expect([undefined, 'desk', 'laptop', 'off', 'left'].filter((syncedFromInstall) => isColleagues({ syncedFromInstall }))).toEqual([]);
   expect([isColleagues({ owner: 'Ben', syncedFromInstall: 'off' }), isColleagues({ owner: 'Me', syncedFromInstall: 'ben' })]).toEqual([
     true,

@@ -100,7 +100,9 @@ export function makeTeammates(app: App): Teammates {
     // One of their computers may know them by a new address already.
     const addressesOf = (id: string): string[] => [members[id]?.email, ...(members[id]?.was ?? [])].map(comparable).filter(Boolean);
     const own = new Set([...addressesOf(installId), comparable(userEmail)].filter(Boolean));
-    return new Set([installId, ...Object.keys(members).filter((id) => addressesOf(id).some((one) => own.has(one)))].filter(Boolean));
+    const isOwn = (id: string): boolean => addressesOf(id).some((one) => own.has(one));
+    // Who left and comes back finds a colleague with what they had.
+    return new Set([installId, ...Object.keys(members).filter((id) => isOwn(id) && isOwn(keeperNow(members, id)))].filter(Boolean));
   }
   function installsNamed(called: unknown): string[] {
     const theirs = called ? installsOf.get(comparable(called)) : undefined;
