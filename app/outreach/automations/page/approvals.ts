@@ -16,7 +16,11 @@ import type { ActionResult } from '../shared/rule.ts';
 import { _zvPendViewBits, plainId } from './pending-view.ts';
 
 function effectOf({ preview, action }: Proposal): string {
-  const of = (field: string, most?: number): string => firstText(preview ?? {}, field).slice(0, most);
+  const of = (field: string, most = Infinity): string => {
+    const text = firstText(preview ?? {}, field);
+    // A cut address would read as somebody else's.
+    return text.length > most ? `${text.slice(0, most)}…` : text;
+  };
   switch (preview?.kind) {
     case 'email':
       return `sends ${phrase('“', of('subject', 70), '”') || 'the drafted email'}${phrase(' to ', of('to', 60))}`;

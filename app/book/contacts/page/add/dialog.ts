@@ -87,7 +87,7 @@ export async function openAddContact(type: string, id: string): Promise<void> {
   const form = html`<div class="form">
     ${field({ label: 'First name', over: true, more: { id: 'ecFirst' } })}${field({ label: 'Last name', over: true, more: { id: 'ecLast' } })}
     ${field({ label: 'Email', over: true, more: { id: 'ecEmail' } })}${field({ label: 'Role', over: true, more: { id: 'ecTitle' } })}
-  </div><p class="why" id="ecWhy" role="alert"></p>`;
+  </div><p class="late" id="ecWhy" role="alert"></p>`;
   const dialog = openDialog({
     title: 'Add a contact',
     width: 480,

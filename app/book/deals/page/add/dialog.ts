@@ -121,7 +121,7 @@ export async function openAddDeal(type: string, id: string): Promise<void> {
   const dialog = openDialog({
     title: 'Add an opportunity',
     width: 480,
-    body: html`<div class="form wide new-deal">${dealFields(who, products)}</div><p class="why" id="oppWhy" role="alert"></p>`,
+    body: html`<div class="form wide new-deal">${dealFields(who, products)}</div><p class="late" id="oppWhy" role="alert"></p>`,
     actions: [
       button({ label: 'Cancel', press: call('_dialogClose', element) }),
       button({ label: 'Add', kind: 'primary', more: { type: 'submit' } }),

@@ -59,7 +59,7 @@ function leaveForm(id: string): void {
 
 function say(id: string, wrong: string): void {
   const line = document.getElementById(`ntEditMsg_${id}`);
-  if (line) line.innerHTML = html`<span class="why">${wrong}</span>`.text;
+  if (line) line.innerHTML = html`<span class="late">${wrong}</span>`.text;
 }
 
 /** So much of what somebody else wrote is shown beside the buttons. */

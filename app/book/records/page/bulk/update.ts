@@ -56,7 +56,7 @@ function bodyOf(state: BulkState): Html {
     <div id="bulkValue">${field({ label: 'Value', input: preview, more: { id: 'bulkValueInput' } })}</div>
     <div id="bulkStatus" hidden></div>
     <div id="bulkPreview"></div>
-    <p id="bulkUpdateError" class="why" role="alert" hidden></p>`;
+    <p id="bulkUpdateError" class="late" role="alert" hidden></p>`;
 }
 
 /** A row holds what its columns show alone: of any other field it would say that nothing stands there. */

@@ -50,7 +50,7 @@ export async function openManageColumns(type: string): Promise<void> {
     title: `Columns of ${listLabel(type)}`,
     width: 480,
     body: html`<p id="manageColumnsSubtitle" class="muted">Fields & listing columns for ${listLabel(type)}</p>
-      <p id="manageColumnsError" class="why" role="alert" hidden></p>
+      <p id="manageColumnsError" class="late" role="alert" hidden></p>
       <ul id="manageColumnsList" class="column-list" aria-label="Columns, in order. Alt with the arrow keys moves one.">${_manageColumnsState.columns.map(rowHtml)}</ul>`,
     actions: [
       button({ label: 'Reset to defaults', kind: 'quiet', press: call('_resetColumnsToDefault') }),

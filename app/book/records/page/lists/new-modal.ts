@@ -57,7 +57,7 @@ export function _newEntityOpen(form: NewForm): void {
     title: `New ${capital(form.kind)}`,
     width: 560,
     body: html`<p class="muted" id="newEntitySubtitle">${form.subtitle}</p>
-      <div class="form wide new-record" id="new${capital(form.kind)}Fields">${form.fields}</div><p class="why" id="newEntityError" role="alert" hidden></p>`,
+      <div class="form wide new-record" id="new${capital(form.kind)}Fields">${form.fields}</div><p class="late" id="newEntityError" role="alert" hidden></p>`,
     actions: [
       button({ label: 'Cancel', press: call('_dialogClose', element) }),
       button({ label: 'Create', kind: 'primary', more: { type: 'submit' } }),

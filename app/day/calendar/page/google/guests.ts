@@ -50,7 +50,7 @@ function personRow({ contactId, email, name }: GuestsView['people'][number]): Ht
 function draw(of: State): void {
   if (of !== state) return;
   const { data, error, busy } = of;
-  const wrong = html`<p class="why" role="alert">${error}</p>`;
+  const wrong = html`<p class="late" role="alert">${error}</p>`;
   if (!data) return drawInto('zvGcgBox', error ? wrong : empty({ text: 'Reading the guests…' }));
   const { subject, startsAt, link, guests, people, over } = data;
   const when = startsAt && new Date(startsAt).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });

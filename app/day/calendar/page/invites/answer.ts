@@ -61,7 +61,7 @@ function answerButton(given: Answer, { busy, data }: State): Html {
 
 function content(of: State): Html {
   const { err, data, mustName } = of;
-  const wrong = err && html`<p class="why" role="alert">${err}</p>`;
+  const wrong = err && html`<p class="late" role="alert">${err}</p>`;
   if (!data) return wrong || html`<p class="muted">Reading the invite...</p>`;
   const { subject, organizer, over, dates, answer: given, via, can, google } = data;
   const from = organizer ? `From ${organizer}` : 'The sender of this invite was not kept';

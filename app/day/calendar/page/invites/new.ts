@@ -211,7 +211,7 @@ function fields(subject: string, { day, time }: Start): Html[] {
     field({ label: 'Guests', input: call('_zvInviteGuestTyped', element), more: guest }),
     html`<div id="zvInvList" role="status" hidden></div><div id="zvInvChips" class="row wrap" hidden></div>`,
     textArea({ label: 'Notes', more: { id: 'zvInvNotes' } }),
-    html`<div id="zvInvMeetLine"></div><p id="zvInvHow" class="muted"></p><p id="zvInvError" class="why" role="alert"></p>`,
+    html`<div id="zvInvMeetLine"></div><p id="zvInvHow" class="muted"></p><p id="zvInvError" class="late" role="alert"></p>`,
   ];
 }
 

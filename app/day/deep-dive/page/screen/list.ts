@@ -67,7 +67,7 @@ function rowHtml(row: DeepDiveRow, isLastStar: boolean): Html {
   const chosen = id === _ddState.companyId;
   return html`<div class="li can-press dd-record${chosen && ' on'}${isLastStar && ' last-star'}" title="${name}">${star(row)}
     <i class="dd-dot" style="background:${on._inboxDomColor(id || name).c}"></i>
-    <span class="two"><span><span class="cut">${name || '(unnamed)'}</span></span><span>${under}</span></span></div>`;
+    <span class="two"><span><span class="cut">${name || '(unnamed)'}</span></span><span class="cut">${under}</span></span></div>`;
 }
 
 let view: RowsView<DeepDiveRow> | undefined;

@@ -38,7 +38,7 @@ export async function _crFindDeals(type: string, id: string): Promise<void> {
 
 function row({ id, name, company, stage, closeDate, outcome }: CandidateDeal): Html {
   const detail = [company, stage, nearDay(closeDate)].filter(Boolean).join(' · ');
-  const words = html`<span class="two"><span>${name || '(unnamed deal)'}${outcome && pill(outcome, outcome === 'won' ? 'green' : 'red')}</span><span>${detail}</span></span>`;
+  const words = html`<span class="two"><span><span class="cut">${name || '(unnamed deal)'}</span>${outcome && pill(outcome, outcome === 'won' ? 'green' : 'red')}</span><span class="cut">${detail}</span></span>`;
   const box = { type: 'checkbox', class: 'chk', checked: _CFD?.pick.has(id) ?? false, onchange: call('_cfdPick', id, checked) };
   return html`<label class="li can-press"><input${attributes(box)} />${words}</label>`;
 }

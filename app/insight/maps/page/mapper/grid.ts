@@ -16,7 +16,7 @@ function drawRow({ type, id, name, co, city, st, color, layerLabel }: GeoRow): H
     <td><input type="checkbox" class="chk" aria-label="Tick ${name}" ${mapper._geoGridSel.has(key) && 'checked'} onchange="${call('_geoGridTick', key, checked)}" /></td>
     <td><button type="button" class="geo-name" onclick="${call('_geoOpen', type, id)}">${name}</button></td>
     <td class="cut">${isAccount(type) ? '' : co}</td>
-    <td>${city}</td><td>${st}</td>
+    <td class="cut">${city}</td><td>${st}</td>
     <td><i class="geo-dot" style="background:${color}"></i>${layerLabel}</td>
   </tr>`;
 }

@@ -257,7 +257,7 @@ export function _adRender(): void {
     ${typed('Title', ['title'], title, { id: 'adTitle' })}${typed('Source', ['provider'], provider)}
     ${select({ label: 'Shown on', value: scope, choices: Object.entries(scopeLabels).map(([key, label]) => ({ value: key, label })), change: call('_adSet', ['scope'], value) })}
     ${drawn[kind]()}${importer()}<p id="adErr" class="late" role="alert"></p>
-    ${button({ label: `Save to ${entityType}`, kind: 'primary', press: call('_adSave', element) })}
+    <footer>${button({ label: `Save to ${entityType}`, kind: 'primary', press: call('_adSave', element) })}</footer>
     <div id="adHeld"></div>`.text;
   drawHeld();
 }
