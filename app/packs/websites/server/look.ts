@@ -53,7 +53,7 @@ img{max-width:100%;display:block}
 .site-head{position:sticky;top:0;z-index:2;background:#fff;border-bottom:1px solid #e5e7eb}
 .site-head .wrap{display:flex;align-items:center;gap:20px;min-height:64px}
 .brand{font:700 1.1rem/1.2 var(--headings);text-decoration:none;margin-right:auto;padding:10px 0}
-.site-head nav{display:flex;gap:4px;flex-wrap:wrap}
+.site-head nav{display:flex;gap:4px;flex-wrap:wrap;justify-content:flex-end}
 .site-head nav a{text-decoration:none;padding:9px 12px;border-radius:8px}
 .site-head nav a:hover{background:#f3f4f6}
 .site-head nav a[aria-current]{font-weight:600;box-shadow:inset 0 -2px var(--accent);border-radius:0}
@@ -101,6 +101,7 @@ a.card:hover{border-color:var(--accent)}
 .days{list-style:none;padding:0}
 .day{display:flex;gap:18px;align-items:center;padding:14px 0;border-top:1px solid #e5e7eb}
 .day-text{display:flex;flex-direction:column;margin-right:auto}
+.day>a{flex:none}
 .day.off .day-text{text-decoration:line-through;color:#6b7280}
 .date{display:flex;flex-direction:column;align-items:center;min-width:56px;font-size:.8rem;line-height:1.25;color:#6b7280}
 .date b{font-size:1.45rem;color:#111827}

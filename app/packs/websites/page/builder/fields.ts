@@ -57,8 +57,8 @@ function plainField(of: PlainField, path: string): Html {
 function itemFields(block: Block, of: Field & { type: 'items' }, at: number, count: number): Html {
   const move = (to: number): ReturnType<typeof call> => call('_wsMoveItem', block.id, of.key, at, to);
   return html`<fieldset class="ws-item">
-    <legend>${of.label} ${at + 1}</legend>
-    <div class="row">
+    <legend>${of.label} · ${at + 1} of ${count}</legend>
+    <div class="row ws-move">
       ${iconButton({ label: 'Move up', icon: 'up', small: true, disabled: at === 0, press: move(at - 1) })}
       ${iconButton({ label: 'Move down', icon: 'down', small: true, disabled: at === count - 1, press: move(at + 1) })}
       ${iconButton({ label: 'Remove', icon: 'trash', small: true, press: move(-1) })}
