@@ -30,6 +30,7 @@ import { addToEvent } from './prospects/rule-action.ts';
 import { _eventRegsSweep, forgetCursors, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { followWrite } from './follow-writes.ts';
+import { askedByForm } from './asked-by-form.ts';
 import { handOver } from './take-over.ts';
 import { provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
@@ -105,6 +106,7 @@ export const events: ServerFeature = {
     ...answerInviteLook,
   ],
   pagesNaming,
+  recordSteps: askedByForm,
   notProspect: teamMail,
   cardContracts: { event_registered: { aiContext: eventContext } },
   bakeEvent,

@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { restoreFile, snapshotNow } from '#book/backup/shared/routes.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { recordSummary } from '#day/start/shared/records.ts';
 import { features } from '#features.server.ts';
 import { siteVisits } from '#insight/dashboards/shared/slots.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
@@ -50,6 +51,11 @@ test('a form on a web page makes one graded lead, stops once its key is rotated,
 
   expect(lead).toMatchObject({ contactId: 'cy', companyId: 'fir', company: 'Fir & Sons' });
   expect(app.store.getLinked('cy')).toContain(lead!.id);
+  for (const [type, id] of [
+    ['lead', lead!.id],
+    ['contact', 'cy'],
+  ] as const)
+    expect(await app.api(recordSummary, { type, id })).toMatchObject({ done: [{ kind: 'Website form', title: 'Address: Pier 3' }] });
 
   await submit({
     name: 'Dee Fir',
