@@ -97,6 +97,17 @@ test('who paid for one child is asked about the next payment, once it is more th
   expect(await ask(app, club.venmoScan, {})).toMatchObject({ matched: 1 });
 });
 
+test('who pays the dues of two is asked about, also where only one is known to be theirs', async () => {
+  const app = await start();
+  for (const id of ['Rosa', 'Ivo']) await member(app, id);
+  const pay = async (amount: string): Promise<unknown> => {
+    await app.store.put(tableName('email'), venmo(amount, 'Rosa', amount) as { id: string });
+    return ask(app, club.venmoScan, {});
+  };
+  expect(await pay('200.00')).toMatchObject({ matched: 0, needs: 1 });
+  expect(await pay('110.00')).toMatchObject({ matched: 1 });
+});
+
 test('a payment that was written down by hand is not counted again when its mail is read', async () => {
   const app = await start();
   await member(app, 'Mara');

@@ -240,14 +240,20 @@ export function candidatesFor(index: ContactIndex, members: readonly ClubMember[
 
 /**
  * The member whom a payment is for, where nobody need be asked: the only one who fits, or the one whom this payer paid for
- * before. More than that one owes may be for a brother or a sister who owes something, too.
+ * before. More than that one owes may be for a brother or a sister who owes something, too; dues for two are for a friend whom
+ * nothing ties to the payer.
  */
 function surelyFor(candidates: readonly ClubMember[], payer: string, amount: number, club: Club): ClubMember | undefined {
-  if (candidates.length < 2) return candidates[0];
+  const duesNow = (member: ClubMember): Dues => duesOf(member, seasonOf(member, club), club);
+  const [only, ...others] = candidates;
+  if (only && !others.length) {
+    const { owed, balance } = duesNow(only);
+    return owed > 0 && amount >= balance + owed ? undefined : only;
+  }
   const [known, another] = candidates.filter(({ venmoName }) => normal(venmoName) === normal(payer));
   if (!known || another) return undefined;
-  const owed = (member: ClubMember): number => duesOf(member, seasonOf(member, club), club).balance;
-  return amount <= owed(known) || !candidates.some((member) => member !== known && owed(member)) ? known : undefined;
+  const isOwing = (member: ClubMember): boolean => member !== known && duesNow(member).balance > 0;
+  return amount <= duesNow(known).balance || !candidates.some(isOwing) ? known : undefined;
 }
 
 /** A payment that was deleted doesn't come back with the next look at the mails. */
