@@ -474,7 +474,7 @@ test('a slot that was booked meanwhile is refused before anything is sent, and a
   const payload = bookingPage();
   const [first, ...others] = payload.booking!.slots!;
   const zone = await publish(payload);
-  const late = await visit(zone.url);
+  const late = await visit(zone.url, { viewport: { width: 390, height: 320 } });
   await late.locator('[data-bkslot]').first().click();
   await late.keyboard.type('Tor');
   // No confirmation would ever reach it.
@@ -494,6 +494,7 @@ test('a slot that was booked meanwhile is refused before anything is sent, and a
   await zone.change({ booking: { ...payload.booking, slots: others } });
   await late.keyboard.press('Enter');
   await shows(late, 'That time was just taken');
+  await expect.poll(() => late.locator('#bkFailure').evaluate((line) => line.getBoundingClientRect().top)).toBeGreaterThan(0);
   expect(await late.locator('[data-bkslot]').count()).toBe(2);
   await shows(await visit(offered(first)), 'If it was you who booked it');
   // Another of the offered times is no second meeting before that is asked for.

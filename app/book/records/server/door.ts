@@ -13,6 +13,7 @@ import { isUnderReview } from '../shared/under-review.ts';
 
 export { contentLines, escapeText } from './export/content-lines.ts';
 export { workbookFile } from './export/workbook-file.ts';
+export { notesOf } from './notes-of.ts';
 export { calledTypes, withNumber } from './with-number.ts';
 
 /** Why a record is written whose fields only have other names: nothing was changed in it. */

@@ -41,7 +41,8 @@ import { forgetHeir, makeHeirs, makeMerges, writeToHeir } from './merge/merge.ts
 import { keepOwnLife } from './own-life.ts';
 import { keepNameInPlace } from './own-name.ts';
 import { makeReceipts } from './receipts.ts';
-import { answerReads, readNamed } from './read-records.ts';
+import { readNamed } from './notes-of.ts';
+import { answerReads } from './read-records.ts';
 import { _zvRecordAddress } from './record-address.ts';
 import { answerReview } from './review.ts';
 import { makeRows } from './rows.ts';

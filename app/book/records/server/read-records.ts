@@ -3,12 +3,10 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listReply } from '#core/server/list-reply.ts';
 import { refuse, storedJson, type Reply } from '#core/server/reply.ts';
-import { idOf, type Cells, type Store } from '#core/server/store.ts';
-import type { AnyRecord, Table } from '#core/shared/records.ts';
-import type { Note } from '#book/notes/shared/note.ts';
-import { notesAbout } from '#book/notes/shared/notes-about.ts';
+import type { Table } from '#core/shared/records.ts';
 import { noRecord, normalizeFields, noteList, oneRecord, recordByQuery, recordList } from '../shared/record-routes.ts';
 import { fieldFormats, heirs } from './door.ts';
+import { notesOf } from './notes-of.ts';
 import { recordType } from './record-type.ts';
 
 const place = { type: recordType, id: z.string() };
@@ -31,23 +29,4 @@ function readOne({ type, id }: { type: Table; id: string }, { store, use }: App)
   if (record) return storedJson(`{"ok":true,"record":${record}}`);
   const into = use(heirs)(id);
   return refuse(404, noRecord, into === id ? {} : { into });
-}
-
-const named = ['entityId', 'contactId', 'opportunityId', 'companyId', 'mentions'] as const;
-
-/** The ids that each note names. */
-export function readNamed(store: Store): Promise<readonly Cells[]> {
-  return store.cellTexts(
-    'note',
-    named.map((field) => [field]),
-  );
-}
-
-/** Looks at the ids that notes name before it reads any note whole. */
-async function notesOf(store: Store, about: string): Promise<AnyRecord[]> {
-  const texts = await readNamed(store);
-  // Some imports wrote references as numbers.
-  const reference = /^\d+$/.test(about) ? about : JSON.stringify(about);
-  const near = texts.filter((text) => text.includes(reference));
-  return notesAbout(store.findLeanIds('note', near.map(idOf)), about) as (AnyRecord & Note)[];
 }

@@ -59,10 +59,10 @@ function proposalOf({ newPerson, newCompany, company }: ParsedNote, account: Acc
   return { kind: 'add_contact', args: { record, companyName: account ? '' : firmName }, preview };
 }
 
-/** A note that asks for a deal proposes it, with what it could not tell. */
-function dealOf(text: string, parse: ParsedNote, written: number): Proposal | undefined {
-  if (parse.intent?.kind !== 'opportunity') return undefined;
-  const { datePhrase: _, warnings, ...deal } = parseOpportunity(text, parse, new Date(written));
+/** A note that asks for a deal proposes it, with what it could not tell. Written on an account, it seldom names that again. */
+function dealOf(text: string, { intent, company }: ParsedNote, account: Account | undefined, written: number): Proposal | undefined {
+  if (intent?.kind !== 'opportunity') return undefined;
+  const { datePhrase: _, warnings, ...deal } = parseOpportunity(text, { company: account ?? company }, new Date(written));
   const terms = [
     deal.amount === null ? '' : fmtAmount(deal.amount),
     phrase('closing ', nearDay(deal.closeDate, new Date(written))),
@@ -80,7 +80,7 @@ export async function _mobileProposeNewRecords(app: App, note: Note, parse: Pars
   const had = new Set((await app.store.find('mobile_action', { noteId: note.id })).map(subject));
   const about = { noteId: note.id, entityType: account ? 'company' : '', entityId: account?.id ?? '', capturedAt: note.capturedAt ?? '' };
   const written = Date.parse(note.capturedAt ?? '') || app.now();
-  const found = [proposalOf(parse, account), dealOf(textOf(note), parse, written)];
+  const found = [proposalOf(parse, account), dealOf(textOf(note), parse, account, written)];
   const proposals = found.filter((proposal) => proposal !== undefined).filter((proposal) => !had.has(subject(proposal)));
   for (const proposal of proposals) {
     await app.store.put('mobile_action', { id: newId('MAct-'), ...proposal, tool: proposal.kind, ...about, status: 'proposed' });

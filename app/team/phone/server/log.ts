@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { taggedPeople, textOf, type Note } from '#book/notes/shared/note.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
@@ -152,6 +152,13 @@ function homeOf({ store }: App, { args, noteId }: MobileAction): Account | undef
   return named && named.name === args.record?.name && !named.companyName ? accountWith(store, note?.companyId) : undefined;
 }
 
+/** The note tells how they were met, so it stands on their page too. */
+async function tagIn({ store }: App, noteId: string, { id, label }: { id: string; label: string }): Promise<void> {
+  const note = store.get('note', noteId);
+  if (!note || note.entityId === id || taggedPeople(note).includes(id)) return;
+  await store.patch('note', noteId, { mentions: [...(note.mentions ?? []), { type: 'contact', id, label }] });
+}
+
 async function run(app: App, action: MobileAction): Promise<string> {
   const { args, noteId } = action;
   const origin = { source: 'mobile_note', sourceNoteId: noteId, createdByDevice: 'mobile' };
@@ -165,6 +172,7 @@ async function run(app: App, action: MobileAction): Promise<string> {
   if (person && !known) await app.store.put('contact', { id: personId, ...person, companyId, ...origin });
   const note = app.store.get('note', noteId);
   if (note?.mobileUnfiled) await fileUnder(app, note, companyId ? { type: 'company', id: companyId } : { type: 'contact', id: personId });
+  if (person) await tagIn(app, noteId, { id: personId, label: person.name });
   if (known) return `${person?.name} is on file already.`;
   return sentence(person ? `Added ${person.name}${phrase(' to ', person.company)}` : `Added the account ${args.name}`);
 }

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { accountWith } from '#book/companies/server/door.ts';
 import { noteTime } from '#book/notes/shared/note-when.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
-import { heirs } from '#book/records/server/door.ts';
+import { heirs, notesOf } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
@@ -87,7 +87,8 @@ async function readRecord(app: App, sent: Target): Promise<NearRecord | undefine
   if (!record) return undefined;
   const fields = Object.entries(shown[type]).map(([name, stored]) => [name, firstText(record, ...stored)]);
   const account = type === 'contact' ? accountWith(store, firstText(record, 'companyId', 'partnerId')) : undefined;
-  const written = await store.findAny('note', { entityId: [id], [`${type}Id`]: [id] });
+  // As on the record's page: also what was written elsewhere and names them.
+  const written = await notesOf(store, id);
   // A bare day is one of this computer's, whatever the phone makes of it.
   const momentOf = (note: Note): string => new Date(noteTime(note, app.now()) || 0).toISOString();
   const notes = written.map((note) => ({

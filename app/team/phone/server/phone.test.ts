@@ -368,7 +368,12 @@ test('a note that names strangers proposes them once, and one run files it under
   for (const entityId of ['tokyo', 'harbor']) await app.api(reassignNote, { noteId: met, entityType: 'company', entityId });
   const [hers] = await app.store.find('mobile_action', { noteId: met });
   expect(await app.api(settleAction, { id: hers!.id, do: 'run' })).toMatchObject({ result: 'Added Kari Solberg to Harbor Foods.' });
-  expect(await app.store.find('contact', { lastName: 'Solberg' })).toMatchObject([{ companyId: 'harbor', company: 'Harbor Foods' }]);
+  const [kari] = await app.store.find('contact', { lastName: 'Solberg' });
+  expect(kari).toMatchObject({ companyId: 'harbor', company: 'Harbor Foods' });
+  // It tells how they were met, so her own page shows it as well, also on the phone.
+  expect(await app.api(nearRecord, { type: 'contact', id: kari!.id })).toMatchObject({
+    notes: [{ text: 'Met Kari Solberg. She wants a quote.' }],
+  });
 
   // Both notes were taken down before anybody was added.
   for (const day of ['Monday', 'Friday']) await captureNote(app, { text: `Met Ola Berg, buyer at Fjord Fisk on ${day}.` });
@@ -438,6 +443,10 @@ test('a note that asks for a deal proposes it, on the account where the note is 
   });
   const made = await app.store.find('opportunity', { source: 'mobile_note' });
   expect(made).toMatchObject([{ companyId: 'harbor', closeDate: '2026-09-11', stage: 'Prospecting' }]);
+  // Written on the account's own page, the note need not name it.
+  const { id: noteId } = await captureNote(app, { text: 'New deal, $18k', target: { type: 'company', id: 'harbor' } });
+  const [unnamed] = await app.store.find('mobile_action', { noteId });
+  expect(unnamed?.args.deal?.name).toBe('Harbor Foods — new opportunity');
 });
 
 test('somebody met twice is one contact, of the first event', async () => {

@@ -85,7 +85,7 @@ export function renderBookingPage({ title, booking: { host, org, slotMin, locati
   return html`<main class="zp-paper">
     <h1>${title || `Book a time with ${host || org || 'us'}`}</h1>
     ${noteLine(dotted(host, slotMin && `${slotMin} minutes`, location && _linkify(location), timesIn))}
-    <p class="zp-lines">${_linkify(note)}</p><p class="zp-said" role="alert">${failure}</p>
+    <p class="zp-lines">${_linkify(note)}</p><p class="zp-said" role="alert" id="bkFailure">${failure}</p>
     ${earlier && html`<p class="zp-panel" role="status">${meetingOn(earlier)}</p>`}${slotPicker()}${bookingForm()}
   </main>`;
 }
@@ -172,4 +172,6 @@ export async function _bkSubmit(): Promise<void> {
   await busy(pressed, 'Booking…', bookIfStillOpen(booking.chosen, email, name));
   if (booking.booked) noteSent(formOf(pressed));
   redraw();
+  // The form is gone, and why stands above all the times: on a phone, out of sight.
+  if (!booking.chosen) byId('bkFailure').scrollIntoView({ block: 'center' });
 }

@@ -1,5 +1,6 @@
 // The builder's blocks as cards.
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { counted } from '#core/shared/counted.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
 import type { Block, BlockRow, CallLogRow, InspectionRow } from '#zones/hub/shared/blocks.ts';
 import type { PublishedComponent } from '#zones/hub/shared/component.ts';
@@ -11,6 +12,7 @@ import {
   _linkify,
   chip,
   dotted,
+  fold,
   line,
   mdHtml,
   meter,
@@ -82,12 +84,17 @@ function inspection(row: InspectionRow): Content {
   ];
 }
 
-/** The days of an account, on a Work Zone. */
+/** A busy account has months of them, and on a phone the reader's own tools stand below. */
+const daysOpen = 7;
+
+/** The days of an account, on a Work Zone; the latest stand first. */
 function logDays(days: Block['log'] = []): Content {
-  return days.map(({ day, items = [] }) => [
+  const drawn = days.map(({ day, items = [] }) => [
     html`<h4 class="zp-label">${fullDay(day)}</h4>`,
     items.map(({ k, t, x, ai, n }) => line(html`<b>${t}</b> ${ai && chip('✨ AI')}`, dotted(k, n && `×${n}`), mdHtml(x))),
   ]);
+  const earlier = drawn.slice(daysOpen);
+  return [drawn.slice(0, daysOpen), earlier.length > 0 && fold(`Earlier (${counted(earlier.length, 'day')})`, earlier)];
 }
 
 /** What a Work Zone adds under a call. */
