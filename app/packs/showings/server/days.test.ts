@@ -157,6 +157,7 @@ test('a day is created with its page, and what its buyers say there comes back o
   // So does the one on which they rate the homes.
   const ratingPage = async () => (await fetch(day.zevirPreviewUrl!)).text();
   await expect.poll(ratingPage).toMatch(/\$401,000[^]*Sold/);
+  expect(JSON.stringify(await app.api(daySummary, { id: dayId }))).toMatch(/"\$401,000","isGone":false[^]*"Sold","isGone":true/);
   await store.patch('on_market', second!, { listingStatus: 'Active' });
   const stopId = day.stops![0]!.id;
   expect(await app.api(confirmStop, { id: dayId, stopId: 'other', status: '' })).toMatchObject({ ok: false, error: 'No such stop.' });

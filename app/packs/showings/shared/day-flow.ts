@@ -73,7 +73,9 @@ export type DayStopRow = StopRow & {
   n: number;
   addr: string;
   town: string;
+  /** In its place the status of a home that has left the market. */
   price: string;
+  isGone: boolean;
   facts: string;
   listingId: string;
   listingType: string;

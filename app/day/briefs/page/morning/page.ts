@@ -79,13 +79,18 @@ function touchLine({ id, name, company, subject, url, message }: LinkedinTouch):
   });
 }
 
-function meetingLine({ title, time, start, activityId, linkedName, prospectName, location, calName, joinUrl }: MeetingRow): Html {
+function meetingLine(meeting: MeetingRow): Html {
+  const { title, time, start, source, activityId, linkedType, linkedId, linkedName, prospectName, location, calName, joinUrl } = meeting;
   const join = joinUrl && html`<a class="btn sm" href="${joinUrl}" target="_blank" rel="noopener">Join</a>`;
   return row({
     title,
     figure: time,
     detail: linkedName || prospectName || location || calName || 'Nobody linked',
-    press: activityId ? call('_briefTaskOpen', activityId) : call('_briefOpenCal', start),
+    press: activityId
+      ? call('_briefTaskOpen', activityId)
+      : source === 'record' && linkedId
+        ? call('_openEntityPage', linkedType, linkedId)
+        : call('_briefOpenCal', start),
     ...(join && { actions: join }),
   });
 }

@@ -291,6 +291,14 @@ test('a deal that was put aside is told as closing nowhere', async () => {
   ]);
 });
 
+test('a day of showings is among the meetings of that day', async () => {
+  const app = await startApp();
+  for (const at of [0, 1]) await app.store.put('showing_day', { id: `D${at}`, name: `Roth ${at}`, date: day(at), time: '10:00' });
+  expect((await briefOf(app)).meetings).toMatchObject([
+    { title: 'Roth 0', time: expect.stringMatching(/^10:00/), calName: 'Showing days', linkedType: 'showing_day', linkedId: 'D0' },
+  ]);
+});
+
 test('an all-day meeting is held on its own day, also west of Greenwich', async () => {
   vi.stubEnv('TZ', 'America/Los_Angeles');
   onTestFinished(() => void vi.unstubAllEnvs());

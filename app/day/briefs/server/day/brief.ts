@@ -134,6 +134,19 @@ export function makePlannedToday(app: App): () => Promise<PlannedIds> {
   return keptBy(app, 'what is planned for today', () => [day(), ...own(), store.tableVersion('activity')].join(' '), make);
 }
 
+/** Records that take the user's time today, such as a day of showings or an event. */
+async function takingPlace(app: App, names: Names, today: string): Promise<MeetingRow[]> {
+  const calendars = app.gather('recordCalendar').map(async ({ name: calName, color, read }) => {
+    const events = await read(today, today, app);
+    return events.map(({ title, start, allDay, location, of }): MeetingRow => {
+      const about = { id: '', subject: title, meetingStart: start, location, allDay };
+      const shown = meetingRow(app, names, today, about);
+      return { ...shown, source: 'record', calName, color, linkedType: of?.type ?? '', linkedId: of?.id ?? '', linkedName: '' };
+    });
+  });
+  return (await Promise.all(calendars)).flat();
+}
+
 async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
   const { store, use, now } = app;
   const today = localDay(new Date(now()));
@@ -162,7 +175,8 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
     });
     held.push({ ...shown, source: 'calendar', calName: calendar, linkedName: shown.linkedName || peopleOf(app, meeting) });
   }
-  return { meetings: held.toSorted((a, b) => a.start.localeCompare(b.start)), linkedin };
+  const all = [...held, ...(await takingPlace(app, names, today))];
+  return { meetings: all.toSorted((a, b) => a.start.localeCompare(b.start)), linkedin };
 }
 
 /** So many tasks are told in full; nobody works off more at a time. */

@@ -104,14 +104,15 @@ function head(id: string, given: DaySummary | undefined): Html {
   </div>`;
 }
 
-function stopRow({ id, n, addr, town, price, facts, time, agent, isOwn, note, confirm, listingId, listingType }: DayStopRow): Html {
+function stopRow(stop: DayStopRow): Html {
+  const { id, n, addr, town, price, isGone, facts, time, agent, isOwn, note, confirm, listingId, listingType } = stop;
   const [label, tone] = confirm ? states[confirm] : (['Not asked', 'text'] as const);
   const name = `${label}: ${agent || 'the listing agent'} for ${addr}. Press for the next state.`;
   const state = html`<button class="sdf-conf" type="button" aria-label="${name}" title="${agent || 'The listing agent'}" onclick="${call('_sdfConf', id, confirm)}">${pill(label, tone)}</button>`;
   return html`${row({
     mark: html`<span class="sdf-n num">${n}</span>`,
-    title: addr,
-    detail: [town, price, facts].filter(Boolean).join(' · '),
+    title: html`<span class="cut">${addr}</span>${isGone && pill(price, 'red')}`,
+    detail: [town, !isGone && price, facts].filter(Boolean).join(' · '),
     figure: time,
     actions: isOwn && !confirm ? pill('Yours', 'muted') : state,
     ...(listingId && { press: call('_openEntityPage', listingType, listingId) }),

@@ -5,7 +5,7 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
-import { buyers, listings } from '#packs/homes/server/door.ts';
+import { buyers, listings, type FoundListing } from '#packs/homes/server/door.ts';
 import { isFinished } from '#packs/homes/shared/buyer-zone.ts';
 import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
@@ -35,13 +35,20 @@ export const priceOf = ({ price }: Pick<Stop, 'price'>): string => {
   const amount = readAmount(text(price));
   return amount ? fullMoney(amount) : text(price);
 };
+/** The listing of a home that is still to be seen. */
+function offerOf(app: App, day: ShowingDay, stop: Stop): FoundListing | undefined {
+  const isOver = phaseOf(day, new Date(app.now())) === 'after';
+  return isOver ? undefined : app.use(listings)._bzFindListing(stop.listingId ?? '');
+}
+/** Under which status a home has left the market before anybody saw it. */
+function goneAs(app: App, day: ShowingDay, stop: Stop): string {
+  const listing = offerOf(app, day, stop);
+  return listing && !isOnMarket(listing) ? firstText(listing, 'listingStatus', 'status') : '';
+}
 /** What a home that is still to be seen costs by now, or that it is gone; one that was seen keeps the price of its day. */
 export function priceOn(app: App, day: ShowingDay, stop: Stop): string {
-  if (phaseOf(day, new Date(app.now())) === 'after') return priceOf(stop);
-  const listing = app.use(listings)._bzFindListing(stop.listingId ?? '');
-  if (!listing) return priceOf(stop);
-  if (!isOnMarket(listing)) return firstText(listing, 'listingStatus', 'status');
-  return priceOf({ price: firstText(listing, 'listPrice', 'price') }) || priceOf(stop);
+  const listing = offerOf(app, day, stop);
+  return goneAs(app, day, stop) || priceOf({ price: firstText(listing ?? {}, 'listPrice', 'price') }) || priceOf(stop);
 }
 export const factsOf = ({ beds, baths }: Pick<Stop, 'beds' | 'baths'>): string =>
   [beds && !/n\/a/i.test(beds) && `${beds} bd`, baths && !/n\/a/i.test(baths) && `${baths} ba`].filter(Boolean).join(' · ');
@@ -78,6 +85,7 @@ export function summarize(app: App, id: string, me = ''): DaySummary | undefined
       addr: stop.address || stop.headline || 'A home',
       town: stop.town ?? '',
       price: priceOn(app, day, stop),
+      isGone: goneAs(app, day, stop) !== '',
       facts: factsOf(stop),
       listingId: stop.listingId ?? '',
       listingType: stop.listingType || 'on_market',
