@@ -49,3 +49,9 @@ test('a link from a mail opens its section, by its id or its kind, whatever the 
   location.hash = '';
   expect(opened).toEqual(['', 'sec-Our days', 'sec-Second']);
 });
+
+test('why a home fits tells buyers what its size and town do not', () => {
+  const why = ['in Cedar', '3 beds', '1,650 sq ft', 'in the price range', 'has: a fenced yard', 'not seen: a garage'];
+  const fits = [{ ...home('Elm', 'high'), sub: '3 bd · 1,650 sq ft', why }];
+  expect(shown('bz_fits', { fits })).toContain('Cedar, OR · 3 bd · 1,650 sq ft in the price range · a fenced yard ☆ Star');
+});

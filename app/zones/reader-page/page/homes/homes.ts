@@ -139,10 +139,14 @@ function details(home: HomeCard): Html {
   return fold(html`<b>More about this home</b>`, parts, { 'data-about': home.id });
 }
 
-/** Why it fits: what speaks for it, without what is missing. */
-const reasonsOf = ({ why = [] }: HomeCard): string[] =>
+/** Its size and its rooms. */
+const isMeasure = (reason: string): boolean => /^[\d.,]+ (?:beds?|baths?|sq ft)$/.test(reason);
+
+/** Why it fits: what speaks for it, without what is missing or stands over it already. */
+const reasonsOf = ({ why = [], town, sub }: HomeCard): string[] =>
   why
     .filter((reason) => !/^not |over budget|short$|deal-breaker|^under their/.test(reason))
+    .filter((reason) => !isMeasure(reason) && reason !== `in ${town}` && !sub.split(' · ').includes(reason))
     .map((reason) => reason.replace(/^has: /, ''))
     .slice(0, 4);
 
