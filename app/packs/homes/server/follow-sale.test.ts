@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { features } from '#features.server.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { _bzFitRows } from './zones/fits.ts';
 import { milestonesOf, startContract } from '../shared/transaction.ts';
@@ -197,6 +198,22 @@ test('an open house that went with its expired listing takes place once the list
   await store.patch('on_market', listing!.id, { listingStatus: 'Active' });
   await expect.poll(next).toBe('');
   expect(houses()).toEqual(['Cancelled', 'Cancelled']);
+  await app.close();
+});
+
+test('an offer that is typed in for a couple is both of theirs, and its contract ends their search', async () => {
+  const app = await startTestApp(features);
+  const { store } = app;
+  await app.api(installPack, { id: 'real_estate', sample: false });
+  for (const firstName of ['Clara', 'Ben']) await store.put('contact', { id: firstName, firstName, lastName: 'Roth' });
+  await store.put('buyer_need', { id: 'search', buyerRef: 'contact:Ben', searchStatus: 'Active' });
+  const record = { name: 'The offer', buyer: 'Clara & Ben Roth', offerStatus: 'Accepted' };
+  const typed = await app.api(saveRecord, { type: 'offer', record });
+  if (!typed.ok) throw new Error(typed.error);
+  expect(store.get('offer', typed.id)).toMatchObject({ buyer: 'Clara & Ben Roth', buyerRef: 'contact:Ben' });
+  expect(store.getLinked(typed.id).toSorted()).toEqual(['Ben', 'Clara']);
+  await app.api(startContract, { offerId: typed.id });
+  await expect.poll(() => store.get('buyer_need', 'search')?.searchStatus).toBe('Under contract');
   await app.close();
 });
 

@@ -20,6 +20,7 @@ import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
 import { answerManaged, makeListingAgents } from './listing-agents.ts';
+import { joinCouple } from './join-couple.ts';
 import { joinImported, joinTyped } from './join-homes.ts';
 import { makeListings } from './listings.ts';
 import { ownContact } from './own-contact.ts';
@@ -124,7 +125,10 @@ export const homes: ServerFeature = {
   // Stars, requests and ratings are kept by the key in a buyer's links.
   otherNames: (type, id, app) => (type === 'contact' && app.loadConfig().personKeySeed ? [app.use(personKeys)._zevirPersonKey(id)] : []),
   afterImport: joinImported,
-  afterTyped: joinTyped,
+  async afterTyped(type, record, app) {
+    await joinTyped(type, record, app);
+    await joinCouple(type, record, app);
+  },
   mergedLists: ['faq', 'inspections', 'photoOrder', 'sellerThread', 'sellerDocs'],
   zones: zoneHooks,
   sharedAlong: homeOfListing,

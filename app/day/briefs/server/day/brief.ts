@@ -134,17 +134,18 @@ export function makePlannedToday(app: App): () => Promise<PlannedIds> {
   return keptBy(app, 'what is planned for today', () => [day(), ...own(), store.tableVersion('activity')].join(' '), make);
 }
 
+type RowOf = (meeting: Activity & { location?: string }) => Promise<MeetingRow>;
+
 /** Records that take the user's time today, such as a day of showings or an event. */
-async function takingPlace(app: App, names: Names, today: string): Promise<MeetingRow[]> {
+async function takingPlace(app: App, today: string, rowOf: RowOf): Promise<MeetingRow[]> {
   const calendars = app.gather('recordCalendar').map(async ({ name: calName, color, read }) => {
     const events = await read(today, today, app);
-    return events.map(({ title, start, allDay, location, of }): MeetingRow => {
-      const about = { id: '', subject: title, meetingStart: start, location, allDay };
-      const shown = meetingRow(app, names, today, about);
+    return mapInSteps(events, async ({ title, start, allDay, location, of }): Promise<MeetingRow> => {
+      const shown = await rowOf({ id: '', subject: title, meetingStart: start, location, allDay });
       return { ...shown, source: 'record', calName, color, linkedType: of?.type ?? '', linkedId: of?.id ?? '', linkedName: '' };
     });
   });
-  return (await Promise.all(calendars)).flat();
+  return Promise.all((await Promise.all(calendars)).flat());
 }
 
 async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
@@ -160,7 +161,7 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
     const message = notes.replace(linkedinUrl, '').trim();
     return { type: 'activity', id, contactId, name, company: person?.company ?? '', subject, url: linkedinUrl, message };
   });
-  const rowOf = (meeting: Activity & { location?: string }): Promise<MeetingRow> => meetingRow(app, use(nameIndex), today, meeting);
+  const rowOf: RowOf = (meeting) => meetingRow(app, use(nameIndex), today, meeting);
   const held = await Promise.all(await mapInSteps(store.findLeanIds('activity', meetings), rowOf));
   for (const meeting of await calendarMeetingsOn(app, today)) {
     const { subject, startsAt, agenda, location, url, rec, calendar = '' } = meeting;
@@ -175,7 +176,7 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
     });
     held.push({ ...shown, source: 'calendar', calName: calendar, linkedName: shown.linkedName || peopleOf(app, meeting) });
   }
-  const all = [...held, ...(await takingPlace(app, names, today))];
+  const all = [...held, ...(await takingPlace(app, today, rowOf))];
   return { meetings: all.toSorted((a, b) => a.start.localeCompare(b.start)), linkedin };
 }
 
