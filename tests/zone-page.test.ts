@@ -35,6 +35,7 @@ async function publish(payload: ZonePayload, options: PublishOptions = {}) {
   return {
     url: `${world.cloud.address}/r/${zone.roomToken}/the-zone`,
     withdraw: () => ann.use(publishing).unpublish(zone.id),
+    restore: () => ann.use(publishing).publish({ payload, fields: { id: zone.id } }),
     change: (more: ZonePayload) =>
       ann.use(publishing).republish(zone.id, (content) => ({ ...content, ...more, publishedAt: new Date().toISOString() })),
     /** What the owner's app has of the readers' acts of these kinds. */
@@ -141,12 +142,16 @@ test('a section that its owner renames while it is read stays open', async () =>
   expect(await page.locator('.zp-rail [aria-current="true"]').innerText()).toBe('Scope of work');
 });
 
-test('an open page says so once its zone is withdrawn', async () => {
+test('an open page says so once its zone is withdrawn, and gives back what was typed once it is up again', async () => {
   const zone = await publish(customerZone());
   const page = await visit(zone.url);
   await shows(page, 'A new cold room for Marsvik');
+  await openTab(page, 'Q&A');
+  await page.getByLabel('Ask a question here').fill('Does the old room stay');
   await zone.withdraw();
   await shows(page, "This room isn't available");
+  await zone.restore();
+  await expect.poll(() => page.getByLabel('Ask a question here').inputValue()).toBe('Does the old room stay');
 });
 
 test('who unticks the notifications of this device gets none any more', async () => {

@@ -1,8 +1,12 @@
-/** Enter with Control or Command saves the text that is being typed: it presses the filled button of its dialog or form. */
+/**
+ * Enter with Control or Command saves the text that is being typed: it presses the filled button of its dialog or form, or
+ * the last button beside a text that is marked `data-enter`.
+ */
 document.addEventListener('keydown', (press) => {
   const { key, ctrlKey, metaKey, defaultPrevented, target } = press;
   if (key !== 'Enter' || !(ctrlKey || metaKey) || defaultPrevented || !(target instanceof HTMLTextAreaElement)) return;
-  const save = target.closest('dialog, .editing')?.querySelector<HTMLElement>('.btn.primary');
+  const beside = target.dataset['enter'] === undefined ? [] : target.closest('.field')?.querySelectorAll<HTMLElement>('.btn');
+  const save = [...(beside ?? [])].at(-1) ?? target.closest('dialog, .editing')?.querySelector<HTMLElement>('.btn.primary');
   if (!save) return;
   press.preventDefault();
   save.click();

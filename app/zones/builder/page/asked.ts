@@ -31,7 +31,7 @@ function question({ at, q, by, a, waits }: Asked): Html {
   const id = boxOf(at);
   const send = button({ label: a ? 'Update the answer' : 'Answer', small: true, kind: 'line', press: call('_rbAskedSend', at, element) });
   return html`<p><b>${by}</b> ${q} ${waits && pill('Waiting', 'amber')}</p>
-    ${textArea({ label: `Your answer to ${by}`, bare: true, rows: 2, value: typed.get(id) ?? a, end: send, input: call('_rbAskedType', element), more: { id, placeholder: 'Answer on the zone…' } })}`;
+    ${textArea({ label: `Your answer to ${by}`, bare: true, rows: 2, value: typed.get(id) ?? a, end: send, input: call('_rbAskedType', element), more: { id, placeholder: 'Answer on the zone…', 'data-enter': true } })}`;
 }
 
 export function askedHtml(): Html {

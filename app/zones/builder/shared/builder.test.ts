@@ -23,6 +23,11 @@ test('what is hidden, or written for readers who have left, is published nowhere
   expect(JSON.stringify(fixed)).not.toContain('secret');
 });
 
+test('questions for the reader bear a heading that speaks to them, unless the seller wrote one', () => {
+  const titles = [undefined, 'Ask them', 'Your site'].map((title) => ({ kind: 'form', title, body: 'How many doors?' }));
+  expect(projection(titles, []).blocks?.map(({ title }) => title)).toEqual(['Our questions', 'Our questions', 'Your site']);
+});
+
 test('a row that was begun and left is not published', () => {
   const rows = [
     { item: 'Sensor', price: '€ 90' },
@@ -48,6 +53,8 @@ test('a template shows other customers nothing of the one whose page it was made
     },
     { kind: 'docs', rows: [{ label: 'Deck' }, { label: 'secret.pdf' }, { label: 'secret plan', ofAccount: true }] },
     { kind: 'tasks', rows: [{ label: 'Sign' }, { label: 'Approve secret', made: 'x' }], brought: ['secret'], showUntil: 'secret' },
+    { kind: 'notes', title: 'secret call', callIds: ['secret'], body: 'secret' },
+    { kind: 'schedule', rows: [{ label: 'secret Tuesday' }], calUrl: 'https://quill.example/meet' },
     projects('secret'),
   ]);
   expect(JSON.stringify(template)).not.toContain('secret');
@@ -56,6 +63,8 @@ test('a template shows other customers nothing of the one whose page it was made
     ['pricing', ['Setup']],
     ['docs', ['Deck']],
     ['tasks', ['Sign']],
+    ['notes', undefined],
+    ['schedule', []],
   ];
   expect(shown([])).toEqual(own);
   expect(shown([projects('roof')])).toEqual([...own, ['links', ['roof']]]);

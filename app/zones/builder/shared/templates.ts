@@ -3,6 +3,7 @@ import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { hasAudience, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { ZoneSections } from '#zones/hub/shared/payload.ts';
+import { kindLabels } from '#zones/hub/shared/tabs.ts';
 import { _rbId, _rbTaskId } from './blocks.ts';
 
 /** A card of a template from before zones were made of blocks; its lists are texts, one entry a line. */
@@ -84,8 +85,9 @@ const ofAccount = {
   emails: { threadKeys: [], threads: undefined },
   component: { componentIds: [], items: undefined },
   calllog: { callIds: undefined, calls: [] },
-  notes: { note: '', body: '' },
+  notes: { title: kindLabels['notes'], callIds: undefined, note: '', body: '' },
   updates: { rows: [] },
+  schedule: { rows: [] },
   pricing: { quoteDocId: '', quoteLabel: '', quoteAt: '', quoteLocked: false, oppId: undefined, oppName: undefined },
   tasks: { autoOff: [], brought: [] },
 };

@@ -4,7 +4,7 @@ import { expose } from '#core/page/handlers.ts';
 import { watchReading } from './base/beacons.ts';
 import { patch } from './base/patch.ts';
 import { drawWith, zone } from './base/state.ts';
-import { giveBackTyped, noteBoxes, watchTyping } from './base/typed.ts';
+import { giveBackTyped, noteBoxes, putTypedBy, watchTyping } from './base/typed.ts';
 import { rotateHighlights } from './cards/highlights.ts';
 import { boot, previewBoot } from './entrance.ts';
 import * as handlers from './handlers.ts';
@@ -21,7 +21,8 @@ const root = document.getElementById('zone')!;
 expose(handlers);
 drawWith(() => {
   wearLook(zone.PAYLOAD ?? {});
-  noteBoxes();
+  if (zone.refusal) putTypedBy();
+  else noteBoxes();
   for (const box of patch(root, render())) {
     zrOpen(box.closest('[data-pane]')?.getAttribute('data-pane') ?? '');
     box.focus({ preventScroll: true });

@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, pill, textArea } from '#core/page/kit.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { _inboxHashKey } from '#mail/inbox/shared/turns/threads.ts';
+import { asked } from '#zones/hub/shared/form-answers.ts';
 import { verbOf, type ThreadEntry, type ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { subjectOf } from '../../shared/needs.ts';
 import { _saRiWhen } from '../drawing.ts';
@@ -21,7 +22,7 @@ export function liveAnswer(thread: ThreadEntry[], at: string): string {
 }
 
 function box(id: string, label: string, send: Html): Html {
-  return textArea({ label, bare: true, rows: 1, end: send, more: { id, placeholder: `${label}…`, 'data-draft': id } });
+  return textArea({ label, bare: true, rows: 1, end: send, more: { id, placeholder: `${label}…`, 'data-draft': id, 'data-enter': true } });
 }
 
 function conversation({ roomId = '', at, name = '', text = '', thread: given, answered }: ZoneEvent): Html {
@@ -54,7 +55,7 @@ function contentOf(item: ZoneEvent): Html {
   if (kind === 'drop' && entityType === 'work_zone' && !isTheirs)
     return button({ label: 'See the file', small: true, kind: 'line', press: call('_roomManage', roomId, entityId, entityType, variant) });
   const reply = button({ label: 'Reply', small: true, kind: 'line', press: call('_saRiReply', roomId, at, element) });
-  return html`${text && html`<p>${text}</p>`}${Object.entries(fields).map(([field, value]) => html`<p><span class="muted">${field}:</span> ${value}</p>`)}
+  return html`${text && html`<p>${text}</p>`}${Object.entries(fields).map(([question, answer]) => html`<p><span class="muted">${asked(question)}</span> ${answer}</p>`)}
     ${!isTheirs && repliable.has(kind) && box(boxId('R', roomId, at), 'Reply on the zone', reply)}`;
 }
 

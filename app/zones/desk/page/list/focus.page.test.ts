@@ -66,3 +66,19 @@ test('a step that was ticked and unticked again does not wait in the open zone',
   expect(await shown([tick])).toContain('Walk the site');
   expect(await shown([{ ...step, at: '2026-03-05T10:01:00.000Z', done: false }, tick])).toContain('Nothing waits on you here.');
 });
+
+test('Control and Enter send what was typed as an answer, and not the withdrawal beside it', async () => {
+  const thread = [
+    { kind: 'q', who: 'Ida', text: 'Before the 9th?', at },
+    { kind: 'a', who: 'Ann', text: 'On the 12th', at: '2026-03-04T12:00:00.000Z', to: at },
+  ];
+  const item = { kind: 'question', at, roomId: 'Room-1', name: 'Ida', text: 'Before the 9th?', thread, answered: true };
+  Object.assign(answers, { '/api/room/inbox': { ok: true, newCount: 0, items: [item] }, '/api/room/answer': { ok: true } });
+  on._saRoomSegment('Room-1', 'all');
+  await on._saLoadProspectRooms(true);
+  [...document.querySelectorAll<HTMLButtonElement>('.zone-open button')].find((one) => one.textContent.includes('Change'))!.click();
+  const box = document.querySelector<HTMLTextAreaElement>('.zone-open textarea')!;
+  box.value = 'On the 10th';
+  box.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey: true, bubbles: true, cancelable: true }));
+  await expect.poll(() => asked.find(({ path }) => path === '/api/room/answer')?.body).toMatchObject({ at, a: 'On the 10th' });
+});

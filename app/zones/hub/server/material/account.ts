@@ -28,6 +28,7 @@ import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 import { mailTexts, recordMail, type HistoryMail } from '#mail/mailbox/shared/record-mail.ts';
 import type { Act } from '../../shared/acts.ts';
 import type { Block } from '../../shared/blocks.ts';
+import { asked } from '../../shared/form-answers.ts';
 import {
   _fold,
   _stripCommonSig,
@@ -274,7 +275,7 @@ export async function fileSubmissions({ zone, added }: Arrival, app: App): Promi
   for (const { at, name, formTitle, fields } of sent) {
     const text = [
       `${formTitle || 'Form submitted'} — ${name}`,
-      ...Object.entries(fields).map(([label, value]) => `${label}: ${value}`),
+      ...Object.entries(fields).map(([question, answer]) => `${asked(question)} ${answer}`),
     ].join('\n');
     // A note on a deal is found by its account too.
     const [about, id] = deals.has(at) ? ['opportunity', deals.get(at) ?? ''] : [type, entityId];

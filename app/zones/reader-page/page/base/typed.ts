@@ -33,6 +33,13 @@ export function noteBoxes(): void {
   for (const box of boxes()) known.set(placeOf(box), box);
 }
 
+/** While the zone is closed its boxes are gone. What was typed in them waits for it to open again. */
+export function putTypedBy(): void {
+  noteBoxes();
+  for (const [place, text] of unsent()) waiting.set(place, text);
+  known.clear();
+}
+
 export function giveBackTyped(): void {
   for (const box of waiting.size ? boxes() : []) {
     const text = waiting.get(placeOf(box));
@@ -45,10 +52,12 @@ export function giveBackTyped(): void {
   }
 }
 
+const unsent = (): [place: string, text: string][] =>
+  [...known].flatMap(([place, box]) => (box.value !== untouched(box) && box.value !== sent.get(box) ? [[place, box.value]] : []));
+
 function keepTyped(): void {
   noteBoxes();
-  const typed = [...known].filter(([, box]) => box.value !== untouched(box) && box.value !== sent.get(box));
-  const texts = [...waiting, ...typed.map(([place, { value }]) => [place, value])];
+  const texts = [...waiting, ...unsent()];
   inTab.set(kept, texts.length ? JSON.stringify(texts) : '');
 }
 
