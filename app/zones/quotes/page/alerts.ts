@@ -6,7 +6,14 @@ import { pricingRequests, type ListedRequest } from '../shared/routes.ts';
 export let _zvQuoteOpen: ListedRequest[] = [];
 const told = new Set<string>();
 
-export const alertOf = (roomId: string, at: string): string => `quote-${roomId}-${at}`;
+const alertOf = (roomId: string, at: string): string => `quote-${roomId}-${at}`;
+
+/** Whoever is answering a request needs no notice of it. */
+export function silence(roomId: string, at: string): void {
+  const id = alertOf(roomId, at);
+  told.add(id);
+  on.dismissToast(id);
+}
 
 /** Tells of each new request once, leads to its answer, and is silent once that was given, in whichever window. */
 export async function poll(): Promise<void> {

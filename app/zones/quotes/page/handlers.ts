@@ -1,11 +1,11 @@
-import { loader, on } from '#core/page/handlers.ts';
-import { alertOf } from './alerts.ts';
+import { loader } from '#core/page/handlers.ts';
+import { silence } from './alerts.ts';
 
 const walk = loader(() => import('./walk/index.ts'));
 
 /** Leads the seller from a reader's pricing request to an answer on the reader's page. */
 export async function _quoteWizard(roomId: string, at: string = ''): Promise<void> {
-  on.dismissToast(alertOf(roomId, at));
+  silence(roomId, at);
   await (await walk()).open(roomId, at);
 }
 

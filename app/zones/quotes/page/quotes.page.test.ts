@@ -67,6 +67,14 @@ test('the walk prices the open deal, and a post that fails can be tried again', 
   await vi.waitFor(() => expect(walk()).toContain('That request has already been answered.'));
 });
 
+test('a request that is being answered does not ring any more', async () => {
+  const other = { ...asked, at: '2026-02-04T10:00:00Z' };
+  served.answers['/api/room/quote-requests'] = { ok: true, list: [other] };
+  await on._quoteWizard("z'1", other.at);
+  await poll();
+  expect(alerts()).toEqual([]);
+});
+
 test('a row tells how many numbers are new, and folds a long list', () => {
   const fields = Object.fromEntries(Array.from({ length: 10 }, (_, at) => [`F${at}`, '1']));
   const shown = (more: object): string => {
