@@ -2,7 +2,7 @@
 import { localDayOf } from '#book/records/shared/calendar-day.ts';
 import { hasAudience, isUnwritten, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { AgendaEntry, ZonePayload, ZoneSections } from '#zones/hub/shared/payload.ts';
-import { kindLabels, titleOf } from '#zones/hub/shared/tabs.ts';
+import { formTitleForReaders } from '#zones/hub/shared/tabs.ts';
 
 export function _rbId(): string {
   return `b${Math.random().toString(36).slice(2, 12)}`;
@@ -12,11 +12,6 @@ export function _rbTaskId(): string {
   return `t${_rbId()}`;
 }
 
-/** Questions that still bear the builder's name for them would tell the reader to ask somebody. */
-function titleForReaders(block: Block): Pick<Block, 'title'> {
-  return block.kind === 'form' && titleOf(block) === kindLabels['form'] ? { title: 'Our questions' } : {};
-}
-
 /** What is published of `list` for these readers, without rows that were only begun. A block whose readers have all left is for nobody, not for everyone. */
 export function projection(list: readonly Block[], readerIds: readonly string[]): ZoneSections {
   const blocks = list.flatMap((block) => {
@@ -24,7 +19,7 @@ export function projection(list: readonly Block[], readerIds: readonly string[])
     const { id, kind, autoOff = [] } = block;
     const rows = block.rows?.filter((row) => !isUnwritten({ kind: '', rows: [row] }));
     if (!block.hidden && (!hasAudience(block) || audIds.length))
-      return { ...block, ...titleForReaders(block), audIds, ...(rows && { rows }) };
+      return { ...block, ...(kind === 'form' && { title: formTitleForReaders(block.title) }), audIds, ...(rows && { rows }) };
     // The past calls show without their block, too: those that were unticked in it stay off the page.
     return autoOff.length ? { id, kind, autoOff, rows: [], audIds: [] } : [];
   });

@@ -15,6 +15,7 @@ import type { ZonePayload } from '../shared/payload.ts';
 import { roomInbox } from '../shared/room-inbox.ts';
 import {
   answerQuestion,
+  archiveZone,
   deleteAct,
   deleteZone,
   markZoneSeen,
@@ -201,6 +202,20 @@ test('what is taken down while the service is away goes once it is back; an unpu
   expect(await ask('roomGet')).toMatchObject({ gone: true });
   expect(world.cloud.db.prepare('SELECT * FROM room_acts').all()).toEqual([]);
   expect(await app.api(deleteZone, { id })).toMatchObject({ error: expect.stringContaining('not found') });
+});
+
+test('a page that was put away stays so while it is up, and is back in the lists once it comes up again', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const { id } = await publishTestZone(app);
+  const isArchived = (): boolean => Boolean(app.store.get('prospect_room', id)?.archivedAt);
+  await app.api(archiveZone, { id, on: true });
+  await publishTestZone(app);
+  expect(isArchived()).toBe(true);
+  await app.api(unpublishZone, { id });
+  expect(isArchived()).toBe(true);
+  await publishTestZone(app);
+  expect(isArchived()).toBe(false);
 });
 
 test('a first publish that stopped between the service and the record is taken up on the same page', async () => {

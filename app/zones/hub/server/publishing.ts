@@ -126,9 +126,11 @@ export function makePublishing(app: App): Publishing {
     if (!room) throw new Error('function returned no room token');
 
     const url = urlOf?.(room) ?? _roomUrl(config, room, [named.entityName || named.title, firstText(config, 'companyName', 'orgName')]);
-    const { unpublishedAt: _, unpublishReason: __, ...stored } = store.get('prospect_room', id) ?? ({ id } as Zone);
+    const { unpublishedAt, unpublishReason: _, archivedAt, ...stored } = store.get('prospect_room', id) ?? ({ id } as Zone);
+    // A page that comes up again is back in the lists: who reads it is reminded and told of again.
+    const archived = !unpublishedAt && archivedAt ? { archivedAt } : {};
     const published = { roomToken: room, url, content, previewKey, passwordSet, publishedAt: content.publishedAt };
-    const zone = await store.put('prospect_room', keep(config, { ...stored, ...fields, id, ...published }));
+    const zone = await store.put('prospect_room', keep(config, { ...stored, ...archived, ...fields, id, ...published }));
     await app.use(retries).cancel(takeDown, room);
     return { zone, notified };
   }

@@ -5,6 +5,7 @@ import type { Block } from './blocks.ts';
 import { cut } from './cut.ts';
 import { _ymdLocal } from './dates.ts';
 import type { TimelineEvent } from './payload.ts';
+import { formTitleForReaders } from './tabs.ts';
 
 export interface AccountMessage {
   id: string;
@@ -132,7 +133,9 @@ function submissionTitle({ formTitle = '', name = '' }: Submission): string {
     ? 'Quote requested'
     : /^quote/i.test(formTitle)
       ? 'Pricing metrics received'
-      : formTitle.trim() || 'Form submitted';
+      : formTitle.trim()
+        ? formTitleForReaders(formTitle)
+        : 'Form submitted';
   return name.trim() ? `${what} — ${name.trim()}` : what;
 }
 

@@ -33,6 +33,12 @@ export function titleOf({ title, kind }: Pick<Block, 'title' | 'kind'>): string 
   return title?.trim() || (Object.hasOwn(kindLabels, kind) && kindLabels[kind]) || kind;
 }
 
+/** Questions that still bear the builder's name for them would tell the reader to ask somebody. */
+export function formTitleForReaders(title: string = ''): string {
+  const written = title.trim();
+  return written && written !== kindLabels['form'] ? written : 'Our questions';
+}
+
 /** They have their fixed places on the page. */
 const notTabs = new Set(['contacts', 'tasks', 'updates']);
 const sharedTab = new Set(['links', 'video', 'docs']);
