@@ -5,7 +5,7 @@ import { hasAudience } from '#zones/hub/shared/blocks.ts';
 import type { QaEntry, ZonePayload } from '#zones/hub/shared/payload.ts';
 import { act, element, value } from '../base/act.ts';
 import { busy, byId, clear, formOf, say, sayDone, submitOf, typedIn } from '../base/controls.ts';
-import { _fmtDate, nowText } from '../base/dates.ts';
+import { fullDay, nowText } from '../base/dates.ts';
 import { sendAct } from '../base/live.ts';
 import {
   button,
@@ -99,7 +99,7 @@ export function setQASort(mode: string): void {
 }
 
 function threadHtml({ id, q, name, answers }: Thread): Html {
-  const said = answers.map(({ text, name: who, at }) => html`<div class="zp-answer">${mdHtml(text)}${byline(who, _fmtDate(at))}</div>`);
+  const said = answers.map(({ text, name: who, at }) => html`<div class="zp-answer">${mdHtml(text)}${byline(who, fullDay(at))}</div>`);
   const box = [
     textBox('text', 'Add an answer…', { maxlength: 2000 }),
     inRow(signature('Answering'), submit('Answer', { class: 'zp-button' })),
