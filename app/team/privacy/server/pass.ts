@@ -9,7 +9,9 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { AuditRow } from '#core/shared/audit.ts';
 import { type AnyRecord, isTableName, type TableName } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
 import { type Area, erasedAfterPeriod, erasedOnRequest, type Verdict } from '../shared/privacy.ts';
 import { makeAreas } from './areas.ts';
 import type { ChangedRow } from './door.ts';
@@ -92,6 +94,13 @@ function clearHistory({ store }: App, row: AnyRecord, subject: Subject, removed:
   const cleared = scrubDeep({ ...row, ...(isAbout && { entityName: '', changes: [] }) }, subject);
   store.rawRun('UPDATE audit_log SET data = ? WHERE id = ?', [JSON.stringify(cleared), row.id]);
 }
+
+/** What readers did on a page, such as booking a time, stands on its record alone. */
+const showsThem = ({ url, publishedAt = '', unpublishedAt = '', content = {} }: Partial<Zone>, subject: Subject): boolean =>
+  Boolean(url) && publishedAt > unpublishedAt && Object.values(touches(content, subject)).some(Boolean);
+/** Many pages have the same title, each for another account. */
+const pageName = ({ title, entityName }: Partial<Zone>): string =>
+  [...new Set([title, entityName])].filter(Boolean).join(' · ') || 'a page';
 
 /** Judges every row of the book. With `apply` it also does what the verdicts say. */
 export async function passOver<Row>(app: App, subject: Subject, options: PassOptions<Row>): Promise<Pass<Row>> {
@@ -184,12 +193,11 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
   function count(table: TableName, row: AnyRecord, verdict: Verdict): void {
     done.totals[verdict] += 1;
     done.counts[table] = (done.counts[table] ?? 0) + 1;
-    const { url, publishedAt, unpublishedAt = '', title, entityName } = row as { [field: string]: string | undefined };
-    if (row['audioPath'] && verdict === 'scrub') done.recordings.push(subject.without(title || 'a call'));
+    if (row['audioPath'] && verdict === 'scrub') done.recordings.push(subject.without(firstText(row, 'title') || 'a call'));
     if (table === 'sync_link' && subject.ids.has(String(row['zid'] ?? ''))) done.isInOtherCrm = true;
     if (table !== 'prospect_room') return;
     done.zones += 1;
-    if (url && publishedAt && publishedAt > unpublishedAt) done.live.push(subject.without(title || entityName || 'a page'));
+    if (showsThem(row as Partial<Zone>, subject)) done.live.push(subject.without(pageName(row as Partial<Zone>)));
   }
 
   async function judge(table: TableName, stored: Stored): Promise<void> {

@@ -300,6 +300,17 @@ test('who removes the opt-out of somebody who came back has allowed them, wherev
   await expect.poll(() => whyNoMail(app, address)).toBe('');
 });
 
+test('only the pages that show a person are named as to be published again, each with its account', async () => {
+  const { store, ...app } = await book();
+  await store.put('contact', { id: 'Cont-ann', firstName: 'Ann', email: address });
+  const page = { title: 'Welcome', url: 'https://zone.example/r/1', publishedAt: '2026-01-02' };
+  await store.put('prospect_room', { ...page, id: 'z1', entityName: 'Harbor', content: { viewers: { r0: { email: address } } } } as never);
+  const booked = { kind: 'form', at: '2026-01-03', fields: { email: address } };
+  await store.put('prospect_room', { ...page, id: 'z2', entityName: 'Booking', content: {}, activity: [booked] } as never);
+  const report = await app.api(reportPerson, { id: 'Cont-ann' });
+  expect(report).toMatchObject({ elsewhere: [expect.stringContaining('“Welcome · Harbor” showed this person'), expect.anything()] });
+});
+
 test('a backup from before an erase brings the person back marked, and the receipt stays', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'erased-'));
   onTestFinished(() => rmSync(dataDir, { recursive: true }));
