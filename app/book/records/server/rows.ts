@@ -101,7 +101,7 @@ async function readFields(
   const isCloseDay = (field: string): boolean => type === 'opportunity' && field === 'closeDate';
   const from = (field: string): string[] => (isCloseDay(field) ? ['closeDate', 'stage', 'stageEnteredAt', 'closedDay'] : spellings(field));
   const read = [...new Set(fields.filter((field) => !counted.includes(field)).flatMap(from))];
-  const counts = counted.length ? await app.use(countedFields).read(type, true) : undefined;
+  const counts = counted.length ? await app.use(countedFields).read(type, counted, true) : undefined;
   const { store } = app;
   const rows = await store.findLiteSoon(type, read);
   return {

@@ -14,8 +14,8 @@ export const reports: Service<Reports> = service('reports');
 /** What is counted for accounts and people from their mails, calls and links. */
 export interface Measures {
   of(type: string): readonly string[];
-  /** Every record of the type by its id, with all that was ever counted for it. */
-  all(type: Table): Promise<AnyRecord[]>;
+  /** Every record of the type, with all that was ever counted for it; of some fields alone where they are named, for mails take long. */
+  all(type: Table, fields?: readonly string[]): Promise<AnyRecord[]>;
 }
 export const measures: Service<Measures> = service('measures');
 

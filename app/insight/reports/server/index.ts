@@ -16,7 +16,10 @@ import { answerSpecs, followFieldNames } from './described/answer-described.ts';
 export const reports: ServerFeature = {
   services: [
     provide(reportsService, (app) => ({ _rptSchema: () => _rptSchema(app), _dataReportRun: (spec) => _dataReportRun(app, spec) })),
-    provide(measures, (app) => ({ of: (type) => fieldsOf(measured, type) ?? [], all: (type) => measureAll(app, type) })),
+    provide(measures, (app) => {
+      const of = (type: string): readonly string[] => fieldsOf(measured, type) ?? [];
+      return { of, all: (type, fields = of(type)) => measureAll(app, type, fields) };
+    }),
     provide(dealAnalyses, makeDealAnalyses),
     provide(sendOutcomes, (app) => () => trackedSends(app)),
   ],

@@ -21,13 +21,15 @@ export interface CountedFields {
    * Where counting takes long, this answers from the last count, and the windows hear of the new one as of a change
    * of the records. `isWhole` waits for the first count, however long it takes.
    */
-  read(type: Table, isWhole?: boolean): Promise<Counts>;
+  read(type: Table, fields: readonly string[], isWhole?: boolean): Promise<Counts>;
 }
 export const countedFields: Service<CountedFields> = service('counted fields');
 
+const accountsAndPeople: readonly Table[] = ['company', 'contact'];
+/** What is counted of accounts and people alone: no mail that comes in changes it. */
+const ofPeople: readonly string[] = ['contactsCount', 'nam'];
 const countedFrom: readonly Table[] = [
-  'company',
-  'contact',
+  ...accountsAndPeople,
   'email',
   'email_send',
   'activity',
@@ -41,6 +43,12 @@ const patienceMs = 150;
 const rest = 20;
 const longestRestMs = 60_000;
 
+/** Lists of one type may show other fields; each of such sets is counted and kept by itself. */
+interface Asked {
+  type: Table;
+  fields: readonly string[];
+  key: string;
+}
 interface Kept {
   /** The versions of the tables that were counted. */
   of: string;
@@ -56,50 +64,55 @@ export function makeCountedFields(app: App): CountedFields {
   const running = new Map<string, Promise<Kept>>();
   let version = 0;
   app.use(memGuard).register('counted fields', keptForMs, (idleMs) => {
-    for (const [type, { usedAt }] of kept) if (performance.now() - usedAt >= idleMs) kept.delete(type);
+    for (const [key, { usedAt }] of kept) if (performance.now() - usedAt >= idleMs) kept.delete(key);
   });
 
-  async function count(type: Table): Promise<Kept> {
+  async function count(asked: Asked): Promise<Kept> {
+    const { type, fields, key } = asked;
     const began = performance.now();
-    const of = versionsOf(app);
-    const before = kept.get(type) ?? nothing;
+    const of = versionsOf(app, fields);
+    const before = kept.get(key) ?? nothing;
     const byId = new Map<string, AnyRecord>();
     let isSame = true;
-    await eachInSteps(await app.use(measures).all(type), (row) => {
-      byId.set(row.id, row);
-      isSame &&= sameCounts(row, before.byId.get(row.id), app.use(measures).of(type));
+    await eachInSteps(await app.use(measures).all(type, fields), (row) => {
+      const counts: AnyRecord = { id: row.id };
+      for (const field of fields) counts[field] = row[field];
+      byId.set(row.id, counts);
+      isSame &&= sameCounts(counts, before.byId.get(row.id), fields);
     });
     const now = performance.now();
     const isLong = now - began > patienceMs;
     const nextAt = isLong ? now + Math.min((now - began) * rest, longestRestMs) : now;
     const counted: Kept = { of, version: isSame && before !== nothing ? before.version : (version += 1), byId, usedAt: now, nextAt };
-    kept.set(type, counted);
+    kept.set(key, counted);
     if (isLong && counted.version !== before.version) app.broadcast({ type: 'data', tables: { [type]: 1 } });
     return counted;
   }
 
   /** Whoever was answered from an older count hears of the new one when the server has rested. */
-  function countLater(type: Table, nextAt: number): void {
-    if (running.has(type)) return;
+  function countLater(asked: Asked, nextAt: number): void {
+    const { type, key } = asked;
+    if (running.has(key)) return;
     const failed = (error: Error): Kept => {
       app.log(`[counts] ${type}: ${error.message}`);
-      return kept.get(type) ?? nothing;
+      return kept.get(key) ?? nothing;
     };
-    const next = wait(Math.max(0, nextAt - performance.now()), undefined, { ref: false }).then(() => behindTheScenes(() => count(type)));
+    const next = wait(Math.max(0, nextAt - performance.now()), undefined, { ref: false }).then(() => behindTheScenes(() => count(asked)));
     running.set(
-      type,
-      next.catch(failed).finally(() => running.delete(type)),
+      key,
+      next.catch(failed).finally(() => running.delete(key)),
     );
   }
 
-  async function countsOf(type: Table, isWhole: boolean): Promise<Kept> {
-    const last = kept.get(type);
+  async function countsOf(asked: Asked, isWhole: boolean): Promise<Kept> {
+    const { fields, key } = asked;
+    const last = kept.get(key);
     if (last) last.usedAt = performance.now();
-    if (last?.of === versionsOf(app)) return last;
-    countLater(type, last?.nextAt ?? 0);
+    if (last?.of === versionsOf(app, fields)) return last;
+    countLater(asked, last?.nextAt ?? 0);
     if (last && last.usedAt < last.nextAt) return last;
-    if (isWhole && !last) return running.get(type)!;
-    return Promise.race([running.get(type)!, wait(patienceMs, last ?? nothing, { ref: false })]);
+    if (isWhole && !last) return running.get(key)!;
+    return Promise.race([running.get(key)!, wait(patienceMs, last ?? nothing, { ref: false })]);
   }
 
   return {
@@ -108,8 +121,9 @@ export function makeCountedFields(app: App): CountedFields {
       const asked = fields.filter((field) => derived.includes(field));
       return asked.length ? asked.filter((field) => app.use(measures).of(type).includes(field)) : [];
     },
-    async read(type, isWhole = false) {
-      const { version: now, byId } = await countsOf(type, isWhole);
+    async read(type, wanted, isWhole = false) {
+      const fields = [...wanted].sort();
+      const { version: now, byId } = await countsOf({ type, fields, key: [type, ...fields].join(' ') }, isWhole);
       return { version: now, of: (id) => byId.get(id) };
     },
   };
@@ -119,6 +133,7 @@ function sameCounts(row: AnyRecord, before: AnyRecord | undefined, fields: reado
   return before !== undefined && fields.every((field) => row[field] === before[field]);
 }
 
-function versionsOf({ store }: App): string {
-  return countedFrom.map((table) => store.tableVersion(table)).join('.');
+function versionsOf({ store }: App, fields: readonly string[]): string {
+  const tables = fields.every((field) => ofPeople.includes(field)) ? accountsAndPeople : countedFrom;
+  return tables.map((table) => store.tableVersion(table)).join('.');
 }

@@ -21,7 +21,7 @@ export async function readList(app: App, type: Table, names: readonly string[]):
   if (due) await due;
   const counted = app.use(countedFields).among(type, names);
   const [counts, rows] = await Promise.all([
-    counted.length ? app.use(countedFields).read(type) : undefined,
+    counted.length ? app.use(countedFields).read(type, counted) : undefined,
     readTexts(app, type, names, counted),
   ]);
   return { rows, counted, counts };

@@ -4,9 +4,10 @@ import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { customers, wall } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
 import { timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
-import { fieldsOf, type FieldsByType } from '#book/records/shared/columns.ts';
+import type { FieldsByType } from '#book/records/shared/columns.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
+import { addressFields } from '#book/contacts/shared/other-addresses.ts';
 import { workTracks } from '#outreach/tracking/server/door.ts';
 import { opensAndClicks, type TrackedSend } from '#outreach/tracking/shared/engagement.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
@@ -30,16 +31,7 @@ const activity = ['emailsSent', 'repliesReceived', 'callsBooked', 'emailOpens', 
 /** What a report can count for each account or person. */
 export const measured: FieldsByType = { company: ['contactsCount', 'accountType', 'nam', ...activity], contact: activity };
 /** The fields of a row that counting needs. */
-export const usedToMeasure: readonly string[] = [
-  'companyId',
-  'partnerId',
-  'companyUrl',
-  'url',
-  'nam',
-  'email',
-  'altEmail',
-  'emailCandidates',
-];
+export const usedToMeasure: readonly string[] = ['companyId', 'partnerId', 'companyUrl', 'url', 'nam', ...addressFields];
 
 export interface Tracked extends TrackedSend {
   token?: string;
@@ -90,9 +82,10 @@ export async function addMeasures(
   rows: AnyRecord[],
   { counted, isInWindow, isForWork = false }: Wanted,
 ): Promise<void> {
-  const evidence = counted.some((field) => activity.includes(field)) ? await gatherEvidence(app, isInWindow, isForWork) : undefined;
-  const contacts: Person[] =
-    type === 'company' ? await app.use(recordRows).read('contact', ['companyId', 'email', 'altEmail', 'emailCandidates', 'nam']) : [];
+  const needsEvidence = counted.some((field) => activity.includes(field));
+  const evidence = needsEvidence ? await gatherEvidence(app, isInWindow, isForWork) : undefined;
+  const known = ['companyId', 'nam', ...(needsEvidence ? addressFields : [])];
+  const contacts: Person[] = type === 'company' ? await app.use(recordRows).read('contact', known) : [];
   const peopleOf = await groupInSteps(contacts, ({ companyId }) => companyId);
   const customerIds = counted.includes('accountType') ? await app.use(customers).ids() : undefined;
   await eachInSteps(rows, (row) => {
@@ -111,10 +104,10 @@ export async function addMeasures(
   });
 }
 
-/** Every company or contact, with what was ever counted for it. */
-export async function measureAll(app: App, type: Table): Promise<AnyRecord[]> {
+/** Every company or contact, with what was ever counted for it of these fields. */
+export async function measureAll(app: App, type: Table, counted: readonly string[]): Promise<AnyRecord[]> {
   const rows = await app.use(recordRows).read(type, usedToMeasure);
-  await addMeasures(app, type, rows, { counted: fieldsOf(measured, type) ?? [], isInWindow: () => true });
+  await addMeasures(app, type, rows, { counted, isInWindow: () => true });
   return rows;
 }
 
