@@ -1,5 +1,6 @@
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import postcss from 'postcss';
 import { expect, test } from 'vitest';
 import { root } from '../tools/build-page.ts';
 
@@ -25,4 +26,27 @@ test('no feature styles a bare class that another feature writes', () => {
   });
   expect(styled.size).toBeGreaterThan(100);
   expect(clashes, 'Give the class a name of its own, or move what both need into app/core/page/style.').toEqual([]);
+});
+
+/** A selector in two: the elements around, and what it says of the styled one. Brackets belong to what they stand behind. */
+function around(selector: string): [around: string, styled: string] {
+  let plain = selector;
+  const blank = (brackets: string): string => '.'.repeat(brackets.length);
+  for (let before = ''; before !== plain;) [before, plain] = [plain, plain.replace(/\([^()]*\)/g, blank)];
+  const at = /[^\s>+~]*$/.exec(plain)!.index;
+  return [selector.slice(0, at), selector.slice(at)];
+}
+
+// The browser can't tell whom such a rule concerns: each key and each new row would style the whole window anew.
+test('what a rule styles after a :has() is named by its class, its id or its kind', () => {
+  const rules: string[] = [];
+  for (const file of globSync('app/**/page/**/*.css', { cwd: root })) {
+    postcss.parse(readFileSync(join(root, file), 'utf8')).walkRules(({ selectors }) => void rules.push(...selectors));
+  }
+  const vague = rules.filter((selector) => {
+    const [others, styled] = around(selector);
+    return others.includes(':has(') && /^(\*|:(?!is|where))|::first-letter/.test(styled);
+  });
+  expect(rules.length).toBeGreaterThan(1000);
+  expect(vague).toEqual([]);
 });
