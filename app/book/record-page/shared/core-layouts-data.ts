@@ -29,6 +29,8 @@ export const CORE_LAYOUTS: {
       ['event_emails', 1, 5, 7, 4],
       ['event_invited', 1, 9, 7, 4],
       ['notes', 1, 13, 7, 4],
+      // Its sponsors and vendors.
+      ['related_records', 1, 17, 7, 4],
       ['entity_details', 8, 1, 5, 4],
       ['event_preview', 8, 5, 5, 4],
       ['event_registered', 8, 9, 5, 3],
