@@ -4,7 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { asksBeforeLeaving } from '#core/page/leaving.ts';
 import { button, empty, field, figure, pill, row, select, tryAgain } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
-import { dayLabel } from '#packs/registry/shared/fields.ts';
+import { dayLabel, normal } from '#packs/registry/shared/fields.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
 import { wholeAddress } from '#book/records/shared/web-address.ts';
 import {
@@ -65,19 +65,30 @@ export function payForm(memberId: string, back: string, typed: Payment | undefin
   </form>`;
 }
 
+/** Whom the payer belongs to, then whom the payment's note names: "dues for Mara and Theo". */
+function likelyFirst(members: readonly BoardRow[], suggest: readonly string[], note: string): BoardRow[] {
+  const written = ` ${normal(note)} `;
+  const isWritten = (name: string): boolean => name !== '' && written.includes(` ${name} `);
+  const rank = ({ id, name }: BoardRow): number => {
+    const whole = normal(name);
+    const [first = ''] = whole.split(' ');
+    return suggest.includes(id) ? 3 : isWritten(whole) ? 2 : Number(isWritten(first));
+  };
+  const ranks = new Map(members.map((member) => [member, rank(member)]));
+  return members.toSorted((a, b) => ranks.get(b)! - ranks.get(a)!);
+}
+
 export function drawBoard(board: DuesBoard): Html {
   const { season, totals, members, received, needs, lastScan } = board;
   const isLeft = !members.length && received > 0;
   _boardMembers[season.id] = members;
   const name = (id: string): string => members.find((member) => member.id === id)?.name ?? '';
-  const likelyFirst = (suggest: readonly string[]): BoardRow[] =>
-    members.toSorted((a, b) => Number(suggest.includes(b.id)) - Number(suggest.includes(a.id)));
   const due = season.duesDue && ` · due ${dayLabel(season.duesDue)}`;
   const unmatched = needs.map(
     ({ id, payer, amount, paidDate, note, suggest }) =>
       html`<div class="club-need" data-clubpick="${id}">
         ${row({ title: `${payer} · ${money(amount)}`, detail: [dayLabel(paidDate), note, suggest.length ? `maybe ${suggest.map(name).filter(Boolean).join(' or ')}` : ''].filter(Boolean).join(' · ') })}
-        <select multiple size="4" aria-label="Who it is for" onchange="${call('_clubPick', id)}">${likelyFirst(suggest).map((member) => html`<option value="${member.id}">${member.name}</option>`)}</select>
+        <select multiple size="4" aria-label="Who it is for" onchange="${call('_clubPick', id)}">${likelyFirst(members, suggest, note).map((member) => html`<option value="${member.id}">${member.name}</option>`)}</select>
         ${button({ label: 'Assign', small: true, press: call('_clubAssign', season.id, id) })}
         ${button({ label: 'Not dues', small: true, press: call('_clubNotDues', season.id, id) })}
       </div>`,

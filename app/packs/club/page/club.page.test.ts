@@ -51,6 +51,18 @@ test('of a whole roster without contacts the first are named', () => {
   expect(drawn).toMatch(/yet: Rider 1, [^.]+, Rider 12 and 288 more\./);
 });
 
+test('whom a payment names stands right below who is known to be the payer’s', () => {
+  const members = ['Ada Stone', 'Theo Berg', 'Mara Okafor', 'Theo Lind'].map((name, at) => ({ ...board.members[0]!, id: `m${at}`, name }));
+  const need = { id: 'n', payer: 'Dana', amount: 300, paidDate: '', note: 'Mara + Theo Lind', suggest: ['m2'] };
+  const [, drawn = ''] = /Who it is for(.*?)<\/select>/s.exec(drawBoard({ ...board, members, needs: [need] }).text) ?? [];
+  expect([...drawn.matchAll(/<option[^>]*>([^<]+)/g)].map(([, name]) => name)).toEqual([
+    'Mara Okafor',
+    'Theo Lind',
+    'Theo Berg',
+    'Ada Stone',
+  ]);
+});
+
 test('riders who are picked for a payment stay picked while another one is assigned', async () => {
   const need = { payer: 'Dana', amount: 300, paidDate: '', note: '', suggest: [] };
   const [first, second] = ['n1', 'n2'].map((id) => ({ ...need, id }));
