@@ -29,7 +29,8 @@ async function send(app: App, ticket: Ticket): Promise<string> {
     phrase('From: ', replyTo),
     phrase('Severity: ', severity),
     phrase('Page: ', page),
-    `Version: ${appVersion}`,
+    // An error report and a sent log name it in their own words.
+    !includeLog && `Version: ${appVersion}`,
   ];
   const log = includeLog && `--- App log ---\n${app.use(supportLog)._supportLogTail(logLines) || '(empty)'}`;
   const sent = await relay._sendSystemEmail(config, {

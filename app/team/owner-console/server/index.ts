@@ -2,7 +2,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { companyMailRoutes } from './company-mail.ts';
 import { fleetRoutes } from './fleet.ts';
 import { fleetDays, makeFleetDays } from './history.ts';
-import { heedAnswer, onboardingRoutes } from './onboarding.ts';
+import { heedAnswer, heedErase, onboardingRoutes } from './onboarding.ts';
 import { platformRoutes, takePlatformNews } from './platform.ts';
 import { secretRoutes } from './secret.ts';
 
@@ -19,5 +19,6 @@ export const ownerConsole: ServerFeature = {
   services: [provide(fleetDays, makeFleetDays)],
   platformNews: takePlatformNews,
   mail: { onInbound: heedAnswer },
+  afterErase: heedErase,
   routes: [...secretRoutes, ...fleetRoutes, ...companyMailRoutes, ...platformRoutes, ...onboardingRoutes],
 };

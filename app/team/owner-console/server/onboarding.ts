@@ -5,6 +5,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { timeOf, type Email } from '#mail/mailbox/shared/message.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
+import type { ErasedPerson } from '#team/privacy/server/door.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { syncSignupLeads } from '#team/usage/server/door.ts';
 import { onboardingKey, onboardingMail, wholeEmail } from '../shared/onboarding-form.ts';
@@ -30,17 +31,26 @@ async function ask<Answer extends object>(app: App, op: string, sent: object): P
 }
 type Ok = { ok: true };
 
+/** The cloud sends them no further mail for new sign-ups, unless the owner resumes it. Only the owner's install can say so. */
+async function stopMails(app: App, addresses: Iterable<string>): Promise<void> {
+  const config = app.loadConfig();
+  const { ownerSecret } = config;
+  if (!_ownerCapable(config) || !ownerSecret) return;
+  for (const address of addresses)
+    await app.use(transport).ask('Stop the mails to a new sign-up', 'onboardLeave', { ownerSecret, address, hasLeft: true });
+}
+
 /** A first sync brings years of old mail. */
 const recentMs = 2 * 86_400_000;
 
-/** Whoever answers is talked to by a person from then on: the cloud sends them no further mail for new sign-ups. */
+/** Whoever answers is talked to by a person from then on. */
 export async function heedAnswer(mail: Email, app: App): Promise<void> {
-  const config = app.loadConfig();
   const isAnswer = mail.inReplyTo && isWritten(mail) && app.now() - Date.parse(timeOf(mail)) < recentMs;
-  if (!isAnswer || !_ownerCapable(config) || !config.ownerSecret) return;
-  const sent = { ownerSecret: config.ownerSecret, address: mail.addr, hasLeft: true };
-  await app.use(transport).ask('Stop the mails to a new sign-up who has answered', 'onboardLeave', sent);
+  if (isAnswer && mail.addr) await stopMails(app, [mail.addr]);
 }
+
+/** Whoever was erased at their own wish is written to no more. */
+export const heedErase = (app: App, _rows: unknown, { emails }: Pick<ErasedPerson, 'emails'>): Promise<void> => stopMails(app, emails);
 
 export const onboardingRoutes: Answered[] = [
   ownerAnswer(ownerOnboard, {}, async (_, app, ownerSecret) => {

@@ -9,7 +9,7 @@ import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
 import * as routes from '../shared/owner-routes.ts';
-import { heedAnswer } from './onboarding.ts';
+import { heedAnswer, heedErase } from './onboarding.ts';
 
 const people = ['ann@quill.example', 'ben@quill.example', 'olga@maker.example'] as const;
 const secret = 'open sesame';
@@ -285,7 +285,11 @@ test('a new sign-up is welcomed once, and later mails come on their days unless 
   await sendDue(world.cloud);
   world.cloud.now = () => now + 8.1 * dayMs;
   const reply = { id: 'Mail-1', addr: email, inReplyTo: '<welcome@maker.example>', subject: 'Re: Welcome', date: new Date().toISOString() };
-  const stops = [() => owner.api(routes.setDrip, { key: email, action: 'pause' }), () => heedAnswer(reply, owner)];
+  const stops = [
+    () => owner.api(routes.setDrip, { key: email, action: 'pause' }),
+    () => heedAnswer(reply, owner),
+    () => heedErase(owner, [], { emails: new Set([email]) }),
+  ];
   for (const stop of stops) {
     await owner.api(routes.setDrip, { key: email, action: 'resume' });
     await stop();
