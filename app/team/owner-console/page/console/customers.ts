@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, select, textArea } from '#core/page/kit.ts';
 import { fillRows } from '#core/page/late-rows.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
+import { counted } from '#core/shared/counted.ts';
 import { holds } from '#core/shared/searched.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Customer } from '#team/usage/shared/usage-report.ts';
@@ -35,7 +36,9 @@ const holdsSought = ({ name, company, email, appVersion }: Customer): boolean =>
 /** Every report moves the list, and so does a search; who was ticked in it stays there, and ticked. */
 function rewriteTable(): void {
   const ticked = new Set(tickedInstalls());
-  const listed = sought ? _custData.filter((one) => ticked.has(one.installId) || holdsSought(one)) : _custData;
+  const { found = [], others = [] } = Object.groupBy(_custData, (one) => (!sought || holdsSought(one) ? 'found' : 'others'));
+  // A mail goes to all who are ticked, so nobody of them is out of sight.
+  const listed = [...found, ...others.filter(({ installId }) => ticked.has(installId))];
   rewriteInto('custTable', _custTableHtml(listed));
   if (ticked.size) fillRows(document.getElementById('custTable')!);
   for (const box of document.querySelectorAll<HTMLInputElement>('.custChk')) box.checked = ticked.has(box.dataset['install'] ?? '');
@@ -50,6 +53,7 @@ export function _custFind(words: string): void {
 export function _custTickAll(isTicked: boolean): void {
   fillRows(document.getElementById('custTable')!);
   for (const box of document.querySelectorAll<HTMLInputElement>('.custChk')) box.checked = isTicked;
+  say('custSendMsg', `${counted(tickedBoxes().length, 'customer')} ticked`);
 }
 
 export async function _renderCustomers(secret: string): Promise<void> {
