@@ -2,6 +2,7 @@ import { copyFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { Reply } from '#core/server/reply.ts';
+import { cloudPaths } from '#core/shared/addresses.ts';
 import { forAnyone, forInstalls, operation, type CloudService } from './cloud.ts';
 import { startWorld } from './testing.ts';
 
@@ -68,4 +69,12 @@ test('once a backup was put back, installs hear of all that comes in from then o
   await world.restartCloud(() => copyFileSync(backup, file));
   await send('eve');
   expect(await ask('pull', { since: cursor })).toMatchObject({ leads: [{ name: 'eve' }] });
+});
+
+test('one place can’t have codes mailed to the whole world', async () => {
+  await using world = await startWorld([], []);
+  const enroll = (at: number) => world.post(cloudPaths.transportProxyUrl, { op: 'enroll', email: `${at}@harlow.example` });
+  const answers = await Promise.all(Array.from({ length: 110 }, (_, at) => enroll(at)));
+  expect(answers.filter(({ ok }) => ok)).toHaveLength(100);
+  expect(world.smtp.deliveries).toHaveLength(100);
 });

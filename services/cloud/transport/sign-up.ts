@@ -1,11 +1,14 @@
 import { z } from 'zod';
 import { reasonOf } from '#core/server/trouble.ts';
+import type { Asked } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { _e2eEmailKey } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import type { SignupProfile } from '#team/usage/shared/signup.ts';
+import { callerAddress } from '../caller-address.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { canIssueTwoFA, codeMinutes, genTwoFACode, makeTwoFAEntry, type TwoFactorEntry, verifyTwoFA } from '../mailed-codes.ts';
+import { minute, spend } from '../rooms/room.ts';
 import { dropKey, moveDeviceKeys } from './keys.ts';
 import { welcome } from './onboarding.ts';
 import { followAddress, takeAddress } from './records.ts';
@@ -14,6 +17,8 @@ import { noteProfile, noteSignup, profileForm } from './signups.ts';
 const path = cloudPaths.transportProxyUrl;
 const mostCodesAnHour = 5;
 const hourMs = 3_600_000;
+/** From one place, such as an office where everybody begins on the same morning. */
+const codesFromOne = { most: 100, perMs: 10 * minute };
 
 const email = z.string().max(320).transform(plainAddress).pipe(z.email());
 
@@ -24,12 +29,13 @@ interface Code extends TwoFactorEntry {
 const codeOf = ({ db }: Cloud, address: string): Code | undefined =>
   db.prepare<[string], Code>('SELECT * FROM transport_sent_codes WHERE email = ?').get(address);
 
-async function enroll({ email }: { email: string }, cloud: Cloud): Promise<object> {
+async function enroll({ email }: { email: string }, cloud: Cloud, { req }: Asked): Promise<object> {
   const now = cloud.now();
   const last = codeOf(cloud, email);
   if (!canIssueTwoFA(last, now)) throw new Refusal(429, 'A code was sent a moment ago. Look for it, or ask again in a minute.');
   const { asked, askedSince } = last && now - last.askedSince < hourMs ? last : { asked: 0, askedSince: now };
   if (asked >= mostCodesAnHour) throw new Refusal(429, 'Too many codes were asked for this address. Try again in an hour.');
+  spend(cloud, `codes for ${callerAddress(req, cloud)}`, codesFromOne);
   const code = genTwoFACode();
   const { codeHash, expiresAt, issuedAt, attempts } = makeTwoFAEntry(code, now);
   cloud.db
