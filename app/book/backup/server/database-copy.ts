@@ -17,10 +17,14 @@ export function runCopyJob(job: CopyJob): Removed {
   return job.op === 'copy' ? copyDatabase(job.src, job.dest) : scrubCopy(job.file, job);
 }
 
+/** Else the new file would keep second copies of rows in unused parts of its pages, where no later erase reaches them. */
+const leaveNoRemains = (db: Database.Database): unknown => db.pragma('secure_delete = FAST');
+
 /** One read transaction of its own: the copy is the database as it was at one moment, while the server goes on writing. */
 function copyDatabase(src: string, dest: string): Removed {
   const db = new Database(src, { readonly: true });
   try {
+    leaveNoRemains(db);
     db.prepare('VACUUM INTO ?').run(dest);
   } finally {
     db.close();
@@ -35,6 +39,7 @@ function scrubCopy(file: string, shared: Shared): Removed {
     db.pragma('journal_mode = DELETE');
     const removed = db.transaction(() => removeShared(db, shared))();
     // Deleting alone would leave fragments of the removed rows in the file.
+    leaveNoRemains(db);
     db.exec('VACUUM');
     return removed;
   } finally {

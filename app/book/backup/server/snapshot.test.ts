@@ -45,6 +45,18 @@ async function databaseIn(zipPath: string): Promise<string> {
   return join(folder, 'back.db');
 }
 
+test('a snapshot keeps each record once, so that an erase after its restore leaves nothing', async () => {
+  const note = tableName('note');
+  for (let i = 0; i < 60; i += 1) await app.store.put(note, { id: `note-${i}`, text: 'She called'.padEnd(300, '.') });
+  const path = join(folder, 'whole.zip');
+  for (const synced of [true, false]) {
+    await makeSnapshot(parts({ synced: () => synced })).write({}, path);
+    const copy = await databaseIn(path);
+    const inRows = new Database(copy, { readonly: true }).prepare("SELECT count(*) FROM note WHERE data LIKE '%She called%'").pluck().get();
+    expect([inRows, readFileSync(copy, 'latin1').split('"text":"She called').length - 1]).toEqual([60, 60]);
+  }
+});
+
 test("a member's snapshot holds nothing of what colleagues shared, not even a fragment", async () => {
   const shared = { companyName: 'Their Secret Account', syncedFromInstall: 'other' };
   for (let i = 0; i < 50; i += 1) await app.store.put(company, { id: `Comp-${i}`, ...shared }, { actor: 'sync' });

@@ -44,10 +44,11 @@ export async function _zvPrivacyMount(): Promise<void> {
   await _zvPrivacyLoad();
 }
 
-function againRow({ id, name, email, erasedAt }: AddedAgain): Html {
+function againRow({ type, id, name, email, erasedAt }: AddedAgain): Html {
   return row({
     title: name || email,
     detail: `Erased ${nearDay(erasedAt)}, and not to be contacted`,
+    press: call('_zvPrivacyOpen', type, id, email),
     actions: button({ label: 'Allow again', small: true, press: call('_zvPrivacyAllow', id) }),
   });
 }
@@ -55,7 +56,7 @@ function againRow({ id, name, email, erasedAt }: AddedAgain): Html {
 function leftRow({ type, id, name, email, erasedAt }: AddedAgain): Html {
   return row({
     title: name || email,
-    detail: `A colleague erased them ${nearDay(erasedAt)}. Your own mail or notes still name them.`,
+    detail: `Erased on request ${nearDay(erasedAt)}. Mail or notes on this computer still name them.`,
     actions: button({ label: 'See what is held', small: true, press: call('_zvPrivacyOpen', type, id, email) }),
   });
 }
@@ -81,7 +82,7 @@ export async function _zvPrivacyLoad(): Promise<void> {
   );
   drawInto(
     'zvPrivLeft',
-    left.length ? html`${sectionHead({ title: 'Erased by colleagues', count: left.length })}${left.map(leftRow)}` : html``,
+    left.length ? html`${sectionHead({ title: 'Erased, and still named here', count: left.length })}${left.map(leftRow)}` : html``,
   );
   drawInto('zvPrivReqs', requests.length ? html`${requests.map(requestRow)}` : note('None yet.'));
   if (answer.retention.months) await _zvPrivacyDue();

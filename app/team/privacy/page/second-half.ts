@@ -10,8 +10,8 @@ wrap('onEvent', 'privacy', (before) => (event) => {
   on.showToast({
     id: 'personLeft',
     duration: 60_000,
-    title: 'A colleague erased somebody on request',
-    msg: 'Your own mail or notes still name them.',
+    title: 'Somebody was erased on request',
+    msg: 'Mail or notes on this computer still name them.',
     actionLabel: 'See who',
     onclickJs: call('goPanel', 'privacy'),
   });

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
@@ -6,7 +7,6 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Incoming, Write } from '#core/server/store.ts';
-import type { Config } from '#core/shared/config.ts';
 import { type AnyRecord, newId, tableName } from '#core/shared/records.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
@@ -80,9 +80,11 @@ const hashOf = (address: string): string => createHash('sha256').update(`zovira 
 
 const colleagues =
   'Records that colleagues share go from their computers too. What they keep themselves, such as their own mail and history, each erases there: their Privacy page lists this person.';
+const setAside =
+  'The records from before your last restore were set aside, and may still name this person. Delete the file zovira.db.pre-restore when you need it no more.';
 
 function elsewhere(
-  { orgSyncOrgId }: Config,
+  { loadConfig, store }: App,
   { shared }: Subject,
   { live, recordings, isInOtherCrm, changed, totals, former }: Pass<unknown>,
 ): string[] {
@@ -97,7 +99,8 @@ function elsewhere(
     ...former.map((address) => `They were on file with ${address} before. Look for that address too: mail may name it alone.`),
     ...recordings.map((title) => `The recording of “${title}” still has what was said. Delete the call if it must go.`),
     ...(isInOtherCrm ? ['The CRM that you keep in step still has this person. Delete them there, too.'] : []),
-    ...(orgSyncOrgId ? [colleagues] : []),
+    ...(existsSync(`${store.path}.pre-restore`) ? [setAside] : []),
+    ...(loadConfig().orgSyncOrgId ? [colleagues] : []),
     'Your mailboxes at the mail provider and backups made earlier are not changed from here.',
   ];
 }
@@ -167,7 +170,7 @@ export function _makePrivacy(app: App): Privacy {
       people: subject.people,
       addresses: [...subject.emails],
       areas: pass.areas,
-      elsewhere: elsewhere(app.loadConfig(), subject, pass),
+      elsewhere: elsewhere(app, subject, pass),
       own: isOwn(subject),
       errors: pass.errors,
     };
@@ -285,7 +288,7 @@ export function _makePrivacy(app: App): Privacy {
         errors: pass.errors + unmarked + uncleared,
       });
       app.log(`[privacy] erased ${counted(subject.people.length, 'person', 'people')}: ${counted(pass.changed.length, 'row')} changed`);
-      return { ok: true, receipt, areas: pass.areas, elsewhere: elsewhere(app.loadConfig(), subject, pass) };
+      return { ok: true, receipt, areas: pass.areas, elsewhere: elsewhere(app, subject, pass) };
     },
     markAgain(incoming) {
       const [address] = incoming.actor === 'sync' ? [] : erasedOn(incoming);

@@ -327,6 +327,9 @@ test('a backup from before an erase brings the person back marked, and the recei
     expect(await app.api(privacyStatus, {})).toMatchObject({ readded: [{ id: 'Cont-ann' }], requests: [{ ref: 'Her letter' }] });
   }
   expect(erased).toMatchObject({ receipt: { id: app.store.getAll('privacy_request')[0]?.id } });
+  expect(await app.api(reportPerson, { id: 'Cont-ann' })).toMatchObject({
+    elsewhere: expect.arrayContaining([expect.stringContaining('pre-restore')]),
+  });
   await app.close();
 });
 
