@@ -40,6 +40,12 @@ test('only what happened since the window opened rings, with the last eight told
   rung.mockClear();
   await inbox([event(13), event(12, { roomId: 'r2', roomName: 'Read later' })]);
   expect(rung.mock.lastCall?.[1]).toEqual([expect.objectContaining({ title: 'Tom asked a question · Read later' })]);
+  rung.mockClear();
+  const shared = { roomId: 'r3', isTheirs: true };
+  await inbox([event(0, { ...shared, at: '2026-01-01T11:00' })]);
+  expect(rung).not.toHaveBeenCalled();
+  await inbox([event(0, { ...shared, at: new Date(Date.now() + 1000).toISOString() })]);
+  expect(rung).toHaveBeenCalledOnce();
   // Of a box for notes, what was written there; of a longer form, its name.
   for (const [at, fields, sub] of [
     ['2026-01-02', { 'Your note': 'No showings on Tuesday.', Other: '' }, 'No showings on Tuesday.'],

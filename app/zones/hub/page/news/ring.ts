@@ -18,6 +18,9 @@ let openedAt: string | undefined;
 /** The newest that it has seen of each zone since. They are read one after another, so a later answer may bring an earlier event. */
 const seenUntil = new Map<string, string>();
 
+/** A zone that a teammate shares brings its past along. */
+const startedAt = new Date().toISOString();
+
 const newest = (events: { at: string }[]): string => events.reduce((latest, { at }) => (at > latest ? at : latest), '');
 
 /** What was written into a form with one question, such as the note box of a seller's page. */
@@ -48,7 +51,9 @@ export function _roomNewsRing(items: ZoneEvent[]): void {
   const events = items.filter((event) => event.kind && event.kind !== 'view' && event.at && !_zvWzQuiet(event));
   if (openedAt === undefined) openedAt = newest(events);
   const before = openedAt;
-  const fresh = events.filter(({ at, roomId = '' }) => at > (seenUntil.get(roomId) ?? before)).toSorted((a, b) => a.at.localeCompare(b.at));
+  const since = ({ roomId = '', isTheirs }: ZoneEvent): string =>
+    seenUntil.get(roomId) ?? (isTheirs && startedAt > before ? startedAt : before);
+  const fresh = events.filter((event) => event.at > since(event)).toSorted((a, b) => a.at.localeCompare(b.at));
   for (const { at, roomId = '' } of fresh) seenUntil.set(roomId, at);
   if (!fresh.length) return;
   on._zvChatNotify(fresh.length, fresh.slice(-mostTold).map(newsOf));
