@@ -212,7 +212,9 @@ function says(value: unknown): boolean {
 }
 /** The seller left the block as it came. The sections of a home buyer's page are filled from elsewhere. */
 export function isUnwritten(block: Block): boolean {
-  return !block.kind.startsWith('bz_') && !Object.entries(block).some(([field, value]) => !besides.has(field) && says(value));
+  // Of a call without notes, its day is all that was filled in.
+  const isBeside = (field: string): boolean => besides.has(field) || (block.kind === 'notes' && field === 'note');
+  return !block.kind.startsWith('bz_') && !Object.entries(block).some(([field, value]) => !isBeside(field) && says(value));
 }
 
 /** The rows of a kind of section that a reader is shown; nothing where the page has no such section. */

@@ -1,5 +1,6 @@
 // The mutual action plan, which both sides tick off.
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { isUnwritten } from '#zones/hub/shared/blocks.ts';
 import type { PlanStep, TimelineEvent, ZonePayload } from '#zones/hub/shared/payload.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { act, element } from '../base/act.ts';
@@ -47,7 +48,8 @@ const mostPast = 4;
 export function planStrip(payload: ZonePayload, goal: Markup): Markup {
   const steps = stepsOf(payload);
   const events = (payload.autoEvents ?? []).toSorted((a, b) => a.at.localeCompare(b.at));
-  const noted = new Set(blocksOf(payload).flatMap(({ calls = [], callIds = [] }) => [...calls.map(({ id }) => id), ...callIds]));
+  const written = blocksOf(payload).filter((block) => !isUnwritten(block));
+  const noted = new Set(written.flatMap(({ calls = [], callIds = [] }) => [...calls.map(({ id }) => id), ...callIds]));
   const past = events.map((event) => pastEvent(event, noted));
   const earlier = past.length > mostPast ? past.splice(0, past.length - mostPast + 1) : [];
   const done = steps.filter((one) => one.done).length;
