@@ -6,6 +6,7 @@ import { features } from '#features.server.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { _bzFitRows } from './zones/fits.ts';
+import { listingBuyers } from '../shared/matches-routes.ts';
 import { milestonesOf, startContract } from '../shared/transaction.ts';
 
 test('a listing and the searches of a household follow the contract on the home that they buy', async () => {
@@ -214,6 +215,9 @@ test('an offer that is typed in for a couple is both of theirs, and its contract
   expect(store.getLinked(typed.id).toSorted()).toEqual(['Ben', 'Clara']);
   await app.api(startContract, { offerId: typed.id });
   await expect.poll(() => store.get('buyer_need', 'search')?.searchStatus).toBe('Under contract');
+  // Whoever invites to another home sees how it stands with them.
+  await store.put('on_market', { id: 'other', name: '4 Oak Ave', listPrice: 400_000, listingStatus: 'Active' });
+  expect(await app.api(listingBuyers, { id: 'other' })).toMatchObject({ rows: [{ contactId: 'Ben', resting: 'Under contract' }] });
   await app.close();
 });
 

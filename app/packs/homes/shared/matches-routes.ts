@@ -60,6 +60,8 @@ export interface MatchedBuyer {
   requestedAt: string;
   /** The mail that brought them this home. */
   sent?: { status: string; at: string };
+  /** How their search stands while they want to hear of no new home, such as "Under contract". */
+  resting?: string;
 }
 /** Why a home that nobody can buy has no buyers. */
 export const offMarket = 'This home is not on the market.';

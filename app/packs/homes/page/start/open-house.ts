@@ -93,7 +93,7 @@ export async function _zvsOhPick(id: string): Promise<void> {
   // Whoever has several searches is one buyer; the best fit comes first.
   const buyers = fitting.filter(({ contactId }, at) => fitting.findIndex((one) => one.contactId === contactId) === at);
   const ticked = hosts.filter(({ role }, at) => at === 0 || /listing agent/i.test(role)).map((one) => [one.id, true]);
-  const invited = buyers.filter(({ fit, email }) => fit === 'high' && email).map(({ contactId }) => [contactId, true]);
+  const invited = buyers.filter(({ fit, email, resting }) => fit === 'high' && email && !resting).map(({ contactId }) => [contactId, true]);
   const o = { ...view.o, hosts: Object.fromEntries(ticked), invite: Object.fromEntries(invited), fromName };
   drawn(view, { busy: false, home, setup: { hosts, fromName }, buyers, o, step: 2, error: '' });
 }
@@ -183,9 +183,9 @@ function options({ o, setup, buyers }: OhView): Html {
   const hosts = setup.hosts.map(({ id, name, role, email }) =>
     checkbox({ label: words(name, role, email), checked: o.hosts[id] === true, change: call('_zvsOhTick', 'hosts', id, checked) }),
   );
-  const invited = buyers.map(({ contactId, name, email, fit }) =>
+  const invited = buyers.map(({ contactId, name, email, fit, resting }) =>
     checkbox({
-      label: words(name, fit === 'high' ? 'Strong fit' : 'Good fit', email || 'no email'),
+      label: words(name, resting || (fit === 'high' ? 'Strong fit' : 'Good fit'), email || 'no email'),
       checked: o.invite[contactId] === true,
       disabled: !email,
       change: call('_zvsOhTick', 'invite', contactId, checked),

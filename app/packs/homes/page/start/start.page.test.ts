@@ -212,12 +212,18 @@ test('an open house moves with its kind until its hours were chosen, and says wh
     requestedAt: '',
   };
   // Ana has two searches.
-  const rows = [buyer, { ...buyer, contactId: 'B2', email: '' }, { ...buyer, contactId: 'B3', fit: 'low' }, { ...buyer, fit: 'mid' }];
+  const others = [{ email: '' }, { fit: 'low' }, { resting: 'Under contract' }].map((more, at) => ({
+    ...buyer,
+    contactId: `B${at + 2}`,
+    ...more,
+  }));
+  const rows = [buyer, ...others, { ...buyer, fit: 'mid' }];
   answers['/api/listing/buyers'] = { ok: true, rows, counts: {} };
   await openOh('H1');
   const state = (): OhView => on._zvsWizCtx().ST.cur as OhView;
   expect(state()).toMatchObject({ step: 2, o: { hosts: { me: true }, invite: { B1: true }, start: '13:00' } });
-  expect([state().buyers.length, state().o.hosts['x'], state().o.invite['B2']]).toEqual([2, undefined, undefined]);
+  expect([state().buyers.length, state().o.hosts['x'], state().o.invite]).toEqual([3, undefined, { B1: true }]);
+  expect(stage()).toContain('Ana · Under contract');
   on._zvsOhKind('broker');
   expect([state().o.start, new Date(`${state().o.date}T12:00`).getDay()]).toEqual(['10:00', 2]);
   on._zvsOh('start', '09:30');

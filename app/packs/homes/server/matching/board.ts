@@ -26,7 +26,7 @@ import { _sdMoney } from '../../shared/zone-content.ts';
 import { personKeys, market, type Home } from '../door.ts';
 import { sentHomes } from '../mails/sent-homes.ts';
 import { queueHomesMails } from './queue-mails.ts';
-import { BN_FIELDS, isSearching, searches } from './searches.ts';
+import { BN_FIELDS, isResting, isSearching, searches } from './searches.ts';
 
 const sorted = new WeakMap<readonly Home[], readonly Home[]>();
 
@@ -116,6 +116,7 @@ async function matchedBuyers(app: App, home: Home): Promise<NonNullable<typeof l
       starred: interest.starred.has(contactId),
       requestedAt: interest.asked.get(contactId) ?? '',
       ...(had && { sent: { status: had.status, at: had.at } }),
+      ...(isResting(need) && { resting: text(need.searchStatus) }),
     });
   });
   rows.sort((a, b) => b.score - a.score || a.name.localeCompare(b.name));
