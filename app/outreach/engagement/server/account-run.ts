@@ -171,13 +171,13 @@ async function trackingFields(app: App, company: Company, { from, off, dismiss }
 }
 
 export function makeAccountEngagement(app: App): AccountEngagement {
-  let last: { at: number; readings: Promise<NamedReading[]>; isDone?: boolean; gone?: Set<string> } | undefined;
+  let last: { at: number; readings: Promise<NamedReading[]>; isDone?: boolean; gone: Set<string> } | undefined;
   const afresh = (id: string): Promise<NamedReading | null> => one(app, id, app.loadConfig().engagementBaselines);
 
   function all({ force = false } = {}): Promise<NamedReading[]> {
-    if (last && !force && Math.abs(app.now() - last.at) < REUSE_MS) return last.readings;
+    if (last && !force && Math.abs(app.now() - last.at) < REUSE_MS) return withoutGone(last);
     // It takes minutes on a large book, and whoever opens a page meanwhile comes first.
-    const run: typeof last = { at: app.now(), readings: behindTheScenes(() => scoreAll(app)) };
+    const run: typeof last = { at: app.now(), readings: behindTheScenes(() => scoreAll(app)), gone: new Set() };
     run.readings.then(
       () => (run.isDone = true),
       () => last === run && (last = undefined),
@@ -185,26 +185,23 @@ export function makeAccountEngagement(app: App): AccountEngagement {
     return (last = run).readings;
   }
 
+  /** Thousands may be deleted at once: they are taken out in one look through the list, when somebody next reads it. */
+  function withoutGone(run: NonNullable<typeof last>): Promise<NamedReading[]> {
+    const { gone } = run;
+    if (!gone.size) return run.readings;
+    run.gone = new Set();
+    run.readings = run.readings.then((all) => all.filter(({ id }) => !gone.has(id)));
+    run.readings.catch(() => {});
+    return run.readings;
+  }
   function change(turn: (all: NamedReading[]) => NamedReading[]): void {
     if (!last) return;
-    last.readings = last.readings.then(turn);
+    last.readings = withoutGone(last).then(turn);
     last.readings.catch(() => {});
   }
   /** Only one account reads differently: whoever pressed the switch need not wait until all are scored again. */
   const replace = (id: string, reading: NamedReading | null): void =>
     change((all) => all.flatMap((row) => (row.id === id ? (reading ? { ...reading, compare: row.compare } : []) : row)));
-
-  /** Thousands may go while all accounts are scored: they are taken out in one look through the list, or it would hold the server. */
-  function takeOut(id: string): void {
-    const run = last;
-    if (!run) return;
-    if (run.gone) return void run.gone.add(id);
-    const gone = (run.gone = new Set([id]));
-    change((all) => {
-      run.gone = undefined;
-      return all.filter((row) => !gone.has(row.id));
-    });
-  }
 
   return {
     all,
@@ -240,7 +237,7 @@ export function makeAccountEngagement(app: App): AccountEngagement {
       return { back, tracked: rows.filter(({ tracking }) => tracking) };
     },
     async leave(id, into) {
-      if (!into) return takeOut(id);
+      if (!into) return void last?.gone.add(id);
       const listed = await last?.readings.catch(() => undefined);
       if (!listed?.some((row) => row.id === id)) return;
       const reading = await afresh(into);

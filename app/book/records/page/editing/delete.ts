@@ -27,6 +27,8 @@ function hiddenAmong(type: string, ids: readonly string[]): string {
 
 /** A long run takes its rows out of the list as it goes: the room of those that are gone would stand empty. */
 const dropEveryMs = 1000;
+/** To draw a long list takes a while, and nothing is deleted meanwhile: so many times as long it stays as it is. */
+const rest = 4;
 
 /** Removes the ticked records one after another; one that can't be removed stops none of the others. */
 export async function _etDeleteSelected(type: string): Promise<void> {
@@ -40,7 +42,7 @@ export async function _etDeleteSelected(type: string): Promise<void> {
   const deleted = new Set<string>();
   const failures: Failure[] = [];
   const status = _procStatus(`Deleting ${what}…`);
-  let droppedAt = performance.now();
+  let dropAt = performance.now() + dropEveryMs;
   for (const [at, entityId] of ids.entries()) {
     status.step(`Deleting ${grouped(at + 1)} of ${grouped(ids.length)}…`);
     const answer = await ask(deleteRecord, { entityType: type, entityId });
@@ -48,9 +50,11 @@ export async function _etDeleteSelected(type: string): Promise<void> {
       deleted.add(entityId);
       rowOf(type, entityId)?.classList.add('gone');
     } else failures.push(failureOf(type, items[at], entityId, answer.error));
-    if (performance.now() - droppedAt < dropEveryMs) continue;
+    const now = performance.now();
+    if (now < dropAt) continue;
     dropRows(type, deleted);
-    droppedAt = performance.now();
+    const drawn = performance.now();
+    dropAt = drawn + Math.max(dropEveryMs, (drawn - now) * rest);
   }
   status.done();
   on._pruneRecentlyViewed(type, [...deleted]);
