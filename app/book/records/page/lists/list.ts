@@ -222,7 +222,7 @@ export async function loadList(type: string, isOpened = false): Promise<void> {
 const rest = 20;
 /** What changed shows after this long, however slow the computer is. */
 const longestRest = 10_000;
-const refreshes = new Map<string, { nextAt: number; timer?: ReturnType<typeof setTimeout> }>();
+const refreshes = new Map<string, { nextAt: number; timer?: ReturnType<typeof setTimeout>; isHeld?: boolean }>();
 
 /** Reads a list again because its records changed: at once, or when it has rested. */
 export async function refreshList(type: string): Promise<void> {
@@ -230,6 +230,7 @@ export async function refreshList(type: string): Promise<void> {
   refreshes.set(type, state);
   const began = performance.now();
   clearTimeout(state.timer);
+  if (state.isHeld) return;
   // What is read while a cell is being edited would be old once it shows.
   const wait = Math.max(state.nextAt - began, _activeCellEdit?.type === type ? editPauseMs : 0);
   if (wait > 0) {
@@ -240,6 +241,17 @@ export async function refreshList(type: string): Promise<void> {
   await loadList(type);
   const now = performance.now();
   state.nextAt = now + Math.min((now - began) * rest, longestRest);
+}
+
+/** Does work that keeps a list right by itself; the list is read again once it is done, and not for each of its steps. */
+export async function withoutRefresh<Result>(type: string, work: () => Promise<Result>): Promise<Result> {
+  const state = refreshes.get(type) ?? { nextAt: 0 };
+  refreshes.set(type, state);
+  state.isHeld = true;
+  return work().finally(() => {
+    state.isHeld = false;
+    if (loaded.has(type)) void refreshList(type);
+  });
 }
 
 /** Draws a type's grid anew after its columns changed, whoever owns it. */
