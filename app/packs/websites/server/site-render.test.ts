@@ -7,6 +7,7 @@ import { catalog } from './blocks/index.ts';
 import { onAccent } from './look.ts';
 import { cleanSite } from './site-model.ts';
 import { build, fmtDate, md, money, type BuildContext, type Built } from './site-render.ts';
+import { hourText } from './text.ts';
 
 let app: TestApp;
 beforeAll(async () => {
@@ -60,6 +61,7 @@ test.for([
 
 test('dates, amounts and colours read as people write them', () => {
   expect([fmtDate('2025-03-04T23:59:00'), fmtDate('soon')]).toEqual(['Tue, Mar 4', '']);
+  expect(['17:30', '7 pm', '9:15AM', 'after lunch'].map(hourText)).toEqual(['5:30 PM', '7:00 PM', '9:15 AM', 'after lunch']);
   expect([money('1234567.6'), money(0), money('x')]).toEqual(['$1,234,568', '', '']);
   expect([950, 1500, 2000, 12_500, 999_999, 2_000_000].map(shortCount)).toEqual(['950', '1.5K', '2K', '12.5K', '1M', '2M']);
   expect([onAccent('#2563eb'), onAccent('#fde047')]).toEqual(['#ffffff', '#111827']);

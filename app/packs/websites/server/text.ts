@@ -1,6 +1,6 @@
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _evTimeCompose } from '#day/calendar/shared/event-time.ts';
+import { _evTimeCompose, _evTimeParse } from '#day/calendar/shared/event-time.ts';
 import { linkTyped } from '../shared/link.ts';
 
 /** HTML text that may stand in a page as it is. */
@@ -88,8 +88,11 @@ export function fmtDate(date: unknown, parts: Intl.DateTimeFormatOptions = usual
   return Number.isNaN(at.getTime()) ? '' : at.toLocaleDateString('en-US', { ...parts, timeZone: 'UTC' });
 }
 
-/** An hour that is kept as `13:30`, the way visitors read it; any other text as it is. */
-export const hourText = (text: string): string => (/^(?:[01]\d|2[0-3]):[0-5]\d$/.test(text) ? _evTimeCompose(text, null) : text);
+/** An hour that is kept as `13:30` or was typed as `7 pm`, the way visitors read it; any other text as it is. */
+export function hourText(text: string): string {
+  const hour = /^\d{1,2}(?::\d\d)? ?[ap]m$/i.test(text) ? _evTimeParse(text).t : text;
+  return /^(?:[01]\d|2[0-3]):[0-5]\d$/.test(hour) ? _evTimeCompose(hour, null) : text;
+}
 /** From when to when something is. */
 export const hoursText = (record: object): string =>
   ['startTime', 'endTime']
