@@ -5,7 +5,7 @@ import { wayTo } from '../../shared/ways.ts';
 import type { Bundle, BundledAccount } from './build.ts';
 
 const style = `body{font:16px/1.45 system-ui;max-width:44em;margin:auto;padding:1em}summary{padding:.7em 0;font-weight:600}
-details{border-top:1px solid #8884}p{white-space:pre-wrap;overflow-wrap:anywhere}h3{margin-bottom:0}:root{color-scheme:light dark}`;
+details{border-top:1px solid #8884}p{white-space:pre-wrap;overflow-wrap:anywhere}h3{margin-bottom:0}a{display:inline-block;padding:.5em 0}:root{color-scheme:light dark}`;
 
 /** The file may be read in another year. */
 const dayOf = (value: unknown): string => nearDay(value, new Date(0));
