@@ -20,5 +20,9 @@ document.addEventListener('keydown', (press) => {
   const line = press.target;
   if (press.key !== 'Enter' || press.defaultPrevented || !(line instanceof HTMLInputElement) || line.closest('dialog')) return;
   const own = line.dataset['enter'] === undefined ? line.closest('[data-enter]') : line.closest('.field');
-  own?.querySelector<HTMLElement>('.btn:not(.icon)')?.click();
+  const button = own?.querySelector<HTMLElement>('.btn:not(.icon)');
+  if (!button) return;
+  // Else the same press would answer the question that the button asks.
+  press.preventDefault();
+  button.click();
 });
