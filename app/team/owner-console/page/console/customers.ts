@@ -79,7 +79,7 @@ export async function _renderCustomers(secret: string): Promise<void> {
 }
 
 export function _custChannelHtml({ connected, address, fromName }: CompanyChannel): Html {
-  return html`<details class="own-fields"${connected ? html`` : html` open`}>
+  return html`<details class="own-fields" data-enter${connected ? html`` : html` open`}>
     <summary>${connected ? `Mail goes out from ${address}` : 'Connect the mailbox that customers hear from'}</summary>
     ${field({ label: 'Address', type: 'email', value: address, over: true, more: { id: 'custAddr' } })}
     ${field({ label: 'Sender’s name', value: fromName, over: true, more: { id: 'custFromName' } })}

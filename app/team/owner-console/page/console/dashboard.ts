@@ -153,7 +153,7 @@ function pendingList({ pendingSignups }: OwnerUsage): Html | false {
   );
 }
 
-const removeForm = (): Html => html`<div class="row own-acts">
+const removeForm = (): Html => html`<div class="row own-acts" data-enter>
   ${field({ label: 'Install ID', bare: true, more: { id: 'ownerDelInstall', placeholder: 'inst_…' } })}${button({ label: 'Remove', kind: 'danger', small: true, press: call('_ownerDeleteById') })}
   <span id="ownerDelMsg" class="says" role="status"></span>
 </div>`;

@@ -68,7 +68,7 @@ export function _obPaint(): void {
   );
   rewriteInto(
     'obNotice',
-    html`<div class="row own-acts">
+    html`<div class="row own-acts" data-enter>
       ${field({ label: 'Signup notices go to', type: 'email', value: notifyEmail, more: { id: 'obNotifyEmail' } })}${button({ label: 'Save', small: true, press: call('_obSaveNotify') })}
       <span id="obNotifyMsg" class="says" role="status"></span>
     </div>`,

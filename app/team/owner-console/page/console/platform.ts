@@ -23,7 +23,7 @@ const fields: Record<keyof PlatformConfig, [id: string, label: string]> = {
 };
 
 export function platformCard(): Html {
-  return html`<div class="own-fields">
+  return html`<div class="own-fields" data-enter>
     <p class="hint">Every install takes these over with its next heartbeat. An empty field changes nothing.</p>
     ${Object.values(fields).map(([id, label]) => field({ label, over: true, full: true, more: { id } }))}
     <div class="row own-acts">${button({ label: 'Save', small: true, press: call('_savePlatformConfig') })}${button({ label: 'Change the owner secret', small: true, press: call('_ownerChangeSecret') })}<span id="pcStatus" class="says" role="status"></span></div>
