@@ -16,7 +16,8 @@ function written({ notes = '', source = '' }: Lead): string {
 export async function askedByForm(type: Table, record: AnyRecord, { store }: App): Promise<RecordStep[]> {
   const leads = type === 'lead' ? [record as Lead] : type === 'contact' ? await store.find('lead', { contactId: record.id }) : [];
   return leads.flatMap((lead) =>
-    lead.webLeadId && lead.registeredAt
+    // Whoever became a contact has it among their notes.
+    lead.webLeadId && lead.registeredAt && !lead.converted
       ? { when: lead.registeredAt, kind: 'Website form', title: written(lead), ref: { type: 'lead', id: lead.id } }
       : [],
   );

@@ -56,6 +56,8 @@ test('a form on a web page makes one graded lead, stops once its key is rotated,
     ['contact', 'cy'],
   ] as const)
     expect(await app.api(recordSummary, { type, id })).toMatchObject({ done: [{ kind: 'Website form', title: 'Address: Pier 3' }] });
+  await app.store.patch('lead', lead!.id, { converted: true });
+  expect(await app.api(recordSummary, { type: 'contact', id: 'cy' })).toMatchObject({ done: [] });
 
   await submit({
     name: 'Dee Fir',
