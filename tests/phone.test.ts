@@ -49,6 +49,9 @@ test('a phone finds an account and saves a note that the open record shows; it o
   held.resolve();
   await phone.getByText('Saved to your Mac.').waitFor();
   expect(await phone.getByRole('textbox').inputValue()).toBe('by May');
+  // That was said of the note before.
+  await phone.getByRole('textbox').press('!');
+  expect(await phone.getByText('Saved to your Mac.').count()).toBe(0);
   await desk.getByText('Wants the <b>big</b> freezer watched').first().waitFor();
 
   const { notes } = await (await app.request('/api/m/entity?type=company&id=company-1')).json();

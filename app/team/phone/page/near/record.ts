@@ -59,12 +59,14 @@ function keepTyped(target: Target, text: string): void {
   else dropDraft(target);
 }
 
+const say = (place: HTMLElement, textContent: string, className: string = ''): unknown =>
+  Object.assign(place.querySelector('form p')!, { textContent, className });
+
 async function save(place: HTMLElement, target: Target, notes: NearNote[], failed: () => void): Promise<void> {
   const [area, button] = [place.querySelector('textarea')!, place.querySelector('form button')!];
-  const say = (textContent: string, className: string): unknown =>
-    Object.assign(place.querySelector('form p')!, { textContent, className });
   const text = area.value.trim();
-  if (!text) return void say('A note needs some text.', 'near-bad');
+  if (!text) return void say(place, 'A note needs some text.', 'near-bad');
+  say(place, '');
   Object.assign(button, { disabled: true, textContent: 'Saving…' });
   try {
     const kept = keptDraft(target);
@@ -76,9 +78,13 @@ async function save(place: HTMLElement, target: Target, notes: NearNote[], faile
     keepTyped(target, area.value);
     notes.unshift({ at, text, system: false });
     place.querySelector('section')!.innerHTML = notesOf(notes).text;
-    say(isUnfiled ? 'Saved to your Mac. The record is gone, so the note waits in the Mobile log.' : 'Saved to your Mac.', 'near-good');
+    say(
+      place,
+      isUnfiled ? 'Saved to your Mac. The record is gone, so the note waits in the Mobile log.' : 'Saved to your Mac.',
+      'near-good',
+    );
   } catch (error) {
-    say((error as Error).message, 'near-bad');
+    say(place, (error as Error).message, 'near-bad');
     failed();
   }
   Object.assign(button, { disabled: false, textContent: saveLabel });
@@ -98,7 +104,11 @@ async function fill(place: HTMLElement, target: Target, failed: () => void): Pro
     ? recordOf(read, typed)
     : html`${back}<p class="near-bad">${read.message}</p>${typed && noteForm(typed)}<section></section>`;
   place.innerHTML = shown.text;
-  place.addEventListener('input', ({ target: area }) => keepTyped(target, (area as HTMLTextAreaElement).value));
+  place.addEventListener('input', ({ target: area }) => {
+    keepTyped(target, (area as HTMLTextAreaElement).value);
+    // "Saved to your Mac" was said of the last note.
+    say(place, '');
+  });
   place.addEventListener('submit', async (submit) => {
     submit.preventDefault();
     saving.set(target.id, place);
