@@ -31,6 +31,8 @@ type Picked = ReturnType<typeof _getSelectionForType>;
 const dropEveryMs = 1000;
 /** To draw a long list takes a while, and nothing is deleted meanwhile: so many times as long it stays as it is. */
 const rest = 4;
+/** While a row fades, the window draws without end, and each answer waits for it. */
+const fadeEveryMs = 500;
 
 /** Removes records one after another; one that can't be removed stops none of the others. */
 async function deleteEach(type: TableName, { ids, items }: Picked): Promise<{ deleted: Set<string>; failures: Failure[] }> {
@@ -38,12 +40,19 @@ async function deleteEach(type: TableName, { ids, items }: Picked): Promise<{ de
   const failures: Failure[] = [];
   const status = _procStatus(`Deleting ${grouped(ids.length)} ${wordFor(type, ids.length)}…`);
   let dropAt = performance.now() + dropEveryMs;
+  let fadeAt = 0;
+  let fading: string[] = [];
   for (const [at, entityId] of ids.entries()) {
-    status.step(`Deleting ${grouped(at + 1)} of ${grouped(ids.length)}…`);
+    if (performance.now() >= fadeAt) {
+      status.step(`Deleting ${grouped(at + 1)} of ${grouped(ids.length)}…`);
+      for (const id of fading) rowOf(type, id)?.classList.add('gone');
+      fading = [];
+      fadeAt = performance.now() + fadeEveryMs;
+    }
     const answer = await ask(deleteRecord, { entityType: type, entityId });
     if (answer.ok) {
       deleted.add(entityId);
-      rowOf(type, entityId)?.classList.add('gone');
+      fading.push(entityId);
     } else failures.push(failureOf(type, items[at], entityId, answer.error));
     const now = performance.now();
     if (now < dropAt) continue;
