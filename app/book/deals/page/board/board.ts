@@ -16,6 +16,7 @@ import {
   select,
   waitingRows,
 } from '#core/page/kit.ts';
+import { keep, kept } from '#core/page/kept.ts';
 import { type HeldList, readAgain } from '#core/page/long-list.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -50,6 +51,8 @@ let drawn: { book: typeof book; day: string } | undefined;
 let stalls = new Map<string, string>();
 const columns = new Map<string, RowsView<Opportunity>>();
 let loads = 0;
+/** How much room the quota took last time: the board waits below it, and isn't pushed down when it comes. */
+const quotaHeight = 'zvPipeQuotaHeight';
 
 const ownerOf = ({ owner }: Opportunity): string => String(owner ?? '').trim();
 const rowsOf = (deals: readonly Opportunity[]): Rows<Opportunity> => ({
@@ -108,7 +111,8 @@ function drawFrame(place: HTMLElement): void {
   const owners = select({ label: 'Owner', bare: true, choices: [], change: call('renderPipeline'), more: { id: 'pipelineOwnerFilter' } });
   const add = button({ label: 'New opportunity', kind: 'primary', press: call('createOppFromList') });
   const funnel = button({ label: 'Lead funnel', icon: 'filter', press: call('openLeadFunnel') });
-  place.innerHTML = html`${pageHead({ title: 'Pipeline', actions: html`${owners}${funnel}${add}` })}<div id="pipelineQuota"></div>
+  place.innerHTML =
+    html`${pageHead({ title: 'Pipeline', actions: html`${owners}${funnel}${add}` })}<div id="pipelineQuota" style="min-height:${kept(quotaHeight) ?? 0}px"></div>
     <div id="pipelineStages" class="note-chips"></div><div id="pipelineBoard">${OPP_STAGES.map(column)}</div>`.text;
   for (const section of place.querySelectorAll<HTMLElement>('.stage-column')) {
     const { stage = '' } = section.dataset;
@@ -162,7 +166,10 @@ export async function _pipeQuotaLoad(): Promise<void> {
   const answer = _pipeQuotaData ? undefined : await ask(quotaRoute, {});
   if (answer?.ok) _pipeQuotaData = answer.quota;
   const place = document.getElementById('pipelineQuota');
-  if (place) rewrite(place, quotaCard(_pipeQuotaData));
+  if (!place) return;
+  rewrite(place, quotaCard(_pipeQuotaData));
+  place.style.minHeight = '';
+  keep(quotaHeight, String(place.offsetHeight));
 }
 
 /** Takes a pass over notes and activities, so the board doesn't wait for it. */

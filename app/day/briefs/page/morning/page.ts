@@ -25,7 +25,7 @@ import { noteBrief } from '../wrap/tee-up.ts';
 import { _briefExtrasHtml, _briefFetchExtras, titleAt } from './grids.ts';
 import { holdInHand } from './in-hand.ts';
 import { _briefLoadMuted, _briefUpdateAllCounts, showPeople } from './people.ts';
-import { _briefRoomsLoad } from './rooms.ts';
+import { _briefRoomsLoad, beginZones } from './rooms.ts';
 import { pickBox, sectionCard } from './section-card.ts';
 import { stallCard } from './stall-card.ts';
 import { _briefData, keepBrief, keepPicked } from './state.ts';
@@ -162,6 +162,7 @@ export async function _briefRenderPage(): Promise<void> {
   const body = document.getElementById('briefBody');
   if (!body) return;
   if (!body.firstElementChild) body.innerHTML = waitingRows({ title: 'Loading your brief…', rows: 6 }).text;
+  beginZones();
   const [answer, waiting] = await Promise.all([ask(morningBrief, {}), _replyTriageFetch(), _briefFetchExtras()]);
   if (!answer.ok)
     return void (body.innerHTML = html`${pageHead({ title: titleAt(new Date()) })}${empty({

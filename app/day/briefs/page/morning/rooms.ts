@@ -10,10 +10,20 @@ import { titleAny } from '../skin/titles.ts';
 
 const mostShown = 6;
 
+const readZones = () => Promise.all([ask(zoneList, {}), ask(roomInbox, { only: 'new' })]);
+let begun: ReturnType<typeof readZones> | undefined;
+
+/** Reads the zones beside the brief: their lines stand at its top, and would push the others down later. */
+export function beginZones(): void {
+  begun = readZones();
+}
+
 export async function _briefRoomsLoad(body: HTMLElement): Promise<void> {
   const place = body.querySelector<HTMLElement>('#briefRooms');
   if (!place) return;
-  const [answer, inbox] = await Promise.all([ask(zoneList, {}), ask(roomInbox, { only: 'new' })]);
+  const reading = begun ?? readZones();
+  begun = undefined;
+  const [answer, inbox] = await reading;
   if (!answer.ok) return;
   const active = answer.rooms.filter(({ newCount, unanswered }) => newCount > 0 || unanswered > 0);
   place.hidden = !active.length;
