@@ -74,7 +74,20 @@ export async function _cfgSub(tab: string, sub: string): Promise<void> {
   const given = offered.map((key) => ({ key, label: settingsTabs[key] }));
   if (strip) redraw(strip, tabs({ label: 'Settings', tabs: given, on: tab, press: (key) => call('switchConfigTab', key) }));
   _cfgSubRender(tab, here.sub);
-  await Promise.all(cardsInView().map(([element, place]) => draw(element, place)));
+  const cards = cardsInView();
+  const isNew = cards.some(([, place]) => !place.drawn);
+  const drawn = Promise.all(cards.map(([element, place]) => draw(element, place)));
+  if (isNew) void showTogether(drawn);
+  await drawn;
+}
+
+/** A card that comes takes the place of others. So a new tab is shown once all stand, or those that do after a moment. */
+async function showTogether(drawn: Promise<unknown>): Promise<void> {
+  const grid = document.getElementById('cfgCards');
+  if (!grid) return;
+  grid.style.opacity = '0';
+  await Promise.race([drawn, new Promise((resolve) => void setTimeout(resolve, 300))]);
+  grid.style.opacity = '';
 }
 
 export function _cfgSubRender(tab: string, sub: string): void {
