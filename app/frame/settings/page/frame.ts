@@ -81,13 +81,19 @@ export async function _cfgSub(tab: string, sub: string): Promise<void> {
   await drawn;
 }
 
+let shows = 0;
+
 /** A card that comes takes the place of others. So a new tab is shown once all stand, or those that do after a moment. */
 async function showTogether(drawn: Promise<unknown>): Promise<void> {
   const grid = document.getElementById('cfgCards');
   if (!grid) return;
+  const show = ++shows;
   grid.style.opacity = '0';
   await Promise.race([drawn, new Promise((resolve) => void setTimeout(resolve, 300))]);
-  grid.style.opacity = '';
+  // The columns follow the heights of the cards a frame later.
+  await new Promise((resolve) => void requestAnimationFrame(() => requestAnimationFrame(resolve)));
+  // Another tab may be on its way by now.
+  if (show === shows) grid.style.opacity = '';
 }
 
 export function _cfgSubRender(tab: string, sub: string): void {

@@ -269,9 +269,9 @@ test('the list that shows counts its records by the type’s new name', async ()
   await on._loadCustomEntityNav();
   await on.goPanel('custom:trams');
   const shown = (): string => find('#panel-custom\\:trams').textContent;
-  await expect.poll(shown).toContain('4 trams');
+  await expect.poll(shown).toContain('4 Trams');
   await on._etEditType('trams');
   type('etLabel', 'Buses');
   await on._etSave();
-  expect(shown()).toContain('4 buses');
+  expect(shown()).toContain('4 Buses');
 });
