@@ -20,7 +20,8 @@ const mail = (id: string, more: object): object => {
   const from = 'Dana Castell <dana@marsvik.example>';
   return { id, subject: 'Ice', sentAt: `2026-03-0${id}T10:00:00Z`, direction: 'inbound', dir: 'in', from, to: 'me@quill.example', ...more };
 };
-const listed = (): string[] => [...document.querySelectorAll('#ddRecords .two > :first-child > .cut')].map(({ textContent }) => textContent);
+const listed = (): string[] =>
+  [...document.querySelectorAll('#ddRecords .two > :first-child > .cut')].map(({ textContent }) => textContent);
 const toasts = (): string[] => [...document.querySelectorAll('.toast-title')].map(({ textContent }) => textContent);
 const column = (at: number): string => document.getElementById(`ddCol${at}`)?.textContent ?? '';
 const sent = (path: string): unknown => asked.findLast((one) => one.path === path && one.body)?.body;
