@@ -79,7 +79,7 @@ function manyOf(waiting: readonly Approval[], draw: (one: Approval) => Html): Ht
   const example = `${view?.head ?? ruleName}: ${view?.sub ?? ''}`;
   return html`${row({
     title: html`<b class="cut">${ruleName}</b>`,
-    detail: `asks for ${waiting.length} records`,
+    detail: `asks for ${grouped(waiting.length)} records`,
     actions: html`${button({ label: `Approve all ${grouped(ids.length)}`, small: true, kind: 'line', press: call('_autoApproveAll', ids, example, element) })}
       ${iconButton({ label: `Dismiss all ${grouped(ids.length)} of ${ruleName}`, icon: 'close', small: true, press: call('_autoDismissAsk', ids, ruleName) })}`,
     more: { class: 'li approval' },

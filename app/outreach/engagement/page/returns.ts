@@ -7,6 +7,7 @@ import { button, empty, field, openDialog, sectionHead, tryAgain } from '#core/p
 import { takeOff } from '#core/page/take-off.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
+import { grouped } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { accountReturns, trackAccount, type ReturnRow, type Tracking } from '../shared/account-routes.ts';
 import { today } from '../shared/engagement-return.ts';
@@ -25,7 +26,7 @@ export async function _zvEngageCheck(): Promise<void> {
   if (names.every((name) => before.has(name))) return;
   keep(announced, names.join('|'));
   const told = others.length
-    ? { title: `${names.length} closed accounts are active again`, msg: 'Their deals are closed, so they are not being scored.' }
+    ? { title: `${grouped(names.length)} closed accounts are active again`, msg: 'Their deals are closed, so they are not being scored.' }
     : {
         title: `${first.name || 'A closed account'} is active again`,
         msg: `${first.back?.what} since ${nearDay(first.back?.since)}. It is not being scored.`,

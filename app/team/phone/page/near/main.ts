@@ -1,6 +1,7 @@
 // The page that a phone on the same network opens at /m.
 import './near.css';
 import { html, type Html } from '#core/page/html.ts';
+import { grouped } from '#core/shared/counted.ts';
 import { snapshot, type Snapshot, type Target } from '../../shared/near.ts';
 import { askDesk, keepSnapshot, keptDrafts, keptSnapshot, takeToken } from './desk.ts';
 import { placeOf, renewed } from './record.ts';
@@ -40,7 +41,7 @@ function drawRows(): void {
   list.lastElementChild!.innerHTML = html`${!isTyping && unsaved(taken)}
     <h2>${field.value.trim() ? matches : 'Accounts'}</h2>
     ${rows.length ? rows.map(rowOf) : html`<p>Nothing matches “${field.value}”.</p>`}
-    <p class="near-quiet">${taken.companies.length} accounts · ${taken.contacts.length} people · ${source}</p>`.text;
+    <p class="near-quiet">${grouped(taken.companies.length)} accounts · ${grouped(taken.contacts.length)} people · ${source}</p>`.text;
 }
 
 history.scrollRestoration = 'manual';
