@@ -1,12 +1,14 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Company } from '#book/companies/shared/company.ts';
-import type { Table } from '#core/shared/records.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { ImportEntry, ImportItem, ImportLog, ImportSummary } from '../shared/import-log.ts';
 import type { Progress } from '../shared/import-progress.ts';
 
 declare module '#core/server/feature.ts' {
   interface ServerFeature {
+    /** What the row of a record on file says that is its own to hold, in the words in which it is kept. */
+    ownOfRow?(type: Table, stored: AnyRecord, row: Row, app: App): Row;
     /** Records came in from a sheet, and what they name by its name was found. */
     afterImport?(type: Table, ids: readonly string[], app: App): Promise<void>;
   }

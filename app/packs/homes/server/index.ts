@@ -21,7 +21,7 @@ import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
 import { answerManaged, makeListingAgents } from './listing-agents.ts';
 import { joinCouple } from './join-couple.ts';
-import { joinImported, joinTyped } from './join-homes.ts';
+import { joinImported, joinTyped, ownOfListing } from './join-homes.ts';
 import { makeListings } from './listings.ts';
 import { ownContact } from './own-contact.ts';
 import { answerIntake } from './intake/answer-intake.ts';
@@ -124,6 +124,7 @@ export const homes: ServerFeature = {
   ],
   // Stars, requests and ratings are kept by the key in a buyer's links.
   otherNames: (type, id, app) => (type === 'contact' && app.loadConfig().personKeySeed ? [app.use(personKeys)._zevirPersonKey(id)] : []),
+  ownOfRow: ownOfListing,
   afterImport: joinImported,
   async afterTyped(type, record, app) {
     await joinTyped(type, record, app);

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import type { AnyRecord, BaseRecord, Table } from '#core/shared/records.ts';
+import type { Row } from '#book/imports/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
@@ -48,6 +49,17 @@ async function joinListing(type: Table, listing: BaseRecord, book: AddressBook, 
   };
   if (Object.keys(changes).length)
     await app.store.patch(type, listing.id, changes, { actor: 'system', reason: 'A list of listings was read' });
+}
+
+/** A list that comes again changes no listing by what its home holds already, nor by the short form of its status. */
+export function ownOfListing(type: Table, listing: AnyRecord, row: Row, app: App): Row {
+  if (!app.use(listings).isOffered(type)) return row;
+  const home = app.store.get('property', propertyIdOf(listing));
+  const { listingStatus } = row;
+  const isHeld = (field: string): boolean => Boolean(home) && (row[field] === '0' || Boolean(firstText(home!, field)));
+  const held = new Set(Object.keys(toldOfHome(type, row, app)).filter(isHeld));
+  const own = Object.fromEntries(Object.entries(row).filter(([field]) => !held.has(field)));
+  return { ...own, ...(listingStatus && { listingStatus: statusInWords(listingStatus) }) };
 }
 
 async function homeAt(listing: BaseRecord, told: Partial<Property>, book: AddressBook): Promise<Property | undefined> {

@@ -114,11 +114,28 @@ test('what a sheet of listings says of the homes stands on the homes, which it b
   const town = { city: 'Cedar Bend', state: 'OR', zip: '97103' };
   const rows = [
     { name: '112 Alder St', listPrice: '439000', ...town, beds: '3', sqft: '1,650' },
-    { name: '116 Orchard Way', listPrice: '455000', listingStatus: 'PND', ...town, beds: '3', baths: '2.5', hoaFee: '$40' },
+    {
+      name: '116 Orchard Way',
+      listPrice: '455000',
+      listingStatus: 'PND',
+      ...town,
+      beds: '3',
+      baths: '2.5',
+      hoaFee: '$40',
+      annualTax: '0',
+      listDate: '12/1/2026',
+      daysOnMarket: '12',
+      listingAgent: 'Salas, Ana',
+      description: 'Near the park',
+      mlsNumber: '00123',
+      propertyType: 'Condo',
+      lotSize: '0.25',
+    },
   ];
-  for (const _ of ['once', 'again']) {
+  for (const outcome of ['created', 'duplicate']) {
     const body = rows.map((row) => JSON.stringify(row)).join('\n');
-    await app.request('/api/save-upload?type=on_market&source=mls.csv&total=2', { method: 'POST', body });
+    const sent = await app.request('/api/save-upload?type=on_market&source=mls.csv&total=2', { method: 'POST', body });
+    expect(await sent.json()).toMatchObject({ summary: { [outcome]: 2 } });
     const found = (await app.store.find('property', {})).toSorted((a, b) => String(a.address).localeCompare(String(b.address)));
     expect(found).toMatchObject([
       { id: 'alder', beds: 4, sqft: 1650, zip: '97103' },

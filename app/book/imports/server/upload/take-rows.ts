@@ -182,12 +182,14 @@ function isListedClose(store: App['store'], stored: object, { closeDate }: Row):
 const fired: Fields = { _autoCFired: ['*'] };
 
 async function write(
-  { store }: App,
+  app: App,
   { matchKey, onFile = 'update', ...given }: GivenRows,
-  { id, match, fields }: Gathered,
+  { id, match, fields: row }: Gathered,
 ): Promise<ImportItem> {
+  const { store } = app;
   const type = given.type as TableName;
   const stored = match && store.get(type, id);
+  const fields = stored ? app.gather('ownOfRow').reduce((own, ownOf) => ownOf(type, stored, own, app), row) : row;
   const said = { ...(onFile === 'update' ? fields : onFile === 'fill' ? missing(stored ?? {}, fields) : {}) };
   for (const field of type === 'contact' || type === 'lead' ? liftsOptOut(stored, said) : []) delete said[field];
   if (type === 'opportunity' && stored && isListedClose(store, stored, said)) delete said['closeDate'];

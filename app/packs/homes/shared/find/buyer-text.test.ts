@@ -118,6 +118,12 @@ test.each([
   ['Zip codes 97103 and 97138, between 350k & 400k, we rent for $1,800-2,200/mo', { Where: ['97103', '97138'], Budget: ['$350K–$400K'] }],
   ['Our limit is 400k, we don’t want to see anything over 400. Not a fixer', { Budget: ['Up to $400K'], 'Deal-breakers': ['Fixer-upper'] }],
   ['We have outgrown our 2 bed condo in Harlow and want 4 beds in Cedar Bend', { Where: ['Cedar Bend'], Size: ['4+ beds'] }],
+  ['Four eighty, five hundred tops. Three beds', { Budget: ['Up to $500K'], Size: ['3+ beds'] }],
+  [
+    'Between four fifty and five hundred and twenty-five thousand, twelve hundred sq ft',
+    { Budget: ['$450K–$525K'], Size: ['1,200+ sq ft'] },
+  ],
+  ['In the low four hundreds, two fifty-foot lots. Call at two thirty pm', { Budget: ['$400K–$500K'] }],
   ['3 bdr 2 bth, no yard work, near coffee and shops', { Size: ['3+ beds', '2+ baths'] }],
   ['2,000 sq ft on a 10,000 sq ft lot', { Size: ['2,000+ sq ft', '0.23 acres+'] }],
   [

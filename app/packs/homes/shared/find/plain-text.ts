@@ -26,6 +26,13 @@ const notOver = new RegExp(
 
 const numberWord = `(?:\\d+|${Object.keys(NUMWORDS).slice(0, 11).join('|')})`;
 
+const tens = ['twenty', 'thirty', 'forty', 'fifty', 'sixty', 'seventy', 'eighty', 'ninety'];
+/** "Four eighty" and "four hundred and eighty-five", once the small numbers are digits; "2 thirty pm" is a time. */
+const spokenHundreds = new RegExp(
+  `\\b([1-9]) (?:hundred (?:and )?)?(${tens.join('|')})(?:[- ]([1-9])(?! (?:bed|bath|car)))?\\b(?!-| ?[ap]\\.?m\\b)`,
+  'g',
+);
+
 export function normalize(text: string): string {
   let plain = text.toLowerCase().replace(/[‘’ʼ]/g, "'").replace(/[“”]/g, '"').replace(/[–—]/g, '-').replaceAll('\u00A0', ' ');
   for (let turn = 0; turn < 3; turn += 1) plain = plain.replace(/(\d),(\d{3})(?!\d)/g, '$1$2');
@@ -53,7 +60,8 @@ export function normalize(text: string): string {
       .replace(/\b(\d)b ?\/ ?(\d(?:\.5)?)b\b/g, '$1/$2')
       .replace(/\b(?:an|one)\s+acre/g, '1 acre')
       .replace(/\b[a-z]+\b/g, (word) => (Object.hasOwn(NUMWORDS, word) ? String(NUMWORDS[word]) : word))
-      .replace(/\b(\d) hundred (?:k|thousand|grand)\b/g, '$100k')
+      .replace(spokenHundreds, (_, hundreds: string, ten: string, one = '0') => `${hundreds}${tens.indexOf(ten) + 2}${one}`)
+      .replace(/\b(\d{1,2}) hundred(s?)\b/g, '$100$2')
       .replace(/\bnot(?: too| that| very)? far from\b/g, 'close to')
       .replace(/\b(?:no|not) (?:more|further|farther) than (?=\d+ ?(?:min|mi\b|mile|hour))/g, 'within ')
       .replace(notOver, 'at most ')

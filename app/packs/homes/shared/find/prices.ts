@@ -5,7 +5,8 @@ import { money, type Work } from './plain-text.ts';
 
 const suffixes = '(k|thousand|grand|m|mil|million|mm)?\\b';
 const amount = `\\$? ?(\\d+(?:\\.\\d+)?) ?${suffixes}`;
-const speaksOfMoney = /\$|\d ?(?:k|m|mil|million|thousand|grand)\b|\b(?:budget|price|spend|afford|under|below|up to|around|max(?:imum)?)\b/;
+const speaksOfMoney =
+  /\$|\d ?(?:k|m|mil|million|thousand|grand)\b|\b(?:budget|price|spend|afford|under|below|up to|around|max(?:imum)?|tops)\b/;
 /** Numbers that count something else than money. */
 const otherUnit =
   '(?! ?(?:\\+ ?)?(?:beds?|br|bd|bedrooms?|baths?|ba|bathrooms?|sq|square|sf|acres?|months?|weeks?|years?|car|stor|level|%))';
