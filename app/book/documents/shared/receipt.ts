@@ -1,5 +1,7 @@
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
+import { fullMoney, moneyIn } from '#book/records/shared/short-money.ts';
 import { anyMonth, readDay } from '#book/records/shared/read-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 
@@ -34,13 +36,29 @@ export type Expense = { [Field in ExpenseField]?: string | number };
 /** Without a currency it is in dollars. */
 export type PricedExpense = Expense & { currency?: Currency };
 
+/** The sum in each currency. */
+export type Sums = Partial<Record<Currency, number>>;
+
+/** Adds up receipt rows; those that were dismissed count in no sum. */
+export function sumsOf(rows: readonly Fields[]): Sums {
+  const counted = rows.filter((row) => row['status'] !== 'dismissed' && Number(row['amount']));
+  const byCurrency = Map.groupBy(counted, (row) => (row['currency'] as Currency | undefined) ?? 'USD');
+  const sum = (some: readonly Fields[]): number => Math.round(some.reduce((all, row) => all + Number(row['amount']), 0) * 100) / 100;
+  return Object.fromEntries([...byCurrency].map(([currency, some]) => [currency, sum(some)]));
+}
+
+/** "$1,204.50 + €64.50". */
+export const sumsInWords = (sums: Sums): string =>
+  Object.entries(sums)
+    .map(([currency, sum]) => moneyIn(currency, sum))
+    .join(' + ') || fullMoney(0);
+
 /** Sets fields of a document's receipt row, which is made when there is none. */
 export const priceDocument: Route<Expense & { docId: string }, { ok: true }> = route('POST', '/api/receipt/for-doc');
 export interface FolderExpenses {
   ok: true;
   total: number;
-  /** The sum in each currency. */
-  totals: Partial<Record<Currency, number>>;
+  totals: Sums;
   /** By their documents. */
   rows: { [docId: string]: PricedExpense };
 }

@@ -381,8 +381,10 @@ test('guests stay ticked while somebody of the team gets a role', async () => {
 });
 
 test('a cost is typed in on the card, and sent once by Enter', async () => {
-  served.answers = { '/api/events/cost': { ok: true, amount: 12.5, total: 112.5 } };
-  card('event_performance', { evFigures: { guests: { registrants: [], waitlist: [], unregistered: [] }, views: 0, views7: 0 } });
+  served.answers = { '/api/events/cost': { ok: true, amount: 12.5, total: 112.5, sums: { USD: 112.5 } } };
+  const sums = { USD: 100, EUR: 64.5 };
+  card('event_performance', { evFigures: { guests: { registrants: [], waitlist: [], unregistered: [] }, sums, views: 0, views7: 0 } });
+  expect(document.body.textContent).toContain('$100 + €64.50');
   on._epCostForm('e1');
   find<HTMLInputElement>('#epCostWhat_e1').value = 'Venue';
   find<HTMLInputElement>('#epCostAmount_e1').value = '12.5';

@@ -9,6 +9,7 @@ import type { EventRecord } from '../shared/event.ts';
 import {
   deleteEventPage,
   eventAttendees,
+  eventCosts,
   eventRegistrants,
   eventRooms,
   expectedEvents,
@@ -25,6 +26,7 @@ import {
   unpublishEvent,
 } from '../shared/routes.ts';
 import { eventRecords, registrations } from './door.ts';
+import { sumsFiledOn } from './evening/recap.ts';
 import { expected, sendMissingLink, tellOfChange, tellOfEnd as tellOfEndNow } from './guest-news.ts';
 import { invitedTo, registrantsOf } from './guests.ts';
 import { _evFromName, _evPartnersFor, eventTeam, pageHostsOf } from './page-payload.ts';
@@ -59,6 +61,7 @@ export const answerPages: Answered[] = [
     const invited = event ? invitedTo(app, event, found) : [];
     return { ok: true, registrants: of('registered'), waitlist: of('waitlist'), unregistered: of('unregistered'), invited };
   }),
+  answer(eventCosts, ofEvent, async ({ recordId }, app) => ({ ok: true, sums: await sumsFiledOn(app, recordId) })),
   answer(fromNameDefault, {}, (_, { loadConfig }) => ({ ok: true, fromName: _evFromName(loadConfig()) })),
   answer(eventAttendees, ofEvent, async ({ recordId }, app) => {
     const { store } = app;

@@ -1,4 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
+import type { Sums } from '#book/documents/shared/receipt.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import type { registrationState } from './event.ts';
 import type { EventBrand, PageView } from './page-design.ts';
@@ -84,6 +85,9 @@ export interface Registrants {
   invited?: Lead[];
 }
 export const eventRegistrants: Route<ForEvent, Registrants> = route('GET', '/api/events/registrants');
+
+/** What the event cost, by its receipts. */
+export const eventCosts: Route<ForEvent, { ok: true; sums: Sums }> = route('GET', '/api/events/costs');
 
 export interface Seats {
   /** 0 for no limit. */

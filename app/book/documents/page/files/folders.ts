@@ -4,11 +4,10 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, sectionHead } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
-import { fullMoney, moneyIn } from '#book/records/shared/short-money.ts';
 import { orgShelf, refileDocument, type Owner } from '../../shared/document.ts';
 import { _zvFileHasDoc, _zvFileKey } from '../../shared/files.ts';
 import { createFolder, deleteFolder, updateFolder, type FolderKind } from '../../shared/folder.ts';
-import { folderExpenses, priceDocument, type ExpenseField, type PricedExpense } from '../../shared/receipt.ts';
+import { folderExpenses, priceDocument, sumsInWords, type ExpenseField, type PricedExpense } from '../../shared/receipt.ts';
 import { fileAll } from '../drop/file.ts';
 import { tell } from '../tell.ts';
 import { files, folderName } from './state.ts';
@@ -153,9 +152,8 @@ function expensesHtml(id: string, rows: { [docId: string]: PricedExpense }): Htm
 export async function _zvFolderTotals(id: string): Promise<void> {
   const answer = await ask(folderExpenses, { id });
   if (!answer.ok) return;
-  const sums = Object.entries(answer.totals).map(([currency, sum]) => moneyIn(currency, sum));
   for (const total of document.querySelectorAll(`[data-exptotal="${CSS.escape(id)}"]`))
-    rewrite(total, html`· ${sums.join(' + ') || fullMoney(0)}`);
+    rewrite(total, html`· ${sumsInWords(answer.totals)}`);
   const table = document.querySelector(`[data-expenses="${CSS.escape(id)}"]`);
   // What is being typed stays.
   if (table && !table.querySelector('input:focus')) rewrite(table, expensesHtml(id, answer.rows));

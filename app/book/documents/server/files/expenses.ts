@@ -10,11 +10,11 @@ import { whyUnread } from '#book/records/shared/typed-field.ts';
 import { nameOf, ownerOf, type Document, type Owner } from '../../shared/document.ts';
 import {
   _docTextReceipt,
-  type Currency,
   currencyIn,
   expenseFields,
   folderExpenses,
   priceDocument,
+  sumsOf,
   type Expense,
   type PricedExpense,
 } from '../../shared/receipt.ts';
@@ -62,14 +62,6 @@ export async function forgetReceipt(app: App, docId: string): Promise<void> {
   if (!row) return;
   await app.store.remove(table, row.id);
   await addUp(app, row);
-}
-
-/** Receipts that were dismissed count in no sum. */
-function sumsOf(rows: readonly AnyRecord[]): Partial<Record<Currency, number>> {
-  const counted = rows.filter((row) => row['status'] !== 'dismissed' && Number(row['amount']));
-  const byCurrency = Map.groupBy(counted, (row) => (row['currency'] as Currency | undefined) ?? 'USD');
-  const sum = (some: readonly AnyRecord[]): number => Math.round(some.reduce((all, row) => all + Number(row['amount']), 0) * 100) / 100;
-  return Object.fromEntries([...byCurrency].map(([currency, some]) => [currency, sum(some)]));
 }
 
 async function price(app: App, { docId, ...typed }: Expense & { docId: string }): Promise<{ ok: true } | Reply> {

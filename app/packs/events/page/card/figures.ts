@@ -6,12 +6,13 @@ import { button, facts } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { counted } from '#core/shared/counted.ts';
+import { sumsInWords, type Sums } from '#book/documents/shared/receipt.ts';
 import { roomOf } from '../../shared/room.ts';
-import { eventRegistrants, eventRooms, type Registrants } from '../../shared/routes.ts';
+import { eventCosts, eventRegistrants, eventRooms, type Registrants } from '../../shared/routes.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
-    evFigures?: { guests: Registrants; views: number; views7: number } | null;
+    evFigures?: { guests: Registrants; sums: Sums; views: number; views7: number } | null;
   }
 }
 
@@ -24,14 +25,15 @@ registerSection({
   fits: ['event'],
   tables: ['lead'],
   async loadEntity({ id, record }) {
-    const [rooms, guests] = await Promise.all([ask(eventRooms, {}), ask(eventRegistrants, { recordId: id })]);
-    if (!guests.ok) return { evFigures: null };
+    const asked = [ask(eventRooms, {}), ask(eventRegistrants, { recordId: id }), ask(eventCosts, { recordId: id })] as const;
+    const [rooms, guests, costs] = await Promise.all(asked);
+    if (!guests.ok || !costs.ok) return { evFigures: null };
     const { views = 0, views7 = 0 } = (rooms.ok && roomOf(rooms.rooms, { ...record, id })) || {};
-    return { evFigures: { guests, views, views7 } };
+    return { evFigures: { guests, sums: costs.sums, views, views7 } };
   },
-  renderEntity({ id, record, evFigures }) {
+  renderEntity({ id, evFigures }) {
     if (!evFigures) return unread('The figures', 'event_performance');
-    const { guests, views, views7 } = evFigures;
+    const { guests, sums, views, views7 } = evFigures;
     const { registrants, waitlist, unregistered } = guests;
     const came = registrants.filter(({ attended }) => attended === true).length;
     const share = views >= registrants.length && registrants.length ? ` · ${Math.round((registrants.length / views) * 100)}% of views` : '';
@@ -41,7 +43,7 @@ registerSection({
       ['Waiting', waitlist.length],
       ['Cancelled', unregistered.length],
       ...(came ? [['Came', `${came} of ${counted(registrants.length, 'guest')}`] as [string, string]] : []),
-      ['Cost', `$${(Number(record['costTotal']) || 0).toFixed(2)}`],
+      ['Cost', sumsInWords(sums)],
     ])}
       <div class="event-tools">
         <span id="epCostAdd_${id}">${button({ label: 'Add a cost', small: true, press: call('_epCostForm', id) })}</span>

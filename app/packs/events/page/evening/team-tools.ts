@@ -6,6 +6,7 @@ import { call, element, event, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
+import { sumsInWords } from '#book/documents/shared/receipt.ts';
 import {
   addCost,
   checkinInvite,
@@ -59,7 +60,8 @@ export async function _epCostSave(recId: string, submit?: Event): Promise<void> 
   const answer = await ask(addCost, { recordId: recId, what: typed('epCostWhat'), amount: typed('epCostAmount') });
   rest();
   if (!answer.ok) return fail('Not added', answer);
-  on.showToast({ kind: 'success', title: 'Cost added', msg: `${dollars(answer.amount)} — the event now costs ${dollars(answer.total)}.` });
+  const now = Object.keys(answer.sums).some((currency) => currency !== 'USD') ? sumsInWords(answer.sums) : dollars(answer.total);
+  on.showToast({ kind: 'success', title: 'Cost added', msg: `${dollars(answer.amount)} — the event now costs ${now}.` });
   await readAgain();
 }
 

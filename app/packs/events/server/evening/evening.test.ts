@@ -21,7 +21,7 @@ import { applyCredit } from '../../shared/evening/link-credit.ts';
 import { _evAttendanceStats, _evHostsFromRoster, _evRollupRating } from '../../shared/evening/ratings.ts';
 import { summaryTo } from '../../shared/new-event.ts';
 import type { EventRecord } from '../../shared/event.ts';
-import { ensureSequences, eventOfPerson, markAttendance, publishEvent, pullRegistrations } from '../../shared/routes.ts';
+import { ensureSequences, eventCosts, eventOfPerson, markAttendance, publishEvent, pullRegistrations } from '../../shared/routes.ts';
 import { askEvents } from '../service.ts';
 import { heldSeats } from '../registration.ts';
 import { applyCheckins, summaryKey } from './checkin.ts';
@@ -255,10 +255,19 @@ test('what two hosts mark at the door and what a guest says comes into the book,
     error: expect.stringContaining('Write it like'),
   });
   expect(await app.api(addCost, { recordId, what: 'Venue', amount: '$1,200.50' })).toMatchObject({ amount: 1200.5, total: 1200.5 });
+  await app.store.put(tableName('mail_receipt'), {
+    id: 'wine',
+    entityType: 'event',
+    entityId: recordId,
+    payee: 'Vinos',
+    amount: 64.5,
+    currency: 'EUR',
+  });
+  expect(await app.api(eventCosts, { recordId })).toMatchObject({ sums: { USD: 1200.5, EUR: 64.5 } });
   const recap = await app.api(eventRecap, { recordId, includeCosts: '1' });
   expect(recap).toMatchObject({ stats: { attended: 1, noShow: 1 } });
   expect(recap.ok && recap.html).toContain('1 of 2 registered guests came (50% turnout), 1 walk-in among them. Guests rated it 5 of 5');
-  expect(recap.ok && recap.html).toContain('It cost $1,200.50');
+  expect(recap.ok && recap.html).toContain('It cost $1,200.50 + €64.50.');
   expect(await app.api(logRecap, { recordId, includeCosts: false })).toMatchObject({ result: 'created' });
   expect(await app.api(logRecap, { recordId, includeCosts: false })).toMatchObject({ result: 'same' });
   const to = 'bo@elm, "Fir, Cy" <cy@fir.example>';

@@ -23,7 +23,7 @@ import { _evRichText, plainText } from '../../shared/rich-text.ts';
 import { _evVirtualOf } from '../../shared/virtual.ts';
 import { _evBrandFor, eventTeam } from '../page-payload.ts';
 import { checkinLinks, hostsOf, mailAll, type OwnMail } from './own-mail.ts';
-import { feedbackDetails, feedbackOf } from './recap.ts';
+import { feedbackDetails, feedbackOf, sumsFiledOn } from './recap.ts';
 
 const gone = 'That event is not on file any more.';
 const noHosts = 'Nobody hosts this event yet. Give somebody on its team the role of host.';
@@ -108,7 +108,7 @@ export const answerHostTools: Answered[] = [
     const own = { payee: what.trim().slice(0, 80) || 'Cost', amount, date: localDay(new Date(app.now())), source: 'typed' };
     await app.store.put(tableName('mail_receipt'), { id: newId('rcp_'), ...own, entityType: event.type, entityId: id });
     const { total } = await app.use(receipts)._zvReceiptsRollup(event.type, id);
-    return { ok: true, amount, total };
+    return { ok: true, amount, total, sums: await sumsFiledOn(app, id) };
   }),
   answer(setTeamRole, { recordId, personId: z.string(), role: z.enum(['host', 'support', '']) }, async (sent, app) => {
     const event = app.use(eventRecords).byId(sent.recordId);

@@ -6,6 +6,7 @@ import { refuse } from '#core/server/reply.ts';
 import { _emailHeaderAddrs, withoutAddress } from '#core/shared/header-addresses.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { sumsInWords, sumsOf, type Sums } from '#book/documents/shared/receipt.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { placeOf } from '../../shared/event.ts';
@@ -20,17 +21,7 @@ import {
   ZV_RATE_LABEL,
   type AttendanceStats,
 } from '../../shared/evening/ratings.ts';
-import {
-  details,
-  dollars,
-  dtl,
-  frame,
-  headline,
-  paragraph,
-  peopleText,
-  type RecapPerson,
-  sectionH,
-} from '../../shared/evening/recap-look.ts';
+import { details, dtl, frame, headline, paragraph, peopleText, type RecapPerson, sectionH } from '../../shared/evening/recap-look.ts';
 import { eventRecap, logRecap, sendRecap } from '../../shared/evening/routes.ts';
 import { eventRecords, type FoundEvent } from '../door.ts';
 import { _evWhenWords } from '../mail-body.ts';
@@ -49,13 +40,14 @@ export function oncePerDocument(rows: readonly AnyRecord[]): AnyRecord[] {
   return [...rows.filter((row) => !text(row['docId'])), ...byDocument.values()];
 }
 
-export async function costsOf({ store }: App, eventId: string): Promise<{ total: number; items: { what: string; amount: number }[] }> {
-  const filed = await store.find(tableName('mail_receipt'), { entityId: eventId });
-  const items = oncePerDocument(filed.filter((row) => row['status'] !== 'dismissed')).map((row) => ({
-    what: firstText(row, 'payee', 'notes') || 'Receipt',
-    amount: Number(row['amount']) || 0,
-  }));
-  return { items, total: Math.round(items.reduce((sum, { amount }) => sum + amount, 0) * 100) / 100 };
+const filedOn = ({ store }: App, eventId: string): Promise<AnyRecord[]> => store.find(tableName('mail_receipt'), { entityId: eventId });
+/** What the event cost, by all its receipts. */
+export const sumsFiledOn = async (app: App, eventId: string): Promise<Sums> => sumsOf(await filedOn(app, eventId));
+
+export async function costsOf(app: App, eventId: string): Promise<{ sums: Sums; items: { what: string; amount: string }[] }> {
+  const rows = oncePerDocument((await filedOn(app, eventId)).filter((row) => row['status'] !== 'dismissed'));
+  const items = rows.map((row) => ({ what: firstText(row, 'payee', 'notes') || 'Receipt', amount: sumsInWords(sumsOf([row])) }));
+  return { items, sums: sumsOf(rows) };
 }
 
 export async function feedbackOf({ store }: App, eventId: string, attended: number): Promise<FeedbackSummary | null> {
@@ -128,7 +120,7 @@ export async function buildRecap(app: App, { rec }: FoundEvent, withCosts: boole
     paragraph(words),
     details('', [dtl('When', _evWhenWords(rec)), dtl('Where', placeOf(rec)), dtl('Hosts', names), dtl('Score', score)]),
     costs?.items.length &&
-      details('Costs', [...costs.items.map(({ what, amount }) => dtl(what, dollars(amount))), dtl('Total', dollars(costs.total))]),
+      details('Costs', [...costs.items.map(({ what, amount }) => dtl(what, amount)), dtl('Total', sumsInWords(costs.sums))]),
     feedback && feedbackDetails(feedback),
     ...groups.map(([label, list]) => sectionH(label, list)),
   ];

@@ -1,6 +1,8 @@
 /** The words and the rows of the mails that tell of an event. All values are escaped here. */
 import { counted } from '#core/shared/counted.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { sumsInWords, type Sums } from '#book/documents/shared/receipt.ts';
+import { moneyIn } from '#book/records/shared/short-money.ts';
 import { answeredOf, type FeedbackSummary } from './feedback.ts';
 import type { AttendanceStats } from './ratings.ts';
 
@@ -17,25 +19,24 @@ export interface RecapPerson {
 export interface RecapData {
   stats: Pick<AttendanceStats, 'registered' | 'attended' | 'noShow' | 'walkIns' | 'turnoutPct' | 'quality'> & { ratings: { hot: number } };
   feedback?: Pick<FeedbackSummary, 'avg' | 'count' | 'attended'> | null;
-  costs?: { total: number } | null;
+  costs?: { sums: Sums } | null;
 }
-
-export const dollars = (amount: number): string =>
-  `$${amount.toLocaleString('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })}`;
 
 export function headline({ stats, feedback, costs }: RecapData): string {
   const { registered, attended, noShow, walkIns, turnoutPct, quality, ratings } = stats;
   if (!registered) return 'Nobody was registered for this event.';
   const { avg = null, count = 0 } = feedback ?? {};
   const answered = count > 0 ? ` (${answeredOf(count, feedback?.attended || attended)} answered)` : '';
-  const total = costs?.total ?? 0;
+  const sums = costs?.sums ?? {};
+  const [[currency, total] = [], ...others] = Object.entries(sums);
+  const each = currency && !others.length && attended > 0 ? `, ${moneyIn(currency, total! / attended)} a guest` : '';
   return [
     `${attended} of ${counted(registered, 'registered guest')} came (${turnoutPct}% turnout)${walkIns > 0 ? `, ${counted(walkIns, 'walk-in')} among them` : ''}.`,
     avg === null ? '' : `Guests rated it ${avg} of 5${answered}.`,
     quality === null
       ? ''
       : `The hosts put lead quality at ${quality} of 100${ratings.hot > 0 ? `, with ${counted(ratings.hot, 'hot lead')}` : ''}.`,
-    total > 0 ? `It cost ${dollars(total)}${attended > 0 ? `, ${dollars(total / attended)} a guest` : ''}.` : '',
+    currency ? `It cost ${sumsInWords(sums)}${each}.` : '',
     noShow > 0 ? `${counted(noShow, 'person', 'people')} registered and did not come.` : '',
   ]
     .filter(Boolean)

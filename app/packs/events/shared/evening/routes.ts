@@ -1,4 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
+import type { Sums } from '#book/documents/shared/receipt.ts';
 
 type ForEvent = { recordId: string };
 /** Each failure is an address and why it was not reached. */
@@ -7,7 +8,7 @@ type Sent = { ok: true; sent: number; failed: string[] };
 type SentOrHeld = Sent & { held: string[] };
 
 /** A cost without a receipt in the mailbox. */
-export const addCost: Route<ForEvent & { what: string; amount: string }, { ok: true; amount: number; total: number }> = route(
+export const addCost: Route<ForEvent & { what: string; amount: string }, { ok: true; amount: number; total: number; sums: Sums }> = route(
   'POST',
   '/api/events/cost',
 );
