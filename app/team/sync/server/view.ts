@@ -9,6 +9,8 @@ export interface RecSyncView extends Pick<RecSync, 'enabled' | 'send' | 'recv' |
   /** Paired, and no IT administrator's computer: changes are noted and carried. */
   on: boolean;
   paired: boolean;
+  /** It takes no part now, but did before: colleagues may still have records of the user's. */
+  hasLeft: boolean;
   /** Empty while the App Lock is engaged: nothing is carried then. */
   key: string;
   orgId: string;
@@ -45,10 +47,12 @@ function viewOf({ loadConfig, config: { isLocked } }: App): RecSyncView {
     hubFields,
     backupPolicy,
     orgShare,
+    purgedAt,
   } = recSync;
   return {
     on: paired && !it,
     paired,
+    hasLeft: !paired && Boolean(purgedAt),
     // Where everyone shares with everyone, only who said no does not.
     enabled: (enabled ?? orgShare === 'org') && !it,
     send,

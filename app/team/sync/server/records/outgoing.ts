@@ -43,12 +43,15 @@ function heirsReach(app: App, table: string, into: string | undefined, view: Rec
   return heir ? leavesFor(app, table, heir, view) : undefined;
 }
 
-/** Stands for an account where the user shared nothing as they deleted a record that others may have. */
+/** Stands for an account where nothing of its type left as the user deleted a record that others may have. */
 const untilShared = '*';
+
+/** Whether records of a type stay here for now, whomever they are for. */
+const isHeldBack = ({ on, send }: RecSyncView, table: string): boolean => !on || send[table] === false;
 
 /** Where a record was deleted that not everybody heard of: who had its account before, and gets it again, still has the record. */
 export function deletedUnder(app: App, table: string, record: AnyRecord, view: RecSyncView, into?: string): string | undefined {
-  if (!view.enabled && leavesFor(app, table, record, { ...view, enabled: true })) return untilShared;
+  if ((!view.enabled || isHeldBack(view, table)) && leavesFor(app, table, record, { ...view, enabled: true })) return untilShared;
   // What was merged was never told to those who get only what it was merged into.
   if (into) return heirsReach(app, table, into, view) === 'org' ? undefined : clockId(table, into);
   const { type, rec } = _rsRootOf(app, table, record);
@@ -58,8 +61,10 @@ export function deletedUnder(app: App, table: string, record: AnyRecord, view: R
 
 /** Those whom an account reaches now hear of what was deleted there while it was for fewer people. */
 async function tellDeleted(app: App, account: string, aud: 'org' | string[]): Promise<void> {
+  const view = app.use(_rsCfg)();
   for (const { id: name, ...clock } of await app.store.find('rec_clock', { under: account })) {
     const [type, rid] = [name.slice(0, name.indexOf(':')), name.slice(name.indexOf(':') + 1)];
+    if (isHeldBack(view, type)) continue;
     const heir = app.use(heirs)(rid);
     const into = heir === rid ? {} : { into: heir };
     _rsQueue(app, { k: 'del', type, rid, t: clock.deletedAt!, aud, erased: clock.erased, ...into });
@@ -67,8 +72,23 @@ async function tellDeleted(app: App, account: string, aud: 'org' | string[]): Pr
   }
 }
 
+const leftId = 'recsync_left';
+
+/** Keeps in mind which organization is left: what is deleted from now on is news for that one alone. */
+export async function noteLeaving({ store, now, loadConfig }: App): Promise<void> {
+  const { orgSyncOrgId: key } = loadConfig();
+  if (key) await store.put('sync_state', { id: leftId, key, at: new Date(now()).toISOString() });
+}
+
 /** Once the user shares again, colleagues hear what was deleted meanwhile. */
-export const tellDeletedMeanwhile = (app: App): Promise<void> => tellDeleted(app, untilShared, 'org');
+export async function tellDeletedMeanwhile(app: App): Promise<void> {
+  const { store, use } = app;
+  const left = store.get('sync_state', leftId);
+  if (left && left.key !== use(_rsCfg)().orgId)
+    for (const { id } of await store.find('rec_clock', { under: untilShared })) await store.remove('rec_clock', id);
+  if (left) await store.remove('sync_state', leftId);
+  await tellDeleted(app, untilShared, 'org');
+}
 
 export const narrowedId = 'recsync_narrowed';
 /** The computers that have what goes to their users by name, or is theirs alone. */
@@ -94,14 +114,16 @@ export function noteDeletion(app: App, { table, record, reason, into, actor }: D
   const erased = actor === 'privacy';
   const unlessChanged = reason === erasedAfterPeriod;
   // What is about nothing may have been about an account before, and then others have it.
-  const aud = isAboutNothing(table, record) ? 'org' : either(mayHave(app, table, record, view), heirsReach(app, table, into, view));
+  const known = isAboutNothing(table, record) ? 'org' : either(mayHave(app, table, record, view), heirsReach(app, table, into, view));
+  const aud = isHeldBack(view, table) ? undefined : known;
   const isAway = !app.store.get(tableName(table), record.id);
   // Nobody hears that something is gone which was kept back by then. What they go on writing there must not bring back a part of it.
-  const under = isAway ? deletedUnder(app, table, record, view, into) : undefined;
+  const isGivenUp = reason === 'type-deleted' && record.syncedFromInstall;
+  const under = isAway && !isGivenUp ? deletedUnder(app, table, record, view, into) : undefined;
   if (aud || isAway)
     _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, under, erased: erased && !unlessChanged, aud: clock.aud });
   if (!aud) return isAway ? callOff(app, table, record.id) : undefined;
-  if (reason !== 'type-deleted' || !record.syncedFromInstall)
+  if (!isGivenUp)
     _rsQueue(app, {
       k: 'del',
       type: table,
@@ -139,11 +161,11 @@ export function _rsFromWrite(app: App, write: Write): void {
   const { action, table, record, actor } = write;
   if (actor === 'sync' || !record.id) return;
   const view = app.use(_rsCfg)();
-  if (!view.paired || !isSyncable(app, table)) return;
+  if (!(view.paired || view.hasLeft) || !isSyncable(app, table)) return;
   try {
-    // Nothing leaves now. Once it does, what was written meanwhile must count as newer.
-    if (!view.on || view.send[table] === false) return action === 'delete' ? undefined : noteChange(app, write, view, undefined);
     if (action === 'delete') noteDeletion(app, write, view);
+    // Nothing leaves now. Once it does, what was written meanwhile must count as newer.
+    else if (isHeldBack(view, table)) noteChange(app, write, view, undefined);
     else noteWrite(app, write, view);
   } catch (error) {
     app.log(`[recsync] a change waits, as its account can’t be told: ${reasonOf(error)}`);

@@ -28,7 +28,7 @@ import { createBuyerZone, publishBuyerZone, zonesForContact } from '#packs/homes
 import { startZone } from '#packs/homes/shared/start-routes.ts';
 import { publishSellerPage } from '#packs/homes/shared/seller-page.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
-import { joinTeam, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
+import { joinTeam, leaveOrg, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
 import { features } from '#features.server.ts';
 import { unpublishZone } from '#zones/hub/shared/zone.ts';
 import { flagRecords, recordReach, saveSyncSettings, subscribe, teamOnAccount } from '../../shared/routes.ts';
@@ -145,6 +145,45 @@ test('a computer that somebody adds later has what they wrote about no record, a
       [['Comp-1'], 1],
       [['Comp-1'], 0],
     ]);
+  }, 10_000);
+});
+
+test('what somebody of the organization deletes while they are out of it goes from colleagues once they are back', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben] = world.installs;
+  await ann.api(mintKey, {});
+  await ann.api(saveSyncSettings, { enabled: true });
+  const join = async (): Promise<void> => {
+    const invite = await ann.api(teamInvite, { email: people[1] });
+    expect(await ben.api(joinTeam, { invite: invite.ok ? invite.invite : '' })).toMatchObject({ ok: true });
+    await ben.api(saveSyncSettings, { enabled: true });
+    for (const { use } of world.installs) await use(transport).takeIn({ fresh: true });
+    await ann.use(teammates).members(true);
+  };
+  await join();
+  await ann.store.put('company', { id: 'Comp-ann', companyName: 'Quarry' });
+  for (const id of ['gone', 'kept']) await ben.store.put('company', { id, companyName: 'Harbor', companyCity: 'Bergen' });
+  const namesAt = ({ store }: TestApp): unknown[] => store.getAll('company').map(({ id, companyCity }) => [id, companyCity]);
+  await vi.waitFor(async () => {
+    await exchange(ben, ann);
+    expect([ann, ben].map((app) => namesAt(app).length)).toEqual([3, 3]);
+  }, 10_000);
+  // It stands in the stream that is read from its start later on.
+  await ann.store.patch('company', 'gone', { companyPhone: '555 1234' });
+  await exchange(ann, ben);
+
+  expect(await ben.api(leaveOrg, {})).toMatchObject({ ok: true });
+  expect(ben.store.getAll('company').map(({ id }) => id)).toEqual(['gone', 'kept']);
+  await ben.store.remove('company', 'gone');
+  await ben.store.patch('company', 'kept', { companyCity: 'Oslo' });
+  await join();
+  await vi.waitFor(async () => {
+    await exchange(ben, ann);
+    for (const app of [ann, ben])
+      expect(namesAt(app).toSorted()).toEqual([
+        ['Comp-ann', undefined],
+        ['kept', 'Oslo'],
+      ]);
   }, 10_000);
 });
 

@@ -935,6 +935,26 @@ test('what the user deletes while they share nothing goes from colleagues once t
   }, 5000);
 });
 
+test('what is deleted while its type stays here goes from colleagues once the type is sent again', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  for (const id of ['Dee', 'Eve']) await a.store.put('contact', { id, name: id });
+  await exchange(a, b);
+  await a.api(saveSyncSettings, { send: { contact: false } });
+  await a.store.remove('contact', 'Dee');
+  await exchange(a, b);
+  await a.api(saveSyncSettings, { send: { note: false } });
+  await a.api(saveSyncSettings, { send: { note: true } });
+  await notedDown();
+  await exchange(a, b);
+  expect([a, b].map(({ store }) => store.count('contact'))).toEqual([1, 2]);
+  await a.api(saveSyncSettings, { send: { contact: true } });
+  await vi.waitFor(async () => {
+    await exchange(a, b);
+    expect([a, b].map(({ store }) => store.getAll('contact').map(({ id }) => id))).toEqual([['Eve'], ['Eve']]);
+  }, 5000);
+});
+
 test('what comes while the user stops taking records in is there once they take them in again', async () => {
   await using team = await startTeam([ann, ben]);
   const [a, b] = team.installs;

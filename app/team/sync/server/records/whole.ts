@@ -13,12 +13,12 @@ import { orgRecords, orgRules, purgeHold, teammates, type OrgRecords } from '../
 import { _rsMembers, _syncLog } from '../members.ts';
 import { _rsCfg } from '../view.ts';
 import { isChosen, isForNobody } from './audience.ts';
-import { computersKnownId, narrowedId } from './outgoing.ts';
+import { computersKnownId, narrowedId, noteLeaving } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './types.ts';
 
 const patienceMs = 3000;
-const emptied = ['corp_journal', 'rec_hold', 'rec_offer', 'rec_outbox', 'rec_clock', 'org_stop'] as const satisfies RecordType[];
+const emptied = ['corp_journal', 'rec_hold', 'rec_offer', 'rec_outbox', 'org_stop'] as const satisfies RecordType[];
 const cursors = ['recsync_cursor', 'corp_cursor', 'recsync_push', 'stop_cursor', narrowedId, computersKnownId];
 
 /** The records of a table that a colleague's install gave; with an id, those of that one. */
@@ -60,12 +60,22 @@ async function clearHistory({ store }: App, removed: readonly string[]): Promise
   }
 }
 
+/** What the user made may still be with colleagues: once they are back, both must know which of its values, or its deletion, is later. */
+async function clearClocks({ store }: App): Promise<void> {
+  for (const { id, deletedAt } of store.findLite('rec_clock', ['deletedAt'])) {
+    await pause();
+    const [type, rid] = [id.slice(0, id.indexOf(':')), id.slice(id.indexOf(':') + 1)];
+    if (!deletedAt && !store.get(tableName(type), rid)) await store.remove('rec_clock', id).catch(() => {});
+  }
+}
+
 /** Its id says nothing to anybody. */
 const nameOfOrg = (app: App): string => app.loadConfig().recSync?.orgName || 'your organization';
 
 async function purge(app: App, reason: string): Promise<{ ok: true; records: number; org: string }> {
   const { store } = app;
   const org = nameOfOrg(app);
+  await noteLeaving(app);
   // Unpaired first: what a cycle under way still brings must find the door shut.
   const unpaired = { orgSyncKey: '', orgSyncOrgId: '', orgSyncKeyAt: '', orgSyncEnabled: false, orgSyncHub: false, tsSubs: {} };
   await app.saveConfig(({ recSync }) => ({ ...unpaired, recSync: { ...recSync, leaving: reason } }));
@@ -104,6 +114,7 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
       await store.remove(table, id).catch(() => {});
     }
   }
+  await clearClocks(app);
   for (const id of cursors) await store.remove('sync_state', id);
   const purged = { purgedAt: new Date(app.now()).toISOString(), purgedFrom: org, purgedReason: reason, purgedRecords: records };
   await app.saveConfig({ recSync: { enabled: false, send: {}, recv: {}, ...purged } });
