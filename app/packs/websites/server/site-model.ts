@@ -15,7 +15,7 @@ import {
 } from '../shared/website.ts';
 import { BLOCKS } from './blocks/index.ts';
 import { FONTS } from './look.ts';
-import { isSitePath, slugify } from './text.ts';
+import { fileOf, isSitePath, slugify } from './text.ts';
 
 export { slugify, TABLE };
 
@@ -131,18 +131,29 @@ function ownIds(): (id: unknown, prefix: string) => string {
   };
 }
 
-function cleanPages(sent: unknown): Website['pages'] {
+/** An address that was only typed, and never online, leads nobody here. */
+function formerSlugs(id: string, slug: string, { pages, publish }: Website): string[] {
+  const { formerSlugs: known = [], slug: before = '' } = pages.find((page) => page.id === id) ?? {};
+  const wasOnline = before && publish.lastPages?.[fileOf(before)];
+  return [...new Set([...known, ...(wasOnline ? [before] : [])])].filter((former) => former !== slug);
+}
+
+function cleanPages(sent: unknown, stored?: Website): Website['pages'] {
   const [slugFor, idFor, blockId] = [ownSlugs(), ownIds(), ownIds()];
   return listOf(sent).map((page, at) => {
     const title = line(page['title'], 120) || (at ? 'Untitled' : 'Home');
     const blocks = Array.isArray(page['blocks']) ? page['blocks'].flatMap((block) => cleanBlock(block) ?? []) : [];
+    const id = idFor(page['id'], 'p');
+    const slug = at ? slugFor(line(page['slug']) || title, 'page') : '';
+    const former = stored ? formerSlugs(id, slug, stored) : [];
     return {
-      id: idFor(page['id'], 'p'),
-      slug: at ? slugFor(line(page['slug']) || title, 'page') : '',
+      id,
+      slug,
       title,
       nav: page['nav'] === undefined || yes(page['nav']),
       description: line(page['description']),
       blocks: blocks.map((block) => ({ ...block, id: blockId(block.id, 'b') })),
+      ...(former.length > 0 && { formerSlugs: former }),
     };
   });
 }
@@ -187,7 +198,7 @@ export function cleanSite(sent: unknown, stored?: Website): Website {
     contact: { email: line(contact['email'], 200), phone: line(contact['phone'], 60), address: line(contact['address']) },
     social: Object.fromEntries(Object.keys(networks).map((network) => [network, webAddress(social[network])])),
     domain: webAddress(site['domain']),
-    pages: cleanPages(site['pages']),
+    pages: cleanPages(site['pages'], stored),
     posts: cleanPosts(site['posts']),
     publish: {
       ...stored?.publish,

@@ -11,7 +11,7 @@ import { BLOCKS } from './blocks/index.ts';
 import type { ExtraPage, LoadContext, Render } from './blocks/kind.ts';
 import { freeAddress } from './hosting/deploy.ts';
 import { accentOf, FONTS, stylesheet } from './look.ts';
-import { esc, fmtDate, html, isSitePath, Markup, md, money, safeUrl, scriptJson, type Piece } from './text.ts';
+import { esc, fileOf, fmtDate, html, isSitePath, Markup, md, money, safeUrl, scriptJson, type Piece } from './text.ts';
 
 export { esc, fmtDate, FONTS, md, money, safeUrl };
 
@@ -65,7 +65,6 @@ export const typeOf = (path: string): string => types[path.slice(path.lastIndexO
 const digest = (text: string, algorithm = 'sha256'): string => createHash(algorithm).update(text).digest('hex');
 
 export const pageHref = (href: (path: string) => string, { slug }: { slug: string }): string => href(slug ? `/${slug}/` : '/');
-const fileOf = (slug: string): string => (slug ? `/${slug}/index.html` : '/index.html');
 
 /** Where the site lives: its own address, else the free one of its hosting; empty while it has none. */
 export const addressOf = ({ domain, publish: { firebaseSite } }: Website): string =>
@@ -187,6 +186,27 @@ class SiteBuild {
       this.addPage(id, { slug: `news/${slug}`, title, description: summary, image, content, structured: [] });
       await turn();
     }
+  }
+
+  /** Links and bookmarks outlive an address: it leads on to where its page is now, unless another page has taken it. */
+  writeFormerAddresses(): void {
+    for (const page of this.site.pages)
+      for (const file of (page.formerSlugs ?? []).map(fileOf)) {
+        const now = pageHref(this.R.href, page);
+        const moved = html`<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<meta http-equiv="refresh" content="0; url=${now}">
+<link rel="canonical" href="${addressOf(this.site)}${now}">
+<title>${page.title}</title>
+</head>
+<body><p>This page has moved. <a href="${now}">Go to ${page.title}</a></p></body>
+</html>
+`;
+        if (!this.files[file]) this.addFile(file, moved.text);
+      }
   }
 
   writeNotFound(): void {
@@ -314,6 +334,7 @@ export async function build(stored: Website, context: BuildContext): Promise<Bui
     await turn();
   }
   await writing.writeNews();
+  writing.writeFormerAddresses();
   writing.writeNotFound();
   writing.writeForRobots();
   const missing = await writing.addPhotos();

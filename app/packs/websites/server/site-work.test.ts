@@ -77,6 +77,26 @@ test('a site goes online, and the records reach it by themselves while edits wai
   expect(app.store.get('website', id)?.publish).toMatchObject({ lastBy: 'you', lastError: '', firebaseSite: name });
 });
 
+test('the former address of a page leads on to its new one, until another page has it', async () => {
+  const { app, hosting, site, live } = await start();
+  await ask(app, routes.saveHostingKey, { json: hosting.keyFile });
+  const moved = (slug: string, more: object[] = []): Website => ({
+    ...site,
+    pages: [...site.pages.map((page) => (page.slug === 'schedule' ? { ...page, slug } : page)), ...(more as Website['pages'])],
+  });
+  const online = async (version: Website): Promise<string> => {
+    await ask(app, routes.saveWebsite, { site: version });
+    await ask(app, routes.publishWebsite, { id: site.id });
+    return live('/schedule/');
+  };
+  expect(await online(site)).toContain('Hill Riders');
+  await ask(app, routes.saveWebsite, { site: moved('only-typed') });
+  expect(await online(moved('practices'))).toContain('content="0; url=/practices/"');
+  expect(await live('/practices/')).toContain('Hill Riders');
+  expect(Object.keys(app.store.get('website', site.id)?.publish.lastPages ?? {})).not.toContain('/only-typed/index.html');
+  expect(await online(moved('practices', [{ title: 'Races', slug: 'schedule' }]))).toContain('<title>Races');
+});
+
 test('an automatic pass never takes back what was published meanwhile, and a failure is told', async () => {
   const { app, hosting, site, live } = await start();
   const { id } = site;

@@ -105,3 +105,6 @@ export function money(amount: unknown): string {
   const value = Number(amount);
   return Number.isFinite(value) && value !== 0 ? `$${grouped(value)}` : '';
 }
+
+/** The file of the page at an address of the site. */
+export const fileOf = (slug: string): string => (slug ? `/${slug}/index.html` : '/index.html');

@@ -45,6 +45,8 @@ export interface Page {
   nav: boolean;
   description: string;
   blocks: Block[];
+  /** Where the page was online before; these addresses lead on to it. */
+  formerSlugs?: string[];
 }
 export interface Post {
   id: string;

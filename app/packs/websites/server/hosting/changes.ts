@@ -40,7 +40,8 @@ export function changes(
   const named = titles(pages);
   const listed = (paths: string[], titleOf: (path: string) => string): PageChange[] =>
     paths.toSorted(homeFirst).map((path) => ({ path, title: titleOf(path) }));
-  const ofBuild = (path: string): string => named[path] || path;
+  // An address that leads on to another now is called as its page was.
+  const ofBuild = (path: string): string => named[path] || lastTitles[path] || path;
 
   const differing = Object.keys(now).filter((path) => now[path] !== lastPages[path]);
   const [old, fresh] = [differing.filter((path) => lastPages[path]), differing.filter((path) => !lastPages[path])];
