@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { expose } from '#core/page/handlers.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import '#core/page/typed-days.ts';
 
 test('a milestone’s day is changed in place, and a refused one stays as it was', async () => {
   openFrame();
@@ -38,6 +40,18 @@ test('a milestone’s day is changed in place, and a refused one stays as it was
     expect(chip.isConnected).toBe(true);
   }
   await vi.waitFor(() => expect(redrawn).toHaveBeenCalledTimes(1));
+});
+
+test('whoever comes to a milestone by the keyboard types its day', async () => {
+  openFrame();
+  const { asked } = serve({ 'POST /api/transaction/milestone': { ok: true } });
+  const { _txMsDate } = await import('./timeline.ts');
+  const chip = document.body.appendChild(document.createElement('button'));
+  chip.addEventListener('click', () => _txMsDate('t1', 'closing', '', chip));
+  chip.focus();
+  await userEvent.keyboard('{Enter}');
+  await userEvent.keyboard('06182031{Enter}');
+  await vi.waitFor(() => expect(asked.map(({ body }) => body)).toEqual([{ id: 't1', key: 'closing', date: '2031-06-18' }]));
 });
 
 test('what a route wrote of the open record shows at once', async () => {

@@ -56,12 +56,16 @@ export async function _txMs(
   }
 }
 
-/** Puts a date field in the chip's place; leaving it or Escape changes nothing. */
+/**
+ * Puts a date field in the chip's place; leaving it or Escape changes nothing. The calendar opens for whoever pressed with the mouse:
+ * it takes all keys, and Enter would pick today in place of the day that is typed.
+ */
 export function _txMsDate(id: string, key: string, current: string, chip: HTMLElement): void {
   if (!chip?.isConnected || chip.dataset['editing']) return;
   chip.dataset['editing'] = '1';
   const input = Object.assign(document.createElement('input'), { type: 'date', value: current, className: 'num' });
   input.setAttribute('aria-label', 'Day');
+  const isByKey = chip.matches(':focus-visible');
   let isBack = false;
   const putBack = (): void => {
     if (isBack) return;
@@ -83,6 +87,7 @@ export function _txMsDate(id: string, key: string, current: string, chip: HTMLEl
   input.addEventListener('blur', () => setTimeout(putBack, leaveMs));
   chip.replaceWith(input);
   input.focus();
+  if (isByKey) return;
   try {
     input.showPicker();
   } catch {
