@@ -22,6 +22,8 @@ export const cutShort: string = 'Sending was cut short just as this message was 
 
 export const beforeRestore: string = 'Was due before a backup was put back, so it has probably gone out';
 
+export const longForgotten: string = 'Was due more than a month ago: resume it if it still fits';
+
 /** A message waiting for its time; only the scheduled mail worker sends it. */
 export interface ScheduledEmail extends BaseRecord {
   /** The row holds no address: the contact's is read when it fires. */

@@ -62,6 +62,21 @@ test('after days with the computer off the late steps of many leave one after an
   for (const id of people) expect(await daysOf(app, id, back)).toEqual(['sent', 3, 6]);
 });
 
+test('a step that was due months ago waits with those behind it until the user says that it still fits', async () => {
+  const app = await start();
+  const began = Date.UTC(2030, 0, 9, 12);
+  app.now = () => began;
+  await startSequence(app, ['ann']);
+  app.now = () => began + 60 * dayMs;
+  await pass(app);
+  expect([await statusesOf(app, 'ann'), await app.api(queueCounts, {})]).toMatchObject([['paused', 'paused', 'paused'], { paused: 3 }]);
+  const ids = (await rowsOf(app, 'ann')).map(({ id }) => id);
+  await app.api(bulkScheduled, { ids, action: 'resume' });
+  app.now = () => began + 60 * dayMs + 60 * 60_000;
+  await pass(app);
+  expect(await statusesOf(app, 'ann')).toEqual(['sent', 'pending', 'pending']);
+});
+
 test('late steps that find no line keep their place, and leave one after another once there is one', async () => {
   const app = await start();
   const smtp = await startSmtp('me@quill.example');

@@ -32,8 +32,17 @@ export function isWeekGone({ now }: App, { anchor, dueAt = '' }: ScheduledEmail)
   return anchor === 'event_week_before' && now() - Date.parse(dueAt) > 2 * dayMs;
 }
 
-/** Whether a step goes hours after its time, as after days with the computer off. What is said of an event can't wait any longer. */
-export function isOverdue({ store, now }: App, { sequenceId = '', channel, dueAt = '' }: ScheduledEmail): boolean {
-  const isStep = Boolean(sequenceId) && !channel && !store.get('sequence', sequenceId)?.eventId;
-  return isStep && now() - Date.parse(dueAt) > hourMs;
+/** What is said of an event can't wait any longer than that. */
+function isOrdinaryStep({ store }: App, { sequenceId = '' }: ScheduledEmail): boolean {
+  return Boolean(sequenceId) && !store.get('sequence', sequenceId)?.eventId;
+}
+
+/** Whether a mail goes hours after its time, as after days with the computer off. */
+export function isOverdue(app: App, row: ScheduledEmail): boolean {
+  return !row.channel && isOrdinaryStep(app, row) && app.now() - Date.parse(row.dueAt ?? '') > hourMs;
+}
+
+/** Whether a step was due so long ago that its words may be out of date: only the user can tell. */
+export function isLongForgotten(app: App, row: ScheduledEmail): boolean {
+  return isOrdinaryStep(app, row) && app.now() - Date.parse(row.dueAt ?? '') > 31 * dayMs;
 }

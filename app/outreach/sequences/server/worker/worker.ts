@@ -14,7 +14,7 @@ import { isShutOut } from '#team/policy/shared/leaving.ts';
 import { _doNotContact } from '../../shared/do-not-contact.ts';
 import { enrolStagger } from '../../shared/plan.ts';
 import { minuteMs } from '../../shared/schedule.ts';
-import { beforeRestore, hasStatus, type ScheduledEmail } from '../../shared/scheduled-email.ts';
+import { beforeRestore, hasStatus, longForgotten, type ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { armFor } from '../ab-tests.ts';
 import { eventMail, hearAnswers, sendQueue, teamStops, type QueueWorker } from '../door.ts';
 import { giveWay } from '../enrolment.ts';
@@ -25,7 +25,7 @@ import { afterWeekend } from '../weekends.ts';
 import { settleClaims } from './claims.ts';
 import { deliver, purposeOf, relayFor, senderOf } from './deliver.ts';
 import { leaveWhenDone, noteFinish } from './file-sent.ts';
-import { isOverdue, isTooLate, isWeekGone, tooLate } from './late.ts';
+import { isLongForgotten, isOverdue, isTooLate, isWeekGone, tooLate } from './late.ts';
 import { composeLetter, type Insights } from './letter.ts';
 import { linkedinTask } from './linkedin.ts';
 
@@ -135,8 +135,18 @@ export function makeQueueWorker(app: App): QueueWorker {
     return last <= store.restoredAt && !relayFor(app, row);
   }
 
+  const hold = ({ id }: ScheduledEmail, pauseReason: string): Promise<unknown> =>
+    queue.change(id, ['pending'], { status: 'paused', pausedAt: now(), pauseReason });
+
+  /** With all that follows it: nobody gets the third step without the second. */
+  async function holdSequence({ contactId = '', sequenceId = '' }: ScheduledEmail, reason: string): Promise<void> {
+    const steps = await store.find('scheduled_email', { contactId, status: 'pending' });
+    for (const step of steps) if (step.sequenceId === sequenceId) await hold(step, reason);
+  }
+
   async function fire(found: ScheduledEmail, pass: Pass): Promise<unknown> {
-    if (mayHaveGone(found)) return queue.change(found.id, ['pending'], { status: 'paused', pausedAt: now(), pauseReason: beforeRestore });
+    if (mayHaveGone(found)) return hold(found, beforeRestore);
+    if (isDue(store.get('scheduled_email', found.id)) && isLongForgotten(app, found)) return holdSequence(found, longForgotten);
     const row = await withTemplate(found);
     if (!isDue(row)) return;
     const restsUntil = afterWeekend(app, row);
