@@ -7,6 +7,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { isProposal, type Approval } from '#ai/agents/shared/proposal.ts';
 import { actOnProposal } from '#ai/agents/shared/queue-routes.ts';
 import { _DISMISS_REASONS, type Settled, type SettledAll, type Settling } from '../shared/routes.ts';
+import { askLater } from './clock.ts';
 import { duplicateSweeps } from './door.ts';
 import { isUnsent, runAndLog } from './engine.ts';
 import { _fieldSweepApply } from './field-sweep.ts';
@@ -57,7 +58,8 @@ export async function settle(app: App, asked: Settling, isStillSo: StillSo = sti
     const dismissed = _dismissStamp(app, asked);
     await change({ status: 'dismissed', resolvedAt: nowOf(app), ...dismissed });
     // “Not now” asks for another time; anything else says that the records are different.
-    if (row.kind === 'merge' && dismissed.dismissReason !== 'bad_timing') await app.use(duplicateSweeps).approvePending(row, false);
+    if (dismissed.dismissReason === 'bad_timing') await askLater(app, row);
+    else if (row.kind === 'merge') await app.use(duplicateSweeps).approvePending(row, false);
     return { ok: true };
   }
   await change({ status: 'ran', resolvedAt: nowOf(app) });

@@ -23,7 +23,7 @@ import { hasNothingToDo } from './actions.ts';
 import { duplicateSweeps, type Subject } from './door.ts';
 import { _autoExecute, gatesOf } from './engine.ts';
 import { actedOnHere, hasWaitingBatch, matching, mostPerRun, sweepFields } from './field-sweep.ts';
-import { bySystem, countRun, orLog, rulesFor, wasStopped } from './rule-book.ts';
+import { bySystem, countRun, orLog, ruleById, rulesFor, wasStopped } from './rule-book.ts';
 
 const hour = 3_600_000;
 const day = 24 * hour;
@@ -116,7 +116,9 @@ async function fireOnce(app: App, rule: Rule, lapses: readonly Lapse[]): Promise
     // Whom a rule had not come to when it was switched off has their turn once it is on again.
     if (left <= 0 || wasStopped(app, rule)) return;
     const mark = { id: `${rule.id}:${id}`, ruleId: rule.id, stamp, at: app.now() };
-    const about = app.store.get('automation_mark', mark.id)?.stamp === stamp ? null : subject();
+    const last = app.store.get('automation_mark', mark.id);
+    const hasFired = last?.stamp === stamp && !(last.againAt && last.againAt <= app.now());
+    const about = hasFired ? null : subject();
     if (!about || !passes(about)) continue;
     await app.store.put('automation_mark', mark, bySystem);
     await _autoExecute(app, rule, about, rule.trigger?.type ?? '', { days, mark: mark.id });
@@ -193,6 +195,13 @@ export function silenceOf(app: App, touches: ReadonlyMap<string, number>, type: 
 export const isLetGo = (type: string, rec: object): boolean => /^(contact|lead)$/.test(type) && (hasOptedOut(rec) || isInactive(rec));
 
 export const quietDaysOf = (trigger: Trigger | undefined): number => trigger?.days || triggerDefaults.quietDays;
+
+/** After a “Not now”, what still lasts is asked again once as many days have passed as the rule waits for. */
+export async function askLater(app: App, { ruleId = '', details = {} }: Approval): Promise<void> {
+  const [trigger, mark] = [ruleById(app, ruleId)?.trigger, firstText(details, 'mark')];
+  const days = trigger?.type === 'inactive' ? quietDaysOf(trigger) : trigger?.days || 1;
+  if (mark) await app.store.patch('automation_mark', mark, { againAt: app.now() + days * day }, bySystem);
+}
 
 async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, number>): Promise<Lapse[]> {
   const [type, found] = [recordTypeOf(rule), [] as Lapse[]];

@@ -646,6 +646,20 @@ test('what was dismissed is not asked again by the clock, unless it only came at
   expect(asked).toEqual([2, 2, 0]);
 });
 
+test('a rule on silence asks again after a “Not now”, once its days have passed anew, and after no other answer', async () => {
+  await add({ trigger: { type: 'inactive', days: 14 }, approve: true, actions: ['note'] });
+  const start = app.now();
+  const asked: number[] = [];
+  for (const [days, reason] of Object.entries({ 15: 'bad_timing', 28: '', 30: 'already_done', 50: '' })) {
+    app.now = () => start + Number(days) * day;
+    await watchLapses(app);
+    const ids = await waiting();
+    asked.push(ids.length);
+    for (const id of ids) await app.api(settleApproval, { op: 'pending', id, dismiss: true, reason });
+  }
+  expect(asked).toEqual([1, 0, 1, 0]);
+});
+
 test('a rule that could not run is refused with what it lacks', async () => {
   const rule = { trigger: { type: 'opp.won' }, actions: [{ type: 'webhook', url: 'http://a.example' }] };
   expect(await app.api(saveRule, { op: 'save', rule })).toEqual({ ok: false, error: 'The webhook needs an https:// address.' });

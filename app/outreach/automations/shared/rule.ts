@@ -128,7 +128,13 @@ declare module '#core/shared/records.ts' {
     automation_run: Run;
     automation_state: BaseRecord & { engSeeded?: boolean };
     /** A rule on the clock has fired for this record, as it was at `stamp`. */
-    automation_mark: BaseRecord & { ruleId: string; stamp: string; at?: number };
+    automation_mark: BaseRecord & {
+      ruleId: string;
+      stamp: string;
+      at?: number;
+      /** The user said “Not now”: from then on it may ask again. */
+      againAt?: number;
+    };
     automation_unsent: Unsent;
   }
 }
