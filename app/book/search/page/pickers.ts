@@ -1,10 +1,13 @@
 import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, field, openDialog, row } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { withoutTitle } from '#book/contacts/shared/name-marks.ts';
 import { _personNameStrip } from '#book/contacts/shared/person-name.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
+import { madeIn } from '#book/records/shared/own-life.ts';
+import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { accountTypes, recordSearch, type RecordQuery } from '../shared/record-search.ts';
 import './pickers.css';
 
@@ -107,6 +110,16 @@ function pick({ title, guess = '', allowCreate, extra = [] }: CompanyQuestion, q
 /** Asks for an account; nothing when the user closes the picker. */
 export function _zvCompanyPick(question: CompanyQuestion): Promise<Choice | undefined> {
   return pick(question, { type: question.partners ? accountTypes : 'company' });
+}
+
+/** The company of an answer of the picker. A new one is made first; nothing where that fails, which is said. */
+export async function companyOf(choice: Choice): Promise<Picked | undefined> {
+  if (!('create' in choice)) return choice;
+  const name = choice.create;
+  const made = await ask(saveRecord, { type: 'company', record: { name, ...madeIn(on._zvUiMode(), 'company') } });
+  if (made.ok) return { id: made.id, name };
+  on.showToast({ kind: 'error', title: 'Could not create company', msg: made.error });
+  return undefined;
 }
 
 /** Pages and mails write "Dr. Anna Huber, MBA" for whom contacts have without either. */

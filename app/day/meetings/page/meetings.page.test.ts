@@ -148,6 +148,22 @@ test.each([
   expect(guessOf({ id: 'c', ...call })).toBe(guess);
 });
 
+test('a call with somebody new is filed under a company that is made for it', async () => {
+  answers['/api/entity-search'] = { ok: true, results: [] };
+  answers['/api/transcript/get'] = { ok: true, transcript: { id: 'c', company: 'Harlow Marine' } };
+  answers['POST /api/entity/company'] = { ok: true, id: 'new', record: {} };
+  answers['POST /api/transcript/file'] = { ok: true, company: 'Harlow Marine' };
+  const filing = on._txFile('c');
+  await expect.poll(() => document.querySelector('[role=option]')?.textContent ?? '').toContain('Create “Harlow Marine”');
+  document.querySelector<HTMLElement>('[role=option]')!.click();
+  await filing;
+  const sent = (path: string): unknown => asked.find((one) => one.path === path)?.body;
+  expect([sent('/api/entity/company'), sent('/api/transcript/file')]).toMatchObject([
+    { record: { name: 'Harlow Marine' } },
+    { id: 'c', companyId: 'new' },
+  ]);
+});
+
 test('a call’s window shows what was read in it and the words as they are; another takes its place', async () => {
   const segments = [{ from: 0, to: 1, at: '00:00:09,000', text: '<i>May</i>' }];
   const transcript = {

@@ -66,9 +66,10 @@ export function guessOf({ company, title = '', participants = [] }: Transcript):
 export async function _txFile(id: string): Promise<void> {
   const read = await ask(getCall, { id });
   const guess = read.ok ? guessOf(read.transcript) : '';
-  const picked = await on._zvCompanyPick({ title: 'File this call under which company?', guess, partners: true });
-  if (!picked || 'create' in picked) return;
-  const filed = await ask(fileCall, { id, companyId: picked.id });
+  const picked = await on._zvCompanyPick({ title: 'File this call under which company?', guess, partners: true, allowCreate: true });
+  const company = picked && (await on.companyOf(picked));
+  if (!company) return;
+  const filed = await ask(fileCall, { id, companyId: company.id });
   if (!filed.ok) return void on.showToast({ kind: 'error', title: 'Could not file it', msg: filed.error });
   on.showToast({ kind: 'success', title: `Filed under ${filed.company}`, msg: 'Folding it into the account brief…' });
   await on._txLoad();

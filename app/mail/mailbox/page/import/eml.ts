@@ -4,8 +4,6 @@ import { call, on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { addImportLog, type ImportItem, summaryOf } from '#book/imports/shared/import-log.ts';
-import { madeIn } from '#book/records/shared/own-life.ts';
-import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { addContact, fileMessages } from '#mail/inbox/shared/routes.ts';
 import { _outlookDragToEml, readsLikeMail } from '../../shared/dragged-mail.ts';
 import { importEml, type EmlImported } from '../../shared/import.ts';
@@ -116,16 +114,8 @@ export async function _emlFileUnder(
 export async function _emlAssign(id: string, name: string, email: string): Promise<void> {
   const domain = email.split('@')[1] ?? '';
   const picked = await on._zvCompanyPick({ title: 'File this email under…', guess: domain.split('.')[0] ?? '', allowCreate: true });
-  if (!picked) return;
-  const company =
-    'create' in picked
-      ? {
-          name: picked.create,
-          ...(await ask(saveRecord, { type: 'company', record: { name: picked.create, ...madeIn(on._zvUiMode(), 'company') } })),
-        }
-      : { ok: true as const, ...picked };
-  if (company.ok) await _emlFileUnder({ id, domain }, company.id, name, email, company.name);
-  else on.showToast({ kind: 'error', title: 'Could not create company', msg: company.error });
+  const company = picked && (await on.companyOf(picked));
+  if (company) await _emlFileUnder({ id, domain }, company.id, name, email, company.name);
 }
 
 const flashMs = 3200;
