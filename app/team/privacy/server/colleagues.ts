@@ -19,10 +19,20 @@ export async function keepFindable(app: App, { action, table, record, actor, rea
   app.after('what is left of a person whom a colleague erased', untilAllCame, () => settleLeft(app));
 }
 
+/** What the app wrote about somebody by itself, and mail that was called off before it left, is nothing for its user to decide on. */
+async function clearOwnTraces({ store }: App, id: string): Promise<void> {
+  const notes = (await store.findAny('note', { entityId: [id], contactId: [id] })).filter(({ system }) => system);
+  const calledOff = await store.find('scheduled_email', { contactId: id, status: 'cancelled' });
+  const how = { actor: 'privacy', reason: erasedOnRequest };
+  for (const note of notes) await store.remove('note', note.id, how);
+  for (const mail of calledOff) await store.remove('scheduled_email', mail.id, how);
+}
+
 /** Traces of records that were shared go by themselves. Whatever else is left is the user's to erase, who is told at each start. */
 export async function settleLeft(app: App): Promise<void> {
   const privacy = app.use(_privacy);
   for (const { id, was, isTold } of app.store.getAll(leftTable)) {
+    if (!app.store.get(was, id)) await clearOwnTraces(app, id);
     const report = await privacy.report({ id });
     if (!('areas' in report)) continue;
     if (report.own) await app.store.remove(leftTable, id, { actor: 'privacy' });

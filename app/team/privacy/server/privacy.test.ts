@@ -333,6 +333,35 @@ test('a backup from before an erase brings the person back marked, and the recei
   await app.close();
 });
 
+test('who is erased again after a restore leaves nothing to decide on but what the user wrote themselves', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = team.installs;
+  const email = 'dee@harbor.example';
+  await ann.store.put('contact', { id: 'dee', firstName: 'Dee', lastName: 'Ashby', email });
+  await ann.store.put('scheduled_email', { id: 'step', contactId: 'dee', status: 'pending', inlineSubject: 'Hi', dueAt: '2099-01-01' });
+  await exchange(ann, ben);
+  const backup = (['contact', 'scheduled_email'] as const).flatMap((table) =>
+    ann.store.rawAll<{ id: string; data: string }>(`SELECT id, data FROM ${table}`).map((row) => ({ ...row, table })),
+  );
+  expect(await ann.api(erasePerson, { id: 'dee', confirm: 'ERASE' })).toMatchObject({ ok: true });
+  await exchange(ann, ben);
+  for (const { table, id, data } of backup) ann.store.rawRun(`INSERT INTO ${table} (id, data) VALUES (?, ?)`, [id, data]);
+  for (const table of ['rec_clock', 'rec_outbox', 'sync_state'] as const)
+    for (const { id } of ann.store.getAll(table)) await ann.store.remove(table, id);
+  ann.store.restoredAt = Date.now();
+  // Marked as not to be contacted, which calls off the mail and notes it down.
+  await ann.api(privacyStatus, {});
+  await expect.poll(() => ann.store.getAll('note')).toMatchObject([{ text: expect.stringContaining('Status set to opt-out') }]);
+  await exchange(ann, ben);
+  await exchange(ann, ben);
+  for (const app of [ann, ben]) {
+    await settleLeft(app);
+    expect(await app.api(privacyStatus, {})).toMatchObject({ left: [], readded: [] });
+  }
+  await exchange(ann, ben);
+  expect([ann, ben].map(({ store }) => store.count('note'))).toEqual([0, 0]);
+});
+
 test('who asks is found however they spell themselves, and their copy names nobody who came with them', async () => {
   const { store, ...app } = await book();
   await store.put('contact', { id: 'Cont-j', name: 'Jürgen Großmann', email: 'jg@kaese.example' });
