@@ -72,9 +72,10 @@ async function mailAll(app: App, mail: Message, installIds?: readonly string[]):
   const skipped: NotMailed[] = [];
   let sent = 0;
   const chosen = installIds && new Set(installIds);
-  const people = Map.groupBy(await store.find('customer'), ({ id, email }) => plainAddress(email) || id);
-  for (const listed of people.values()) {
-    if (chosen && !listed.some(({ installId }) => chosen.has(installId))) continue;
+  const all = Map.groupBy(await store.find('customer'), ({ id, email }) => plainAddress(email) || id);
+  const people = [...all.values()].filter((listed) => !chosen || listed.some(({ installId }) => chosen.has(installId)));
+  for (const [done, listed] of people.entries()) {
+    app.broadcast({ type: 'customers_mailed', done, of: people.length });
     // Somebody may have opted out since the list was read.
     const own = listed.flatMap(({ id }) => store.get('customer', id) ?? []);
     const written = own.map((customer) => forCustomer(mail, customer));

@@ -104,6 +104,12 @@ export interface MailedCustomers extends Ok {
   skipped: NotMailed[];
 }
 export const mailCustomers: Route<CustomerMail, MailedCustomers> = route('POST', '/api/owner/customer/email');
+declare module '#core/shared/events.ts' {
+  interface ServerEvents {
+    /** How far a mail to customers has come, in people. */
+    customers_mailed: { done: number; of: number };
+  }
+}
 /** Who asked for no more mail gets none from then on, whoever is written to. */
 export const unsubscribeCustomer: Route<{ id: string; unsubscribed: boolean }, Ok> = route('POST', '/api/owner/customer/unsubscribed');
 

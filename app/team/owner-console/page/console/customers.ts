@@ -1,11 +1,11 @@
 import { ask } from '#core/page/ask.ts';
 import { drawInto, isTicked, rewriteInto, say, setValue, typed } from '#core/page/form-lines.ts';
-import { call, checked, on, value } from '#core/page/handlers.ts';
+import { call, checked, on, value, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, select, textArea } from '#core/page/kit.ts';
 import { fillRows } from '#core/page/late-rows.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
-import { counted } from '#core/shared/counted.ts';
+import { counted, grouped } from '#core/shared/counted.ts';
 import { holds } from '#core/shared/searched.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Customer } from '#team/usage/shared/usage-report.ts';
@@ -203,6 +203,12 @@ export function _custInviteTemplate(): void {
   setValue('custBody', lines.join('\n'));
 }
 
+let isSending = false;
+wrap('onEvent', 'mail to customers', (before) => (event) => {
+  if (event.type === 'customers_mailed' && isSending) say('custSendMsg', `Sending… ${grouped(event.done)} of ${grouped(event.of)} done`);
+  before(event);
+});
+
 export async function _custSend(): Promise<void> {
   const [subject, body] = [typed('custSubj'), typed('custBody')];
   if (!subject || !body) return say('custSendMsg', 'Subject + body required.', 'late');
@@ -214,7 +220,9 @@ export async function _custSend(): Promise<void> {
   if (!(await on.showConfirm(`Send this email to ${count} customer(s)?`, [], 'Send'))) return;
   say('custSendMsg', 'Sending…');
   const words = isTicked('custHtml') ? { html: body } : { text: body };
+  isSending = true;
   const answer = await ownerAsk(mailCustomers, { subject, category, ...words, ...(!isAll && { installIds: ticked }) }, _custSecret);
+  isSending = false;
   if (!answer.ok) return say('custSendMsg', answer.error || 'Failed.', 'late');
   const { sent, failed = [], skipped = [] } = answer;
   const why = [...failed, ...skipped].map((one) => `${one.email}: ${one.why}`).slice(0, 5);
