@@ -3,6 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { empty, pageHead, tabs, tryAgain } from '#core/page/kit.ts';
 import { settingsCards, settingsTabs, type SettingsCard, type SettingsTab } from '#core/page/settings-cards.ts';
+import { showTogether } from '#core/page/show-together.ts';
 import { countAsDrawn, rememberTyped } from '#core/page/typed-lines.ts';
 import { _CFG_SUBS, listSubs } from './subs.ts';
 
@@ -77,23 +78,8 @@ export async function _cfgSub(tab: string, sub: string): Promise<void> {
   const cards = cardsInView();
   const isNew = cards.some(([, place]) => !place.drawn);
   const drawn = Promise.all(cards.map(([element, place]) => draw(element, place)));
-  if (isNew) void showTogether(drawn);
+  if (isNew) void showTogether(document.getElementById('cfgCards'), drawn);
   await drawn;
-}
-
-let shows = 0;
-
-/** A card that comes takes the place of others. So a new tab is shown once all stand, or those that do after a moment. */
-async function showTogether(drawn: Promise<unknown>): Promise<void> {
-  const grid = document.getElementById('cfgCards');
-  if (!grid) return;
-  const show = ++shows;
-  grid.style.opacity = '0';
-  await Promise.race([drawn, new Promise((resolve) => void setTimeout(resolve, 300))]);
-  // The columns follow the heights of the cards a frame later.
-  await new Promise((resolve) => void requestAnimationFrame(() => requestAnimationFrame(resolve)));
-  // Another tab may be on its way by now.
-  if (show === shows) grid.style.opacity = '';
 }
 
 export function _cfgSubRender(tab: string, sub: string): void {

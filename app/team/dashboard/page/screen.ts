@@ -19,6 +19,7 @@ import {
   waitingRows,
 } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
+import { showTogether } from '#core/page/show-together.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { systemMark, toCsv } from '#book/records/shared/sheet-files.ts';
@@ -204,11 +205,14 @@ export async function _tdLoad(): Promise<void> {
 }
 
 export async function openTeam(place: HTMLElement): Promise<void> {
-  if (!place.querySelector('#tdTab')) {
+  const isNew = !place.querySelector('#tdTab');
+  if (isNew) {
     place.innerHTML =
-      html`<div class="td-page"><div id="tdHead">${head()}</div><div id="tdFigures"></div><div id="tdTabs"></div><div id="tdFilter"></div><div id="tdTab"></div></div>`.text;
+      html`<div class="td-page"><div id="tdHead">${head()}</div><div id="tdBelow"><div id="tdFigures"></div><div id="tdTabs"></div><div id="tdFilter"></div><div id="tdTab"></div></div></div>`.text;
   }
-  await _tdLoad();
+  const drawn = _tdLoad();
+  if (isNew) void showTogether(document.getElementById('tdBelow'), drawn);
+  await drawn;
 }
 
 export function _tdOpenTab(tab: Tab): void {

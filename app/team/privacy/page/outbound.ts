@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, figure, openTable, pageHead, rowsOf, type Column } from '#core/page/kit.ts';
+import { showTogether } from '#core/page/show-together.ts';
 import { outboundLog, type EgressEntry } from '#core/shared/outbound.ts';
 import './screens.ts';
 import { _zvPrivacyMount } from './requests.ts';
@@ -47,5 +48,6 @@ export async function openOutbound(place: HTMLElement): Promise<void> {
   const log = place.querySelector<HTMLElement>('#privLog');
   const rows = rowsOf(entries.map((entry, at) => ({ ...entry, id: String(at) })));
   if (log) openTable(log, { label: 'Requests', columns, rows, empty: html`Nothing has left this computer yet.` });
-  void _zvPrivacyMount();
+  const requests = _zvPrivacyMount();
+  if (!before) void showTogether(place, requests);
 }

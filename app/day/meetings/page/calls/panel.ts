@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, openMenu, pageHead, pill, row, partHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { onMac } from '#core/page/on-mac.ts';
+import { showTogether } from '#core/page/show-together.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { listCalls, transcribeStatus, type Call, type SpeechTools } from '../../shared/calls.ts';
 import { recentMeetings, type RecentMeetings } from '../../shared/detected.ts';
@@ -14,21 +15,23 @@ import { unsent } from './sending.ts';
 const fileTypes = 'audio/*,video/*,.m4a,.mp3,.wav,.webm,.ogg,.opus,.mp4,.mov,.mkv';
 
 export async function _callsOpen(place: HTMLElement): Promise<void> {
-  if (!place.querySelector('#txCalls')) {
+  const isNew = !place.querySelector('#txCalls');
+  if (isNew) {
     place.innerHTML = html`${pageHead({
       title: 'Calls',
       actions: html`<span id="txRecTime" class="num late" role="timer"></span><label class="btn"
           >Upload a recording<input type="file" class="unseen" accept="${fileTypes}" onchange="${call('_txUpload', element)}" /></label
         >${button({ label: 'Record a call', icon: 'mic', kind: 'primary', press: call('_txToggleRecord'), more: { id: 'txRecord' } })}`,
     })}
-      <div class="calls-setup"><div id="txTools" role="status"></div><div id="txDevice"></div><p id="txProgress" class="says" role="status"></p></div>
+      <div id="txBelow"><div class="calls-setup"><div id="txTools" role="status"></div><div id="txDevice"></div><p id="txProgress" class="says" role="status"></p></div>
       <div id="txCalls">${waitingRows({ rows: 4, marks: false })}</div>
-      <div id="zvMeetRecent"></div>`.text;
+      <div id="zvMeetRecent"></div></div>`.text;
   }
   _txShowRecording();
-  void _txStatus();
-  void showDevices();
-  await Promise.all([_txLoad(), _zvMeetRecentLoad()]);
+  const lists = Promise.all([_txLoad(), _zvMeetRecentLoad()]);
+  const drawn = Promise.all([lists, _txStatus(), showDevices()]);
+  if (isNew) void showTogether(document.getElementById('txBelow'), drawn);
+  await lists;
 }
 
 /** Draws whether the page records. */

@@ -12,6 +12,8 @@ expose(handlers);
 export async function openAnalysis(place: HTMLElement): Promise<void> {
   if (!place.querySelector('#epMount'))
     place.innerHTML =
-      html`<div id="epMount"></div><section class="card"><header><h2>All tracked sends</h2></header><div id="trkBody"></div></section>`.text;
+      html`<div id="epMount"></div><section id="epSends" class="card" hidden><header><h2>All tracked sends</h2></header><div id="trkBody"></div></section>`.text;
   await Promise.all([handlers._epLoad(), on._trackListRender('trkBody', '')]);
+  // Any sooner, the figures above would push it down.
+  place.querySelector<HTMLElement>('#epSends')!.hidden = false;
 }

@@ -56,8 +56,15 @@ function isNew({ email, own, inDb }: ThreadPerson): boolean {
   return !own && !ours(email) && !isKnown && !_msgvIsRobot(email) && !_zvPeopleDismissed[email] && !hasOptedOut(email);
 }
 
-/** The people outside the user's organization who are no contact yet. Who only sends newsletters is nobody to add. */
-export const _zvInbANewPeople = (companyId: string): ThreadPerson[] => peopleOf(companyId, isLetter).filter(isNew);
+/** The accounts whose people were looked up in the book. */
+const lookedUp = new Set<string>();
+
+/**
+ * The people outside the user's organization who are no contact yet; nobody before the book was asked. Who only sends
+ * newsletters is nobody to add.
+ */
+export const _zvInbANewPeople = (companyId: string): ThreadPerson[] =>
+  lookedUp.has(companyId) ? peopleOf(companyId, isLetter).filter(isNew) : [];
 
 interface Tile {
   label: string;
@@ -140,7 +147,10 @@ function enrichOnce(companyId: string): void {
   const emails = peopleOf(companyId).map(({ email }) => email);
   if (!emails.length) return;
   asked.add(companyId);
-  void _zvEnrichPeople(emails)?.then(run);
+  void Promise.resolve(_zvEnrichPeople(emails)).then(() => {
+    lookedUp.add(companyId);
+    run();
+  });
 }
 
 /** Draws again what tells of the loaded mail beside the lists themselves. */

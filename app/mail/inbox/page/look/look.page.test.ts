@@ -109,12 +109,22 @@ test('the strip names the account that a mail is filed under, and shows no other
   Object.assign(on, { _inboxBox: 'business', _inboxBuckets: [], _inboxOpenMsgObj: null, _inboxOpenMsgId: '' });
 });
 
-test('somebody new is offered until they are added or dismissed', () => {
+test('nobody is called new before the book was asked who they are', async () => {
+  answers['/api/people/enrich'] = { ok: true, people: { 'dana@marsvik.example': { contactId: 'c1' }, 'ivo.berg@ferry.example': null } };
+  layOut(served, [mail('a', 1, { companyId: 'ferry' }), mail('b', 1, { companyId: 'ferry', from: 'ivo.berg@ferry.example' })]);
+  on._inboxCurKey = 'ferry';
+  on._zvInbAScreens.run();
+  const offered = (): string[] => on._zvInbANewPeople('ferry').map(({ email }) => email);
+  expect(offered()).toEqual([]);
+  await expect.poll(offered).toEqual(['ivo.berg@ferry.example']);
+});
+
+test('somebody new is offered until they are added or dismissed', async () => {
   const newsletter = mail('d', 1, { from: 'Marsvik News <news@marsvik.example>', mailClass: 'bulk' });
   open([mail('a', 1), mail('b', 1, { from: 'ivo.berg@ferry.example' }), mail('c', 1, { from: 'noreply@marsvik.example' }), newsletter]);
   find('#columns').insertAdjacentHTML('beforeend', '<aside id="zvNewPeople"></aside>');
   on._zvInbAScreens.run();
-  expect(texts('#zvNewPeople p, #zvNewPeople b')).toEqual(['2 new people on this mail', 'Ivo Berg', 'Dana Castell']);
+  await expect.poll(() => texts('#zvNewPeople p, #zvNewPeople b')).toEqual(['2 new people on this mail', 'Ivo Berg', 'Dana Castell']);
   on._zvCol2Dismiss('dana@marsvik.example');
   expect(texts('#zvNewPeople p')).toEqual(['Someone new on this mail']);
   expect(on._zvInbANewPeople('sea').map(({ email }) => email)).toEqual(['ivo.berg@ferry.example']);

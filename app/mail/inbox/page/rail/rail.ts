@@ -3,6 +3,7 @@ import { drawInto } from '#core/page/form-lines.ts';
 import { call, on, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { iconButton, logoTile } from '#core/page/kit.ts';
+import { showTogether } from '#core/page/show-together.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -96,7 +97,7 @@ function fillWorkCol(account: string): void {
   const column = document.getElementById('inbWorkCol');
   if (column) column.dataset['account'] = account;
   drawInto('inbWorkCol', sectionsHtml(account, 'inbOppsCol', true));
-  void Promise.all([_inboxLoadOpps(account), _inboxLoadTasks(account)]);
+  void showTogether(column, Promise.all([_inboxLoadOpps(account), _inboxLoadTasks(account)]));
 }
 
 /** Paints the rail for the message on screen. What belongs to its account stays while that is the same. */
@@ -108,7 +109,7 @@ export function _inboxRefreshRail(message: InboxMessage): void {
   if (flat && (flat.dataset['account'] !== account || !flat.querySelector('.rail'))) {
     flat.dataset['account'] = account;
     flat.innerHTML = _inboxSideRailHtml(message).text;
-    if (account) void Promise.all([_inboxAcctHeaderFill(account), _inboxLoadOpps(account, 'inbSideOpps')]);
+    if (account) void showTogether(flat, Promise.all([_inboxAcctHeaderFill(account), _inboxLoadOpps(account, 'inbSideOpps')]));
   }
   // Somebody may write for several accounts, and mail may be filed under another.
   const column = document.getElementById('inbWorkCol');

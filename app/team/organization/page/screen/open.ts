@@ -2,6 +2,7 @@ import './organization.css';
 import { ask } from '#core/page/ask.ts';
 import { html } from '#core/page/html.ts';
 import { card, pageHead } from '#core/page/kit.ts';
+import { showTogether } from '#core/page/show-together.ts';
 import { orgRecord } from '../../shared/routes.ts';
 import { _orgAdminLoad } from './admin.ts';
 import { _orgWatchTick, drawJoinBox } from './membership.ts';
@@ -19,12 +20,15 @@ const watchedMs = 20_000;
 let watch: ReturnType<typeof setInterval> | undefined;
 
 export async function openOrganization(place: HTMLElement): Promise<void> {
-  if (!place.querySelector('#orgRecordMount'))
+  const isNew = !place.querySelector('#orgRecordMount');
+  if (isNew)
     place.innerHTML = html`${pageHead({ title: 'Organization' })}<div class="org-page">
       <div>${card({ title: 'Your organization', body: html`<div id="orgJoinMount"></div><div id="orgRecordMount">Loading...</div>` })}${rosterCard()}</div>
       <div id="orgAdminMount"></div></div>`.text;
   watch ??= setInterval(() => void _orgWatchTick(), watchedMs);
-  await _orgOpen();
+  const drawn = _orgOpen();
+  if (isNew) void showTogether(place.querySelector('.org-page'), drawn);
+  await drawn;
 }
 
 export async function _orgOpen(): Promise<void> {
