@@ -12,7 +12,7 @@ import { teammates } from '../door.ts';
 import { isInstallId, type RecSyncView } from '../view.ts';
 import { isTaken } from './fields.ts';
 import { _rsAudOf, both, hadBy, isAboutNothing, isRefiled } from './audience.ts';
-import { _rsClockGet, _rsClockPut, clockId, keptListsOf, timeOf, type ClockFields } from './clocks.ts';
+import { _rsClockGet, _rsClockPut, clockId, keptListsOf, linkedAt, noteLinkedAt, timeOf, type ClockFields } from './clocks.ts';
 import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
 import { _rsQueueTree, takeBack } from './outgoing.ts';
 import { _rsEnsureType, inNewNames, isOwnTask, isSyncable, isTakenFrom, takeOwnFields } from './types.ts';
@@ -305,7 +305,11 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
 async function applyLink(app: App, { k, a, b, t }: LinkMove, sender: string, view: RecSyncView): Promise<boolean> {
   const found = app.use(anyRecords).find([a, b]);
   const isOpen = [a, b].every((id) => found.has(id) && !found.get(id)!.record.teamSyncOff && isSyncable(app, found.get(id)!.type));
-  if (!isOpen || app.store.getLinked(a).includes(b) === (k === 'link')) return false;
+  const known = linkedAt(app, a, b);
+  // Of two who link and part the same records without knowing of one another, the later one holds on both installs.
+  if (!isOpen || t < known) return false;
+  if (t > known) noteLinkedAt(app, a, b, t);
+  if (app.store.getLinked(a).includes(b) === (k === 'link')) return false;
   await takingIn(() => app.store[k](a, b));
   const ends = [a, b].map((id) => found.get(id)!);
   const isPassedOn = ends.some(({ type, record }) => !_rsRootOf(app, type, record).rec.syncedFromInstall);

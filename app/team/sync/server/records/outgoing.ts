@@ -11,7 +11,7 @@ import { _rsRootOf, fieldsLeftOut, isAccount } from '../accounts.ts';
 import { _rsCfg, type RecSyncView } from '../view.ts';
 import { _rsFieldOk } from './fields.ts';
 import { isOwnTask, isSyncable, isTakenFrom } from './types.ts';
-import { _rsClockGet, _rsClockPut, clockId, keptListsOf, timeOf } from './clocks.ts';
+import { _rsClockGet, _rsClockPut, clockId, keptListsOf, linkedAt, noteLinkedAt, timeOf } from './clocks.ts';
 import { _rsAudOf, _rsAudSame, both, either, hadBy, isAboutNothing, isOwnAlone, isRefiled, leavesFor, mayHave } from './audience.ts';
 import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
 import { eachInTree } from './tree.ts';
@@ -33,7 +33,7 @@ export async function _rsQueueTree(app: App, type: string, id: string): Promise<
   if (aud) await tellDeleted(app, clockId(type, id), aud);
   await eachInSteps([...sent], (a) => {
     // Links stand in both directions; one of them is enough.
-    for (const b of app.store.getLinked(a)) if (a < b || !sent.has(b)) _rsLinkHook(app, { action: 'link', a, b });
+    for (const b of app.store.getLinked(a)) if (a < b || !sent.has(b)) _rsLinkHook(app, { action: 'link', a, b }, linkedAt(app, a, b));
   });
 }
 
@@ -271,8 +271,8 @@ function noteChange(app: App, write: Write, view: RecSyncView, aud: Audience): v
 
 export type Reach = (id: string) => Audience;
 
-/** A link goes to those who get both of its records. */
-export function _rsLinkHook(app: App, { action, a, b }: LinkChange): void {
+/** A link goes to those who get both of its records. With `since` it has stood from then on, and is only told again. */
+export function _rsLinkHook(app: App, { action, a, b }: LinkChange, since?: number): void {
   const view = app.use(_rsCfg)();
   if (!view.on || !a || !b) return;
   const found = app.use(anyRecords).find([a, b]);
@@ -283,5 +283,9 @@ export function _rsLinkHook(app: App, { action, a, b }: LinkChange): void {
     return aud && !isOwnTask(at.type, at.record) ? hadBy(app, at.type, at.record, view) : aud;
   };
   const aud = both(reach(a), reach(b));
-  if (aud) _rsQueue(app, { k: action, a, b, t: app.now(), aud });
+  if (!aud) return;
+  // A colleague's clock may run ahead.
+  const t = since ?? Math.max(app.now(), linkedAt(app, a, b) + 1);
+  if (since === undefined) noteLinkedAt(app, a, b, t);
+  _rsQueue(app, { k: action, a, b, t, aud });
 }

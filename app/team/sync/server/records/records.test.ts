@@ -102,6 +102,33 @@ test('where two move a deal without knowing of one another, the later stage hold
   );
 });
 
+test('who is taken off a deal, or put on it again, is so for everybody, though another one put them there without knowing', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  await a.store.put('opportunity', { id: 'Opp-1', name: 'Freezers' });
+  for (const id of ['off', 'back']) await a.store.put('contact', { id, name: id });
+  await exchange(a, b);
+  const acts = [
+    [a, 'link', 'off'],
+    [b, 'link', 'off'],
+    [a, 'unlink', 'off'],
+    [a, 'link', 'back'],
+    [a, 'unlink', 'back'],
+    [b, 'link', 'back'],
+  ] as const;
+  for (const [app, act, id] of acts) {
+    await app.store[act]('Opp-1', id);
+    await new Promise((passed) => setTimeout(passed, 5));
+  }
+  await exchange(a, b);
+  expect([a, b].map(({ store }) => store.getLinked('Opp-1'))).toEqual([['back'], ['back']]);
+  // Whoever sends all of it again makes nothing of it newer.
+  await b.store.unlink('Opp-1', 'back');
+  await a.api(sendEverything, {});
+  await exchange(a, b);
+  expect([a, b].map(({ store }) => store.getLinked('Opp-1'))).toEqual([[], []]);
+});
+
 test('a deal that was won offline stays won, though a colleague moved it on later, and another system may still reopen it', async () => {
   await using team = await startTeam([ann, ben, cy]);
   const [a, b, c] = team.installs;

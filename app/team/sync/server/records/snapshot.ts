@@ -7,6 +7,7 @@ import { teammates } from '../door.ts';
 import { _rsCfg } from '../view.ts';
 import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
 import { both, leavesFor } from './audience.ts';
+import { linkedAt } from './clocks.ts';
 import { computersKnownId, tellDeletedMeanwhile, type Reach } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _rsSyncableTypes } from './types.ts';
@@ -75,7 +76,7 @@ async function queueLinks(app: App, reach: Reach): Promise<number> {
     await writeEach(app, rows, ({ a, b }) => {
       const aud = a < b && both(reach(a), reach(b));
       if (!aud) return;
-      _rsQueue(app, { k: 'link', a, b, t: app.now(), aud });
+      _rsQueue(app, { k: 'link', a, b, t: linkedAt(app, a, b), aud });
       count += 1;
     });
     last = rows.at(-1)!;
