@@ -37,7 +37,9 @@ async function open(page: Page, { address = '/', call, press }: Shot, theme: str
     const [name, ...given] = call;
     // Not every function of the second half is announced.
     await page.waitForFunction((wanted) => wanted in globalThis, name);
-    await page.evaluate(`Promise.resolve(window[${JSON.stringify(name)}](...${JSON.stringify(given)})).then(() => {})`);
+    const called = `Promise.resolve(window[${JSON.stringify(name)}](...${JSON.stringify(given)})).then((answer) => answer !== false)`;
+    // A pack's page is added once its types have been read: until then there is none to go to.
+    for (let tries = 0; !(await page.evaluate(called)) && name === 'goPanel' && tries < 100; tries++) await page.waitForTimeout(50);
   }
   await page.evaluate(settled);
   if (!press) return;

@@ -7,7 +7,7 @@ import { fillRows } from '#core/page/late-rows.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
 import { counted, grouped } from '#core/shared/counted.ts';
 import { holds } from '#core/shared/searched.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Customer } from '#team/usage/shared/usage-report.ts';
 import type { MessageTemplates } from '../../shared/config.ts';
 import {
@@ -119,7 +119,7 @@ function customerLine({ id, installId, name, company, email, appVersion, lastEma
       html`${name || email}<small class="muted">${company}</small>`,
       email,
       html`<span class="num">${appVersion}</span>`,
-      unsubscribed ? 'unsubscribed' : emailCount ? `${emailCount} · ${_cfDayOf(lastEmailedAt)}` : '',
+      unsubscribed ? 'unsubscribed' : emailCount ? `${emailCount} · ${nearDay(lastEmailedAt)}` : '',
       button({ label: unsubscribed ? 'Mail again' : 'No more mail', small: true, press: call('_custUnsubscribe', id, !unsubscribed) }),
     ],
     id,

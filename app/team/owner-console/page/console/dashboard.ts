@@ -6,7 +6,7 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { _zvAskModal } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { ownerNetwork, ownerStatus, ownerUsage, setUpOwner, usageTrend, type OwnerUsage } from '../../shared/owner-routes.ts';
 import { _zvOwnerTrendCharts, followPointer } from './charts.ts';
 import { _renderCustomers } from './customers.ts';
@@ -149,7 +149,7 @@ function pendingList({ pendingSignups }: OwnerUsage): Html | false {
   return (
     pendingSignups.length > 0 &&
     html`<h3>${counted(pendingSignups.length, 'install')} waiting for a first heartbeat</h3>
-      ${lateRows(pendingSignups, ({ installId, email, name, company, verifiedAt }) => html`<div class="row"><span class="num">${_ownerShort(installId)}</span><span class="grow cut">${[name, company, email].filter(Boolean).join(' · ')}</span><small class="muted">${_cfDayOf(verifiedAt)}</small></div>`, 20)}`
+      ${lateRows(pendingSignups, ({ installId, email, name, company, verifiedAt }) => html`<div class="row"><span class="num">${_ownerShort(installId)}</span><span class="grow cut">${[name, company, email].filter(Boolean).join(' · ')}</span><small class="muted">${nearDay(verifiedAt)}</small></div>`, 20)}`
   );
 }
 

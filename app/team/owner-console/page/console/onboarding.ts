@@ -5,7 +5,7 @@ import { button, chip, empty, field, row, textArea } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { mailKeys, onboardingMails, type DripAction, type MailKey, type OnboardingMail, type Verified } from '../../shared/onboarding.ts';
 import {
   ownerOnboard,
@@ -101,7 +101,7 @@ export function _obPaintSignups(signups: readonly Verified[]): Html {
       ]
         .filter(Boolean)
         .join(' · '),
-      detailFigure: _cfDayOf(verifiedAt),
+      detailFigure: nearDay(verifiedAt),
       actions: html`${mailed.length < mailKeys.length && button({ label: drip[0], small: true, press: call('_obDrip', key, drip[1]) })}
         ${button({ label: 'Start again', small: true, press: call('_obDrip', key, 'restart') })}${button({ label: 'Remove', small: true, press: call('_obRemove', key) })}`,
     });

@@ -3,7 +3,7 @@ import { drawInto, say, sayBriefly, setValue, typed } from '#core/page/form-line
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, row } from '#core/page/kit.ts';
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import {
   keyRequests,
   platformConfig,
@@ -79,7 +79,7 @@ export async function _renderKeyRequests(secret: string): Promise<void> {
     return row({
       title: `${name || email}: ${asked.map(({ kind }) => kinds[kind]).join(' and ')}`,
       detail: installId,
-      detailFigure: _cfDayOf(at),
+      detailFigure: nearDay(at),
       actions: button({ label: 'Done', small: true, press: call('_resolveKeyRequest', installId) }),
     });
   };
