@@ -381,7 +381,7 @@ test('guests stay ticked while somebody of the team gets a role', async () => {
 });
 
 test('a cost is typed in on the card, and sent once by Enter', async () => {
-  served.answers = { '/api/events/cost': { ok: true, amount: 12.5, total: 112.5, sums: { USD: 112.5 } } };
+  served.answers = { '/api/events/cost': { ok: true, amount: 12.5, currency: 'USD', total: 112.5, sums: { USD: 112.5 } } };
   const sums = { USD: 100, EUR: 64.5 };
   card('event_performance', { evFigures: { guests: { registrants: [], waitlist: [], unregistered: [] }, sums, views: 0, views7: 0 } });
   expect(document.body.textContent).toContain('$100 + €64.50');

@@ -60,8 +60,10 @@ export async function _epCostSave(recId: string, submit?: Event): Promise<void> 
   const answer = await ask(addCost, { recordId: recId, what: typed('epCostWhat'), amount: typed('epCostAmount') });
   rest();
   if (!answer.ok) return fail('Not added', answer);
-  const now = Object.keys(answer.sums).some((currency) => currency !== 'USD') ? sumsInWords(answer.sums) : dollars(answer.total);
-  on.showToast({ kind: 'success', title: 'Cost added', msg: `${dollars(answer.amount)} — the event now costs ${now}.` });
+  const { amount, currency, total, sums } = answer;
+  const added = currency === 'USD' ? dollars(amount) : sumsInWords({ [currency]: amount });
+  const now = Object.keys(sums).some((one) => one !== 'USD') ? sumsInWords(sums) : dollars(total);
+  on.showToast({ kind: 'success', title: 'Cost added', msg: `${added} — the event now costs ${now}.` });
   await readAgain();
 }
 

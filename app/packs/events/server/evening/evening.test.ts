@@ -255,14 +255,7 @@ test('what two hosts mark at the door and what a guest says comes into the book,
     error: expect.stringContaining('Write it like'),
   });
   expect(await app.api(addCost, { recordId, what: 'Venue', amount: '$1,200.50' })).toMatchObject({ amount: 1200.5, total: 1200.5 });
-  await app.store.put(tableName('mail_receipt'), {
-    id: 'wine',
-    entityType: 'event',
-    entityId: recordId,
-    payee: 'Vinos',
-    amount: 64.5,
-    currency: 'EUR',
-  });
+  expect(await app.api(addCost, { recordId, what: 'Wine', amount: '€64.50' })).toMatchObject({ amount: 64.5, currency: 'EUR' });
   expect(await app.api(eventCosts, { recordId })).toMatchObject({ sums: { USD: 1200.5, EUR: 64.5 } });
   const recap = await app.api(eventRecap, { recordId, includeCosts: '1' });
   expect(recap).toMatchObject({ stats: { attended: 1, noShow: 1 } });

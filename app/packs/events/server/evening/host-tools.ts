@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import type { LinkChange } from '#core/server/store.ts';
+import { currencyIn } from '#book/documents/shared/receipt.ts';
 import { receipts } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
@@ -105,10 +106,11 @@ export const answerHostTools: Answered[] = [
     if (!event) return refuse(404, gone);
     if (typed.trim() && amount === undefined) return refuse(400, whyUnread('currency', typed));
     if (!amount || amount < 0) return refuse(400, 'Enter what it cost, as a number above 0.');
-    const own = { payee: what.trim().slice(0, 80) || 'Cost', amount, date: localDay(new Date(app.now())), source: 'typed' };
+    const currency = currencyIn(typed) ?? 'USD';
+    const own = { payee: what.trim().slice(0, 80) || 'Cost', amount, currency, date: localDay(new Date(app.now())), source: 'typed' };
     await app.store.put(tableName('mail_receipt'), { id: newId('rcp_'), ...own, entityType: event.type, entityId: id });
     const { total } = await app.use(receipts)._zvReceiptsRollup(event.type, id);
-    return { ok: true, amount, total, sums: await sumsFiledOn(app, id) };
+    return { ok: true, amount, currency, total, sums: await sumsFiledOn(app, id) };
   }),
   answer(setTeamRole, { recordId, personId: z.string(), role: z.enum(['host', 'support', '']) }, async (sent, app) => {
     const event = app.use(eventRecords).byId(sent.recordId);

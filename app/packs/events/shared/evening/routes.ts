@@ -1,5 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
-import type { Sums } from '#book/documents/shared/receipt.ts';
+import type { Currency, Sums } from '#book/documents/shared/receipt.ts';
 
 type ForEvent = { recordId: string };
 /** Each failure is an address and why it was not reached. */
@@ -8,10 +8,10 @@ type Sent = { ok: true; sent: number; failed: string[] };
 type SentOrHeld = Sent & { held: string[] };
 
 /** A cost without a receipt in the mailbox. */
-export const addCost: Route<ForEvent & { what: string; amount: string }, { ok: true; amount: number; total: number; sums: Sums }> = route(
-  'POST',
-  '/api/events/cost',
-);
+export const addCost: Route<
+  ForEvent & { what: string; amount: string },
+  { ok: true; amount: number; currency: Currency; total: number; sums: Sums }
+> = route('POST', '/api/events/cost');
 /** `host`, `support`, or empty to take the role back. */
 export const setTeamRole: Route<ForEvent & { personId: string; role: string }, { ok: true }> = route('POST', '/api/events/team-role');
 /** Mails every host their own link to the check-in page. */
