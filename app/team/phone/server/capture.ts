@@ -2,8 +2,9 @@
 import { type Account, accountIdOf, accountWith } from '#book/companies/server/door.ts';
 import { fmtAmount } from '#book/deals/shared/money.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { textOf, type Mention, type Note } from '#book/notes/shared/note.ts';
 import { parseOpportunity } from '#book/notes/shared/parse/intent.ts';
+import { plain, spokenName } from '#book/notes/shared/parse/names.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import type { ParsedNote } from '#book/notes/shared/parse/parse-note.ts';
 import { duplicates } from '#book/records/server/door.ts';
@@ -14,7 +15,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { tokenHash } from '#core/server/http/secret.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { type AnyRecord, newId } from '#core/shared/records.ts';
+import { type AnyRecord, newId, tableName } from '#core/shared/records.ts';
 import type { MobileAction } from '../shared/log.ts';
 import type { Target } from '../shared/near.ts';
 import { _mobileResolveEntity, accountCalled, nameParts } from './resolve.ts';
@@ -117,6 +118,19 @@ export async function targetOf(
   return company.id ? { type: 'company', id: company.id } : undefined;
 }
 
+/**
+ * Whom a note names besides the record that it is filed on: it stands on their page too. A first name alone means somebody of
+ * that account, and nobody who is called so elsewhere.
+ */
+function namedBesides({ store }: App, text: string, { person }: ParsedNote, { type, id }: Place): Mention[] {
+  const contact = person.id && person.id !== id ? store.get('contact', person.id) : null;
+  if (!contact) return [];
+  const name = plain(spokenName(contact));
+  const isWhole = name.includes(' ') && plain(text).includes(name);
+  const account = type === 'company' ? id : accountIdOf(store, store.get(tableName(type), id) ?? {});
+  return isWhole || accountIdOf(store, contact) === account ? [{ type: 'contact', id: contact.id, label: person.name }] : [];
+}
+
 /** A note that can't be placed is kept all the same, unfiled. */
 export async function captureNote(app: App, captured: Captured): Promise<Note> {
   const { key, text, about: aboutText } = captured;
@@ -140,8 +154,9 @@ export async function captureNote(app: App, captured: Captured): Promise<Note> {
     mobileParse,
     mobileTags,
   };
+  const mentions = target ? namedBesides(app, text, mobileParse, target) : [];
   const note = target
-    ? await app.use(notes).addNoteToEntity(target.type, target.id, fields)
+    ? await app.use(notes).addNoteToEntity(target.type, target.id, { ...fields, ...(mentions.length && { mentions }) })
     : await app.store.put('note', { ...fields, mobileUnfiled: true });
   if (!note) throw new Error('The note could not be saved.');
   if (target) await followUp(app, note);

@@ -387,6 +387,18 @@ test('a note that names strangers proposes them once, and one run files it under
   expect(await app.store.find('company', { name: 'Vika Rowing Club' })).toMatchObject([{ space: 'life' }]);
 });
 
+test('a note at one account stands with whom it names elsewhere too, but not by a first name alone', async () => {
+  await using app = await startBook();
+  await app.store.put('contact', { id: 'clara', firstName: 'Clara', lastName: 'Strand', companyId: 'tokyo' });
+  const texts = ['Visited the hall with Clara Strand', 'Clara wants a quote', 'Dana wants a quote'];
+  for (const text of texts) await app.api(nearNote, { type: 'company', id: 'harbor', text });
+  const textsOn = async (id: string): Promise<string[]> => {
+    const read = await app.api(nearRecord, { type: 'contact', id });
+    return read.ok ? read.notes.flatMap(({ text }) => (texts.includes(text) ? text : [])) : [];
+  };
+  expect([await textsOn('clara'), await textsOn('dana')]).toEqual([[texts[0]], [texts[2]]]);
+});
+
 test('a partner that a note names is on file', async () => {
   await using app = await startBook();
   await app.store.put('partner', { id: 'cold', name: 'Coldline GmbH' });
