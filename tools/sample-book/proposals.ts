@@ -1,3 +1,4 @@
+import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Client, Entry } from './book.ts';
 
 const hourMs = 3_600_000;
@@ -38,7 +39,10 @@ export function* makeProposals(clients: readonly Client[], now: Date): Generator
     } else {
       const body = `Hi ${firstName},\n\nYes, the same sensors cover the second site, and one gateway is enough for both rooms. I will send the updated quote today.\n\nBest`;
       const mail = { to: email, subject: 'Re: The sensors for the second site', body };
-      const why = ['They have waited 5 hours for an answer', 'They ask: Confirm that one gateway is enough'];
+      const why = [
+        `They wrote on ${nearDay(ago(7 + at))} and had waited 5 hours when this was drafted`,
+        'They ask: Confirm that one gateway is enough',
+      ];
       const shown = { preview: { kind: 'email', ...mail }, action: { type: 'send_draft', draftId: `${id}-draft` } };
       yield {
         table: 'email_send',

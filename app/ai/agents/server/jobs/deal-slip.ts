@@ -55,7 +55,9 @@ interface Slip {
   amount: number;
   /** The close date, where it has passed. */
   missed: string;
-  quietDays: number;
+  /** When anybody was last in touch. */
+  touched: number;
+  isQuiet: boolean;
   /** The deal's contact, unless they are with another company now, then the account's people, whoever was mailed last first. */
   addresses: string[];
   /** Says where the deal's contact is, if with another company. */
@@ -127,14 +129,15 @@ async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]
       ...known.map((address) => mail.lastWith(address)),
       ...domains.filter((domain) => !own.domains.includes(domain)).map((domain) => mail.lastAtDomain(domain)),
     );
-    const quietDays = Math.floor((now - touched) / DAY);
+    const isQuiet = now - touched >= QUIET_DAYS * DAY;
     const missed = closes < dayFrom(now) ? closes : '';
-    if (missed || (quietDays >= QUIET_DAYS && closes <= dayFrom(now, FAR_DAYS)))
+    if (missed || (isQuiet && closes <= dayFrom(now, FAR_DAYS)))
       found.push({
         deal,
         amount: readAmount(deal.amount) ?? 0,
         missed,
-        quietDays,
+        touched,
+        isQuiet,
         addresses: isGone ? known.filter((address) => address !== main) : known,
         leftFor: isGone ? `${displayName('contact', contact ?? {})} is at ${text(contact?.company) || 'another company'} now` : '',
         hasStaleTask: withStaleTask.has(deal.id),
@@ -145,7 +148,7 @@ async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]
 
 async function wishFor(
   ctx: JobContext,
-  { deal, amount, missed, quietDays, addresses, leftFor, hasStaleTask }: Slip,
+  { deal, amount, missed, touched, isQuiet, addresses, leftFor, hasStaleTask }: Slip,
   unansweredFrom: readonly string[],
 ): Promise<Wish | undefined> {
   const about = { entityType: 'opportunity', entityId: deal.id };
@@ -161,7 +164,7 @@ async function wishFor(
   const filed = recipients.length ? await ctx.draft({ ...about, recipients, intent }) : undefined;
   const why = [
     missed && `Its close date, ${nearDay(missed)}, has passed`,
-    quietDays >= QUIET_DAYS && `No mail, meeting or note for ${quietDays} days`,
+    isQuiet && `No mail, meeting or note since ${nearDay(new Date(touched))}`,
     amount > 0 && `${fullMoney(amount)} in ${text(deal.stage) || 'the pipeline'}`,
     nextStep && `The agreed next step: ${nextStep}`,
     leftFor,

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { merges } from '#book/records/server/door.ts';
 import { z } from 'zod';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { answer } from '#core/server/feature.ts';
 import { route } from '#core/shared/route.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
@@ -279,7 +280,9 @@ test('a deal whose contact is the user goes quiet as others do, whoever else wri
   await app.store.put('opportunity', { id: 'quiet', name: 'Sensors', companyId: 'harlow', contactId: 'elin' });
   await app.receive('m1', -29 * 24, { from: 'cy@cy.example', addr: 'cy@cy.example' });
   app.now = () => later;
-  expect(await app.runFor('deal_slip')).toMatchObject([{ entityId: 'quiet' }]);
+  // Told by its day, for it may be read days later.
+  const why = expect.arrayContaining([`No mail, meeting or note since ${nearDay(new Date())}`]);
+  expect(await app.runFor('deal_slip')).toMatchObject([{ entityId: 'quiet', why }]);
 });
 
 test('whoever waits for an answer is not asked where their late deal stands', async () => {

@@ -7,6 +7,7 @@ import { DAY, dayFrom } from '#ai/agents/shared/days.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { messages } from '#outreach/texts/server/door.ts';
@@ -128,7 +129,10 @@ export const quietBuyers: Job = {
       const filed = await ctx.attempt(`quiet buyer ${contactId}`, () =>
         ctx.draft({ ...about, recipients: [buyer], intent, relatedId: search.id }),
       );
-      const why = [`Their search is active, and there has been no touch for ${days} days`, ...fits.map((home) => `Fits: ${home}`)];
+      const why = [
+        `Their search is active, and there has been no touch since ${nearDay(new Date(touched))}`,
+        ...fits.map((home) => `Fits: ${home}`),
+      ];
       if (filed) yield { kind, stamp, ...about, who, title: `Check in with ${who}`, why, ...filed };
     }
   },
