@@ -15,7 +15,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { tokenHash } from '#core/server/http/secret.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { type AnyRecord, newId, tableName } from '#core/shared/records.ts';
+import { type AnyRecord, newId } from '#core/shared/records.ts';
 import type { MobileAction } from '../shared/log.ts';
 import type { Target } from '../shared/near.ts';
 import { _mobileResolveEntity, accountCalled, nameParts } from './resolve.ts';
@@ -127,8 +127,9 @@ function namedBesides({ store }: App, text: string, { person }: ParsedNote, { ty
   if (!contact) return [];
   const name = plain(spokenName(contact));
   const isWhole = name.includes(' ') && plain(text).includes(name);
-  const account = type === 'company' ? id : accountIdOf(store, store.get(tableName(type), id) ?? {});
-  return isWhole || accountIdOf(store, contact) === account ? [{ type: 'contact', id: contact.id, label: person.name }] : [];
+  const account = type === 'company' ? id : firstText(store.get(type, id) ?? {}, 'companyId', 'partnerId');
+  const isOfAccount = account !== '' && firstText(contact, 'companyId', 'partnerId') === account;
+  return isWhole || isOfAccount ? [{ type: 'contact', id: contact.id, label: person.name }] : [];
 }
 
 /** A note that can't be placed is kept all the same, unfiled. */
