@@ -15,6 +15,7 @@ import {
   sendQueue,
   statusEffects,
 } from './door.ts';
+import { endedMail } from './ended-mail.ts';
 import { makeEnrolment } from './enrolment.ts';
 import { followPerson } from './follow-person.ts';
 import { followUpRoutes, makeFollowUps } from './follow-ups.ts';
@@ -61,6 +62,7 @@ export const sequences: ServerFeature = {
     beforeSend: (message, { use }) =>
       message.html ? { ...message, html: use(remotePictures)._zvBakeKnownRemoteImgAttrs(message.html) } : message,
   },
+  handOver: [endedMail],
   wiping: {
     async before({ store, use }, tables) {
       // The cloud sends what it was handed, whatever becomes of this computer's rows.

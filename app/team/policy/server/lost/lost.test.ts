@@ -125,6 +125,9 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   const [bens, cys] = [await publish(ben, 'From Ben'), await publish(cy, 'From Cy')];
   await ben.store.put('activity', { id: 'Call-ana', subject: 'Call Ana', status: 'open', contactId: 'Of-ben' });
   await ben.store.put('activity', { id: 'Own-day', subject: 'See the doctor', status: 'open' });
+  await ben.store.put('contact', { id: 'Friend', firstName: 'Flo', teamSyncOff: true });
+  const step = { status: 'pending', dueAt: '2099-01-04T12:00:00Z', sequenceName: 'Welcome' };
+  for (const contactId of ['Of-ben', 'Friend']) await ben.store.put('scheduled_email', { id: `To-${contactId}`, contactId, ...step });
   const before = [keyOf(ben, 'Of-ben'), keyOf(cy, 'Of-cy')];
   await ben.use(_lostDevice).handOverNow('test');
   await exchange(ben, ann);
@@ -162,8 +165,14 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   await exchange(ann, cy);
   expect(cy.store.get('company', 'Shared')).toMatchObject({ companyCity: 'Oslo' });
 
-  expect(await cy.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 3, waiting: 0 });
-  expect(cy.store.getAll('activity').map(({ id }) => id)).toEqual(['Call-ana']);
+  expect(await cy.use(_lostDevice).handOverNow('test')).toEqual({ ok: true, took: 4, waiting: 0 });
+  const [call, mail, ...others] = cy.store.getAll('activity').toSorted((a, b) => b.id.localeCompare(a.id));
+  expect([call?.id, others]).toEqual(['Call-ana', []]);
+  // Ben's mail ends with his computer.
+  expect(mail).toMatchObject({
+    subject: expect.stringContaining('1 person'),
+    notes: expect.stringMatching(/:\nAna: Welcome, due Jan 4, 2099$/),
+  });
   expect([keyOf(cy, 'Of-ben'), keyOf(cy, 'Of-cy')]).toEqual(before);
   const { sharedBy, team, viewers } = cy.store.get('prospect_room', bens.zone.id)?.content ?? {};
   expect({ sharedBy, team, viewers }).toEqual({
