@@ -51,6 +51,7 @@ test('what one install asks for is settled at once, so it stands in one row', as
   await _renderKeyRequests('');
   const place = document.getElementById('ownerKeyRequests')!;
   expect(place.textContent).toContain('Ann: OpenAI key and PageSpeed (Lighthouse) key');
+  expect(place.textContent).toContain('Jan 2');
   expect(place.querySelectorAll('button')).toHaveLength(1);
 });
 
