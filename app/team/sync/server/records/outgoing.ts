@@ -271,10 +271,8 @@ function noteChange(app: App, write: Write, view: RecSyncView, aud: Audience): v
 
 export type Reach = (id: string) => Audience;
 
-/** A link goes to those who get both of its records. With `since` it has stood from then on, and is only told again. */
-export function _rsLinkHook(app: App, { action, a, b }: LinkChange, since?: number): void {
-  const view = app.use(_rsCfg)();
-  if (!view.on || !a || !b) return;
+/** A link goes to those who get both of its records. */
+function reachOfLink(app: App, a: string, b: string, view: RecSyncView): Audience {
   const found = app.use(anyRecords).find([a, b]);
   const reach: Reach = (id) => {
     const at = found.get(id);
@@ -282,10 +280,18 @@ export function _rsLinkHook(app: App, { action, a, b }: LinkChange, since?: numb
     const aud = leavesFor(app, at.type, at.record, view);
     return aud && !isOwnTask(at.type, at.record) ? hadBy(app, at.type, at.record, view) : aud;
   };
-  const aud = both(reach(a), reach(b));
-  if (!aud) return;
+  return both(reach(a), reach(b));
+}
+
+/** Tells of a link. With `since` it has stood from then on, and is only told again. */
+export function _rsLinkHook(app: App, { action, a, b }: LinkChange, since?: number): void {
+  if (!a || !b) return;
+  const view = app.use(_rsCfg)();
+  const aud = view.on ? reachOfLink(app, a, b, view) : undefined;
+  const known = linkedAt(app, a, b);
   // A colleague's clock may run ahead.
-  const t = since ?? Math.max(app.now(), linkedAt(app, a, b) + 1);
-  if (since === undefined) noteLinkedAt(app, a, b, t);
-  _rsQueue(app, { k: action, a, b, t, aud });
+  const t = since ?? Math.max(app.now(), known + 1);
+  // Of what colleagues know already, it counts also while nothing leaves.
+  if (since === undefined && (aud || known)) noteLinkedAt(app, a, b, t);
+  if (aud) _rsQueue(app, { k: action, a, b, t, aud });
 }

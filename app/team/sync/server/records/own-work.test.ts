@@ -163,11 +163,16 @@ test('what somebody of the organization deletes while they are out of it goes fr
   await join();
   await ann.store.put('company', { id: 'Comp-ann', companyName: 'Quarry' });
   for (const id of ['gone', 'kept']) await ben.store.put('company', { id, companyName: 'Harbor', companyCity: 'Bergen' });
+  await ben.store.put('contact', { id: 'Dee', name: 'Dee' });
   const namesAt = ({ store }: TestApp): unknown[] => store.getAll('company').map(({ id, companyCity }) => [id, companyCity]);
   await vi.waitFor(async () => {
     await exchange(ben, ann);
     expect([ann, ben].map((app) => namesAt(app).length)).toEqual([3, 3]);
   }, 10_000);
+  for (const act of ['link', 'unlink'] as const) {
+    await ben.store[act]('kept', 'Dee');
+    await exchange(ben, ann);
+  }
   // It stands in the stream that is read from its start later on.
   await ann.store.patch('company', 'gone', { companyPhone: '555 1234' });
   await exchange(ann, ben);
@@ -176,6 +181,7 @@ test('what somebody of the organization deletes while they are out of it goes fr
   expect(ben.store.getAll('company').map(({ id }) => id)).toEqual(['gone', 'kept']);
   await ben.store.remove('company', 'gone');
   await ben.store.patch('company', 'kept', { companyCity: 'Oslo' });
+  await ben.store.link('kept', 'Dee');
   await join();
   await vi.waitFor(async () => {
     await exchange(ben, ann);
@@ -184,6 +190,7 @@ test('what somebody of the organization deletes while they are out of it goes fr
         ['Comp-ann', undefined],
         ['kept', 'Oslo'],
       ]);
+    expect(ann.store.getLinked('kept')).toEqual(['Dee']);
   }, 10_000);
 });
 

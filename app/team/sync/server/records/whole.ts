@@ -65,7 +65,7 @@ async function clearClocks({ store }: App): Promise<void> {
   for (const { id, deletedAt } of store.findLite('rec_clock', ['deletedAt'])) {
     await pause();
     const [type, rid] = [id.slice(0, id.indexOf(':')), id.slice(id.indexOf(':') + 1)];
-    if (!deletedAt && !store.get(tableName(type), rid)) await store.remove('rec_clock', id).catch(() => {});
+    if (!deletedAt && type !== 'link' && !store.get(tableName(type), rid)) await store.remove('rec_clock', id).catch(() => {});
   }
 }
 
