@@ -22,7 +22,8 @@ export const cutShort: string = 'Sending was cut short just as this message was 
 
 export const beforeRestore: string = 'Was due before a backup was put back, so it has probably gone out';
 
-export const longForgotten: string = 'Was due more than a month ago: resume it if it still fits';
+export const longForgotten: string = 'Over a month late';
+export const behindForgotten: string = 'Waits for the step before it';
 
 /** A message waiting for its time; only the scheduled mail worker sends it. */
 export interface ScheduledEmail extends BaseRecord {

@@ -14,7 +14,7 @@ import { isShutOut } from '#team/policy/shared/leaving.ts';
 import { _doNotContact } from '../../shared/do-not-contact.ts';
 import { enrolStagger } from '../../shared/plan.ts';
 import { minuteMs } from '../../shared/schedule.ts';
-import { beforeRestore, hasStatus, longForgotten, type ScheduledEmail } from '../../shared/scheduled-email.ts';
+import { beforeRestore, behindForgotten, hasStatus, longForgotten, type ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { armFor } from '../ab-tests.ts';
 import { eventMail, hearAnswers, sendQueue, teamStops, type QueueWorker } from '../door.ts';
 import { giveWay } from '../enrolment.ts';
@@ -138,15 +138,16 @@ export function makeQueueWorker(app: App): QueueWorker {
   const hold = ({ id }: ScheduledEmail, pauseReason: string): Promise<unknown> =>
     queue.change(id, ['pending'], { status: 'paused', pausedAt: now(), pauseReason });
 
-  /** With all that follows it: nobody gets the third step without the second. */
-  async function holdSequence({ contactId = '', sequenceId = '' }: ScheduledEmail, reason: string): Promise<void> {
+  /** Holds a step that is long forgotten with all that follows it: nobody gets the third without the second. */
+  async function holdForgotten({ contactId = '', sequenceId = '' }: ScheduledEmail): Promise<void> {
     const steps = await store.find('scheduled_email', { contactId, status: 'pending' });
-    for (const step of steps) if (step.sequenceId === sequenceId) await hold(step, reason);
+    for (const step of steps)
+      if (step.sequenceId === sequenceId) await hold(step, isLongForgotten(app, step) ? longForgotten : behindForgotten);
   }
 
   async function fire(found: ScheduledEmail, pass: Pass): Promise<unknown> {
     if (mayHaveGone(found)) return hold(found, beforeRestore);
-    if (isDue(store.get('scheduled_email', found.id)) && isLongForgotten(app, found)) return holdSequence(found, longForgotten);
+    if (isDue(store.get('scheduled_email', found.id)) && isLongForgotten(app, found)) return holdForgotten(found);
     const row = await withTemplate(found);
     if (!isDue(row)) return;
     const restsUntil = afterWeekend(app, row);
