@@ -1,10 +1,16 @@
 import { _zvCardRefresh } from './card-refresh.ts';
-import { on, wrap } from './handlers.ts';
+import { expose, on, wrap } from './handlers.ts';
 
 type StagedPerson = (typeof on)['_aiaStaged'][number];
 
 /** The people whom this window has added from a list of suggestions, by record id. */
 export const _zvPeopleAdded: Set<string> = new Set();
+declare module './handlers.ts' {
+  interface Handlers {
+    readonly _zvPeopleAdded: typeof _zvPeopleAdded;
+  }
+}
+expose({ _zvPeopleAdded });
 const skipped = new Set<string>();
 /** Whose Add button was pressed last, while their review is open. */
 let pending: { id: string; since: number } | undefined;

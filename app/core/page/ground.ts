@@ -1,5 +1,4 @@
 import './composing.ts';
-import * as addedPeople from './added-people.ts';
 import * as bootStep from './boot-step.ts';
 import * as busy from './busy.ts';
 import * as cardRefresh from './card-refresh.ts';
@@ -28,7 +27,7 @@ type Notices = typeof bootStep &
   typeof questions &
   typeof statusLine &
   typeof toast;
-type Records = typeof addedPeople & typeof cardRefresh & typeof dragGuard & typeof logoToShare & typeof shrinkImage;
+type Records = typeof cardRefresh & typeof dragGuard & typeof logoToShare & typeof shrinkImage;
 type Writing = typeof buttonGlyphs & typeof elementText & typeof glyph & typeof headerAddresses & typeof iconPicker & typeof storedIcon;
 declare module './handlers.ts' {
   interface Handlers extends Notices, Records, Writing {}
@@ -44,7 +43,6 @@ const own = [
   questions,
   statusLine,
   toast,
-  addedPeople,
   cardRefresh,
   logoToShare,
   shrinkImage,

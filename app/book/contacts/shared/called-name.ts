@@ -19,8 +19,10 @@ const titledFamily = new RegExp(String.raw`^${title}+(?=[^\s,]+,\s*\p{Lu})`, 'iu
 
 const nickname = /\s+["'“”„‘’][^"“”]+["'“”‘’]$/;
 const middleInitials = /(?<=\p{L}{2}\S*)(?:\s+\p{L}\.?)+$/u;
+/** What is longer is no name, and the pattern would look through it for minutes. */
+const longestName = 200;
 /** A first name without the initials that follow it: "John Q.". */
-export const withoutInitials = (first: string): string => first.replace(middleInitials, '');
+export const withoutInitials = (first: string): string => (first.length > longestName ? first : first.replace(middleInitials, ''));
 
 /** A first name without what lists write beside it, and nobody is called: "Robert (Bob)", "Ann 🌸". */
 const calledBy = (first: string): string => withoutInitials(unadorned(first).replace(inBrackets, '').replace(nickname, '')) || first;

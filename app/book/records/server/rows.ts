@@ -23,10 +23,15 @@ export function makeRows(app: App): Rows {
       const active = Object.entries(withQuarters(filters, () => app.use(_tsFiscalStart)(), new Date(app.now()))).filter(([, filter]) =>
         _cfActive(filter),
       );
-      const says = active.length ? await saysOf(app, type) : {};
-      const beside = active.some(([field]) => says[field]) ? outreachFields : [];
+      const says = active.length ? await saysOf(app, type) : nothingSaid;
+      const beside = active.some(([field]) => says.has(field)) ? outreachFields : [];
       const { valueOf, rows } = await readFields(app, type, [...active.map(([field]) => field), ...beside, ...(sort ? [sort.field] : [])]);
-      const tests = active.map(([field, filter]) => ({ field, value: valueOf(field), said: says[field], passes: cellTest(filter, field) }));
+      const tests = active.map(([field, filter]) => ({
+        field,
+        value: valueOf(field),
+        said: says.get(field),
+        passes: cellTest(filter, field),
+      }));
       const found: Lite[] = [];
       await eachInSteps(rows, (row) => {
         if (tests.every(({ field, value, said, passes }) => passes(asCell(field, value(row)), said?.(row)))) found.push(row);
@@ -37,10 +42,14 @@ export function makeRows(app: App): Rows {
     },
 
     async read(type, fields, { isAsListed = false } = {}) {
-      const says = isAsListed && fields.some((field) => outreachFields.includes(field)) ? await saysOf(app, type) : {};
-      const { valueOf, rows } = await readFields(app, type, fields.some((field) => says[field]) ? [...fields, ...outreachFields] : fields);
+      const says = isAsListed && fields.some((field) => outreachFields.includes(field)) ? await saysOf(app, type) : nothingSaid;
+      const { valueOf, rows } = await readFields(
+        app,
+        type,
+        fields.some((field) => says.has(field)) ? [...fields, ...outreachFields] : fields,
+      );
       const nameOf = sequenceNames(app);
-      const read = (field: string, value = valueOf(field), said = says[field]): Value => {
+      const read = (field: string, value = valueOf(field), said = says.get(field)): Value => {
         if (said) return (row) => said(row) || value(row);
         return type === 'contact' && field === 'currentSequence' ? (row) => nameOf(String(value(row))) ?? value(row) : value;
       };
@@ -56,11 +65,14 @@ export function makeRows(app: App): Rows {
   };
 }
 
+type Said = ReadonlyMap<string, (row: Lite) => string>;
+const nothingSaid: Said = new Map();
+
 /** People are found by what the columns of outreach say in their list, too. */
-async function saysOf(app: App, type: Table): Promise<{ [field: string]: (row: Lite) => string }> {
-  if (type !== 'contact') return {};
+async function saysOf(app: App, type: Table): Promise<Said> {
+  if (type !== 'contact') return nothingSaid;
   const held = await peopleOnHold(app);
-  return outreachWords(sequenceNames(app), (id) => held.has(id));
+  return new Map(Object.entries(outreachWords(sequenceNames(app), (id) => held.has(id))));
 }
 
 function sequenceNames({ store }: App): (id: string) => string | undefined {
