@@ -132,3 +132,17 @@ test('what is on the other side of the wall takes no place among the texts', asy
   await expect.poll(() => found('work')).toEqual(['work']);
   expect(await found('life')).toHaveLength(20);
 });
+
+test('an account that is put on file while the index is being read on is found at once', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const found = async (q: string): Promise<number> => ((await app.api(recordSearch, { q })) as { results: RecordHit[] }).results.length;
+  const people = Array.from({ length: 1500 }, (_, at) => ({ id: `p${at}`, firstName: 'Ana', lastName: `Berg ${at}` }));
+  for (const person of people) await app.store.put('contact', person);
+  const reading = found('nobody');
+  // By now the accounts were passed, and the people are being read.
+  await new Promise((resolve) => setTimeout(resolve, 40));
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow Foods' });
+  expect(await found('harlow')).toBe(1);
+  await reading;
+});

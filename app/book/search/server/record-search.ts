@@ -18,7 +18,7 @@ import { nameInOne, parted } from '../shared/unspaced.ts';
 import { nearTo } from './near.ts';
 import { isEnough, makeTextIndex, wordsOf, type Found, type TextIndex } from './text-index.ts';
 
-export interface RecordSearch extends Omit<TextIndex, 'find' | 'begin'> {
+export interface RecordSearch extends Omit<TextIndex, 'find' | 'begin' | 'catchUp'> {
   search(query: RecordQuery): Promise<RecordHit[]>;
 }
 
@@ -109,7 +109,10 @@ export function makeRecordSearch(app: App): RecordSearch {
         .slice(0, most);
       const isNear = new Set(near.map(({ record }) => record.id));
       const called = await callers(q, type);
-      const named = called.length || !isEnough(words) ? called : await findBest(q, words, type);
+      const findNamed = async (): Promise<AnyFound[]> => (called.length || !isEnough(words) ? called : findBest(q, words, type));
+      const found = await findNamed();
+      // Nobody is told that there is none because a record came a moment ago.
+      const named = found.length || !isEnough(words) || !(await index.catchUp()) ? found : await findNamed();
       const all = named.filter((one) => fits(one) && !isNear.has(one.record.id));
       return [
         ...near.map((one) => ({ ...hitOf(app, one, mode), scoped: true as const, via: one.via })),

@@ -23,6 +23,8 @@ export interface TextIndex {
   begin(words: readonly string[], others: readonly string[], most: number): Promise<Found[]>;
   /** The ids of the newest records of some tables that hold every word. */
   idsHolding(words: readonly string[], tables: readonly string[], most: number): Promise<string[]>;
+  /** Gives the index longer to take in what was just written; false where it had all of it. */
+  catchUp(): Promise<boolean>;
   forget(table: string, id: string): void;
   forgetAll(table: string): void;
   /** Leaves no trace of what was taken out. */
@@ -59,8 +61,8 @@ const allOf = (words: readonly string[]): string => words.map(spelled).join(' AN
 
 const phrase = (words: string): string => `"${parted(words).replaceAll('"', '""')}"`;
 
-/** How long a search waits for the index to take in what was just written. */
-const patienceMs = 100;
+/** How long a search waits for the index to take in what was just written, and how long one that found nothing. */
+const [patienceMs, longPatienceMs] = [100, 2000];
 
 export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
   const { store } = app;
@@ -68,6 +70,7 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
   let usable: boolean | undefined;
   let syncer: FtsSync | undefined;
   let upTo = '';
+  let passing: { from: string; over: Promise<number> } | undefined;
 
   const versions = (): string =>
     sources()
@@ -105,16 +108,26 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
 
   async function _ftsSync(force = false): Promise<number> {
     if (!_ftsEnsure()) return 0;
-    const before = versions();
-    const total = await theSyncer().sync(force);
-    upTo = before;
+    // One that runs already may be past what was written since it began.
+    const pass = (passing ??= {
+      from: versions(),
+      over: theSyncer()
+        .sync(force)
+        .finally(() => (passing = undefined)),
+    });
+    const total = await pass.over;
+    upTo = pass.from;
     return total;
   }
 
-  async function freshen(): Promise<void> {
-    if (upTo === versions()) return;
-    const late = new Promise((over) => setTimeout(over, patienceMs).unref());
-    await Promise.race([_ftsSync().catch((error) => app.log(`[fts] ${error}`)), late]);
+  async function freshen(patience: number = patienceMs): Promise<void> {
+    if (upTo === versions() || !_ftsEnsure()) return;
+    const end = performance.now() + patience;
+    async function readOn(): Promise<void> {
+      while (upTo !== versions() && performance.now() < end) await _ftsSync();
+    }
+    const late = new Promise((over) => setTimeout(over, patience).unref());
+    await Promise.race([readOn().catch((error) => app.log(`[fts] ${error}`)), late]);
   }
 
   function newest(match: string, most: number, table = ''): Found[] {
@@ -174,6 +187,11 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
         [allOf(words), JSON.stringify(tables), most],
       );
       return found.map(({ id }) => id);
+    },
+    async catchUp() {
+      const isBehind = upTo !== versions();
+      await freshen(longPatienceMs);
+      return isBehind;
     },
     clear: async () => (_ftsEnsure() ? theSyncer().clear() : undefined),
     forgetAll(table) {
