@@ -112,13 +112,16 @@ export function drawLock(): void {
   const lifted = new AbortController();
   keepKeys(lock, lifted.signal);
   lock.showModal();
-  const { title } = document;
-  // The system shows it also where the window is covered.
+  const [{ title }, told] = [document, find('pageShown')];
+  const name = told?.textContent ?? '';
+  // The system shows the title also where the window is covered, and a screen reader may read what was told last.
   document.title = 'zovira';
+  told?.replaceChildren();
   uncover = () => {
     lifted.abort();
     lock.remove();
     document.title = title;
+    told?.append(name);
   };
   if (!offer) return;
   offer.addEventListener('click', () => void on._lockTouchId(offer));
