@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import './added-people.ts';
 import { call, expose, on } from './handlers.ts';
 import { html } from './html.ts';
 import { openDialog } from './kit/dialog.ts';

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import '#core/page/added-people.ts';
 import { expose, on } from '#core/page/handlers.ts';
 import { find, openLists } from '../testing.ts';
 
