@@ -63,8 +63,12 @@ export function actsOf(hand: Hand): Act[] {
     for (const one of written) promises.note(one, isKept);
     return isKept;
   }
+  /** The answer; for a record that is gone, one without it. */
   async function read(path: string): Promise<any> {
-    return (await app.request(path)).json();
+    const reply = await app.request(path);
+    const answer = (await reply.json()) as { error?: string };
+    if (!reply.ok && reply.status !== 404) throw new Error(`${path} can’t be read: ${answer.error}`);
+    return answer;
   }
   function field(type: keyof RecordTypes, id: string, key: string, value: unknown): Written {
     const { path } = request(oneRecord, { type: tableName(type), id });

@@ -2,8 +2,8 @@ import { request } from '#core/shared/route.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
 import type { Act, Hand } from './acts.ts';
 
-/** What would end the test and not only a piece of work. */
-const leftAlone = /quit|lock|power|shut|restart|update zovira|restore|sign in|connect|log out|install| file /i;
+/** What would end the test and not only a piece of work, such as a rule under which the app shuts. */
+const leftAlone = /quit|lock|power|shut|encrypted|restart|update zovira|restore|sign in|connect|log out|install| file /i;
 const pressable = ':is(button, a, select, input, textarea, [role=tab], [role=option], [role=menuitem], [role=row], [tabindex="0"]):visible';
 const impatient = { timeout: 800 };
 const longestSaveMs = 30_000;
@@ -34,7 +34,10 @@ export async function pokesOf({ app, name, chance, promises, refused }: Hand): P
     const all = page.locator(pressable);
     const one = all.nth(chance.below(await all.count()));
     const said = await one.evaluate(
-      (element: HTMLInputElement) => `${element.tagName} ${element.type ?? ''} ${element.ariaLabel ?? ''} ${element.textContent}`,
+      (element: HTMLInputElement) => {
+        const labels = [...(element.labels ?? [])].map(({ textContent }) => textContent);
+        return `${element.tagName} ${element.type ?? ''} ${element.ariaLabel ?? ''} ${element.textContent} ${labels.join(' ')}`;
+      },
       undefined,
       impatient,
     );
