@@ -39,19 +39,16 @@ declare module '#core/shared/config.ts' {
   }
 }
 
-/** Where this seat stands. */
-export interface Standing {
-  configured: boolean;
-  required: boolean;
-  issuer: string;
-  recheckDays: number;
+/** Who signed in on this seat. */
+interface Seated {
   signedIn: boolean;
   email: string;
   at: number;
   validUntil: number;
   expired: boolean;
-  security: OrgSecurity;
-  /** What the sign-in asks of Google, and what it got. */
+}
+/** What the sign-in asks of Google, and what it got. */
+interface GoogleBySso {
   calendar: boolean;
   mail: boolean;
   directory: boolean;
@@ -62,6 +59,14 @@ export interface Standing {
   googleLost: GoogleLoss | null;
   /** The user connected Google by hand. The sign-in leaves that alone, so it connects nothing itself. */
   ownGoogle: boolean;
+}
+/** Where this seat stands. */
+export interface Standing extends Seated, GoogleBySso {
+  configured: boolean;
+  required: boolean;
+  issuer: string;
+  recheckDays: number;
+  security: OrgSecurity;
   canEdit: boolean;
   policyAt: string;
 }
@@ -76,35 +81,45 @@ export function ssoOf({ orgSec }: Config): Partial<SsoSettings> | undefined {
   return sso?.issuer && sso.clientId ? sso : undefined;
 }
 
+/** A session that was made with another provider or client says nothing here. */
+function seated({ ssoSession }: Config, sso: Partial<SsoSettings> | undefined, now: number): Seated {
+  const isOfThis = sso && ssoSession?.issuer === sso.issuer && ssoSession?.clientId === sso.clientId;
+  if (!isOfThis || !ssoSession) return { signedIn: false, email: '', at: 0, validUntil: 0, expired: false };
+  const { email, at, validUntil } = ssoSession;
+  return { signedIn: validUntil > now, email, at, validUntil, expired: validUntil <= now };
+}
+
+function googleBySso({ googleOAuth }: Config, sso: Partial<SsoSettings> = {}): GoogleBySso {
+  const { calendar = false, mail = false, directory = false } = sso.issuer?.toLowerCase() === googleIssuer ? sso : {};
+  const asked = { calendar, mail, directory };
+  const got = googleOAuth?.via === 'sso' ? googleOAuth : undefined;
+  if (!got) {
+    const ownGoogle = Boolean(googleOAuth?.refreshToken);
+    return { ...asked, calendarOn: false, mailOn: false, directoryOn: false, googleEmail: '', googleLost: null, ownGoogle };
+  }
+  const isOn = Boolean(got.refreshToken && !got.lost);
+  return {
+    ...asked,
+    calendarOn: isOn && got.calendar !== false,
+    mailOn: isOn && got.mail === true,
+    directoryOn: isOn && got.directory === true,
+    googleEmail: got.email ?? '',
+    googleLost: got.lost ?? null,
+    ownGoogle: false,
+  };
+}
+
 export function standing(config: Config, now: number): Standing {
   const sso = ssoOf(config);
   const orgSec = config.orgSec as OrgSec | undefined;
-  const stored = config.ssoSession;
-  // One made with another provider or client says nothing here.
-  const session = sso && stored?.issuer === sso.issuer && stored?.clientId === sso.clientId ? stored : undefined;
-  const google = config.googleOAuth?.via === 'sso' ? config.googleOAuth : undefined;
-  const byGoogle = sso?.issuer?.toLowerCase() === googleIssuer;
-  const isOn = Boolean(google?.refreshToken && !google.lost);
   return {
     configured: Boolean(sso),
     required: Boolean(sso?.required),
     issuer: sso?.issuer ?? '',
     recheckDays: sso ? sso.recheckDays || usualDays : 0,
-    signedIn: Boolean(session && session.validUntil > now),
-    email: session?.email ?? '',
-    at: session?.at ?? 0,
-    validUntil: session?.validUntil ?? 0,
-    expired: Boolean(session && session.validUntil <= now),
+    ...seated(config, sso, now),
     security: orgSecurityOf(config),
-    calendar: byGoogle && Boolean(sso?.calendar),
-    mail: byGoogle && Boolean(sso?.mail),
-    directory: byGoogle && Boolean(sso?.directory),
-    calendarOn: isOn && google?.calendar !== false,
-    mailOn: isOn && google?.mail === true,
-    directoryOn: isOn && google?.directory === true,
-    googleEmail: google?.email ?? '',
-    googleLost: google?.lost ?? null,
-    ownGoogle: Boolean(!google && config.googleOAuth?.refreshToken),
+    ...googleBySso(config, sso),
     canEdit: orgSec?.canEdit === true,
     policyAt: String(orgSec?.at ?? '').slice(0, 40),
   };

@@ -13,7 +13,7 @@ import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { companyRelationship } from '#outreach/engagement/shared/relationship-routes.ts';
 import type { PersonOnFile, PrepFacts } from '../../../shared/prep-doc.ts';
-import type { MeetingCandidate, MeetingPrep, RecordRef } from '../../../shared/prep.ts';
+import type { External, MeetingCandidate, MeetingPrep, RecordRef } from '../../../shared/prep.ts';
 import { aheadOf, partnersFor } from '../candidates.ts';
 
 const most = { people: 12, deals: 6, passages: 4 };
@@ -59,6 +59,13 @@ function companyFacts(company: object & { id: string }): NonNullable<PrepFacts['
   };
 }
 
+const dealFacts = (deal: Opportunity): PrepFacts['deals'][number] => ({
+  name: displayName('opportunity', deal),
+  stage: deal.stage ?? '',
+  amount: amountOf(deal),
+  closeDate: deal.closeDate ?? '',
+});
+
 export async function dealsOn({ api }: App, { id, type }: Pick<RecordRef, 'id' | 'type'>): Promise<Opportunity[]> {
   const answer = await api(recordDeals, { id, type: tableName(type) });
   return answer.ok ? answer.links.map(({ record }) => record as Opportunity) : [];
@@ -78,51 +85,51 @@ async function aroundRecord(app: App, rec: RecordRef, companyId: string): Promis
   return { deals, colleagues: people.toSorted((a, b) => Number(onDeals.has(b.id)) - Number(onDeals.has(a.id))) };
 }
 
+/** Whoever will be there comes first, then the others whom the record knows. */
+function peopleFor({ store }: App, { rec }: MeetingPrep, guests: readonly External[], colleagues: readonly Contact[]): PersonOnFile[] {
+  const { people, add } = peopleList(new Set(guests.map(({ email }) => email)));
+  for (const guest of guests) add(guest.contactId ? store.get('contact', guest.contactId) : null, guest);
+  if (rec.type === 'contact') add(store.get('contact', rec.id));
+  const lead = rec.type === 'lead' && store.get('lead', rec.id);
+  if (lead) add(null, { email: firstText(lead, 'email'), name: displayName('lead', lead), title: firstText(lead, 'jobTitle') });
+  for (const one of colleagues) add(one);
+  return people.slice(0, most.people);
+}
+
 /** All that is on file for the meeting of a prep. */
 export async function gather(app: App, prep: MeetingPrep, given?: MeetingCandidate): Promise<PrepFacts> {
-  const { store } = app;
   const candidate = given ?? (await app.use(aheadOf).candidates(30)).find(({ id }) => id === prep.meetingId);
   const { rec } = prep;
   const companyId = rec.type === 'company' ? rec.id : (rec.companyId ?? '');
-  const company = companyId ? store.get('company', companyId) : null;
+  const company = companyId ? app.store.get('company', companyId) : null;
   const partners = await partnersFor(app, companyId);
   const partnerOf = (address: string): string =>
     partners.find((partner) => partner.people.some(({ email }) => email === address))?.name ?? '';
 
-  const external = (candidate?.external ?? []).filter(({ declined }) => !declined);
-  const { people, add } = peopleList(new Set(external.map(({ email }) => email)));
-  for (const guest of external) add(guest.contactId ? store.get('contact', guest.contactId) : null, guest);
-  if (rec.type === 'contact') add(store.get('contact', rec.id));
-  const lead = rec.type === 'lead' && store.get('lead', rec.id);
-  if (lead) add(null, { email: firstText(lead, 'email'), name: displayName('lead', lead), title: firstText(lead, 'jobTitle') });
+  const { subject = '', startsAt = '', endsAt = '', location = '', url = '', external = [] } = candidate ?? {};
+  const guests = external.filter(({ declined }) => !declined);
   const { deals, colleagues } = await aroundRecord(app, rec, company?.id ?? '');
-  for (const one of colleagues) add(one);
 
-  const subject = prep.subject || candidate?.subject || '';
+  const meeting = prep.subject || subject;
   const name = company ? displayName('company', company) : '';
-  const question = `What matters for the meeting “${subject}” with ${name || rec.name}?`;
+  const question = `What matters for the meeting “${meeting}” with ${name || rec.name}?`;
   const recalled = await app.use(_recall)({ question, ...(companyId && { companyId, company: name }), similar: true });
   const standing = companyId && (await app.api(companyRelationship, { companyId }).catch(() => null));
   return {
     meetingId: prep.meetingId,
     meeting: {
-      subject,
-      startsAt: candidate?.startsAt || prep.startsAt,
-      endsAt: candidate?.endsAt ?? '',
-      location: candidate?.location ?? '',
-      url: candidate?.url ?? '',
-      theirs: external.map(({ name: called, email }) => ({ name: called, email, partner: partnerOf(email) })),
+      subject: meeting,
+      startsAt: startsAt || prep.startsAt,
+      endsAt,
+      location,
+      url,
+      theirs: guests.map(({ name: called, email }) => ({ name: called, email, partner: partnerOf(email) })),
     },
     owner: rec.id ? { type: rec.type, id: rec.id, name: rec.name } : null,
     company: company && companyFacts(company),
-    deals: deals.slice(0, most.deals).map((deal) => ({
-      name: displayName('opportunity', deal),
-      stage: deal.stage ?? '',
-      amount: amountOf(deal),
-      closeDate: deal.closeDate ?? '',
-    })),
-    people: people.slice(0, most.people),
-    partners: partners.map(({ name: called, people: theirs }) => ({ name: called, people: theirs })),
+    deals: deals.slice(0, most.deals).map(dealFacts),
+    people: peopleFor(app, prep, guests, colleagues),
+    partners: partners.map(({ name: called, people }) => ({ name: called, people })),
     history: { thisAccount: passages(recalled.thisAccount), similar: passages(recalled.similar) },
     relationship: standing && standing.ok ? standing.reason : '',
   };
