@@ -21,22 +21,20 @@ export function makeBounces(app: App): Bounces {
   async function _requeueBouncedStep(contact: { id: string }, lastSend: EmailSend | null): Promise<void> {
     if (!lastSend) return;
     const step = await stepOf(lastSend);
-    // A step made from a template is made from it again; only the words of others are kept here.
-    const followupId = lastSend.followupId || step?.followupId || '';
-    const words = followupId ? undefined : lastSend;
+    const either = (field: 'followupId' | 'sequenceId' | 'sequenceName' | 'parentSendId'): string => lastSend[field] || step?.[field] || '';
+    const followupId = either('followupId');
     await store.put('scheduled_email', {
       id: newId('sch-resend-'),
       contactId: contact.id,
-      sequenceId: lastSend.sequenceId || step?.sequenceId || '',
-      sequenceName: lastSend.sequenceName || step?.sequenceName || '',
+      sequenceId: either('sequenceId'),
+      sequenceName: either('sequenceName'),
       stepNum: lastSend.stepNum ?? step?.stepNum,
       totalSteps: step?.totalSteps ?? lastSend.totalSteps,
       followupId,
       followupName: step?.followupName ?? '',
-      inlineSubject: step?.inlineSubject || words?.subject || '',
-      inlineBody: step?.inlineBody || words?.body || words?.html || words?.bodyText || '',
-      subjectOverride: step?.subjectOverride ?? '',
-      parentSendId: lastSend.parentSendId || step?.parentSendId || '',
+      // A step made from a template is made from it again; only the words of others are kept here.
+      ...wordsOf(step, followupId ? undefined : lastSend),
+      parentSendId: either('parentSendId'),
       ...(step ? queuedAs(step) : writtenAs(lastSend)),
       ...(!followupId && { matchListingIds: step?.matchListingIds }),
       dueAt: now(),
@@ -118,6 +116,14 @@ export function makeBounces(app: App): Bounces {
 }
 
 const cameBack = ({ status = '' }: Contact): boolean => /^(undeliverable|bounced)$/i.test(status.trim());
+
+function wordsOf(step: ScheduledEmail | undefined, send: EmailSend | undefined): Partial<ScheduledEmail> {
+  return {
+    inlineSubject: step?.inlineSubject || send?.subject || '',
+    inlineBody: step?.inlineBody || send?.body || send?.html || send?.bodyText || '',
+    subjectOverride: step?.subjectOverride ?? '',
+  };
+}
 
 /** What a queued mail is beside its words: an event's news goes with its calendar entry again. */
 function queuedAs(step: ScheduledEmail): Partial<ScheduledEmail> {

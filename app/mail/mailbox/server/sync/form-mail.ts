@@ -58,35 +58,37 @@ export interface FormMail {
 
 const isSameFirm = (one = '', other = ''): boolean => !isFreeMail(one) && _domainBrand(one).dom === _domainBrand(other).dom;
 
+/** Whether the mail lists what its visitor typed. A newsletter may name its writer in the same way, but nobody typed a message there. */
+function listsVisitor(body: string, typed: ReturnType<typeof typedIn>, answered: string | undefined, isList: boolean): boolean {
+  if (!typed.name || !typed.email || (answered && typed.email !== answered)) return false;
+  return (answered !== undefined && !isList) || asked.test(body);
+}
+
 /** What a visitor wrote into a website's form: the site sends it as a mail of its own, and answers go to the visitor. */
 export function formMailOf({ headers, body }: Pick<ParsedMessage, 'headers' | 'body'>, account: string): FormMail | undefined {
   const [[sender], answers] = [_emailHeaderAddrs(headers.get('from')), _emailHeaderAddrs(headers.get('reply-to'))];
   const subject = headers.get('subject') ?? '';
   if (!sender || subjectPrefixes.test(subject)) return undefined;
   const [answered] = answers.filter(({ email }) => email !== sender.email);
-  const isOwn = sender.email === account.toLowerCase();
-  const isSite = isOwn || isSiteAddress(sender.email);
+  const own = account.toLowerCase();
   // Most mail ends here, before its text is looked through.
-  if (!answered && !isSite) return undefined;
+  if (!answered && sender.email !== own && !isSiteAddress(sender.email)) return undefined;
   const typed = typedIn(body);
   // Some type two addresses into one field.
   if (answers.length > 1 && answers[0]?.email !== typed.email) return undefined;
+  const isList = headers.has('list-unsubscribe');
+  const isForm =
+    (!ofOrder.test(subject) && listsVisitor(body, typed, answered?.email, isList)) || (!isList && ofForm.test(`${subject}\n${body}`));
   // Many sites name the visitor only among what was typed, and some visitors give no name there but their address once more.
   const isLetter = Boolean(typed.name) || (ofForm.test(subject) && asked.test(body));
   const visitor = answered ?? { name: '', email: isLetter ? typed.email : '' };
-  // A newsletter may name its writer in the same way, but nobody typed a message there.
-  const isList = headers.has('list-unsubscribe');
-  const isTheirs = answered && !isList ? typed.email === answered.email : asked.test(body) && (!answered || typed.email === answered.email);
-  const listsVisitor = typed.name && typed.email && isTheirs && !ofOrder.test(subject);
-  const isForm = listsVisitor || (!isList && ofForm.test(`${subject}\n${body}`));
-  if (!visitor.email || !isForm) return undefined;
-  const [site, own, theirs] = [sender.email, account, visitor.email].map(_domainFromEmail);
+  if (!isForm || !visitor.email || visitor.email === own || noAnswerAddress(visitor.email)) return undefined;
+  const [site, home, theirs] = [sender.email, account, visitor.email].map(_domainFromEmail);
   // A shop's notices come from a subdomain of its own.
-  if (isSameFirm(theirs, site) || isSameFirm(theirs, own) || visitor.email === account.toLowerCase() || noAnswerAddress(visitor.email))
-    return undefined;
+  if (isSameFirm(theirs, site) || isSameFirm(theirs, home)) return undefined;
   const name = (visitor.name || typed.name).replaceAll('"', '');
   return {
     visitor: name ? `"${name}" <${visitor.email}>` : visitor.email,
-    isOwnSite: isOwn || (site === own && !isFreeMail(site ?? '')),
+    isOwnSite: sender.email === own || (site === home && !isFreeMail(site ?? '')),
   };
 }
