@@ -40,7 +40,9 @@ const person: Identity = {
   asked(row) {
     const { emails, named } = partsOf(row);
     const hasCompany = firstText(row, 'company') !== '';
-    if (emails.length) return [...emails, ...(hasCompany ? named.map((name) => `name ${name}`) : [])];
+    // A list of names alone gets its addresses by a later one. Who has a first name only may be anybody.
+    const isTelling = hasCompany || namesIn(row).last !== '';
+    if (emails.length) return [...emails, ...(isTelling ? named.map((name) => `name ${name}`) : [])];
     return named.flatMap((name) => [`name ${name}`, ...(hasCompany ? [`name ${name} with e-mail`] : [])]);
   },
   mayMean: (row, record) => mayShareName(namesIn(row), namesIn(record)),

@@ -48,5 +48,10 @@ test('a home shows its photos in their order, else those of its other record; on
 
   for (const id of ofProperty) await app.use(documentFiling).remove(id);
   expect(await shown('property', 'P')).toMatchObject({ own: [], borrowed: [ofListing[1], ofListing[2], ofListing[0]] });
+  // Listed anew, it is shown as it is offered now.
+  await app.store.patch('on_market', 'L', { listingStatus: 'Expired' });
+  await app.store.put('on_market', { id: 'L2', propertyRef: 'property:P', property: '1 Elm', listingStatus: 'Active' });
+  const ofOffer = await photo('on_market', 'L2', 4);
+  expect(await shown('property', 'P')).toMatchObject({ borrowed: [ofOffer] });
   await app.close();
 });

@@ -161,6 +161,18 @@ test('people are known by their e-mail, and by name and company where one side h
   expect(stored('contact')[0]).toMatchObject({ phone: '2' });
 });
 
+test('a list of names alone gets its addresses by the next one, and two people of one name stay two', async () => {
+  expect(await upload('contact', [{ name: 'Tom Bryce' }, { name: 'Lena Ortiz' }, { name: 'Sam' }])).toMatchObject({ created: 3 });
+  const rows = [
+    { name: 'Bryce, Tom', email: 'tom@harbor.example' },
+    { name: 'Lena Ortiz', email: 'lena@harbor.example' },
+    { name: 'Lena Ortiz', email: 'lena@tideline.example' },
+    { name: 'Sam', email: 'sam@tideline.example' },
+  ];
+  expect(await upload('contact', rows)).toMatchObject({ updated: 2, created: 2 });
+  expect(await upload('contact', rows)).toMatchObject({ duplicate: 4 });
+});
+
 test.each([
   ['mailto:ann@quay.example', 'ann@quay.example', undefined],
   ['Ben Orr <ben@quay.example>', 'ben@quay.example', undefined],

@@ -128,6 +128,7 @@ export function columnsOf(type: string, recordId: string, records: readonly Fiel
 /** The first fields of a user's own type that say anything, but for the one that names whose page the record stands on. */
 export function factsLine(type: string, record: Fields, pageId: string): string {
   const keys = (_edtDef(type)?.fields ?? []).filter((key) => !/^name$/i.test(key) && readRef(refBeside(type, record, key))?.[1] !== pageId);
-  const facts = keys.map((key) => spec(key, type).read(record)).filter(Boolean);
-  return facts.slice(0, 3).join(' · ');
+  // Two fields may say the same, such as the price of a home and its first one.
+  const facts = new Set(keys.map((key) => spec(key, type).read(record)).filter(Boolean));
+  return [...facts].slice(0, 3).join(' · ');
 }

@@ -6,7 +6,7 @@ import type { Table } from '#core/shared/records.ts';
 import type { Document } from '#book/documents/shared/document.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import type { Hero } from '../../shared/home-records.ts';
-import { propertyIdOf } from '../../shared/listing.ts';
+import { isOnMarket, propertyIdOf } from '../../shared/listing.ts';
 import { _phOrdered, isPhoto, showsHome } from '../../shared/photos.ts';
 import { listings } from '../door.ts';
 
@@ -40,13 +40,15 @@ export async function ownPhotos({ store }: App, type: Table, id: string, record:
 /** Those of them that others may see. */
 const shownPhotos = async (...of: Parameters<typeof ownPhotos>): Promise<Document[]> => (await ownPhotos(...of)).filter(showsHome);
 
-/** The photos of the first of a property's listings that has any. */
+/** The photos of the first of a property's listings that has any; those under which it is offered now come first. */
 async function photosOfListings(app: App, propertyId: string): Promise<Document[]> {
-  for (const { type } of app.use(listings).onOffer())
-    for (const listing of await app.store.find(type, { propertyRef: `property:${propertyId}` })) {
+  for (const { type } of app.use(listings).onOffer()) {
+    const found = await app.store.find(type, { propertyRef: `property:${propertyId}` });
+    for (const listing of found.toSorted((a, b) => Number(isOnMarket(b)) - Number(isOnMarket(a)))) {
       const photos = await shownPhotos(app, type, listing.id, listing);
       if (photos.length) return photos;
     }
+  }
   return [];
 }
 

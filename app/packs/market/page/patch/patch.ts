@@ -24,7 +24,7 @@ function areaHtml({ key, kind, value, label, countyName, sourceId, at, stale, ho
   const old = stale && hood && html`<p class="hood-note"><span class="hood-thin">Read ${_nbhAgo(at)}: newer sales are missing.</span></p>`;
   const body = hood
     ? html`${old}${salesHtml(hood, S.min)}`
-    : empty({ text: `${countyName} was not asked yet what sold here.`, action: readIt });
+    : empty({ text: `${countyName} has not told yet what sold here.`, action: readIt });
   return card({ title: label.charAt(0).toUpperCase() + label.slice(1), actions, body });
 }
 

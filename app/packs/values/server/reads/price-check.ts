@@ -89,7 +89,7 @@ async function hoodOf(app: App, propertyId: string): Promise<Hood | undefined> {
 
 /** A home that is offered for another price than it was compared at is that far off from now on. */
 export async function followPrice({ store, use }: App, { action, table, record, previous }: Write): Promise<void> {
-  const price = action === 'update' && isOnMarket(record) ? askedPrice(record) : 0;
+  const price = action !== 'delete' && isOnMarket(record) ? askedPrice(record) : 0;
   if (!price || price === askedPrice(previous ?? {}) || !use(listings).isOffered(table)) return;
   const home = store.get('property', propertyIdOf(record));
   const kept = home?.priceCheck;

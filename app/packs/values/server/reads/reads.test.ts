@@ -69,7 +69,10 @@ test('a price stands beside the sales around it, each counted once, and too few 
   await app.store.patch('on_market', 'cut', { listPrice: 525_000 });
   expect(app.store.get('on_market', 'cut')?.originalPrice).toBe(550_000);
   await expect.poll(() => app.store.get('property', 'home')?.priceCheck).toMatchObject({ price: 525_000, offBy: 5 });
-  await app.store.remove('on_market', 'cut');
+  // Listed anew under another number, it is asked for what the new listing says.
+  await app.store.put('on_market', { id: 'anew', propertyRef: 'property:home', listingStatus: 'Active', listPrice: 510_000 });
+  await expect.poll(() => app.store.get('property', 'home')?.priceCheck).toMatchObject({ price: 510_000, offBy: 2 });
+  for (const id of ['cut', 'anew']) await app.store.remove('on_market', id);
   // A slip that is put right on the user's own day is no reduction, though another day has begun in Greenwich.
   const now = vi.spyOn(app, 'now').mockReturnValue(Date.parse('2030-01-02T01:00Z'));
   vi.stubEnv('TZ', 'America/Los_Angeles');
