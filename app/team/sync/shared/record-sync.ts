@@ -97,7 +97,7 @@ export interface Clock extends BaseRecord {
   /** Of a list whose last entry is the user's own: how new a colleague's can be that they knew as they wrote it. */
   seen?: Record<string, number> | undefined;
   deletedAt?: number | undefined;
-  /** The record that it was deleted under, by type and id, where not everybody was told. */
+  /** The record that it was deleted or parted under, by type and id, where not everybody was told; or that it was left without. */
   under?: string | undefined;
   /** Somebody asked for it to be erased: nothing that a colleague still writes brings it back. */
   erased?: boolean | undefined;

@@ -14,7 +14,7 @@ import { isTaken } from './fields.ts';
 import { _rsAudOf, both, hadBy, isAboutNothing, isRefiled } from './audience.ts';
 import { _rsClockGet, _rsClockPut, clockId, keptListsOf, linkedAt, noteLinkedAt, timeOf, type ClockFields } from './clocks.ts';
 import { _rsQueue, _rsQueueRecord, definitionOf } from './queue.ts';
-import { _rsQueueTree, takeBack } from './outgoing.ts';
+import { _rsQueueTree, returnTo, takeBack } from './outgoing.ts';
 import { _rsEnsureType, inNewNames, isOwnTask, isSyncable, isTakenFrom, takeOwnFields } from './types.ts';
 import { applyDeletion, giveUp } from './deletions.ts';
 import { isTaking, others, passOn } from './pass-on.ts';
@@ -299,6 +299,7 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   const isAhead = isAheadOf(standing, incoming);
   tellOthers(app, incoming, { record, stored, fields, times, isHandedOver, isBack, isAhead }, sender, view);
   if (isBack) await welcomeBack(app, type, stored, clock, sender, view);
+  if (!record) await returnTo(app, type, stored);
   return true;
 }
 

@@ -28,7 +28,8 @@ const pairOf = (a: string, b: string): string => [a, b].toSorted().join('|');
 
 /** When two records were last linked or parted, as colleagues know it; 0 where nobody noted it. */
 export const linkedAt = (app: App, a: string, b: string): number => _rsClockGet(app, 'link', pairOf(a, b))?.f['at'] ?? 0;
-export const noteLinkedAt = (app: App, a: string, b: string, at: number): void => _rsClockPut(app, 'link', pairOf(a, b), { f: { at } });
+export const noteLinkedAt = (app: App, a: string, b: string, at: number, under?: string): void =>
+  _rsClockPut(app, 'link', pairOf(a, b), { f: { at }, under });
 
 type KeptList = (own: unknown, theirs: unknown, since: number, record: AnyRecord) => unknown;
 export const keptListsOf = (app: App, type: string): [field: string, join: KeptList][] =>

@@ -6,7 +6,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { anyRecords, fieldsRenamed, heirs } from '#book/records/server/door.ts';
 import { erasedAfterPeriod } from '#team/privacy/shared/privacy.ts';
-import type { Audience, Clock } from '../../shared/record-sync.ts';
+import type { Audience, Clock, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, fieldsLeftOut, isAccount } from '../accounts.ts';
 import { _rsCfg, type RecSyncView } from '../view.ts';
 import { _rsFieldOk } from './fields.ts';
@@ -30,7 +30,7 @@ export async function _rsQueueTree(app: App, type: string, id: string): Promise<
     if (aud && _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) })) sent.add(record.id);
   });
   const aud = leavesFor(app, type, root, view);
-  if (aud) await tellDeleted(app, clockId(type, id), aud);
+  if (aud) await tellLosses(app, clockId(type, id), aud);
   await eachInSteps([...sent], (a) => {
     // Links stand in both directions; one of them is enough.
     for (const b of app.store.getLinked(a)) if (a < b || !sent.has(b)) _rsLinkHook(app, { action: 'link', a, b }, linkedAt(app, a, b));
@@ -49,6 +49,9 @@ const untilShared = '*';
 /** Whether records of a type stay here for now, whomever they are for. */
 const isHeldBack = ({ on, send }: RecSyncView, table: string): boolean => !on || send[table] === false;
 
+const linksHeldBack = (app: App, ids: string[], view: RecSyncView): boolean =>
+  [...app.use(anyRecords).find(ids).values()].some(({ type }) => isHeldBack(view, type));
+
 /** Where a record was deleted that not everybody heard of: who had its account before, and gets it again, still has the record. */
 export function deletedUnder(app: App, table: string, record: AnyRecord, view: RecSyncView, into?: string): string | undefined {
   if ((!view.enabled || isHeldBack(view, table)) && leavesFor(app, table, record, { ...view, enabled: true })) return untilShared;
@@ -59,16 +62,41 @@ export function deletedUnder(app: App, table: string, record: AnyRecord, view: R
   return isElsewhere || _rsAudOf(app, table, record, view) === 'org' ? undefined : clockId(type, rec.id);
 }
 
-/** Those whom an account reaches now hear of what was deleted there while it was for fewer people. */
-async function tellDeleted(app: App, account: string, aud: 'org' | string[]): Promise<void> {
+const named = (name: string): [type: string, id: string] => [name.slice(0, name.indexOf(':')), name.slice(name.indexOf(':') + 1)];
+
+/** What a clock tells of something that is gone: a record that was deleted, or the link of two that were parted. */
+function lossIn(app: App, { id: name, f, deletedAt, erased }: Clock, aud: 'org' | string[], view: RecSyncView): RecordChange | undefined {
+  const [type, rid] = named(name);
+  if (type === 'link') {
+    const [a = '', b = ''] = rid.split('|');
+    return linksHeldBack(app, [a, b], view) ? undefined : { k: 'unlink', a, b, t: f['at'] ?? 0, aud };
+  }
+  if (!deletedAt || isHeldBack(view, type)) return undefined;
+  const heir = app.use(heirs)(rid);
+  return { k: 'del', type, rid, t: deletedAt, aud, erased, ...(heir !== rid && { into: heir }) };
+}
+
+/** Those whom an account reaches now hear of what was deleted, or parted, there while it was for fewer people. */
+async function tellLosses(app: App, account: string, aud: 'org' | string[]): Promise<void> {
   const view = app.use(_rsCfg)();
-  for (const { id: name, ...clock } of await app.store.find('rec_clock', { under: account })) {
-    const [type, rid] = [name.slice(0, name.indexOf(':')), name.slice(name.indexOf(':') + 1)];
-    if (isHeldBack(view, type)) continue;
-    const heir = app.use(heirs)(rid);
-    const into = heir === rid ? {} : { into: heir };
-    _rsQueue(app, { k: 'del', type, rid, t: clock.deletedAt!, aud, erased: clock.erased, ...into });
-    if (aud === 'org') _rsClockPut(app, type, rid, { ...clock, under: undefined });
+  for (const clock of await app.store.find('rec_clock', { under: account })) {
+    const loss = lossIn(app, clock, aud, view);
+    if (!loss) continue;
+    _rsQueue(app, loss);
+    if (aud === 'org') _rsClockPut(app, ...named(clock.id), { ...clock, under: undefined });
+  }
+}
+
+/** A colleague's record that went from here with a membership is back, and gets what the user did there, and made of it since. */
+export async function returnTo(app: App, type: string, record: AnyRecord): Promise<void> {
+  const left = await app.store.find('rec_clock', { under: clockId(type, record.id) });
+  const aud = left.length ? leavesFor(app, type, record, app.use(_rsCfg)()) : undefined;
+  if (!aud) return;
+  await tellLosses(app, clockId(type, record.id), aud);
+  for (const clock of left) {
+    if (clock.deletedAt) continue;
+    _rsClockPut(app, ...named(clock.id), { ...clock, under: undefined });
+    await _rsQueueTree(app, ...named(clock.id));
   }
 }
 
@@ -87,7 +115,7 @@ export async function tellDeletedMeanwhile(app: App): Promise<void> {
   if (left && left.key !== use(_rsCfg)().orgId)
     for (const { id } of await store.find('rec_clock', { under: untilShared })) await store.remove('rec_clock', id);
   if (left) await store.remove('sync_state', leftId);
-  await tellDeleted(app, untilShared, 'org');
+  await tellLosses(app, untilShared, 'org');
 }
 
 export const narrowedId = 'recsync_narrowed';
@@ -119,7 +147,7 @@ export function noteDeletion(app: App, { table, record, reason, into, actor }: D
   const isAway = !app.store.get(tableName(table), record.id);
   // Nobody hears that something is gone which was kept back by then. What they go on writing there must not bring back a part of it.
   const isGivenUp = reason === 'type-deleted' && record.syncedFromInstall;
-  const under = isAway && !isGivenUp ? deletedUnder(app, table, record, view, into) : undefined;
+  const under = isAway && !isGivenUp ? (clock.under ?? deletedUnder(app, table, record, view, into)) : undefined;
   if (aud || isAway)
     _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, under, erased: erased && !unlessChanged, aud: clock.aud });
   if (!aud) return isAway ? callOff(app, table, record.id) : undefined;
@@ -258,7 +286,12 @@ function noteChange(app: App, write: Write, view: RecSyncView, aud: Audience): v
   );
   const written = keptListsOf(app, table).flatMap(([field]) => (field in ft && isChanged(field) ? field : []));
   const seen = written.length ? { ...Object.fromEntries(written.map((field) => [field, known(field)])), ...clock?.seen } : clock?.seen;
-  _rsClockPut(app, table, record.id, { f: { ...clock?.f, ...ft }, seen, aud: clock?.aud, ...(!aud && { deletedAt: clock?.deletedAt }) });
+  _rsClockPut(app, table, record.id, {
+    f: { ...clock?.f, ...ft },
+    seen,
+    aud: clock?.aud,
+    ...(!aud && { deletedAt: clock?.deletedAt, under: clock?.under }),
+  });
   if (!aud) return;
   // Some colleagues may lack what another one made on the user’s account.
   const isPassedOn = record.syncedFromInstall && !_rsRootOf(app, table, record).rec.syncedFromInstall;
@@ -283,6 +316,16 @@ function reachOfLink(app: App, a: string, b: string, view: RecSyncView): Audienc
   return both(reach(a), reach(b));
 }
 
+/** Where two records were parted that not everybody heard of, as for one that was deleted. */
+function partedUnder(app: App, ids: [string, string], aud: Audience, view: RecSyncView): string | undefined {
+  if (aud === 'org') return undefined;
+  if (!view.enabled || linksHeldBack(app, ids, view)) return untilShared;
+  const ends = [...app.use(anyRecords).find(ids).values()];
+  const roots = ends.map(({ type, record }) => (record.teamSyncOff ? { type, rec: record } : _rsRootOf(app, type, record)));
+  const narrow = roots.find(({ type, rec }) => !rec.syncedFromInstall && _rsAudOf(app, type, rec, view) !== 'org');
+  return narrow && clockId(narrow.type, narrow.rec.id);
+}
+
 /** Tells of a link. With `since` it has stood from then on, and is only told again. */
 export function _rsLinkHook(app: App, { action, a, b }: LinkChange, since?: number): void {
   if (!a || !b) return;
@@ -292,6 +335,7 @@ export function _rsLinkHook(app: App, { action, a, b }: LinkChange, since?: numb
   // A colleague's clock may run ahead.
   const t = since ?? Math.max(app.now(), known + 1);
   // Of what colleagues know already, it counts also while nothing leaves.
-  if (since === undefined && (aud || known)) noteLinkedAt(app, a, b, t);
+  if (since === undefined && (aud || known))
+    noteLinkedAt(app, a, b, t, action === 'unlink' ? partedUnder(app, [a, b], aud, view) : undefined);
   if (aud) _rsQueue(app, { k: action, a, b, t, aud });
 }

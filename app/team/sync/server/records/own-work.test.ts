@@ -19,7 +19,7 @@ import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
 import { saveType, saveTypeFields, typeList } from '#book/records/shared/type-routes.ts';
 import { automations, runRule, saveRule } from '#outreach/automations/shared/routes.ts';
 import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
-import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { startWorld, type World } from '../../../../../services/cloud/testing.ts';
 import { startHubspot } from '../../../../../services/stand-ins/hubspot.ts';
 import { tableName } from '#core/shared/records.ts';
 import { venmoScan } from '#packs/club/shared/club.ts';
@@ -148,18 +148,23 @@ test('a computer that somebody adds later has what they wrote about no record, a
   }, 10_000);
 });
 
-test('what somebody of the organization deletes while they are out of it goes from colleagues once they are back', async () => {
-  await using world = await startWorld(features, people);
-  const [ann, ben] = world.installs;
+/** The first of two founds an organization; what this gives lets the second in, each time it is called. */
+async function foundFor({ installs: [ann, ben] }: World<typeof people>): Promise<() => Promise<void>> {
   await ann.api(mintKey, {});
   await ann.api(saveSyncSettings, { enabled: true });
-  const join = async (): Promise<void> => {
+  return async () => {
     const invite = await ann.api(teamInvite, { email: people[1] });
     expect(await ben.api(joinTeam, { invite: invite.ok ? invite.invite : '' })).toMatchObject({ ok: true });
     await ben.api(saveSyncSettings, { enabled: true });
-    for (const { use } of world.installs) await use(transport).takeIn({ fresh: true });
+    for (const { use } of [ann, ben]) await use(transport).takeIn({ fresh: true });
     await ann.use(teammates).members(true);
   };
+}
+
+test('what somebody of the organization deletes while they are out of it goes from colleagues once they are back', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben] = world.installs;
+  const join = await foundFor(world);
   await join();
   await ann.store.put('company', { id: 'Comp-ann', companyName: 'Quarry' });
   for (const id of ['gone', 'kept']) await ben.store.put('company', { id, companyName: 'Harbor', companyCity: 'Bergen' });
@@ -193,6 +198,43 @@ test('what somebody of the organization deletes while they are out of it goes fr
     expect(ann.store.getLinked('kept')).toEqual(['Dee']);
   }, 10_000);
 });
+
+test.each(['out of the organization', 'sharing nothing'])(
+  'what one did on a colleague’s account, and whom one took off a deal, while %s is so for that colleague afterwards',
+  async (away) => {
+    await using world = await startWorld(features, people);
+    const [ann, ben] = world.installs;
+    const join = await foundFor(world);
+    await join();
+    const everywhere = async (expected: object): Promise<void> =>
+      vi.waitFor(async () => {
+        await exchange(ben, ann);
+        for (const { store } of [ann, ben])
+          expect({
+            notes: store.getAll('note').map(({ text }) => text),
+            people: store.getAll('contact').map(({ id }) => id),
+            onDeal: store.getLinked('Opp-ben'),
+          }).toEqual(expected);
+      }, 10_000);
+    await ann.store.put('company', { id: 'Comp-ann', companyName: 'Quarry' });
+    await exchange(ann, ben);
+    for (const text of ['gone', 'old', 'same'])
+      await ben.store.put('note', { id: text, text, companyId: 'Comp-ann', entityType: 'company', entityId: 'Comp-ann' });
+    for (const id of ['Dee', 'Eve']) await ben.store.put('contact', { id, name: id, companyId: 'Comp-ann' });
+    await ben.store.put('opportunity', { id: 'Opp-ben', name: 'Freezers' });
+    await ben.store.link('Opp-ben', 'Eve');
+    await everywhere({ notes: ['gone', 'old', 'same'], people: ['Dee', 'Eve'], onDeal: ['Eve'] });
+
+    const isOut = away === 'out of the organization';
+    expect(await (isOut ? ben.api(leaveOrg, {}) : ben.api(saveSyncSettings, { enabled: false }))).toMatchObject({ ok: true });
+    await ben.store.remove('note', 'gone');
+    await ben.store.patch('note', 'old', { text: 'new' });
+    await ben.store.remove('contact', 'Dee');
+    await ben.store.unlink('Opp-ben', 'Eve');
+    await (isOut ? join() : ben.api(saveSyncSettings, { enabled: true }));
+    await everywhere({ notes: ['new', 'same'], people: ['Eve'], onDeal: [] });
+  },
+);
 
 /** Asks as a window does that is in this mode. */
 async function inMode(app: TestApp, mode: string, path: string, sent: object): Promise<void> {

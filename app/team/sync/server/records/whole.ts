@@ -14,6 +14,7 @@ import { _rsMembers, _syncLog } from '../members.ts';
 import { _rsCfg } from '../view.ts';
 import { isChosen, isForNobody } from './audience.ts';
 import { computersKnownId, narrowedId, noteLeaving } from './outgoing.ts';
+import { _rsClockGet, _rsClockPut, clockId } from './clocks.ts';
 import { recordCycles } from './services.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './types.ts';
 
@@ -32,13 +33,18 @@ function syncedIds({ store }: App, table: TableName, installId?: string): string
 
 const syncedTables = (app: App): TableName[] => [...new Set([..._rsSyncableTypes(app), ..._RS_MAIL])];
 
-/** What the user wrote on the organization's accounts would reach everybody in the next one. Once such an account is back, its own choice holds again. */
-async function keepLeftovers(app: App, removed: ReadonlySet<string>): Promise<void> {
+/** What the user wrote on the organization's accounts would reach everybody in the next one. Once such an account is back, it goes there again. */
+async function keepLeftovers(app: App): Promise<void> {
+  const going = new Map(syncedTables(app).flatMap((table) => syncedIds(app, table).map((id) => [id, clockId(table, id)])));
   for (const type of _rsSyncableTypes(app)) {
     const rows = await app.store.findLiteSoon(type, ['companyId', 'partnerId', 'contactId', 'entityId', 'shareWith']);
     for (const { id, shareWith, ...on } of rows) {
-      if (isChosen(shareWith) || !Object.values(on).some((one) => removed.has(String(one)))) continue;
+      const [under] = Object.values(on).flatMap((one) => going.get(String(one)) ?? []);
+      if (!under || going.has(id)) continue;
       await pause();
+      const clock = _rsClockGet(app, type, id);
+      if (clock) _rsClockPut(app, type, id, { ...clock, under });
+      if (isChosen(shareWith)) continue;
       await app.store.patch(type as Table, id, { shareWith: 'none' }, { actor: 'sync' });
     }
   }
@@ -79,6 +85,8 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
   // Unpaired first: what a cycle under way still brings must find the door shut.
   const unpaired = { orgSyncKey: '', orgSyncOrgId: '', orgSyncKeyAt: '', orgSyncEnabled: false, orgSyncHub: false, tsSubs: {} };
   await app.saveConfig(({ recSync }) => ({ ...unpaired, recSync: { ...recSync, leaving: reason } }));
+  // While the accounts are still here, so that a stop leaves none of it unmarked.
+  await keepLeftovers(app);
   let records = 0;
   const removed: string[] = [];
   // Such as the brief that an AI wrote of an account.
@@ -100,7 +108,6 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
       }
     }
   }
-  await keepLeftovers(app, new Set(removed));
   await clearHistory(app, removed);
   // What that organization was not told yet is nothing for another one.
   const pushedAt = new Date(app.now()).toISOString();
