@@ -1,6 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { behindTheScenes, countFromHere, eachInSteps, inOrderOfArrival } from './pause.ts';
+import { beforeOthers, behindTheScenes, countFromHere, eachInSteps, inOrderOfArrival } from './pause.ts';
 
 /** Holds the thread for a millisecond. */
 function work(): void {
@@ -35,6 +35,24 @@ test('requests end in the order in which they came, but none waits for the end o
     inOrderOfArrival(() => eachInSteps(Array(rounds), work)).then(() => ended.push(name));
   await Promise.all([request('long', 400), request('first', 7), request('second', 1)]);
   expect(ended).toEqual(['first', 'second', 'long']);
+});
+
+test('a page that is opened now needn’t wait for all that the one before it asked for', async () => {
+  let done = 0;
+  const before = Array.from({ length: 5 }, () => inOrderOfArrival(() => eachInSteps(Array(300), () => (work(), (done += 1)))));
+  while (done < 800) await turn();
+  await inOrderOfArrival(() => eachInSteps(Array(150), work));
+  expect(done).toBeLessThan(1100);
+  await Promise.all(before);
+});
+
+test('an answer that is ready goes out first', async () => {
+  let done = 0;
+  const others = Array.from({ length: 5 }, () => inOrderOfArrival(() => eachInSteps(Array(100), () => (work(), (done += 1)))));
+  while (done < 100) await turn();
+  await beforeOthers(() => eachInSteps(Array(200), work));
+  expect(done).toBeLessThan(200);
+  await Promise.all(others);
 });
 
 test('a request is done before the work behind the scenes, which goes on meanwhile', async () => {

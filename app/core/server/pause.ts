@@ -11,6 +11,13 @@ const budgetMs = 8;
 const mostInFront = 3;
 /** For so many steps a request keeps its place in the line. One that needs more is a long job, and goes to the end each time. */
 const stepsInPlace = 8;
+/**
+ * People wait for what they opened last. So a long job goes behind the end by as many places as were given since it came,
+ * up to this many: a list that is opened now gets most steps, and the page before it still gets some.
+ */
+const mostBehindEnd = 300;
+/** An answer that is ready keeps the first place for so many steps, enough for a list of a hundred thousand records. */
+const stepsToWrite = 60;
 
 /** Whose steps these are. */
 interface Owner {
@@ -67,10 +74,16 @@ function giveTurn(): void {
 
 function lineUp(go: () => void): void {
   const owner = owners.getStore();
-  const keepsPlace = owner && !owner.isBehind && owner.steps++ < stepsInPlace;
-  const place = keepsPlace ? owner.place : ++lastPlace;
   const line = owner?.isBehind ? behind : front;
+  const place = owner && !owner.isBehind ? placeOf(owner) : ++lastPlace;
   line.splice(line.findLastIndex((step) => step.place <= place) + 1, 0, { place, go });
+}
+
+function placeOf(owner: Owner): number {
+  owner.steps += 1;
+  if (owner.steps <= stepsInPlace) return owner.place;
+  lastPlace += 1;
+  return lastPlace + Math.min(lastPlace - owner.place, mostBehindEnd);
 }
 
 /** Begins a turn's budget, for work that holds the thread before it first asks for a pause; too dear for each request. */
@@ -129,6 +142,11 @@ export function inOrderOfArrival<Result>(work: () => Result): Result {
   // What is left of this turn's budget belongs to those who wait.
   if (front.length) until = performance.now();
   return owners.run({ isBehind: false, place: ++lastPlace, steps: 0 }, work);
+}
+
+/** Runs the writing of an answer, which goes before all that others still work on. */
+export function beforeOthers<Result>(work: () => Result): Result {
+  return owners.run({ isBehind: false, place: 0, steps: stepsInPlace - stepsToWrite }, work);
 }
 
 /** Lets no work in steps go on until `work` is done, while requests are answered as always. */

@@ -17,14 +17,17 @@ import { makeRouter, type Found } from './router.ts';
 import { sameSecret } from './secret.ts';
 import { write } from './write.ts';
 
+const AsyncFunction = (async () => {}).constructor;
 export type HandleRequest = (req: IncomingMessage, res: ServerResponse) => void;
 
 /** The head of every request: the doors, the hooks, the App Lock, then the page's file or the route. */
 export function makeHandleRequest(features: ServerFeature[], app: App, guard: Guard, page: Page, late: LateAnswers): HandleRequest {
-  const find = makeRouter(features.flatMap((feature) => feature.routes ?? []));
+  const routes = features.flatMap((feature) => feature.routes ?? []);
+  const find = makeRouter(routes);
   const hooks = features.flatMap((feature) => feature.hooks ?? []);
   const guests = features.flatMap((feature) => feature.guest ?? []);
-  const waiting = new Set<Found['entry']>();
+  /** The routes that take a place in the line: it would cost a small answer a tenth of its speed. Others join once they are seen to wait. */
+  const waiting = new Set<Found['entry']>(routes.filter(({ work }) => work instanceof AsyncFunction));
 
   function answer(asked: Asked, guest?: Guest): unknown {
     const { method = 'GET', headers } = asked.req;
@@ -66,7 +69,6 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
     });
   }
 
-  /** Only routes that were seen to wait take a place in the line: it would cost a small answer a tenth of its speed. */
   function run(entry: Found['entry'], sent: unknown, asked: Asked): unknown {
     if (waiting.has(entry)) return inOrderOfArrival(() => entry.work(sent, app, asked));
     const said = entry.work(sent, app, asked);

@@ -1,7 +1,7 @@
 import type { ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { isTimeUp, pause } from '../pause.ts';
+import { beforeOthers, isTimeUp, pause } from '../pause.ts';
 import { Reply } from '../reply.ts';
 
 const chunkLength = 64 * 1024;
@@ -70,7 +70,11 @@ function writeText(res: ServerResponse, status: number, headers: Record<string, 
   else res.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) }).end(body);
 }
 
-async function writePieces(res: ServerResponse, pieces: Iterable<string | Uint8Array>): Promise<void> {
+function writePieces(res: ServerResponse, pieces: Iterable<string | Uint8Array>): Promise<void> {
+  return beforeOthers(() => writeEach(res, pieces));
+}
+
+async function writeEach(res: ServerResponse, pieces: Iterable<string | Uint8Array>): Promise<void> {
   for (const chunk of gather(pieces)) {
     if (!res.write(chunk)) await drained(res);
     if (res.destroyed) return;
