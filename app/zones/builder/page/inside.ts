@@ -30,11 +30,11 @@ export {
 export * from './blocks/inside.ts';
 export { _rbAutoToggle, _rbPick } from './editors.ts';
 export { _zvZLClose, _zvZLRun } from './launch/dock.ts';
-export { _zvZLBegin, _zvZLBuilder, _zvZLFrom, _zvZLPick, _zvZLSearch, _zvZLSwitch, _zvZLTick } from './launch/walk.ts';
+export { _zvZLBegin, _zvZLBuilder, _zvZLFrom, _zvZLKey, _zvZLPick, _zvZLSearch, _zvZLSwitch, _zvZLTick } from './launch/walk.ts';
 export { _roomBlocksPayload, _roomCollectBody, _roomLogoSync, _roomLogoUpload, _roomPwClear } from './form.ts';
 export * from './invites.ts';
 export { _roomBuilderBack, _roomBuilderToShares, _roomPublish, _roomUnpublish, _zvRbOneEditor, _zvRbOthers } from './open.ts';
-export { _rbPeople, _rbPeopleCounts, _rbTeamAdd, _rbTeamSearch, _rbTeamSeen } from './people.ts';
+export { _rbPeople, _rbPeopleCounts, _rbTeamAdd, _rbTeamKey, _rbTeamSearch, _rbTeamSeen } from './people.ts';
 export * from './preview.ts';
 export { _rbFind, _rbOpenId, _roomBlocks, _roomState } from './state.ts';
 export { _roomAiSuggest, _roomProductFill, _roomProductKeep } from './suggest.ts';

@@ -127,6 +127,9 @@ test('each of two people of one name has their own link or none, and a draft tha
   draft.snapshot.blocks.push({ kind: 'section', audIds: [], id: 's' });
   await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
   expect(document.getElementById('rbDraftBanner')?.textContent).toContain('Unsaved work');
+  on._rbTeamSearch('jorg');
+  document.getElementById('rbTeamQ')!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  expect(document.querySelector<HTMLInputElement>('.roomTeamPick[data-email="joerg@quill.example"]')?.checked).toBe(true);
   served.answers['/api/room/draft'] = { ok: true };
   served.answers['/api/room/prefill'] = before;
 });

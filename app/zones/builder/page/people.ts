@@ -1,5 +1,5 @@
 // Whom the zone is for, and who sends it.
-import { call, element, on, value } from '#core/page/handlers.ts';
+import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, pill, partHead, textArea } from '#core/page/kit.ts';
 import { holds } from '#core/shared/searched.ts';
@@ -83,7 +83,7 @@ function _rbTeamSection(): Html {
     return personRow(one, 'roomTeamPick', key, isOn || isNew, isNew && room ? pill('new on the account', 'green') : '');
   });
   return html`${group('team', 'Your team', rows.length ? rows : html`<p class="hint" id="rbTeamEmpty">Nobody from your side yet.</p>`)}
-    ${field({ label: 'Add a teammate', input: call('_rbTeamSearch', value), more: { id: 'rbTeamQ', placeholder: 'Search your organization' } })}<div id="rbTeamHits"></div>`;
+    ${field({ label: 'Add a teammate', input: call('_rbTeamSearch', value), more: { id: 'rbTeamQ', placeholder: 'Search your organization', onkeydown: call('_rbTeamKey', event) } })}<div id="rbTeamHits"></div>`;
 }
 
 function inviteRow(id: string): Html {
@@ -161,6 +161,13 @@ export function _rbTeamSearch(typed: string): void {
   const found = hits.length ? html`${hits.slice(0, mostHits)}` : html`<p class="hint">Nobody in your organization matches.</p>`;
   const list = byId<HTMLElement>('rbTeamHits');
   if (list) list.innerHTML = wanted.length < 2 ? '' : found.text;
+}
+
+/** Enter adds the first who was found. */
+export function _rbTeamKey(press: KeyboardEvent): void {
+  if (press.key !== 'Enter') return;
+  press.preventDefault();
+  byId<HTMLElement>('rbTeamHits')?.querySelector('button')?.click();
 }
 
 export function showTeammate(member: TeamPerson): void {

@@ -6,6 +6,7 @@ import { personName } from '#book/records/shared/record-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { whyNoMail } from '#outreach/sequences/server/door.ts';
+import { roster } from '#team/organization/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import type { Viewer } from '#zones/hub/shared/payload.ts';
@@ -92,17 +93,21 @@ export async function recipientsOf(app: App, covered: { row: ZoneRow; audience: 
   }));
 }
 
-export async function colleaguesOf({ store, loadConfig }: App): Promise<Colleague[]> {
+/** The organization's people and whoever is on file at its domain, then connections. */
+export async function colleaguesOf({ store, use, loadConfig }: App): Promise<Colleague[]> {
   const me = plainAddress(loadConfig().userEmail);
   const domain = me.split('@')[1];
   const ending = domain && !isFreeMail(domain) ? `@${domain}` : undefined;
   const found = new Map<string, Colleague>();
+  const add = (one: Colleague): unknown => one.email && one.email !== me && !found.has(one.email) && found.set(one.email, one);
+  for (const member of await use(roster)()) {
+    const email = plainAddress(member.email);
+    add({ email, org: true, name: member.name || email });
+  }
   await eachInSteps(await store.findLiteSoon('contact', ['email', 'firstName', 'lastName', 'isConnection']), (contact) => {
     const email = plainAddress(contact.email);
     const org = ending !== undefined && email.endsWith(ending);
-    if (email && email !== me && !found.has(email) && (org || contact.isConnection)) {
-      found.set(email, { email, org, name: personName(contact) || email });
-    }
+    if (org || contact.isConnection) add({ email, org, name: personName(contact) || email });
     return found.size < mostColleagues;
   });
   return [...found.values()].sort((a, b) => Number(b.org) - Number(a.org) || a.name.localeCompare(b.name));

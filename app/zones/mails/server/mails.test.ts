@@ -280,12 +280,23 @@ test('a logo is neither too large nor fetched from this computer, and a drawing 
 test('colleagues are offered before connections, and strangers not at all', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
-  await app.saveConfig({ userEmail: 'ann@quill.example' });
+  const joined = {
+    key: 'mate_1',
+    name: 'Omar Haddad',
+    email: 'Omar@quill-north.example',
+    role: '',
+    phone: '',
+    city: '',
+    state: '',
+    dept: '',
+  };
+  await app.saveConfig({ userEmail: 'ann@quill.example', localOrgRoster: [joined] });
   for (const email of ['ann@quill.example', 'zoe@quill.example', 'abe@harbor.example', 'eve@notquill.example']) {
     await app.store.put('contact', { id: email, email, ...(email.startsWith('abe') && { isConnection: true }) });
   }
   expect(await app.api(colleagues, {})).toMatchObject({
     people: [
+      { email: 'omar@quill-north.example', name: 'Omar Haddad', org: true },
       { email: 'zoe@quill.example', org: true },
       { email: 'abe@harbor.example', org: false },
     ],

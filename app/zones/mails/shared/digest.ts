@@ -51,9 +51,9 @@ export const digestAudience: Route<object, { ok: true; scope: string; activeZone
 export interface Colleague {
   email: string;
   name: string;
-  /** At the user's own domain; else a connection. */
+  /** In the user's organization, or at their own domain; else a connection. */
   org: boolean;
 }
-/** Those of the user's own domain first, then connections, each by name. */
+/** The user's own side first, then connections, each by name. */
 export const colleagues: Route<object, { ok: true; people: Colleague[] }> = route('GET', '/api/zones/colleagues');
 export const switchReminders: Route<{ id: string; off: boolean }, { ok: true }> = route('POST', '/api/room/reminders');

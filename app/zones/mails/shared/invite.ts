@@ -87,7 +87,7 @@ export function _zoneInviteLockup(
   if (!sides.some(({ cid }) => cid)) return phrase(`<div style="${capitals}">`, e(pairing), '</div>');
   const cells = sides.map(({ cid, label = '' }) =>
     cid
-      ? `<td><img src="cid:${e(cid)}" alt="${e(label)}" height="26" style="display:block;height:26px"></td>`
+      ? `<td><img src="cid:${e(cid)}" alt="${e(label)}" height="26" style="display:block;height:auto;max-height:26px;${capitals}"></td>`
       : `<td style="${capitals}">${e(label)}</td>`,
   );
   return table([[cells.join(`<td style="padding:0 12px;${muted}">×</td>`)]], 'margin:0 auto 16px');

@@ -93,6 +93,13 @@ test('a document of a person is offered where they have an account that its fact
   expect([await keysOn(app, 'contact', 'ann'), await keysOn(app, 'contact', 'gil')]).toEqual([['doc|of-ann'], []]);
 });
 
+test('a task that was given to a colleague says so', async () => {
+  const app = await startAgentApp();
+  await app.store.put('activity', { id: 'ask', companyId: 'harlow', activityType: 'task', status: 'open', assignee: 'Lena Vogt' });
+  const answer = await app.api(needsOf, { type: 'company', id: 'harlow' });
+  expect(answer).toMatchObject({ items: [{ detail: 'No due date · for Lena Vogt' }] });
+});
+
 test('a meeting that a calendar holds too stands once, and so does a task that has a time', async () => {
   const app = await startAgentApp();
   const [meetingStart, startsAt] = [hoursAgo(-20), hoursAgo(-20)];

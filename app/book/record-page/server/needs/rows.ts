@@ -23,6 +23,7 @@ import { replies } from '#day/briefs/server/door.ts';
 import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { comingMeetings } from '#day/meetings/server/door.ts';
 import { askReader } from '#outreach/tracking/server/door.ts';
+import { doneByOther } from '#team/sync/server/door.ts';
 import { isQuoteOpen } from '#zones/hub/shared/engagement.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import type { Need } from '../../shared/needs.ts';
@@ -127,15 +128,19 @@ async function meetingRows(app: App, { type, id: recordId }: Scope, activities: 
   }));
 }
 
-function taskRows(activities: readonly Activity[], now: number): Row[] {
+function taskRows(app: App, activities: readonly Activity[]): Row[] {
+  const doer = doneByOther(app);
   const tasks = activities.filter((one) => !isMeeting(one)).map((task) => ({ ...task, due: _cfDayOf(task.dueDate ?? '') }));
-  const today = dayFrom(now);
+  const today = dayFrom(app.now());
   return tasks
     .toSorted((a, b) => (a.due || '9').localeCompare(b.due || '9'))
-    .map(({ id, subject = 'Task', due }) => ({
+    .map(({ id, subject = 'Task', due, assignee }) => ({
       kind: 'task',
       title: subject,
-      detail: due ? `${due < today ? 'Was due' : 'Due'} ${due === today ? 'today' : nearDay(due)}` : 'No due date',
+      detail: line(
+        due ? `${due < today ? 'Was due' : 'Due'} ${due === today ? 'today' : nearDay(due)}` : 'No due date',
+        doer({ assignee }),
+      ),
       tone: due === today ? 'soon' : due && due < today ? 'late' : undefined,
       action: { arg: id },
     }));
@@ -184,7 +189,7 @@ async function zoneRows(app: App, scope: Scope): Promise<Row[]> {
 }
 
 export async function _entityNeeds(app: App, scope: Scope): Promise<Row[]> {
-  const [{ store }, now] = [app, app.now()];
+  const { store } = app;
   const [entityId, deals] = [everyId(scope), idsOf(scope.deals)];
   const waiting = (await store.findAny('automation_pending', { entityId })).filter(isProposal).filter(({ status }) => status === 'pending');
   const places = { entityId, companyId: accountOf(scope), opportunityId: deals, oppId: deals };
@@ -196,7 +201,7 @@ export async function _entityNeeds(app: App, scope: Scope): Promise<Row[]> {
     ...(await zoneRows(app, scope)),
     ...(await meetingRows(app, scope, activities)),
     ...(await dealRows(app, scope)),
-    ...taskRows(activities, now),
+    ...taskRows(app, activities),
     ...(await documentRows(app, scope)),
   ];
 }

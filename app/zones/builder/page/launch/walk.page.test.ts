@@ -32,6 +32,16 @@ Object.assign(window, others);
 await import('../builder.ts');
 await import('../second-half.ts');
 
+test('Enter takes the account that was found for what is typed', async () => {
+  served.answers['/api/work-zone/companies'] = { ok: true, companies: [{ id: 'sea', name: 'Marsvik', domain: '' }] };
+  await on._zvZoneLaunch();
+  const search = document.querySelector<HTMLInputElement>('#zvZLQ')!;
+  on._zvZLSearch('mars');
+  await expect.poll(() => document.getElementById('zvZLFound')?.textContent).toContain('Marsvik');
+  search.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  await expect.poll(() => document.getElementById('zvZLBody')?.textContent).toContain('Their people');
+});
+
 test('a launch doesn’t speak of a first draft that could not be written', async () => {
   await on._zvZoneLaunch('sea');
   on._zvZLFrom('ai');

@@ -1,6 +1,6 @@
 // The dialog of the walk: the account, its people, what the page starts from, its chat and its banner.
 import { ask } from '#core/page/ask.ts';
-import { call, checked, element, on, value } from '#core/page/handlers.ts';
+import { call, checked, element, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import {
   button,
@@ -62,7 +62,7 @@ function found({ q, results }: Walk): Html {
 }
 
 function searchStep(state: Walk): Html {
-  return html`${field({ label: 'Account', bare: true, type: 'search', value: state.q, input: call('_zvZLSearch', value), more: { id: 'zvZLQ', autofocus: true, placeholder: 'Whom is the zone for? Search your accounts' } })}
+  return html`${field({ label: 'Account', bare: true, type: 'search', value: state.q, input: call('_zvZLSearch', value), more: { id: 'zvZLQ', autofocus: true, placeholder: 'Whom is the zone for? Search your accounts', onkeydown: call('_zvZLKey', event) } })}
     <div id="zvZLFound">${found(state)}</div>`;
 }
 
@@ -148,6 +148,14 @@ export function _zvZLSearch(text: string): void {
   walk.results = [];
   const list = byId<HTMLElement>('zvZLFound');
   if (list) list.innerHTML = found(walk).text;
+}
+
+/** Enter takes the first account that was found for what is typed. */
+export function _zvZLKey(press: KeyboardEvent): void {
+  const [first] = walk?.results ?? [];
+  if (press.key !== 'Enter' || !walk || !first || !searching.answers(walk.q.trim())) return;
+  press.preventDefault();
+  void _zvZLPick(first.id);
 }
 
 /** Without an id it goes back to the search. */

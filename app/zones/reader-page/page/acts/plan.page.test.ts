@@ -29,3 +29,11 @@ test('a call without notes has no section, and its step leads nowhere', () => {
   expect(Array.from(box.querySelectorAll('button'), ({ textContent }) => textContent)).toEqual(['Visit']);
   expect([...tabsOf(blocks).keys()]).toEqual(['Visit']);
 });
+
+test('a call of another year tells its year, for its day may be yet to come in this one', () => {
+  const year = new Date().getFullYear();
+  const autoEvents = [year - 1, year].map((of) => ({ id: `${of}`, title: 'Call', at: `${of}-03-20`, kind: 'call' as const }));
+  const box = document.createElement('div');
+  box.innerHTML = html`${planStrip({ autoEvents }, '')}`.text;
+  expect(Array.from(box.querySelectorAll('small'), ({ textContent }) => textContent)).toEqual([`Mar 20, ${year - 1}`, 'Mar 20']);
+});

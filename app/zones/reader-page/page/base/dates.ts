@@ -12,8 +12,11 @@ function inForm(options: Intl.DateTimeFormatOptions): (text: string | undefined)
 }
 
 type Writer = ReturnType<typeof inForm>;
-export const monthAndDay: Writer = inForm({ month: 'short', day: 'numeric' });
 export const fullDay: Writer = inForm({ month: 'short', day: 'numeric', year: 'numeric' });
+const dayOfThisYear = inForm({ month: 'short', day: 'numeric' });
+const yearOf = inForm({ year: 'numeric' });
+/** With its year where that is another one: a call of last March is none of the next. */
+export const monthAndDay: Writer = (text) => (yearOf(text) === yearOf(nowText()) ? dayOfThisYear : fullDay)(text);
 export const monthOfYear: Writer = inForm({ month: 'short', year: 'numeric' });
 export const weekDay: Writer = inForm({ weekday: 'long', month: 'short', day: 'numeric' });
 export const timeOfDay: Writer = inForm({ hour: 'numeric', minute: '2-digit' });
