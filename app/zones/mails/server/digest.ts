@@ -115,11 +115,17 @@ interface ActiveZone {
   links: Map<string, string>;
 }
 
-async function automationsSince({ store }: App, since: string): Promise<NonNullable<Digest['automations']>> {
+type Automations = NonNullable<Digest['automations']> & { until: string };
+
+async function automationsSince({ store }: App, since: string): Promise<Automations> {
   const all = await store.findLiteSoon('automation_run', ['at', 'event', 'ruleName']);
   const runs = all.filter(({ at, event }) => String(at) > since && String(event).startsWith('zone.'));
   const byRule = Map.groupBy(runs, ({ ruleName }) => String(ruleName || 'Automation'));
-  return { runs: runs.length, byRule: Object.fromEntries([...byRule].map(([name, { length }]) => [name, length])) };
+  return {
+    runs: runs.length,
+    byRule: Object.fromEntries([...byRule].map(([name, { length }]) => [name, length])),
+    until: latest([since, ...runs.map(({ at }) => String(at))]),
+  };
 }
 
 /** The zones in which something happened after `since`, and the time of the newest thing told. */
@@ -154,7 +160,7 @@ async function activeZones(app: App, ids: string[], since: string): Promise<{ ac
 
 async function sweep(app: App): Promise<void> {
   const [config, now] = [app.loadConfig(), new Date(app.now())];
-  const { zoneDigestDay = '', zoneDigestUntil = '' } = config;
+  const { zoneDigestDay = '', zoneDigestUntil = '', zoneDigestRunsUntil = '' } = config;
   const hour = hourOf(config.zoneDigestHour);
   // The latest that has come: a computer that was off at that hour sends its digest when it is on again.
   const due = new Date(now.getFullYear(), now.getMonth(), now.getDate() - (now.getHours() < hour ? 1 : 0), hour);
@@ -176,8 +182,9 @@ async function sweep(app: App): Promise<void> {
     covered.map(({ row }) => row.id),
     since,
   );
-  const automations = await automationsSince(app, since);
-  await app.saveConfig({ zoneDigestDay: dueDay, zoneDigestUntil: until });
+  const automations = await automationsSince(app, latest([since, zoneDigestRunsUntil]));
+  const runsUntil = active.size ? automations.until : zoneDigestRunsUntil;
+  await app.saveConfig({ zoneDigestDay: dueDay, zoneDigestUntil: until, zoneDigestRunsUntil: runsUntil });
 
   const off = addressList(config.zoneDigestOff);
   const results: boolean[] = [];
@@ -202,7 +209,7 @@ async function sweep(app: App): Promise<void> {
     if (!answer.ok) app.log(`[zones] a digest was not sent: ${answer.error}`);
     if (answer.ok || answer.outcome !== 'held') results.push(answer.ok);
   }
-  if (results.length && !results.includes(true)) await app.saveConfig({ zoneDigestDay, zoneDigestUntil });
+  if (results.length && !results.includes(true)) await app.saveConfig({ zoneDigestDay, zoneDigestUntil, zoneDigestRunsUntil });
 }
 
 export const digestSweeps: Service<{ running: boolean }> = service('the zones digest');

@@ -102,6 +102,23 @@ test('a digest for the evening comes the next morning where the computer was off
   expect([await sentAt(0, 9), await sentAt(0, 17), await sentAt(1, 9), await sentAt(1, 10)]).toEqual([0, 0, 1, 1]);
 });
 
+test('a rule that ran is told of in one digest', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.saveConfig({ zoneDigestEnabled: true, zoneDigestHour: 0 });
+  const { roomToken: room } = await publish(app, 'Marsvik', { viewers: { d: dana } });
+  const tellOf = async (text: string, day: number): Promise<string> => {
+    await world.post('/transport', { op: 'roomDelta', room, ref: 'd', kind: 'question', name: dana.name, text });
+    // A rule runs once the act has been pulled, so after what it answers.
+    await app.store.put('automation_run', { id: text, event: 'zone.question', ruleName: text, at: daysAgo(0, Date.now() + 1000) });
+    app.now = () => Date.now() + day * 86_400_000;
+    await _zoneDigestSweep(app);
+    return /Automations: .*/.exec(mailsOf(world).at(-1)?.[1] ?? '')?.[0] ?? '';
+  };
+  expect(await tellOf('When', 0)).toContain('1 run(s) - When');
+  expect(await tellOf('Where', 1)).toContain('1 run(s) - Where');
+});
+
 test('a reminder goes once, with the reader’s own link, not to one who opened it since the last pull, nor to one who opted out or was deleted', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

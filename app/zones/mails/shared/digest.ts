@@ -8,6 +8,8 @@ declare module '#core/shared/config.ts' {
     /** The last day that the digest was dealt with, and the newest act that it has told of. */
     zoneDigestDay: string;
     zoneDigestUntil: string;
+    /** The newest run of a rule that it has told of, by this computer's clock. */
+    zoneDigestRunsUntil: string;
   }
 }
 
