@@ -22,7 +22,7 @@ import { answerPricing } from './pricing/answer-pricing.ts';
 import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
 import { _pmInterpret } from './pricing/interpret.ts';
 import { _pmGridFromUpload } from './pricing/upload.ts';
-import { colleagueWithDeal, dealsOfDay, followAccountOwner, nameOwners, ownDeals } from './own-deals.ts';
+import { colleagueWithDeal, dealsOfDay, followAccountOwner, nameOwners, nameOwnersOnceShared, ownDeals } from './own-deals.ts';
 import { quotaProgress } from './quota.ts';
 import { accountFile, makeAccountFile } from './rating/on-file.ts';
 import { rateForScreen } from './rating/rate-deal.ts';
@@ -136,6 +136,7 @@ export const deals: ServerFeature = {
   start(app) {
     app.every('the review of closed deals', 6 * hour, () => app.use(reviewRun).sweep());
     app.every('deals that name no owner', hour, () => nameOwners(app));
+    nameOwnersOnceShared(app);
     app.after('deals whose account is gone', 45_000, async () => {
       const { fixed } = await heal(app.store);
       if (fixed) app.log(`[deals] ${fixed} deal(s) put back on their account`);

@@ -54,6 +54,14 @@ test('a deal that is given to somebody else while its account is handed over sta
   expect(owners).toEqual({ first: 'Ben', second: 'Cy' });
 });
 
+test('whoever begins to share is known by name as the owner of the deals that they bring', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example'], {});
+  const [ann] = team.installs;
+  await ann.store.put('opportunity', { id: 'Opp-1', name: 'Brought along', stage: 'Proposal' });
+  await ann.saveConfig(({ recSync }) => ({ recSync: { ...recSync, enabled: true } }));
+  await expect.poll(() => ann.store.get('opportunity', 'Opp-1')?.owner).toBe('Ann');
+});
+
 test('among colleagues a deal names its owner, goes along with its account, and counts and shows for one of them', async () => {
   await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'mia@quill.example']);
   const [ann, ben, mia] = team.installs;

@@ -1,11 +1,13 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
+import type { Config } from '#core/shared/config.ts';
 import { ownName, ownNames as everCalled } from '#core/shared/self.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { othersOnTeam, ownNames } from '#team/dashboard/server/door.ts';
 import { ownOnes, teammates } from '#team/sync/server/door.ts';
+import { ownOrganization } from '#team/sync/shared/config.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { isOpen } from '../shared/stages.ts';
 import type { DealColleague, OwnDeal } from './door.ts';
@@ -83,6 +85,20 @@ export async function nameOwners(app: App): Promise<void> {
     await pause();
     if (isDue(app.store.get('opportunity', id) ?? { owner })) await app.store.patch('opportunity', id, { owner }, { actor: 'system' });
   }
+}
+
+/** From the moment that deals are shared, colleagues choose by their owner whose they look at. */
+export function nameOwnersOnceShared(app: App): void {
+  const sharedWith = (config: Config): string => (config.recSync?.enabled ? ownOrganization(config) : '');
+  let before = sharedWith(app.loadConfig());
+  app.config.onSave(async (config) => {
+    const now = sharedWith(config);
+    if (now === before) return;
+    before = now;
+    if (!now) return;
+    await app.use(teammates).members();
+    await nameOwners(app);
+  });
 }
 
 /** Whoever takes over an account carries on with its open deals. An account without an owner was its maker's; what is won stays whose it was. */

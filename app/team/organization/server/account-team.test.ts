@@ -82,6 +82,10 @@ test('a colleague who takes over an account by name is on its team with their ad
     expect(store.get('company', 'Comp-2')?.accountOwner).toBe('Ben');
     await store.patch('company', 'Comp-2', { accountOwner: '' });
   }
+  // A deal that is handed over alone stands with the others of theirs on the board.
+  await store.put('opportunity', { id: 'Oppo-1', name: 'Twelve loggers', companyId: 'Comp-2', owner: 'Ann' });
+  await store.patch('opportunity', 'Oppo-1', { owner: 'ben' });
+  expect(store.get('opportunity', 'Oppo-1')?.owner).toBe('Ben');
 });
 
 test('whoever is on the roster is one person, also where a list has the last name first', async () => {

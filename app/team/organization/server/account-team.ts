@@ -94,13 +94,13 @@ function nameOnFile(app: App, called: string): string | undefined {
   return another ? undefined : name;
 }
 
-/** An owner who was typed in small letters, or by their address, has the name by which lists and reports know them. */
-function nameOwner(app: App, { record, previous }: Incoming): void {
-  const typed = record['accountOwner'];
-  if (typeof typed !== 'string' || !typed || typed === previous?.['accountOwner']) return;
+/** An owner who was typed in small letters, or by their address, has the name by which lists, boards and reports know them. */
+function nameOwner(app: App, { record, previous }: Incoming, field: 'accountOwner' | 'owner'): void {
+  const typed = record[field];
+  if (typeof typed !== 'string' || !typed || typed === previous?.[field]) return;
   const name = nameOnFile(app, typed);
   if (!name || name === typed) return;
-  for (const field of ['accountOwner', 'nam']) if (record[field] === typed) record[field] = name;
+  for (const named of [field, 'nam']) if (record[named] === typed) record[named] = name;
   if (Array.isArray(record['accountTeam']))
     record['accountTeam'] = (record['accountTeam'] as TeamMember[]).map((one) => (one?.name === typed ? { ...one, name } : one));
 }
@@ -119,8 +119,10 @@ function joinHalves(app: App, team: TeamMember[]): TeamMember[] {
 /** Whoever takes over accounts by name alone, as in a bulk edit, is on their teams with their address: their pages and mail go by it. */
 export function nameAddresses(app: App, incoming: Incoming): void {
   const { table, record, previous, actor } = incoming;
-  if (table !== 'company' || actor === 'sync') return;
-  nameOwner(app, incoming);
+  if (actor === 'sync') return;
+  if (table === 'opportunity' || table === 'lead') nameOwner(app, incoming, 'owner');
+  if (table !== 'company') return;
+  nameOwner(app, incoming, 'accountOwner');
   if (Array.isArray(record['accountTeam']) && !isDeepStrictEqual(record['accountTeam'], previous?.['accountTeam']))
     record['accountTeam'] = joinHalves(app, record['accountTeam'] as TeamMember[]);
   const ownerOf = (team: unknown): Partial<TeamMember> | null | undefined =>

@@ -8,6 +8,7 @@ import { choicesOf } from '../../shared/field-choices.ts';
 import { controlIn, type InlineEdit, refusedText } from './inline-edit.ts';
 import { asStored } from './stored.ts';
 
+const isOwner = (field: string): boolean => /^(account)?owner$/i.test(field);
 const yesNo: { readonly [value: string]: string } = { true: 'Yes', false: 'No' };
 
 function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
@@ -20,7 +21,9 @@ function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
     return html`<select${attributes(own)}>${choices.map((one) => html`<option${attributes({ value: one, selected: one === value })}>${isYesNo ? yesNo[one] : one || 'None'}</option>`)}</select>`;
   if (_edtIsMulti(field, value)) return html`<textarea${attributes({ ...own, rows: 5 })}>${value}</textarea>`;
   const isDay = drawnAs === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(value);
-  return html`<input${attributes({ ...own, value, placeholder: label, type: isDay ? 'date' : 'text', autocomplete: 'off' })} />`;
+  const typed = { ...own, value, placeholder: label, type: isDay ? 'date' : 'text', autocomplete: 'off' };
+  if (isOwner(field)) return html`<input${attributes({ ...typed, list: 'ownerNames' })} /><datalist id="ownerNames"></datalist>`;
+  return html`<input${attributes(typed)} />`;
 }
 
 /** Puts what was typed in the form in which its field is stored; an untouched value stays as it is. */
@@ -71,6 +74,7 @@ export function _zvInlineOpen(press: Event): void {
   on._zvInlineActive = edit;
   cell.innerHTML = control(edit, drawnAs).text;
   watch(edit, drawnAs);
+  if (isOwner(field)) void on._fillOwnerDatalist();
   const typed = controlIn(cell);
   if (typed && !(typed instanceof HTMLSelectElement)) typed.value = refusedText(edit) ?? typed.value;
   typed?.focus();

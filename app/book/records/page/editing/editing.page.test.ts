@@ -204,3 +204,13 @@ test.each([
   await expect.poll(saved).toEqual([{ entityType: type, entityId: 'p1', field: fields[1], value: to }]);
   expect(document.activeElement).toBe(find(`${list} [role=grid]`));
 });
+
+test('a record may go to a colleague who owns nothing yet', async () => {
+  const people = [{ name: 'Dario Conti', hasInstance: true }, { name: 'Somebody without the app' }];
+  served.answers['/api/org/roster'] = { ok: true, orgId: 'org-1', people };
+  document.body.append(Object.assign(document.createElement('datalist'), { id: 'ownerNames' }));
+  await on._fillOwnerDatalist();
+  const offered = [...document.querySelectorAll<HTMLOptionElement>('#ownerNames option')].map(({ value }) => value);
+  expect(offered).toContain('Dario Conti');
+  expect(offered).not.toContain('Somebody without the app');
+});
