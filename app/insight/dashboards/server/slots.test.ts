@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
 import { features } from '#features.server.ts';
+import { saveTargets } from '#team/dashboard/shared/routes.ts';
 import { dealForecast, readSlots, setSlots, slotData, slotsId, slotStats } from '../shared/slots.ts';
 
 let app: TestApp;
@@ -37,6 +38,9 @@ test('open deals count by the chance of their stage, and every figure can be tol
   await app.store.put('opportunity', { id: 'Opp-1', name: 'Fish', stage: 'Proposal', amount: '$10,000' });
   await app.store.put('opportunity', { id: 'Opp-2', name: 'Salt', stage: 'Closed Won', amount: '5000' });
   expect(await app.api(dealForecast, {})).toEqual({ ok: true, value: 5000, open: 1 });
+  // The dashboard and the Team page tell one forecast.
+  await app.api(saveTargets, { targets: {}, weights: { proposal: 60 } });
+  expect(await app.api(dealForecast, {})).toMatchObject({ value: 6000 });
   for (const q of Object.keys(slotStats)) expect(await app.api(slotData, { q }), q).toMatchObject({ ok: true });
   expect(await app.api(slotData, { q: 'constructor' })).toMatchObject({ ok: false });
 });

@@ -13,6 +13,7 @@ import { recentReads } from '#day/home/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
+import { stageWeights } from '#team/dashboard/server/door.ts';
 import {
   billsBrief,
   dealForecast,
@@ -45,19 +46,13 @@ export async function fillSlots(app: App, changes: SlotMap): Promise<SlotMap> {
   return slots;
 }
 
-const chances: Readonly<Record<string, number>> = {
-  Prospecting: 0.1,
-  Qualified: 0.25,
-  Proposal: 0.5,
-  Negotiation: 0.7,
-  'Customer Commit': 0.9,
-};
-
 async function forecast({ store, use }: App): Promise<{ ok: true; value: number; open: number }> {
   const all = await store.findLiteSoon('opportunity', ['stage', 'amount', 'companyId', '_pendingConfirm']);
   const open = await filterInSteps(all, ({ stage, _pendingConfirm }) => !_pendingConfirm && isOpen({ stage: String(stage ?? '') }));
   const deals = await use(wall)._wallFilter('opportunity', open);
-  const value = deals.reduce((sum, { stage, amount }) => sum + (readAmount(amount) ?? 0) * (chances[stageName({ stage })] ?? 0), 0);
+  const weights = use(stageWeights)();
+  const weightOf = (stage: unknown): number => weights[stageName({ stage }).toLowerCase()] ?? 0;
+  const value = deals.reduce((sum, { stage, amount }) => sum + ((readAmount(amount) ?? 0) * weightOf(stage)) / 100, 0);
   return { ok: true, value: Math.round(value), open: deals.length };
 }
 

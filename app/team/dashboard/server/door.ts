@@ -1,11 +1,15 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { FiscalStart } from '#book/deals/shared/fiscal-quarters.ts';
+import type { Weights } from '../shared/forecast.ts';
 import type { AiAnswer, AiRead } from '../shared/routes.ts';
 import type { Scorecard } from '../shared/scorecard.ts';
 
 /** The day on which the user's fiscal year begins. */
 export const _tsFiscalStart: Service<() => FiscalStart> = service('the start of the fiscal year');
+
+/** How much of an open deal a forecast counts, as the manager has set it. */
+export const stageWeights: Service<() => Weights> = service('the stage weights of the forecast');
 
 /** What keeps the AI reads of a manager's zone current; the runner that plans and runs them is the zones' own. */
 export interface ReadsParts {

@@ -10,7 +10,7 @@ import { callsSince } from './gather/calls.ts';
 import { activityAnswer, makeNumbers, managerAnswer } from './numbers.ts';
 import { apply, draft, forecastAnswer, keepTargets, qbrAnswer, qbrPage } from './pipeline.ts';
 import { makeReadsParts, pastReads, readView } from './reads.ts';
-import { _tsFiscalStart, _tsRoster, othersOnTeam, ownNames } from './roster.ts';
+import { _tsFiscalStart, _tsRoster, _tsWeights, othersOnTeam, ownNames } from './roster.ts';
 import { rosterChanged, suggested } from './roster-changes.ts';
 import { ownScorecard, pushTeamStats } from './scorecard.ts';
 
@@ -92,6 +92,7 @@ export const teamDashboard: ServerFeature = {
   services: [
     provide(numbers, makeNumbers),
     provide(door._tsFiscalStart, (app) => () => _tsFiscalStart(app)),
+    provide(door.stageWeights, (app) => () => _tsWeights(app)),
     provide(door.ownNames, (app) => () => ownNames(app)),
     provide(door.othersOnTeam, (app) => () => othersOnTeam(app)),
     provide(door.callsMade, (app) => (since) => callsSince(app, since)),
