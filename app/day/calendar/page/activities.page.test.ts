@@ -93,6 +93,23 @@ test('without a due date it is logged as done; a refused one stays in the form',
   });
 });
 
+test('a task that somebody began to write stands there when they come back, until it is given up', async () => {
+  const comeBack = async (): Promise<void> => {
+    await on._openEntityPage('contact', 'c1');
+    await on._openEntityPage('company', 'co-1');
+    await vi.waitFor(() => expect(card()?.textContent).toContain('Renewal'));
+  };
+  field('actNewSubject').value = 'Ask who signs';
+  field('actNewDue').value = dayIn(3);
+  field('actNewDue').dispatchEvent(new Event('input', { bubbles: true }));
+  await comeBack();
+  expect([field('actNewSubject').value, field('actNewDue').value]).toEqual(['Ask who signs', dayIn(3)]);
+  expect(field('actNewSubject').checkVisibility()).toBe(true);
+  press('Cancel');
+  await comeBack();
+  expect(field('actNewSubject').checkVisibility()).toBe(false);
+});
+
 test('a meeting’s time is looked up on the calendar and goes with it', async () => {
   const day = dayIn(3);
   const busy = (start: string, end: string, more: object = {}): object => ({

@@ -94,13 +94,22 @@ function nameOnFile(app: App, called: string): string | undefined {
   return another ? undefined : name;
 }
 
+/** Where a record names the one colleague whose it is. */
+const ownerFields: { readonly [table: string]: string } = {
+  company: 'accountOwner',
+  opportunity: 'owner',
+  lead: 'owner',
+  activity: 'assignee',
+};
+
 /** An owner who was typed in small letters, or by their address, has the name by which lists, boards and reports know them. */
-function nameOwner(app: App, { record, previous }: Incoming, field: 'accountOwner' | 'owner'): void {
-  const typed = record[field];
-  if (typeof typed !== 'string' || !typed || typed === previous?.[field]) return;
+function nameOwner(app: App, { table, record, previous }: Incoming): void {
+  const field = ownerFields[table];
+  const typed = field && record[field];
+  if (typeof typed !== 'string' || !typed || typed === previous?.[field!]) return;
   const name = nameOnFile(app, typed);
   if (!name || name === typed) return;
-  for (const named of [field, 'nam']) if (record[named] === typed) record[named] = name;
+  for (const named of [field!, 'nam']) if (record[named] === typed) record[named] = name;
   if (Array.isArray(record['accountTeam']))
     record['accountTeam'] = (record['accountTeam'] as TeamMember[]).map((one) => (one?.name === typed ? { ...one, name } : one));
 }
@@ -120,9 +129,8 @@ function joinHalves(app: App, team: TeamMember[]): TeamMember[] {
 export function nameAddresses(app: App, incoming: Incoming): void {
   const { table, record, previous, actor } = incoming;
   if (actor === 'sync') return;
-  if (table === 'opportunity' || table === 'lead') nameOwner(app, incoming, 'owner');
+  nameOwner(app, incoming);
   if (table !== 'company') return;
-  nameOwner(app, incoming, 'accountOwner');
   if (Array.isArray(record['accountTeam']) && !isDeepStrictEqual(record['accountTeam'], previous?.['accountTeam']))
     record['accountTeam'] = joinHalves(app, record['accountTeam'] as TeamMember[]);
   const ownerOf = (team: unknown): Partial<TeamMember> | null | undefined =>

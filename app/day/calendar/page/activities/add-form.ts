@@ -1,3 +1,4 @@
+import { changedById } from '#core/page/changed-fields.ts';
 import { isAdrift } from '#core/page/focus-again.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -33,7 +34,7 @@ function offerPeople(form: Element): void {
 export function addForm({ id, type, activityContacts = [] }: CardContext): Html {
   const check = call('_actCalConflictCheck');
   const record = { 'data-cid': id, 'data-etype': type };
-  return html`<div class="form activity-form" hidden onkeydown="${call('_actFormKey', event)}">
+  return html`<div class="form activity-form" hidden data-record="${id}" oninput="${call('_actFormTyped', element)}" onkeydown="${call('_actFormKey', event)}">
     ${select({ label: 'Type', over: true, choices: typeChoices(), change: call('_actTypeChanged'), more: { id: 'actNewType' } })}
     ${field({ label: 'Due', over: true, type: 'date', change: check, more: { id: 'actNewDue' } })}
     ${field({ label: 'Description', over: true, full: true, more: { id: 'actNewSubject' } })}
@@ -56,12 +57,39 @@ export function _actAddOpen(from: Element): void {
   const card = from.closest('.card');
   const form = card?.querySelector<HTMLElement>('.activity-form');
   if (!card || !form) return;
-  offerPeople(form);
-  form.hidden = false;
-  for (const one of [card, form]) one.classList.add('editing');
-  _actTypeChanged();
+  showForm(form);
   document.getElementById('actNewSubject')?.focus();
   form.scrollIntoView({ block: 'nearest' });
+}
+
+function showForm(form: HTMLElement): void {
+  offerPeople(form);
+  form.hidden = false;
+  for (const one of [form.closest('.card'), form]) one?.classList.add('editing');
+  _actTypeChanged();
+}
+
+/** What was typed and neither added nor given up, by record. */
+const begun = new Map<string, Record<string, string>>();
+const lines = {
+  actNewType: 'actNewType',
+  actNewDue: 'actNewDue',
+  actNewSubject: 'actNewSubject',
+  actNewTime: 'actNewTime',
+  actNewDur: 'actNewDur',
+};
+
+export function _actFormTyped(form: HTMLElement): void {
+  begun.set(form.dataset['record'] ?? '', changedById(lines));
+}
+
+/** Whoever left the record with a description typed finds the form open again, as it was. */
+export function resumeForm(root: ParentNode): void {
+  const form = root.querySelector<HTMLElement>('.activity-form[hidden]');
+  const typed = begun.get(form?.dataset['record'] ?? '');
+  if (!form || !typed?.['actNewSubject']) return;
+  for (const [id, value] of Object.entries(typed)) (document.getElementById(id) as HTMLInputElement).value = value;
+  showForm(form);
 }
 
 /** Puts the form away; the card then shows what has changed meanwhile. */
@@ -77,6 +105,7 @@ export function leaveForm(card: Element): void {
   const form = card.querySelector<HTMLElement>('.activity-form');
   const wasHere = isAdrift() || form?.contains(document.activeElement);
   if (form) form.hidden = true;
+  begun.delete(form?.dataset['record'] ?? '');
   for (const one of [card, form]) one?.classList.remove('editing');
   if (wasHere) card.querySelector<HTMLElement>('header [onclick^=_actAddOpen]')?.focus();
 }

@@ -8,6 +8,7 @@ import { isToDo } from '#book/notes/shared/activity.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { activitiesFor, activityList } from '../../shared/activity-routes.ts';
+import { resumeForm } from './add-form.ts';
 import { keepActivities, type Person } from './cache.ts';
 import { drawActivities } from './card.ts';
 
@@ -49,4 +50,5 @@ registerSection({
   count: ({ activities = [] }) => activities.filter(isToDo).length || undefined,
   headerActions: () => iconButton({ label: 'Add a task, call or meeting', icon: 'plus', small: true, press: call('_actAddOpen', element) }),
   renderEntity: (context) => (context.activities ? drawActivities(context) : unread('The to-do list', 'activities')),
+  afterRender: (_, root) => resumeForm(root),
 });

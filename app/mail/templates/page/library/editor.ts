@@ -59,7 +59,7 @@ function formHtml({ name, description, subject, mode, shared = false }: Partial<
       ${field({ label: 'Name', value: name, more: { id: 'fuName', autofocus: true } })}
       ${field({ label: 'Description', value: description, more: { id: 'fuDesc' } })}
       ${field({ label: 'Subject', value: subject, more: { id: 'fuSubject' } })}
-      <div class="field" role="group" aria-label="Mode"><label>Mode</label>${modes}<span class="grow"></span>${checkbox({ label: 'Shared', checked: shared, more: { id: 'fuShared', title: 'Marks it as one that the team agreed on. It stays on this computer.' } })}</div>
+      <div class="field" role="group" aria-label="Mode"><label>Mode</label>${modes}<span class="grow"></span>${checkbox({ label: 'Agreed by the team', checked: shared, more: { id: 'fuShared', title: 'A mark for yourself: the template stays on this computer.' } })}</div>
       ${on._rteEditorHtml({ id: 'fuBodyRte', label: 'Body', wrapId: 'fuBodyRteWrap', source: 'button', allVariables: true })}
     </div>
     <div class="template-preview">
