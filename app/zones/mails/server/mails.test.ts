@@ -110,7 +110,16 @@ test('a rule that ran is told of in one digest', async () => {
   const tellOf = async (text: string, day: number): Promise<string> => {
     await world.post('/transport', { op: 'roomDelta', room, ref: 'd', kind: 'question', name: dana.name, text });
     // A rule runs once the act has been pulled, so after what it answers.
-    await app.store.put('automation_run', { id: text, event: 'zone.question', ruleName: text, at: daysAgo(0, Date.now() + 1000) });
+    const at = daysAgo(0, Date.now() + 1000);
+    await app.store.put('automation_run', {
+      id: text,
+      event: 'zone.question',
+      ruleId: 'r1',
+      ruleName: text,
+      results: [],
+      mode: 'auto',
+      at,
+    });
     app.now = () => Date.now() + day * 86_400_000;
     await _zoneDigestSweep(app);
     return /Automations: .*/.exec(mailsOf(world).at(-1)?.[1] ?? '')?.[0] ?? '';
