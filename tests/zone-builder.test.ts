@@ -30,7 +30,7 @@ test('a zone is written, left, restored and published, and opens again with its 
   await page.locator('#rbCanvas textarea').fill('Our floor price');
   const preview = page.frameLocator('#rbLive');
   await preview.getByText('Our floor price').waitFor();
-  await press('Hide');
+  await press('Hide Section');
   await preview.getByText('Our floor price').waitFor({ state: 'detached' });
   await add('Schedule');
   for (const time of ['Monday', 'Friday']) {

@@ -1,5 +1,5 @@
 import { userEvent } from 'vitest/browser';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openFrame } from './testing.ts';
 import './stay-in-place.ts';
 
@@ -17,6 +17,26 @@ test('a press by keyboard keeps its place, though the button is disabled and the
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => document.activeElement?.textContent).toBe('1');
   place.remove();
+});
+
+test('whoever chose a file, however long that took, goes on with what came in place of the button', async () => {
+  const place = document.getElementById('pages') ?? document.body.appendChild(document.createElement('div'));
+  place.innerHTML = '<section class="panel active"><button>Choose a file</button><input type="file" hidden /></section>';
+  const panel = place.firstElementChild!;
+  const [button, chooser] = [panel.querySelector('button')!, panel.querySelector('input')!];
+  chooser.addEventListener('click', (press) => press.preventDefault());
+  button.addEventListener('click', () => chooser.click());
+  chooser.addEventListener('change', () => void (panel.innerHTML = '<select><option>Email</option></select>'));
+  vi.useFakeTimers();
+  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false);
+  button.focus();
+  button.click();
+  vi.advanceTimersByTime(60_000);
+  hasFocus.mockRestore();
+  vi.useRealTimers();
+  chooser.dispatchEvent(new Event('change', { bubbles: true }));
+  await expect.poll(() => document.activeElement?.tagName).toBe('SELECT');
+  place.replaceChildren();
 });
 
 test('a switch that comes back with its other label has the focus again', async () => {

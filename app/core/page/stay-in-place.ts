@@ -54,6 +54,8 @@ function rememberAround(): () => void {
  * begin at the top of the page.
  */
 function stay(press: Event): void {
+  // The button that asked for a file is what was pressed.
+  if ((press.target as Partial<HTMLInputElement>).type === 'file') return;
   leave();
   // A mouse counts its clicks.
   const byKeyboard = press.type === 'change' || (press as MouseEvent).detail === 0;
@@ -72,7 +74,11 @@ function stay(press: Event): void {
   });
   // A menu gives the focus back to its button before its work begins.
   const moved = (): void => void ([focusAgain, goOn] = [rememberFocus(), rememberAround()]);
-  const end = setTimeout(() => leave(), patienceMs);
+  // A file is chosen outside the page, in any time.
+  const giveUp = (): void => (document.hasFocus() ? leave() : wait());
+  const wait = (): void => void (end = window.setTimeout(giveUp, patienceMs));
+  let end = 0;
+  wait();
   addEventListener('focusin', moved);
   watch.observe(document.body, { subtree: true, childList: true, attributes: true, attributeFilter: ['disabled'] });
   leave = () => {

@@ -51,6 +51,24 @@ test('of 100,000 rows only those in view are drawn, wherever one scrolls', async
   expect(drawn().at(-1)).toBe('n99999');
 });
 
+test('Tab leads to the buttons of the current row, and then out of the list', async () => {
+  open(rowsOf(entries(20)));
+  const after = place.appendChild(document.createElement('button'));
+  const grid = place.querySelector<HTMLElement>('[role=grid]')!;
+  for (const [keys, name] of [
+    ['{ArrowDown}{ArrowDown}{Tab}', 'n2'],
+    ['{Tab}', ''],
+  ]) {
+    if (name) grid.focus();
+    await userEvent.keyboard(keys!);
+    expect(document.activeElement?.textContent).toBe(name);
+  }
+  expect(document.activeElement).toBe(after);
+  grid.focus();
+  await userEvent.keyboard('{ArrowUp}{Tab}');
+  expect(document.activeElement?.textContent).toBe('n1');
+});
+
 test('the keyboard moves, opens, ticks ranges and everything', async () => {
   open(rowsOf(entries(500)));
   place.querySelector<HTMLElement>('[role=grid]')?.focus();

@@ -1,4 +1,4 @@
-import { rememberFocus } from '../focus-again.ts';
+import { focusable, rememberFocus } from '../focus-again.ts';
 import { latinKey } from '../latin-key.ts';
 import type { Html } from '../html.ts';
 import { type DrawnRows, makeDrawnRows } from './drawn-rows.ts';
@@ -105,6 +105,7 @@ function redraw<Row>(view: View<Row>, keep = false): void {
   };
   const focusAgain = isInRow(parts) ? rememberFocus() : undefined;
   drawn.draw(from, to, write, keep);
+  leadTab(view);
   if (focusAgain && document.activeElement === document.body) {
     focusAgain(parts.body);
     if (document.activeElement === document.body) grid.focus({ preventScroll: true });
@@ -116,6 +117,22 @@ function redraw<Row>(view: View<Row>, keep = false): void {
   grid.ariaRowCount = String(rows.count);
   tellCurrent(view);
   parts.drawn?.(selection, rows as Rows<unknown>);
+}
+
+/** The controls that Tab passes by for now. */
+const passedBy = new WeakSet<HTMLElement>();
+
+/** Tab leads to what can be done with the current row, and not through that of all the others. */
+function leadTab<Row>({ parts, current }: View<Row>): void {
+  for (const row of parts.body.querySelectorAll<HTMLElement>(':scope > [data-at]')) {
+    const isCurrent = Number(row.dataset['at']) === current;
+    for (const control of row.querySelectorAll<HTMLElement>(focusable)) {
+      if (isCurrent && passedBy.delete(control)) control.tabIndex = 0;
+      if (isCurrent || control.tabIndex < 0) continue;
+      passedBy.add(control);
+      control.tabIndex = -1;
+    }
+  }
 }
 
 /** What a part of a row says, without its boxes to tick and the buttons that show an icon alone. */

@@ -1,7 +1,7 @@
 // The list of blocks as cards.
 import { call, checked, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, field, icon, iconButton } from '#core/page/kit.ts';
+import { button, checkbox, field, icon, iconButton, placeNote } from '#core/page/kit.ts';
 import { offerBack } from '#core/page/way-back.ts';
 import { isUnwritten, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
@@ -51,18 +51,19 @@ function _rbBodyInner(block: Block): Html {
   return html`<p class="hint">${_rbHint(block.kind)}</p>${editors.get(block.kind)?.draw(block, block.id ?? '')}`;
 }
 
-function _rbBlockHtml(block: Block): Html {
+function _rbBlockHtml(block: Block, at: number): Html {
   const { id = '', kind, title, tab, hidden, audIds, showFrom, showUntil } = block;
   const isOpen = id === _rbOpenId;
+  const switchLabel = hidden ? 'Show' : 'Hide';
   const marks = [hidden && 'hidden', audIds?.length && 'for some readers', (showFrom || showUntil) && 'dated'].filter(Boolean).join(' · ');
   const editor = (): Html => html`<div class="rb-body">
     ${field({ label: 'Title', value: title, input: call('_rbSet', id, 'title', value), more: { placeholder: kindOf(kind)?.label } })}
     ${field({ label: 'Tab', value: tab, input: call('_rbSet', id, 'tab', value), more: { list: 'rbTabList' } })}
     ${_rbBodyInner(block)}${isForBuyer() && _rbPlaceHtml(block)}${_rbAudHtml(block)}</div>`;
-  return html`<section class="rb-block" data-id="${id}" ${hidden === true && 'data-hidden'}><div class="rb-head" data-id="${id}" draggable="true">
-    <span class="rb-handle grow" role="button" tabindex="0" aria-expanded="${String(isOpen)}" onclick="${call('_rbOpenToggle', id)}" onkeydown="${call('_rbMoveKey', event, id)}">
-      ${icon(kindOf(kind)?.icon ?? 'file', 's')}<b class="cut">${titleOf(block)}</b><span class="sm muted">${marks}</span></span>
-    ${button({ label: hidden ? 'Show' : 'Hide', small: true, press: call('_rbHide', id, !hidden) })}
+  return html`<section class="rb-block" role="group" aria-labelledby="rbName-${id}" data-id="${id}" ${hidden === true && 'data-hidden'}><div class="rb-head" data-id="${id}" draggable="true">
+    <span class="rb-handle grow" role="button" tabindex="0" aria-expanded="${String(isOpen)}" aria-description="${placeNote(at, _roomBlocks.length)}" onclick="${call('_rbOpenToggle', id)}" onkeydown="${call('_rbMoveKey', event, id)}">
+      ${icon(kindOf(kind)?.icon ?? 'file', 's')}<b class="cut" id="rbName-${id}">${titleOf(block)}</b><span class="sm muted">${marks}</span></span>
+    ${button({ label: switchLabel, small: true, press: call('_rbHide', id, !hidden), more: { 'aria-label': `${switchLabel} ${titleOf(block)}` } })}
     ${iconButton({ label: `Remove ${titleOf(block)}`, icon: 'close', small: true, press: call('_rbDel', id) })}</div>${isOpen && editor()}</section>`;
 }
 
@@ -137,7 +138,10 @@ export function _rbAdd(kind: string): void {
   const id = _rbId();
   _roomBlocks.push({ id, kind, title: known.label, audIds: [], ...known.start() });
   _rbOpenToggle(id);
-  byId<HTMLElement>('rbAddPop')?.hidePopover();
+  const menu = byId<HTMLElement>('rbAddPop');
+  menu?.hidePopover();
+  // Who chose it there writes it next.
+  if (menu) cardOf(id)?.querySelector<HTMLElement>('.rb-body input')?.focus({ preventScroll: true });
   cardOf(id)?.scrollIntoView({ behavior: 'smooth', block: 'center' });
   const fill = editors.get(kind)?.added;
   if (fill) setTimeout(() => editBlock(id, fill), fillAfterMs);

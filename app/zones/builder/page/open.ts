@@ -1,5 +1,6 @@
 // Opening a zone in the builder, publishing it, and taking it down.
 import { ask } from '#core/page/ask.ts';
+import { rememberFocus } from '#core/page/focus-again.ts';
 import { on } from '#core/page/handlers.ts';
 import { keep } from '#core/page/kept.ts';
 import { goTo, revealPanel, shownPanel } from '#core/page/panels.ts';
@@ -162,6 +163,7 @@ export async function _roomPublish(
   const [state, rail] = [_roomState, byId<HTMLElement>('rbLeft')];
   if (!rail || rail.inert) return false;
   const label = pressed?.textContent;
+  const focusAgain = rememberFocus();
   const showBusy = (busy: boolean): void => {
     // What would be typed meanwhile would be lost when the form is drawn again.
     rail.inert = busy;
@@ -187,6 +189,8 @@ export async function _roomPublish(
     if (state.entityType === 'buyer_zone') void on._bzAfterPublish?.(state.companyId);
     if (!quiet) tell('success', 'Zone published', 'Each person has their own link beside their name.');
     await reopen(state);
+    // What is offered next gives the focus back to where it is now.
+    if (document.activeElement === document.body) focusAgain(document);
     if (!quiet) {
       // The builder may hold another zone by now.
       void on._roomInvitesOffer(answer.id, true);

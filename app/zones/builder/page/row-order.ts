@@ -47,6 +47,7 @@ function wire(row: HTMLElement, id: string, index: number, count: number): void 
   const { display, flexDirection } = getComputedStyle(row);
   row.classList.toggle('zvRo-abs', !display.endsWith('flex') || flexDirection !== 'row');
   row.dataset['zvro'] = `${id}:${index}`;
+  Object.assign(row, { role: 'group', ariaLabel: `Row ${index + 1} of ${count}` });
   row.prepend(grip);
   const isAfter = ({ clientY }: DragEvent): boolean => clientY > row.getBoundingClientRect().top + row.getBoundingClientRect().height / 2;
 

@@ -2,7 +2,7 @@ import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, checked, element, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, icon, openDialog } from '#core/page/kit.ts';
+import { button, icon, openDialog, placeNote } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { columnConfig, resetColumns, saveColumns } from '../../shared/column-routes.ts';
@@ -18,11 +18,11 @@ export let _manageColumnsState: { type: string; columns: Column[] } = { type: ''
 /** The row that is being dragged, or -1. */
 export let _mcDragIdx = -1;
 
-function rowHtml({ key, label, visible }: Column, at: number): Html {
+function rowHtml({ key, label, visible }: Column, at: number, { length }: readonly Column[]): Html {
   return html`<li draggable="true" data-at="${at}" ondragstart="${call('_mcDragStart', event, at)}" ondragover="${call('_mcDragOver', event)}"
     ondragleave="${call('_mcDragLeave', event)}" ondrop="${call('_mcDrop', event, at)}" onkeydown="${call('_mcKey', event, at)}">
     ${icon('grip', 's')}
-    <label class="tick grow" title="${key}"><input type="checkbox" class="chk" ${visible && 'checked'} onchange="${call('_mcShow', at, checked)}" /><span class="cut">${label || key}</span></label>
+    <label class="tick grow" title="${key}"><input type="checkbox" class="chk" aria-description="${placeNote(at, length)}" ${visible && 'checked'} onchange="${call('_mcShow', at, checked)}" /><span class="cut">${label || key}</span></label>
   </li>`;
 }
 

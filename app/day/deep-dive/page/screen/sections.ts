@@ -2,7 +2,7 @@
 import { noServer } from '#core/page/ask.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { empty, icon, iconButton, openMenu, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { empty, icon, iconButton, openMenu, placeNote, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { _ddState } from '../state.ts';
@@ -122,7 +122,7 @@ export function _ddRemoveSection(key: string): void {
   if (_ddState.section === next) void _ddSelectSection(next);
 }
 
-function line({ key, label, card }: ListedSection): Html {
+function line({ key, label, card }: ListedSection, at: number, { length }: readonly ListedSection[]): Html {
   const isOpen = key === _ddState.section;
   const own = {
     class: isOpen ? 'dd-section on' : 'dd-section',
@@ -136,6 +136,7 @@ function line({ key, label, card }: ListedSection): Html {
   const press = attributes({
     type: 'button',
     'aria-current': isOpen && 'true',
+    'aria-description': placeNote(at, length),
     onclick: call('_ddSelectSection', key),
     onkeydown: call('_ddSecKey', event, key),
   });

@@ -313,6 +313,26 @@ test('the rows of a block are moved by their grips, with the keys and with the m
   expect(labels()).toEqual(['a', 'b', 'c']);
 });
 
+test('whoever chooses a block writes it next, and each control says which block it concerns', () => {
+  edit({ id: 'why', kind: 'section', title: 'Why now' });
+  const opener = document.body.appendChild(document.createElement('button'));
+  opener.focus();
+  on._rbAddMenu(opener);
+  [...document.querySelectorAll<HTMLElement>('#rbAddPop button')].find((one) => one.textContent?.includes('Schedule'))!.click();
+  const card = document.activeElement?.closest('.rb-block');
+  expect([document.activeElement?.matches('.rb-body input'), card?.querySelector('.rb-handle')?.ariaDescription]).toEqual([
+    true,
+    '2 of 2, Alt+↑ or Alt+↓ moves it',
+  ]);
+  expect([...canvas.querySelectorAll('.rb-head button')].map((one) => one.getAttribute('aria-label'))).toEqual([
+    'Hide Why now',
+    'Remove Why now',
+    'Hide Schedule',
+    'Remove Schedule',
+  ]);
+  opener.remove();
+});
+
 test('a block or a row that said something comes back to its place with a press', () => {
   const undo = (): void =>
     [...document.querySelectorAll<HTMLElement>('#toasts button')].findLast((one) => one.textContent === 'Undo')!.click();
