@@ -6,6 +6,7 @@ export * from './kit/field.ts';
 export * from './kit/float.ts';
 export * from './kit/marks.ts';
 export * from './kit/menu.ts';
+export * from './kit/movers.ts';
 export * from './kit/portrait.ts';
 export * from './kit/rows.ts';
 export * from './kit/tabs.ts';

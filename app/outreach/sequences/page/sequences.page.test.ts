@@ -101,6 +101,20 @@ test('whoever waits only for a step that is taken out is told of before the save
   expect(sentTo('/api/sequence')).toEqual([]);
 });
 
+test('a step is moved on and on by one key, which stays with it and says where it is', async () => {
+  await showPanel('sequences');
+  await on.editSequence('s');
+  on._seqStepAdd();
+  on._seqStepKind(0, 'text');
+  const press = (): string | null => {
+    (document.activeElement as HTMLElement).click();
+    return document.activeElement!.getAttribute('aria-label');
+  };
+  document.querySelector<HTMLElement>('[aria-label="Move down: step 1"]')!.focus();
+  expect([press(), press()]).toEqual(['Move down: step 2', 'Move up: step 3']);
+  expect(control('seqKind_2').value).toBe('text');
+});
+
 test('a template that is made from a step lands on that step', async () => {
   await showPanel('sequences');
   await on.editSequence('s');

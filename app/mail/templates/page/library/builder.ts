@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { show } from '#core/page/form-lines.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, field, iconButton, select } from '#core/page/kit.ts';
+import { button, field, iconButton, movers, select, stayWithMoved } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { capital } from '#core/shared/capital.ts';
 import { _ebHex, _ebSummary, blockNames, newBlock, noBrand, presetBlocks, presetNames } from '../../shared/blocks.ts';
@@ -186,20 +186,14 @@ function fieldsOf(block: Block, at: number): Html | Html[] {
 
 function blockRow(block: Block, at: number): Html {
   const isOpen = block === opened;
+  const what = blockNames[block.t] ?? 'Piece';
   const moves = [
-    iconButton({ label: 'Move up', icon: 'arrowup', small: true, disabled: at === 0, press: call('_ebMove', at, -1) }),
-    iconButton({
-      label: 'Move down',
-      icon: 'arrowdown',
-      small: true,
-      disabled: at === _eb.blocks.length - 1,
-      press: call('_ebMove', at, 1),
-    }),
-    iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_ebRemove', at) }),
+    movers({ list: 'ebList', what, at, count: _eb.blocks.length, press: (by) => call('_ebMove', at, by) }),
+    iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_ebRemove', at), more: { 'aria-label': `Remove: ${what}` } }),
   ];
   return html`<div class="block-row">
     <div class="row"><button type="button" class="row grow" aria-expanded="${String(isOpen)}" onclick="${call('_ebOpen', at)}">
-      <b>${blockNames[block.t] ?? 'Piece'}</b><span class="muted cut" data-summary="${at}">${_ebSummary(block)}</span></button>${moves}</div>
+      <b>${what}</b><span class="muted cut" data-summary="${at}">${_ebSummary(block)}</span></button>${moves}</div>
     ${isOpen && html`<div class="block-fields">${fieldsOf(block, at)}</div>`}
   </div>`;
 }
@@ -234,9 +228,10 @@ export function _ebRemove(at: number): void {
   _ebDraw(headOf(Math.min(at, _eb.blocks.length - 1)));
 }
 
-export function _ebMove(at: number, step: number): void {
+export function _ebMove(at: number, step: -1 | 1): void {
   _eb.blocks.splice(at + step, 0, ..._eb.blocks.splice(at, 1));
-  _ebDraw(headOf(at + step));
+  _ebDraw();
+  stayWithMoved('ebList', at + step, step);
 }
 
 export function _ebSet(at: number, key: string, typed: string): void {

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, field, figure, iconButton, select, textArea } from '#core/page/kit.ts';
+import { button, field, figure, iconButton, movers, select, stayWithMoved, textArea } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { ZV_ANCHOR_MAP } from '../../shared/event-times.ts';
@@ -108,19 +108,11 @@ function contentOf({ channel, textBody, followupId = '', stepNum }: Step, at: nu
 
 function stepRow(step: Step, at: number): Html {
   const kind = step.channel === 'linkedin' ? `li_${step.liKind ?? 'connect'}` : (step.channel ?? 'email');
-  const move = (label: string, icon: 'arrowup' | 'arrowdown', by: number): Html =>
-    iconButton({
-      label,
-      icon,
-      small: true,
-      disabled: !draft.steps[at + by],
-      press: call('_seqStepMove', at, by),
-      more: { id: `seqMove_${at}_${by}` },
-    });
+  const [what, count] = [`step ${step.stepNum}`, draft.steps.length];
   return html`<li><div class="what">${figure(step.stepNum, 'muted')}
       ${select({ label: `The kind of step ${step.stepNum}`, bare: true, choices: kinds, value: kind, change: call('_seqStepKind', at, value), more: { id: `seqKind_${at}` } })}
-      ${contentOf(step, at)}${move('Move up', 'arrowup', -1)}${move('Move down', 'arrowdown', 1)}
-      ${iconButton({ label: 'Remove this step', icon: 'close', small: true, press: call('_seqStepRemove', at) })}</div>
+      ${contentOf(step, at)}${movers({ list: 'seqSteps', what, at, count, press: (by) => call('_seqStepMove', at, by) })}
+      ${iconButton({ label: 'Remove this step', icon: 'close', small: true, press: call('_seqStepRemove', at), more: { 'aria-label': `Remove ${what}` } })}</div>
     <div class="when">${waitControl(step, at)}</div>${abRow(step, at)}</li>`;
 }
 
@@ -133,7 +125,7 @@ export function renderSeqSteps(): void {
   planAgain();
 }
 
-function renumber(focus: string): void {
+function renumber(focus = ''): void {
   for (const [at, step] of draft.steps.entries()) step.stepNum = at + 1;
   renderSeqSteps();
   byId(focus)?.focus();
@@ -149,9 +141,10 @@ export function _seqStepRemove(at: number): void {
   renumber('seqAddStep');
 }
 
-export function _seqStepMove(at: number, by: number): void {
+export function _seqStepMove(at: number, by: -1 | 1): void {
   draft.steps.splice(at + by, 0, ...draft.steps.splice(at, 1));
-  renumber(`seqMove_${at + by}_${by}`);
+  renumber();
+  stayWithMoved('seqSteps', at + by, by);
 }
 
 export function _seqStepKind(at: number, kind: string): void {

@@ -4,7 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
 import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, checkbox, field, iconButton, openDialog, openMenu, sectionHead, select } from '#core/page/kit.ts';
+import { button, checkbox, field, iconButton, movers, openDialog, openMenu, sectionHead, select, stayWithMoved } from '#core/page/kit.ts';
 import { rememberFocus } from '#core/page/focus-again.ts';
 import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -97,9 +97,8 @@ function blockRow(block: PageBlock, at: number): Html {
   return html`<div${attributes({ class: isOn ? 'epd-block' : 'epd-block off', 'data-at': at })}>
     <div class="li can-press" draggable="true">
       <button${attributes(press)}>${blockWords(block)}</button>
-      ${iconButton({ label: 'Move up', icon: 'up', small: true, disabled: at === 0, press: call('_epdMove', at, at - 1) })}
-      ${iconButton({ label: 'Move down', icon: 'down', small: true, disabled: at === D.blocks.length - 1, press: call('_epdMove', at, at + 1) })}
-      ${!isLastFixed(block) && iconButton({ label: 'Remove', icon: 'trash', small: true, press: call('_epdRemove', at) })}
+      ${movers({ list: 'epdBlocks', what: kindWords[kind], at, count: D.blocks.length, press: (by) => call('_epdMove', at, at + by) })}
+      ${!isLastFixed(block) && iconButton({ label: 'Remove', icon: 'trash', small: true, press: call('_epdRemove', at), more: { 'aria-label': `Remove: ${kindWords[kind]}` } })}
       <input${attributes(own)} />
     </div>
     ${isOpen && html`<div class="epd-editor">${editorOf(block, at)}</div>`}
@@ -223,6 +222,7 @@ export function _epdMove(from: number, to: number): void {
   D.blocks.splice(to, 0, block);
   D.dirty = true;
   draw();
+  stayWithMoved('epdBlocks', to, to < from ? -1 : 1);
 }
 
 export function _epdRemove(at: number): void {

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { chooseFiles } from '#core/page/choose-files.ts';
 import { html } from '#core/page/html.ts';
+import { stayWithMoved } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { offerBack } from '#core/page/way-back.ts';
 import { searched } from '#core/shared/searched.ts';
@@ -179,7 +180,7 @@ export function _wsMoveBlock(id: string, by: -1 | 0 | 1): void {
   const block = page.blocks[at];
   if (!block || !move(page.blocks, id, by)) return;
   redrawn();
-  if (by) return;
+  if (by) return stayWithMoved('wsBlocks', at + by, by);
   const what = kindOf(block.kind)?.label ?? 'The block';
   const list = (): typeof page.blocks | undefined => S.site?.pages.find((one) => one.id === page.id)?.blocks;
   offerBack(`${what} deleted`, { list, at, entry: block, redrawn });
@@ -193,6 +194,7 @@ export function _wsMoveItem(blockId: string, key: string, from: number, to: numb
   const [item] = items.splice(from, 1);
   if (item && to >= 0) items.splice(to, 0, item);
   redrawn();
+  if (to >= 0) stayWithMoved(`${blockId}-${key}`, to, to < from ? -1 : 1);
   const isFilled = item && Object.values(item).some((value) => typeof value === 'string' && value.trim());
   const list = (): Item[] | undefined => {
     const now = findBlock(blockId);
@@ -251,6 +253,8 @@ export async function _wsMovePage(id: string, by: -1 | 0 | 1): Promise<void> {
   if (!move(S.site.pages, id, by)) return;
   if (by === 0) S.pageId = S.site.pages[0]?.id ?? '';
   redrawn();
+  const at = S.site.pages.findIndex((one) => one.id === id);
+  if (by) stayWithMoved('wsPages', at, by);
 }
 
 export function _wsPost(id: string): void {

@@ -1,7 +1,7 @@
 import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, element, event, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, field, iconButton, pageHead, radio, row, partHead, select, tabs } from '#core/page/kit.ts';
+import { button, empty, field, iconButton, movers, pageHead, radio, row, partHead, select, tabs } from '#core/page/kit.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Block, Page, Post } from '../../shared/website.ts';
 import { fonts, networks } from '../../shared/website.ts';
@@ -12,12 +12,11 @@ import { byId, kindOf, mount, pageNow, S, type Tab } from './state.ts';
 
 const tabNames: { readonly [tab in Tab]: string } = { pages: 'Pages', news: 'News', look: 'Look', publish: 'Publish' };
 
-/** Moves an entry of a list up or down, or takes it out. */
+/** The press that moves an entry of a list up or down, or takes it out. */
 type Mover = (by: -1 | 1 | 0) => ReturnType<typeof call>;
-const movers = (press: Mover, at: number, count: number, what: string): Html => html`
-  ${iconButton({ label: `Move ${what} up`, icon: 'up', small: true, disabled: at === 0, press: press(-1) })}
-  ${iconButton({ label: `Move ${what} down`, icon: 'down', small: true, disabled: at === count - 1, press: press(1) })}
-  ${iconButton({ label: `Delete ${what}`, icon: 'trash', small: true, disabled: what === 'page' && count === 1, press: press(0) })}`;
+const entryTools = (list: 'wsPages' | 'wsBlocks', press: Mover, at: number, count: number, what: string): Html => html`
+  ${movers({ list, what, at, count, press })}
+  ${iconButton({ label: `Delete: ${what}`, icon: 'trash', small: true, disabled: list === 'wsPages' && count === 1, press: press(0) })}`;
 
 const addressOf = ({ slug }: Page): string => (slug ? `/${slug}/` : 'Home page');
 
@@ -85,7 +84,7 @@ function blockRow(block: Block, at: number, { blocks }: Page): Html {
       title: kind?.label ?? block.kind,
       detail: String(block['heading'] ?? '') || kind?.desc,
       press: call('_wsOpen', isOpen ? '' : block.id),
-      actions: movers(move, at, blocks.length, 'block'),
+      actions: entryTools('wsBlocks', move, at, blocks.length, kind?.label ?? block.kind),
     })}
     ${isOpen && html`<div class="ws-fields">${kind?.hint && html`<p class="hint">${kind.hint}</p>`}${blockFields(block, kind?.fields ?? [])}</div>`}
   </div>`;
@@ -110,7 +109,7 @@ function pagesTab(): Html {
     </form>
     ${
       page &&
-      html`${partHead({ title: nameOf(page.id), actions: movers((by) => call('_wsMovePage', page.id, by), at, pages.length, 'page') })}
+      html`${partHead({ title: nameOf(page.id), actions: entryTools('wsPages', (by) => call('_wsMovePage', page.id, by), at, pages.length, page.title || 'Untitled') })}
       <div class="ws-fields">
         ${field({ label: 'Title', value: page.title, over: true, full: true, input: call('_wsPageSet', 'title', value), more: { maxlength: 120 } })}
         ${at > 0 && field({ label: 'Address', value: page.slug, over: true, full: true, change: call('_wsPageSet', 'slug', value) })}

@@ -1,6 +1,6 @@
 import { call, checked, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, field, iconButton, select, textArea, type Choice } from '#core/page/kit.ts';
+import { button, checkbox, field, iconButton, movers, select, textArea, type Choice } from '#core/page/kit.ts';
 import { mostOf, type Block, type Field, type Item, type Option, type PlainField } from '../../shared/website.ts';
 import { S, valueAt } from './state.ts';
 
@@ -59,8 +59,7 @@ function itemFields(block: Block, of: Field & { type: 'items' }, at: number, cou
   return html`<fieldset class="ws-item">
     <legend>${of.label} · ${at + 1} of ${count}</legend>
     <div class="row ws-move">
-      ${iconButton({ label: 'Move up', icon: 'up', small: true, disabled: at === 0, press: move(at - 1) })}
-      ${iconButton({ label: 'Move down', icon: 'down', small: true, disabled: at === count - 1, press: move(at + 1) })}
+      ${movers({ list: `${block.id}-${of.key}`, what: `${of.label} ${at + 1}`, at, count, press: (by) => move(at + by) })}
       ${iconButton({ label: 'Remove', icon: 'trash', small: true, press: move(-1) })}
     </div>
     ${of.item.map((one) => plainField(one, `${block.id}|${of.key}|${at}|${one.key}`))}
