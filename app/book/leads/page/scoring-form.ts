@@ -110,7 +110,7 @@ export function scoringHtml(scoring: LeadScoring): Html {
       button({ label: 'Save', small: true, kind: 'line', press: call('_lsSave', element) }),
     ],
     body: html`<div class="ls-columns">
-      <div><p class="hint">${_lsOriginLine()}</p>${numbers}${sectionHead({ title: 'What would move' })}<div id="lsPreview" aria-live="polite"></div></div>
+      <div><p class="hint">${_lsOriginLine()}</p>${numbers}${sectionHead({ title: 'What would move' })}<div id="lsPreview"></div></div>
       <div>
         ${sectionHead({ title: 'Sources', actions: add('Source', call('_lsSourceAdd')) })}
         ${scoring.sources.map(sourceHtml)}

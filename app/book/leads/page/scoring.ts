@@ -127,8 +127,10 @@ export async function _lsPreviewNow(): Promise<void> {
   const turn = ++lastPreview;
   const answer = await ask(previewScoring, { scoring });
   const place = input('lsPreview');
-  if (place && turn === lastPreview)
-    place.innerHTML = (answer.ok ? effectHtml(answer) : html`<p class="muted">Could not work out the effect just now.</p>`).text;
+  if (!place || turn !== lastPreview) return;
+  // Who only opened Settings did not ask for it.
+  place.ariaLive = _lsState.dirty ? 'polite' : 'off';
+  place.innerHTML = (answer.ok ? effectHtml(answer) : html`<p class="muted">Could not work out the effect just now.</p>`).text;
 }
 
 /** Scoring all leads anew takes a while on a large book: what is changed meanwhile stays, and is still to be saved. */

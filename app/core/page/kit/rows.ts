@@ -11,6 +11,8 @@ export interface RowOptions {
   /** Buttons at the right end. */
   actions?: Html;
   press?: Call;
+  /** Whether what belongs to the row shows below it, where a press opens and closes that. */
+  open?: boolean;
   more?: Record<string, unknown>;
 }
 
@@ -25,11 +27,11 @@ function nameOf({ title, actions, press, more }: RowOptions): Record<string, unk
 
 /** A row of 44 px: name over detail. With `press` the words are a button that spans the row. */
 export function row(options: RowOptions): Html {
-  const { title, detail, mark, figure, detailFigure, actions, press, more } = options;
+  const { title, detail, mark, figure, detailFigure, actions, press, open, more } = options;
   const lines = html`<span>${words(title)}${figure && html`<span class="num">${figure}</span>`}</span>
     <span>${words(detail)}${detailFigure && html`<span class="num">${detailFigure}</span>`}</span>`;
   const both = press
-    ? html`<button class="two" type="button" onclick="${press}">${lines}</button>`
+    ? html`<button${attributes({ class: 'two', type: 'button', 'aria-expanded': open === undefined ? undefined : String(open), onclick: press })}>${lines}</button>`
     : html`<span class="two">${lines}</span>`;
   return html`<div${attributes({ class: press ? 'li can-press' : 'li', ...nameOf(options), ...more })}>${mark}${both}${actions}</div>`;
 }

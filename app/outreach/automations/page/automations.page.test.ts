@@ -37,7 +37,7 @@ const posted = (path: string): unknown[] => asked.filter((one) => one.path === p
 
 beforeEach(() => {
   [asked.length, refusal] = [0, undefined];
-  answers['/api/automations'] = (sent: { op?: string } | undefined) => (sent?.op ? (refusal ?? { ok: true }) : overview);
+  answers['/api/automations'] = (sent: { op?: string } | undefined) => (sent?.op ? (refusal ?? { ok: true, rule: sweep }) : overview);
 });
 
 test('the builder stores a rule as it was opened, and keeps what was typed when the save fails', async () => {
@@ -69,7 +69,7 @@ test('a rule whose template is gone says so, and shows its fields by their headi
     actions: [{ type: 'send_template', followupId: 'Fu-3' }],
   };
   answers['/api/automations'] = (sent: { op?: string } | undefined) =>
-    sent?.op ? { ok: true } : { ...overview, rules: [rule], followups: [{ id: 'Fu-1', name: 'First hello' }] };
+    sent?.op ? { ok: true, rule } : { ...overview, rules: [rule], followups: [{ id: 'Fu-1', name: 'First hello' }] };
   answers['/api/list-fields'] = { ok: true, fields: ['jobTitle', 'personState'] };
   await on.goPanel('config:automations');
   await expect.poll(() => text('[data-rule=r2]')).toContain('Template gone');
@@ -80,6 +80,23 @@ test('a rule whose template is gone says so, and shows its fields by their headi
   field.value = 'State';
   await on._autoSaveRule('r2');
   expect(posted('/api/automations').at(-1)).toMatchObject({ rule: { trigger: { ...trigger, field: 'personState' } } });
+});
+
+test('whoever leaves the builder by keyboard is back at its button, and after a save at the rule', async () => {
+  await on.goPanel('config:automations');
+  const pressIn = (place: string, label: string): void => {
+    const found = [...document.querySelectorAll<HTMLElement>(`${place} button`)].find((one) => one.textContent?.trim() === label)!;
+    found.focus();
+    found.click();
+  };
+  const focused = (): string | undefined => document.activeElement?.textContent?.trim();
+  pressIn('.automations', 'New rule');
+  await vi.waitFor(() => expect(document.activeElement?.id).toBe('autoName'));
+  pressIn('#engRuleForm', 'Cancel');
+  await vi.waitFor(() => expect(focused()).toBe('New rule'));
+  await on._autoEdit('r1');
+  pressIn('#engRuleForm', 'Save');
+  await vi.waitFor(() => expect(focused()).toMatch(/^Tidy\s+Every week/));
 });
 
 test('a rule that was begun is there again after a look at another page', async () => {

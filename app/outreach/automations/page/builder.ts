@@ -1,6 +1,7 @@
 /** The form of one rule. Its picture is drawn from what a save would store. */
 import { ask } from '#core/page/ask.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
+import { isAdrift, rememberFocus } from '#core/page/focus-again.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, type Choice, field, iconButton, sectionHead, select } from '#core/page/kit.ts';
@@ -312,12 +313,18 @@ export async function _autoCloseBuilder(): Promise<boolean> {
   const isTyped = opened && input('autoTrig') && JSON.stringify(collect()) !== opened.collected;
   if (isTyped && !(await showConfirm('Discard the changes to this rule?', [], 'Discard'))) return false;
   close();
+  begunAt(document);
   return true;
 }
 
+/** Gives the focus back to what opened the builder. */
+let begunAt: ReturnType<typeof rememberFocus> = () => {};
+
 /** Opens the builder on a rule, or on a new one. */
 export async function _autoEdit(id: string): Promise<void> {
+  const focusAgain = rememberFocus();
   if (!(await _autoCloseBuilder()) || !form()) return;
+  begunAt = focusAgain;
   const rule: UnsavedRule = _autoData?.rules.find((one) => one.id === id) ?? { enabled: true };
   opened = { rule, collected: '' };
   draw(rule, id);
@@ -383,4 +390,5 @@ export async function _autoSaveRule(editId = ''): Promise<void> {
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Not saved', msg: answer.error });
   close();
   await on._engLoad();
+  if (isAdrift()) document.querySelector<HTMLElement>(`[data-rule="${CSS.escape(answer.rule.id)}"] .two`)?.focus();
 }

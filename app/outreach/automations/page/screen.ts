@@ -56,6 +56,7 @@ function ruleRow(rule: Rule): Html {
     detail: whenAndFor(rule),
     detailFigure: runs ? `${counted(runs, 'run')} · ${nearDay(lastRunAt)}` : '',
     press: call('_autoExpand', id),
+    open: expanded.has(id),
     actions: html`${gone && pill(gone, 'red')}${draft && pill('Draft', 'muted')}${switched}`,
     more: { 'data-rule': id },
   })}${expanded.has(id) && html`<div class="rule-more">${_autoFlowHtml(rule)}${tools}</div>`}`;

@@ -84,6 +84,7 @@ function blockRow(block: Block, at: number, { blocks }: Page): Html {
       title: kind?.label ?? block.kind,
       detail: String(block['heading'] ?? '') || kind?.desc,
       press: call('_wsOpen', isOpen ? '' : block.id),
+      open: isOpen,
       actions: entryTools('wsBlocks', move, at, blocks.length, kind?.label ?? block.kind),
     })}
     ${isOpen && html`<div class="ws-fields">${kind?.hint && html`<p class="hint">${kind.hint}</p>`}${blockFields(block, kind?.fields ?? [])}</div>`}
