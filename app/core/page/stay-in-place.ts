@@ -48,18 +48,23 @@ function rememberAround(): () => void {
   };
 }
 
-/**
- * Whoever presses by keyboard goes on from there: the focus comes back to what had it, where the press has that drawn anew
- * or disabled for a while, and goes on to what is next to it, where the press took it away. Left alone, the next Tab would
- * begin at the top of the page.
- */
+/** Whoever presses by keyboard goes on from there. */
 function stay(press: Event): void {
   // The button that asked for a file is what was pressed.
   if ((press.target as Partial<HTMLInputElement>).type === 'file') return;
   leave();
   // A mouse counts its clicks.
   const byKeyboard = press.type === 'change' || (press as MouseEvent).detail === 0;
-  if (!byKeyboard || !(press.target as Element).contains(document.activeElement)) return;
+  if (byKeyboard && (press.target as Element).contains(document.activeElement)) keepPlace();
+}
+
+/**
+ * Follows what comes of a key that was pressed: the focus comes back to what has it now, where that is drawn anew or
+ * disabled for a while, and goes on to what is next to it, where it was taken away. Left alone, the next Tab would begin at
+ * the top of the page.
+ */
+export function keepPlace(): void {
+  leave();
   let [focusAgain, goOn, still] = [rememberFocus(), rememberAround(), 0];
   const page = pages;
   const isLost = (): boolean => document.activeElement === document.body;

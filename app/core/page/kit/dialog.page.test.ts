@@ -26,6 +26,20 @@ test.each<[string, Html, boolean]>([
   dialog.close();
 });
 
+test('whoever leaves a dialog by Escape is back at its button, also where the page behind is drawn anew', async () => {
+  const page = document.getElementById('pages')!.appendChild(document.createElement('section'));
+  page.className = 'panel active';
+  const draw = (): void => void (page.innerHTML = '<button>Add</button><button aria-label="Customize"></button>');
+  draw();
+  page.querySelector<HTMLElement>('[aria-label]')!.focus();
+  openDialog({ title: 'Customize', body: name, closed: () => setTimeout(draw, 50) });
+  await userEvent.keyboard('{Escape}');
+  const before = page.lastElementChild;
+  await expect.poll(() => before?.isConnected).toBe(false);
+  await expect.poll(() => document.activeElement).toBe(page.lastElementChild);
+  page.remove();
+});
+
 test('a dialog that a double click opens twice is there once', () => {
   const closed = vi.fn();
   const [first, second] = [closed, undefined].map((heard) =>

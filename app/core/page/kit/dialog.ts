@@ -4,6 +4,7 @@ import { iconButton } from './button.ts';
 import { topmost } from './float.ts';
 import { call, element, expose } from '../handlers.ts';
 import { goOnInPage } from '../panels.ts';
+import { keepPlace } from '../stay-in-place.ts';
 import { withoutNumbers } from '../rewrite.ts';
 
 export interface DialogOptions {
@@ -179,6 +180,8 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
   made.addEventListener('mousedown', (press) => press.target === made && press.preventDefault());
   followEnter(form);
   followAdding(form);
+  let isLeftByKey = false;
+  made.addEventListener('cancel', () => (isLeftByKey = true));
   made.addEventListener('close', () => {
     const toasts = made.querySelector('#toasts');
     made.remove();
@@ -186,6 +189,8 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
     if (document.activeElement === document.body) focusAgain(document);
     goOnInPage();
     carry(document.getElementById('toasts') ?? toasts);
+    // What was changed in it may have the page drawn anew.
+    if (isLeftByKey) keepPlace();
     closed?.(made.returnValue);
   });
   made.firstElementChild?.addEventListener('submit', (sent) => {

@@ -12,11 +12,6 @@ export function keyHint(key: string): Html {
   return html`<kbd class="kbd">${key}</kbd>`;
 }
 
-/** What a screen reader says of a line that Alt with an arrow moves among the others. */
-export function placeNote(at: number, count: number): string {
-  return `${at + 1} of ${count}, Alt+↑ or Alt+↓ moves it`;
-}
-
 /** Words that turn bold when they are chosen; they keep the room for it, so that nothing beside them moves. */
 export function steady(words: string): Html {
   return html`<span class="steady" data-words="${words}">${words}</span>`;

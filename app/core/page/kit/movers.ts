@@ -34,3 +34,13 @@ export function stayWithMoved(list: string, at: number, by: Step): void {
   const [on, back] = [by, -by as Step].map((way) => document.getElementById(idOf(list, at, way)) as HTMLButtonElement | null);
   (on?.disabled ? back : on)?.focus();
 }
+
+/** The way that Alt with an arrow moves an entry; undefined for any other key. */
+export function wayOf({ key, altKey }: KeyboardEvent): Step | undefined {
+  return altKey ? ({ ArrowUp: -1, ArrowDown: 1 } as const)[key] : undefined;
+}
+
+/** What a screen reader says of a line that Alt with an arrow moves among the others. */
+export function placeNote(at: number, count: number): string {
+  return `${at + 1} of ${count}, Alt+↑ or Alt+↓ moves it`;
+}

@@ -31,6 +31,20 @@ test.each([
   expect(drawn()).toBe(order);
 });
 
+test('a card is moved by its menu too', async () => {
+  const choose = async (id: string, label: string): Promise<void> => {
+    on._dashCardMenu(document.querySelector<HTMLElement>(`[data-card-id="${id}"] .btn`)!, id);
+    const entries = [...document.querySelectorAll<HTMLElement>('[role=menuitem]')];
+    entries.find((one) => one.textContent?.trim() === label)!.click();
+  };
+  await choose('b', 'Move down');
+  await vi.waitFor(() => expect(drawn()).toBe('acbd'));
+  await choose('d', 'Move up');
+  await vi.waitFor(() => expect(drawn()).toBe('acdb'));
+  await choose('a', 'Move to the right panel');
+  await vi.waitFor(() => expect(document.querySelector('[data-zone=dashboard-right]')?.textContent?.trim()).toBe('A'));
+});
+
 test('a title that is being typed outlives a redraw; Escape saves nothing and Enter saves it as typed', async () => {
   const rename = async (key: string): Promise<unknown[]> => {
     on._dashEditTitle('a');

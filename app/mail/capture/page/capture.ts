@@ -11,7 +11,7 @@ import type { ListItem } from '#book/lists/shared/list.ts';
 import { parseLinks, saveList } from '#book/lists/shared/list-routes.ts';
 import { captureExtract, captureSave, type ClippedText } from '../shared/capture.ts';
 import { withoutEnds } from '../shared/selection.ts';
-import { _captureBookmarkletStr, readClipperKey } from './clipper.ts';
+import { _captureBookmarkletStr, _captureCopyBookmarklet, readClipperKey } from './clipper.ts';
 import { _captureRenderPreview } from './preview.ts';
 import { find, lists, newState, shared, type Ticks } from './state.ts';
 
@@ -88,9 +88,11 @@ export function _captureOpen(prefill: Prefill = {}): void {
 }
 
 /** The clipper is for the bookmarks bar; here there is nothing to clip. */
-export function _captureClipperClick(click: Event): void {
+export function _captureClipperClick(click: UIEvent): void {
   click.preventDefault();
-  say('Drag it onto your bookmarks bar.');
+  // Nobody can drag with a key.
+  if (!click.detail || !find('captureStatus')) void _captureCopyBookmarklet();
+  else say('Drag it onto your bookmarks bar.');
 }
 
 function say(content: Html | string): void {

@@ -1,7 +1,7 @@
 // The list of blocks as cards.
 import { call, checked, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, field, icon, iconButton, placeNote } from '#core/page/kit.ts';
+import { button, checkbox, field, icon, iconButton, placeNote, wayOf } from '#core/page/kit.ts';
 import { offerBack } from '#core/page/way-back.ts';
 import { isUnwritten, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
@@ -157,7 +157,8 @@ export function _rbMove(id: string, delta: number): void {
 }
 
 export function _rbMoveKey(press: KeyboardEvent, id: string): void {
-  if (press.altKey && (press.key === 'ArrowUp' || press.key === 'ArrowDown')) _rbMove(id, press.key === 'ArrowUp' ? -1 : 1);
+  const way = wayOf(press);
+  if (way) _rbMove(id, way);
   else if (press.key === 'Enter' || press.key === ' ') _rbOpenToggle(id);
   else return;
   press.preventDefault();

@@ -1,5 +1,6 @@
 // Gives every row of a block a grip. A row is found by its remove button, so an editor needs to do nothing for it.
 import { on } from '#core/page/handlers.ts';
+import { wayOf } from '#core/page/kit.ts';
 import { moveWithin } from '../shared/blocks.ts';
 import { _rbFind, _roomBlocks, cardOf } from './state.ts';
 
@@ -77,9 +78,10 @@ function wire(row: HTMLElement, id: string, index: number, count: number): void 
     move(id, from, gap > from ? gap - 1 : gap);
   });
   grip.addEventListener('keydown', (press) => {
-    if (!press.altKey || (press.key !== 'ArrowUp' && press.key !== 'ArrowDown')) return;
+    const way = wayOf(press);
+    if (!way) return;
     press.preventDefault();
-    const to = index + (press.key === 'ArrowUp' ? -1 : 1);
+    const to = index + way;
     if (move(id, index, to)) cardOf(id)?.querySelector<HTMLElement>(`[data-zvro$=":${to}"] > .zvRo-grip`)?.focus();
   });
 }

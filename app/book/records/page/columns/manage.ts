@@ -2,7 +2,7 @@ import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, checked, element, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, icon, openDialog, placeNote } from '#core/page/kit.ts';
+import { button, icon, openDialog, placeNote, wayOf } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { columnConfig, resetColumns, saveColumns } from '../../shared/column-routes.ts';
@@ -99,7 +99,7 @@ export function _mcDrop(drop: Event, targetIdx: number): void {
 
 /** Alt with an arrow moves a column by keyboard. */
 export function _mcKey(press: KeyboardEvent, at: number): void {
-  const step = press.altKey ? { ArrowUp: -1, ArrowDown: 1 }[press.key] : undefined;
+  const step = wayOf(press);
   if (!step || !_manageColumnsState.columns[at + step]) return;
   press.preventDefault();
   move(at, at + step);

@@ -2,7 +2,7 @@
 import { noServer } from '#core/page/ask.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { empty, icon, iconButton, openMenu, placeNote, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { empty, icon, iconButton, openMenu, placeNote, tryAgain, waitingRows, wayOf } from '#core/page/kit.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { _ddState } from '../state.ts';
@@ -93,8 +93,8 @@ export function _ddSecDrop(drop: Event, targetKey: string): void {
 
 /** Alt with an arrow moves a section by one line. */
 export function _ddSecKey(press: KeyboardEvent, key: string): void {
-  const step = { ArrowUp: -1, ArrowDown: 1 }[press.key];
-  if (!step || !press.altKey) return;
+  const step = wayOf(press);
+  if (!step) return;
   press.preventDefault();
   const keys = _ddOrderedSections().map((one) => one.key);
   const [from, to] = [keys.indexOf(key), keys.indexOf(key) + step];

@@ -117,6 +117,25 @@ export async function _dashPinShown(control: HTMLElement, id: string): Promise<v
   if (card && (await on._dashPinCard({ zone: 'dashboard-right', ...card }))) control.closest('.dash-card')?.remove();
 }
 
+const places = { dashboard: 'the middle', 'dashboard-left': 'the left panel', 'dashboard-right': 'the right panel' };
+
+/** The places that a card can go to without being dragged. */
+function waysToMove(control: HTMLElement, id: string): MenuItem[] {
+  const made = control.closest('.dash-card');
+  const beside = (label: string, icon: 'arrowup' | 'arrowdown', other?: Element | null): MenuItem => {
+    const to = other instanceof HTMLElement && other.dataset['cardId'];
+    return { label, icon, disabled: !to, run: () => to && on._dashReorderSaved(id, to) };
+  };
+  const here = made?.closest<HTMLElement>('[data-zone]')?.dataset['zone'];
+  return [
+    beside('Move up', 'arrowup', made?.previousElementSibling),
+    beside('Move down', 'arrowdown', made?.nextElementSibling),
+    ...Object.entries(places)
+      .filter(([zone]) => zone !== here)
+      .map(([zone, words]) => ({ label: `Move to ${words}`, run: () => on._dashMoveCardToZone(id, zone) })),
+  ];
+}
+
 export function _dashCardMenu(control: HTMLElement, id: string): void {
   const { cardType, data, span = 2 } = _dashCardStore.get(id) ?? {};
   const hasAddress = cardType === 'feed' || (cardType === 'action' && data?.action !== 'nav');
@@ -129,6 +148,7 @@ export function _dashCardMenu(control: HTMLElement, id: string): void {
       icon: 'columns',
       run: () => on._dashToggleSpan(id),
     },
+    ...(isLocked(control) ? [] : waysToMove(control, id)),
     !isLocked(control) && { label: 'Remove', icon: 'trash', run: () => on._dpRemoveCard(id) },
   ];
   openMenu(

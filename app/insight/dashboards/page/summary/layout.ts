@@ -1,5 +1,5 @@
 import { html } from '#core/page/html.ts';
-import { iconButton, openDialog } from '#core/page/kit.ts';
+import { iconButton, openDialog, placeNote, wayOf } from '#core/page/kit.ts';
 import type { SummaryCard } from '../../shared/summary-page.ts';
 import { _spRenderPage } from './pages.ts';
 import { _spActivePage, _spCardH, _spSavePage, _spSpan } from './state.ts';
@@ -7,10 +7,10 @@ import { _spActivePage, _spCardH, _spSavePage, _spSpan } from './state.ts';
 /** The tile that is being dragged. */
 let dragged: number | undefined;
 
-/** Opens the page's cards as tiles, to be sized by their buttons and ordered by dragging. */
+/** Opens the page's cards as tiles, to be sized by their buttons and ordered by dragging or with the keys. */
 export function _spLayoutMgr(): void {
   if (!_spActivePage()) return;
-  const body = html`<p class="hint">Drag a card to its place. The buttons change its width and height.</p><div id="spLmGrid" class="ed-grid"></div>`;
+  const body = html`<p class="hint">Drag a card to its place, or press Alt with ↑ or ↓ on it. The buttons change its width and height.</p><div id="spLmGrid" class="ed-grid"></div>`;
   openDialog({ id: 'spLayoutMgr', title: 'Customize layout', width: 760, body, closed: _spRenderPage });
   _spLmRender();
 }
@@ -28,7 +28,8 @@ export function _spLmRender(): void {
   const tile = (
     card: SummaryCard,
     at: number,
-  ): unknown => html`<div class="sp-lm-tile" draggable="true" data-i="${at}" style="grid-column:span ${_spSpan(card.w)}">
+    { length }: readonly SummaryCard[],
+  ): unknown => html`<div class="sp-lm-tile" draggable="true" tabindex="0" role="group" aria-label="${card.title || 'Query'}" aria-description="${placeNote(at, length)}" data-i="${at}" style="grid-column:span ${_spSpan(card.w)}">
     <span class="cut">${card.title || 'Query'}</span><span class="num muted">${_spSpan(card.w)} × ${_spCardH(card)}</span>
     <span class="sp-lm-acts">${Object.entries(steps).map(([act, [label, icon]]) =>
       iconButton({ label, icon, small: true, more: { class: 'btn icon small sp-lm-b', 'data-i': at, 'data-act': act } }),
@@ -58,6 +59,13 @@ export function _spLmBind(): void {
     };
   for (const tile of document.querySelectorAll<HTMLElement>('#spLmGrid .sp-lm-tile')) {
     const at = Number(tile.dataset['i']);
+    tile.onkeydown = (press) => {
+      const way = wayOf(press);
+      if (!way) return;
+      press.preventDefault();
+      _spLmReorder(at, at + way);
+      document.querySelector<HTMLElement>(`#spLmGrid .sp-lm-tile[data-i="${at + way}"]`)?.focus();
+    };
     tile.ondragstart = () => {
       dragged = at;
       setTimeout(() => (tile.style.opacity = '0.35'));

@@ -55,6 +55,16 @@ test('a card that is dragged takes the place of the one it is dropped on', () =>
   expect(order()).toBe('bdca');
 });
 
+test('a card is moved with the keys too, which stay with it', () => {
+  on._spLayoutMgr();
+  document.querySelector<HTMLElement>('#spLmGrid .sp-lm-tile')!.focus();
+  const press = (key: string): boolean =>
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, altKey: true, bubbles: true }));
+  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowUp', 'ArrowLeft']) press(key);
+  expect(order()).toBe('bacd');
+  document.querySelector<HTMLDialogElement>('#spLayoutMgr')?.close();
+});
+
 test('a query card shows its rows as text, and its count once', async () => {
   const element = document.getElementById('spcard_a')!;
   const card = cardOf('a', { title: 'Share of deals', query: { type: 'company', fields: ['a', 'b'] } });

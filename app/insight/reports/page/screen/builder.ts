@@ -3,7 +3,21 @@ import { ask, askAgain } from '#core/page/ask.ts';
 import { drawInto, formFoot, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, card, empty, field, figure, iconButton, openTable, rowsOf, select, textArea, tryAgain } from '#core/page/kit.ts';
+import {
+  button,
+  card,
+  empty,
+  field,
+  figure,
+  iconButton,
+  openTable,
+  placeNote,
+  rowsOf,
+  select,
+  textArea,
+  tryAgain,
+  wayOf,
+} from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
@@ -148,11 +162,11 @@ function setType(type: string, fields: readonly string[] = []): void {
 export function _drRenderFieldChips(): void {
   _drSelFields = _drSelFields.filter((one) => _drAllFields.includes(one));
   const box = (value: string, checked: boolean): Html => html`<input${attributes({ type: 'checkbox', value, checked, hidden: true })} />`;
-  const chip = (one: string): Html => {
+  const chip = (one: string, at: number): Html => {
     const isOfCompany = one.startsWith('company.');
     const label = headingOfField(isOfCompany ? one.slice('company.'.length) : one);
     return html`<span class="chip" draggable="true" data-field="${one}">${box(one, true)}${label} ${isOfCompany && html`<small>CO</small>`}
-      <button type="button" aria-label="Remove ${label}" onclick="${call('_drToggleField', one, false)}">×</button></span>`;
+      <button type="button" aria-label="Remove ${label}" aria-description="${placeNote(at, _drSelFields.length)}" onclick="${call('_drToggleField', one, false)}">×</button></span>`;
   };
   const pool = _drAllFields.filter((one) => !_drSelFields.includes(one));
   const offered = [{ value: '', label: '+ field' }, ...pool.map(choiceOf)];
@@ -175,17 +189,26 @@ export async function _drToggleField(name: string, isOn: boolean): Promise<void>
 export function _drWireChipDrag(wrap: HTMLElement): void {
   let dragged = '';
   const fieldAt = ({ target }: Event): string => (target as Element).closest<HTMLElement>('[data-field]')?.dataset['field'] ?? '';
+  const moveTo = (field: string, place: number): void => {
+    if (!field || place < 0 || place >= _drSelFields.length || _drSelFields[place] === field) return;
+    _drSelFields = _drSelFields.filter((one) => one !== field).toSpliced(place, 0, field);
+    _drRenderFieldChips();
+    void loadDataReportPreview();
+  };
   wrap.ondragstart = (drag) => {
     dragged = fieldAt(drag);
+  };
+  wrap.onkeydown = (press) => {
+    const [way, field] = [wayOf(press), fieldAt(press)];
+    if (!way || !field) return;
+    press.preventDefault();
+    moveTo(field, _drSelFields.indexOf(field) + way);
+    wrap.querySelector<HTMLElement>(`[data-field="${CSS.escape(field)}"] button`)?.focus();
   };
   wrap.ondragover = (drag) => drag.preventDefault();
   wrap.ondrop = (drop) => {
     drop.preventDefault();
-    const place = _drSelFields.indexOf(fieldAt(drop));
-    if (!dragged || place < 0 || _drSelFields[place] === dragged) return;
-    _drSelFields = _drSelFields.filter((one) => one !== dragged).toSpliced(place, 0, dragged);
-    _drRenderFieldChips();
-    void loadDataReportPreview();
+    moveTo(dragged, _drSelFields.indexOf(fieldAt(drop)));
   };
 }
 
