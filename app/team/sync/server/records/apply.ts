@@ -98,6 +98,8 @@ function isOwnAgain(type: string, before: AnyRecord, now: AnyRecord): boolean {
 function tellOthers(app: App, incoming: FieldsChange, applied: Applied, sender: string, view: RecSyncView): void {
   const { type, rid, t } = incoming;
   const { record, stored, fields, times, isHandedOver, isBack, isAhead } = applied;
+  // What was sent from here has reached them.
+  if (sender === view.installId) return;
   if (record && isOwnAgain(type, record, stored)) {
     takeBack(app, { action: 'update', table: type, record: stored, previous: record, actor: 'sync' }, view);
   } else if (isOwnTask(type, stored)) {

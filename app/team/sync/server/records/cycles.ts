@@ -6,8 +6,6 @@ import type { Cycle } from '../door.ts';
 import { decode } from '../open-sealed.ts';
 import { oneAtATime, teamRelay } from '../relay.ts';
 import { _rsCfg } from '../view.ts';
-import { _rsApply } from './apply.ts';
-import { isRestored } from './deletions.ts';
 import { readChange, takeIn } from './incoming.ts';
 import { withdrawNarrowed } from './narrowed.ts';
 import { makeSendLost } from './lost-stream.ts';
@@ -15,7 +13,7 @@ import { definitionOf } from './queue.ts';
 import { isPrivate, reachedNow } from './audience.ts';
 import { narrowedId } from './outgoing.ts';
 import { ownFieldsOf } from './types.ts';
-import { isPutBack, notePutBack, ownChanges, takeBackEdits, takeBackOwn } from './put-back.ts';
+import { isPutBack, notePutBack, ownChanges, takeBackEdits, takeBackOwn, takeOwn } from './put-back.ts';
 import { _rsSnapshot, fillNewComputers } from './snapshot.ts';
 import { writeEach } from './write-each.ts';
 
@@ -37,6 +35,8 @@ export function makeRecordCycles(app: App): RecordCycles {
   const { store, use } = app;
   const done = { pushed: 0, applied: 0, unreadable: 0 };
   const sendLost = makeSendLost(app);
+  /** What was sent since the last look at the stream, where it stands as well. */
+  const sentNow = new Set<string>();
   const now = (): string => new Date(app.now()).toISOString();
 
   function nextWaiting(after: number): { n: number; row: Waiting }[] {
@@ -75,6 +75,7 @@ export function makeRecordCycles(app: App): RecordCycles {
       let [to, chars] = [from, 0];
       while (to < items.length && (to === from || chars + items[to]!.ct.length < largestBatch)) chars += items[to++]!.ct.length;
       await use(teamRelay).push('records', items.slice(from, to));
+      for (const { id } of items.slice(from, to)) sentNow.add(id);
       await writeEach(app, sealed.slice(from, to), ({ id, change }) => {
         // What was changed meanwhile goes with the next push.
         if (JSON.stringify(store.get('rec_outbox', id)?.change) === JSON.stringify(change)) void store.remove('rec_outbox', id);
@@ -103,22 +104,13 @@ export function makeRecordCycles(app: App): RecordCycles {
     return { ok: true, pushed, waiting };
   }
 
-  async function takeItem({ key, installId, ct }: TeamItem): Promise<boolean> {
-    const view = use(_rsCfg)();
-    const isOwn = installId === view.installId;
-    if (isOwn && !store.restoredAt) return false;
+  async function takeItem({ key, id, installId, ct }: TeamItem): Promise<boolean> {
+    const isOwn = installId === use(_rsCfg)().installId;
+    if (isOwn && sentNow.delete(id)) return false;
     const opened = decode(app.loadConfig(), ct, installId);
     const change = opened.ok ? readChange(opened.obj) : undefined;
-    // What this install had deleted before a backup was put back is there for colleagues again, too; what it had merged, and who was
-    // erased, is gone here as well.
-    if (isOwn)
-      return (
-        change?.k === 'del' &&
-        (change.erased || change.into !== undefined || isRestored(app, change)) &&
-        _rsApply(app, change, installId, view)
-      );
-    if (change) return takeIn(app, change, installId, key);
-    if (!('notMine' in opened)) done.unreadable += 1;
+    if (change) return isOwn ? takeOwn(app, change) : takeIn(app, change, installId, key);
+    if (!isOwn && !('notMine' in opened)) done.unreadable += 1;
     return false;
   }
 

@@ -1,6 +1,9 @@
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { syncApply, syncPlan } from '#book/crm-sync/shared/sync.ts';
-import type { TestApp } from '#core/server/testing.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { updateCallBooked } from '#book/contacts/shared/contact-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { quotaRoute } from '#book/deals/shared/quota.ts';
@@ -634,6 +637,43 @@ test('what another computer of one’s own did counts as one’s own, and a coll
   const shown = await desk.api(activityList, { from: today, to: today });
   expect(shown.ok && shown.activities.map(({ subject }) => subject)).toEqual(['Mine', 'Mine']);
   expect(await desk.api(eveningWrap, {})).toMatchObject({ tasksDone: 2 });
+});
+
+test('a computer whose disk is as it was last month gets what it sent since, and so do two that run the same install', async () => {
+  await using team = await startTeam(people);
+  const [ann, ben] = team.installs;
+  await ann.store.put('company', { id: 'Own', companyName: 'Harbor', companyCity: 'Bergen' });
+  await ben.store.put('company', { id: 'Bens', companyName: 'Quarry', companyCity: 'Bergen' });
+  await ann.store.put('contact', { id: 'Dee', name: 'Dee' });
+  await exchange(ann, ben);
+  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-'));
+  onTestFinished(() => rmSync(dataDir, { recursive: true }));
+  ann.store.rawAll('PRAGMA wal_checkpoint(TRUNCATE)');
+  cpSync(ann.dataDir, dataDir, { recursive: true });
+
+  await ann.store.put('company', { id: 'New', companyName: 'Marsvik' });
+  for (const id of ['Own', 'Bens']) await ann.store.patch('company', id, { companyCity: 'Oslo' });
+  await ann.store.link('Own', 'Dee');
+  await exchange(ann, ben);
+  await exchange(ann, ben);
+  const copy = await startTestApp(features, { dataDir, cloud: team.cloud.address });
+  onTestFinished(() => copy.close());
+  await copy.store.patch('company', 'Own', { companyPhone: '(503) 555-0111' });
+  for (let round = 0; round < 2; round += 1) await exchange(copy, ben, ann);
+  for (const { store } of [ann, ben, copy]) {
+    expect(
+      store
+        .getAll('company')
+        .map(({ id, companyCity, companyPhone }) => [id, companyCity, companyPhone])
+        .toSorted(),
+    ).toEqual([
+      ['Bens', 'Oslo', undefined],
+      ['New', undefined, undefined],
+      ['Own', 'Oslo', '(503) 555-0111'],
+    ]);
+    expect(store.getLinked('Dee')).toEqual(['Own']);
+  }
+  expect(copy.store.get('company', 'New')?.syncedFromInstall).toBeUndefined();
 });
 
 test('after a backup was put back, what was made since returns from the team, and what was written meanwhile reaches it', async () => {
