@@ -24,6 +24,8 @@ export interface RecordEvent extends FeedEvent, Pick<ShownEvent, 'of'> {
 export interface RecordCalendar {
   name: string;
   color: string;
+  /** The morning brief lists them in a place of their own, and not among the day's meetings. */
+  isToldApart?: boolean;
   /** From one day to another, `YYYY-MM-DD`, both included. */
   read(from: string, to: string, app: App): Promise<RecordEvent[]>;
 }

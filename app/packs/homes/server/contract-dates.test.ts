@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { briefExtras } from '#day/briefs/shared/morning-brief.ts';
 import { features } from '#features.server.ts';
+import { calendarFeeds } from '#day/calendar/shared/feeds.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { milestonesOf } from '../shared/transaction.ts';
 import { recordSummary } from '#day/start/shared/records.ts';
@@ -51,6 +52,14 @@ test('the dates of a home under contract are told until they are kept, waived or
   expect((await datesOn(day(1), app)).map(({ entry }) => [entry.title, entry.done])).toEqual([
     ['Inspection · 18 Juniper Lane', undefined],
     ['Title review · 18 Juniper Lane', true],
+  ]);
+  // The calendar has them where they were moved to, without what was waived.
+  await app.store.patch('transaction', 'sale', { inspectionDeadline: day(3) });
+  const onCalendar = await app.api(calendarFeeds, { from: day(0), to: day(30) });
+  expect(onCalendar.ok && onCalendar.events.map(({ title, start, allDay }) => [title, start.slice(0, 10), allDay])).toEqual([
+    ['Inspection · 18 Juniper Lane', day(3), true],
+    ['Closing · 18 Juniper Lane', day(20), true],
+    ['Financing · 7 Birch Lane, ours', day(2), true],
   ]);
   // The buyer's own page tells of it, too.
   expect(await app.api(recordSummary, { type: 'contact', id: 'kim' })).toMatchObject({

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import type { RecordCalendar } from '#day/calendar/server/door.ts';
 import type { Timed } from '#day/start/server/door.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { contactIdOf } from '../shared/listing.ts';
@@ -91,3 +92,28 @@ export async function datesOn(date: string, app: App): Promise<Timed[]> {
     },
   }));
 }
+
+const wholeDay = (date: string): { start: string; end: string; allDay: true } => {
+  const midnight = Date.parse(date);
+  return { start: new Date(midnight).toISOString(), end: new Date(midnight + 86_400_000).toISOString(), allDay: true };
+};
+
+/** They stand on the user's calendar, and move there with the contract. */
+export const contractCalendar: RecordCalendar = {
+  name: 'Contracts',
+  color: '#1d4ed8',
+  isToldApart: true,
+  async read(from, to, app) {
+    const dates = (await contracts(app)).flatMap((sale) => sale.dates);
+    const due = dates.filter(({ date, status }) => date >= from && date <= to && status !== 'waived');
+    return due.map(({ id, key, home, label, date }) => ({
+      ...wholeDay(date),
+      title: `${label} · ${home}`,
+      location: '',
+      uid: `${id}-${key}`,
+      description: '',
+      url: '',
+      of: { type: 'transaction', id },
+    }));
+  },
+};

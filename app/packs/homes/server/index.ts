@@ -9,7 +9,7 @@ import { buyerInterest } from './ai-tool.ts';
 import { _bzBuyers } from './buyers.ts';
 import { answerFaq } from './answer-faq.ts';
 import { briefLines } from './brief-lines.ts';
-import { datesDue, datesOn } from './contract-dates.ts';
+import { contractCalendar, datesDue, datesOn } from './contract-dates.ts';
 import { homeSteps } from './start/record-steps.ts';
 import { contactIndex, makeContactIndex } from './contact-index.ts';
 import { buyerPages, buyers, forDays, homeAreas, listingAgents, listings, market, ownAgent, personKeys, places, sales } from './door.ts';
@@ -148,6 +148,7 @@ export const homes: ServerFeature = {
     contractDates: await datesDue(app),
   }),
   dayEntries: datesOn,
+  recordCalendar: contractCalendar,
   recordSteps: homeSteps,
   beforeWrite(write, app) {
     keepFirstPrice(write, app);

@@ -138,7 +138,8 @@ type RowOf = (meeting: Activity & { location?: string }) => Promise<MeetingRow>;
 
 /** Records that take the user's time today, such as a day of showings or an event. */
 async function takingPlace(app: App, today: string, rowOf: RowOf): Promise<MeetingRow[]> {
-  const calendars = app.gather('recordCalendar').map(async ({ name: calName, color, read }) => {
+  const told = app.gather('recordCalendar').filter(({ isToldApart }) => !isToldApart);
+  const calendars = told.map(async ({ name: calName, color, read }) => {
     const events = await read(today, today, app);
     return mapInSteps(events, async ({ title, start, allDay, location, of }): Promise<MeetingRow> => {
       const shown = await rowOf({ id: '', subject: title, meetingStart: start, location, allDay });
