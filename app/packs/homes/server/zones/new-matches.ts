@@ -10,6 +10,7 @@ import { personName } from '#book/records/shared/record-name.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import type { BuyerNeed, MatchRow } from '../../shared/home-records.ts';
+import { _siteLive, listingStatus } from '../../shared/listing.ts';
 import { listings, type BriefRow, type FreshMatches, type LiveZone } from '../door.ts';
 import { _bpGood, isResting, isSearching, searches } from '../matching/searches.ts';
 import { homesContent } from './page-content.ts';
@@ -112,13 +113,18 @@ export async function sweepMatches(
   return [...missed];
 }
 
-/** For the morning brief: whose searches found something today. */
+/** For the morning brief: whose searches found something today that can still be bought. */
 export async function _bpBriefRows(app: App, live: readonly LiveZone[]): Promise<BriefRow[]> {
   const { store } = app;
+  const { _bzFindListing } = app.use(listings);
+  const isLeft = ({ id }: MatchRow): boolean => {
+    const listing = _bzFindListing(id);
+    return listing !== undefined && _siteLive(listingStatus(listing));
+  };
   const since = Date.parse(`${localDay(new Date(app.now()))}T00:00`);
   const rows = (await store.findLiteSoon('buyer_need', ['newMatches'])).flatMap(({ id, newMatches }): BriefRow[] => {
     const need = newMatches ? store.get('buyer_need', id) : null;
-    const today = (need?.newMatches ?? []).filter(({ at }) => Date.parse(at) >= since);
+    const today = (need?.newMatches ?? []).filter((row) => Date.parse(row.at) >= since && isLeft(row));
     // Who buys a home by now is told of no other.
     if (!need || !today.length || !isSearching(need) || isResting(need)) return [];
     const contact = app.use(searches)._bpContactOf(need);

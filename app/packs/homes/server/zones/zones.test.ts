@@ -150,6 +150,14 @@ test('a page that could not be reached follows later by itself, and its new home
   const [room] = await ida.store.find('prospect_room', { entityId: id });
   expect(room!.content!.listings!.find((home) => home.id === juniper!.id)?.price).toBe('$429,000');
   expect(room!.content!.fits!.find((home) => home.id === 'twin')?.newAt).toBeTruthy();
+  // The morning brief has it as long as it can be bought.
+  const told = async (): Promise<string[]> => (await pages._bpBriefRows()).flatMap(({ top }) => top.map((home) => home.id));
+  const seen: boolean[] = [];
+  for (const listingStatus of ['Active', 'Expired', 'Active']) {
+    await ida.store.patch('on_market', 'twin', { listingStatus });
+    seen.push((await told()).includes('twin'));
+  }
+  expect(seen).toEqual([true, false, true]);
 
   // What buyers may read of a home reaches the page as it is filed, and an offer wakes nothing.
   const filed = { entityType: 'on_market', entityId: juniper!.id, mimeType: 'application/pdf' };
