@@ -70,7 +70,7 @@ export interface MailKind {
   /** Offers to put the day on the guest's calendar. */
   calendar?: boolean;
   /** What it says where nobody registers, such as of an open house. */
-  walkIn?: Pick<MailKind, 'words' | 'button'>;
+  walkIn?: Pick<MailKind, 'words'> & Partial<Pick<MailKind, 'subject' | 'button'>>;
 }
 
 /** What the mails of one event share. */

@@ -63,12 +63,20 @@ export const kinds: Readonly<Record<string, MailKind>> = {
     subject: (name) => `Thank you for coming to ${name}`,
     words: (name) => `${hi}It was good to have you at ${name}. If a question stayed open, just reply to this email.`,
     isOver: true,
+    walkIn: {
+      subject: (name) => `Thank you for coming by: ${name}`,
+      words: () => `${hi}It was good to meet you. If a question stayed open, just reply to this email.`,
+    },
   },
   later: {
     tail: 'Follow-up',
     subject: (name) => `After ${name}`,
     words: (name) => `${hi}I hope ${name} gave you something to take along. Shall we talk about what it could mean for you?`,
     isOver: true,
+    walkIn: {
+      words: () =>
+        `${hi}Thank you again for coming by. Is there anything that you would like to know or to see once more? Just reply to this email.`,
+    },
   },
   missed: {
     tail: 'We missed you',

@@ -138,6 +138,9 @@ test('an event that was saved in the older table keeps its page and mails when i
     [true, false],
     [true, false],
   ]);
+  // “It was good to have you at Open house — 1 Elm” is no sentence.
+  const afterwards = (await ann.store.find('followup', { eventId: 'open' })).filter(({ name = '' }) => /Thank you|Follow-up/.test(name));
+  expect(afterwards.map(({ body = '' }) => new RegExp(`(?:at|hope) ${dinner.name}`).test(body))).toEqual([false, false]);
   await ann.store.put(tableName('event'), ann.store.get(events, 'open')!);
   await ann.store.remove(events, 'open');
   await _eventsUnifyMigrate(ann);
