@@ -31,8 +31,8 @@ function choices(name: string, given: readonly [value: string, words: string][],
 function draw({ title, when, name, rating, again, question, comment }: Page): void {
   const stars = [1, 2, 3, 4, 5].map((one) => [String(one), String(one)] as [string, string]);
   root.innerHTML = html`<form>
-    <h1>How was ${title}?</h1>
-    <p class="event-soft">${[name, when].filter(Boolean).join(' · ')}</p>
+    <h1>How was it?</h1>
+    <p class="event-soft">${[title, name, when].filter(Boolean).join(' · ')}</p>
     <fieldset>
       <legend>Your rating, from 1 to 5</legend>
       ${choices('rating', stars, rating ? String(rating) : '')}
