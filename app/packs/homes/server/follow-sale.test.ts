@@ -7,7 +7,7 @@ import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { _bzFitRows } from './zones/fits.ts';
 import { listingBuyers } from '../shared/matches-routes.ts';
-import { milestonesOf, startContract } from '../shared/transaction.ts';
+import { changeMilestone, milestonesOf, startContract } from '../shared/transaction.ts';
 
 test('a listing and the searches of a household follow the contract on the home that they buy', async () => {
   const app = await startTestApp(features);
@@ -78,6 +78,21 @@ test('a listing and the searches of a household follow the contract on the home 
   await store.put('transaction', { id: 'old', transactionStatus: 'Closed', closingDate: '2019-02-01', listingRef: `on_market:${id}` });
   await store.patch('transaction', 'old', { salePrice: 1 });
   expect((await listing()).listingStatus).toBe('Active');
+  await app.close();
+});
+
+test('whoever ticks the closing off has sold the home, and takes that back in the same place', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate' });
+  await app.store.put('on_market', { id: 'elm', listingStatus: 'Active' });
+  await app.store.put('transaction', { id: 'sale', transactionStatus: 'Under contract', listingRef: 'on_market:elm', salePrice: 385_000 });
+  for (const [status, listed] of [
+    ['done', 'Sold'],
+    ['', 'Pending'],
+  ] as const) {
+    await app.api(changeMilestone, { id: 'sale', key: 'closing', status });
+    await expect.poll(() => app.store.get('on_market', 'elm')?.listingStatus).toBe(listed);
+  }
   await app.close();
 });
 
