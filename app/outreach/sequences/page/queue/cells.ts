@@ -56,8 +56,15 @@ function wordsFor(row: QueueRow): string {
   return _sub(wordsOf(row), _buildEmailVarMap({ contact: { firstName, lastName } }), '', { into: 'subject' });
 }
 
+/** Reasons that are stored as keys, in words. */
+const reasonsInWords = new Map([
+  ['confirmation-sent-by-cloud-function', 'The event’s page has confirmed it'],
+  ['event-date-moved', 'The event was moved'],
+  ['event-date-moved-past', 'The event was moved'],
+]);
+
 function noteCell({ error, status, cancelReason, pauseReason, emlPath, oooShifted, resendReason }: ScheduledEmail): Html {
-  const reason = status === 'cancelled' ? cancelReason : status === 'paused' && pauseReason;
+  const reason = status === 'cancelled' ? (reasonsInWords.get(cancelReason ?? '') ?? cancelReason) : status === 'paused' && pauseReason;
   const note =
     error ||
     reason ||
@@ -105,8 +112,8 @@ export const queueColumns: Column<QueueRow>[] = [
   {
     key: 'status',
     label: 'Status',
-    width: 84,
-    most: 100,
+    width: 104,
+    most: 110,
     write: ({ status }) => (status ? pill(status.toUpperCase(), tones.get(status) ?? 'muted') : '∅'),
   },
   // In a small window what can be done stays in view, and a note, which few have, is a scroll away.
