@@ -75,6 +75,22 @@ const columns: Column<HomeValueRow>[] = [
     write: ({ price, date, sideUnknown }) =>
       html`<span${attributes({ title: sideUnknown && 'The transaction names no side' })}>${figure([price && shortMoney(price), date && shownForm(date)].filter(Boolean).join(' · ') || '—')}</span>`,
   },
+  // In a small window what can be switched stays in view, and the last figures are a scroll away.
+  {
+    key: 'monthly',
+    label: 'Each month',
+    width: 110,
+    write: ({ key, name, monthly, queuedThisMonth }) => {
+      const box = {
+        type: 'checkbox',
+        class: 'chk',
+        checked: monthly,
+        'aria-label': `Mail ${name} each month`,
+        onchange: call('_hvMonthly', key, checked),
+      };
+      return html`<span class="hv-month"><input${attributes(box)} /> ${queuedThisMonth && html`<span class="muted">queued</span>`}</span>`;
+    },
+  },
   {
     key: 'value',
     label: 'Worth',
@@ -91,21 +107,6 @@ const columns: Column<HomeValueRow>[] = [
   },
   { key: 'gain', label: 'Gain', width: 90, end: true, write: ({ report }) => amount(report?.gain) },
   { key: 'refi', label: 'Rate', width: 180, write: ({ report }) => _hvRefiPill(report?.refi) },
-  {
-    key: 'monthly',
-    label: 'Each month',
-    width: 130,
-    write: ({ key, name, monthly, queuedThisMonth }) => {
-      const box = {
-        type: 'checkbox',
-        class: 'chk',
-        checked: monthly,
-        'aria-label': `Mail ${name} each month`,
-        onchange: call('_hvMonthly', key, checked),
-      };
-      return html`<span class="hv-month"><input${attributes(box)} /> ${queuedThisMonth && html`<span class="muted">queued</span>`}</span>`;
-    },
-  },
 ];
 
 export async function _hvLoad(force = false): Promise<void> {
