@@ -82,7 +82,7 @@ export const hasOtherSpelling = (name: string): boolean => isSpelledTwice.test(n
 
 /**
  * A name as others write it, to be compared beside `_coNameCanon`: "Mueller" for Müller, "JP Harlow" for "J.P. Harlow", "Coca Cola"
- * for Coca-Cola, "Harlow & Fils" for "Harlow et Fils", and "Boeing" for "The Boeing Company".
+ * for Coca-Cola, "Harlow & Fils" for "Harlow et Fils", "Boeing" for "The Boeing Company", and "Digger 12t" for "Digger 12 t".
  */
 export function otherSpelling(name: string): string {
   const plain = writtenOut(name)
@@ -90,5 +90,6 @@ export function otherSpelling(name: string): string {
     .replace(/ (?:\+|und|et|y) /g, ' & ');
   return _coNameCanon(plain)
     .replace(/^the (?=\S)/, '')
-    .replace(/(?<![\p{L}\p{N}])(\p{L}) (?=\p{L}(?![\p{L}\p{N}]))/gu, '$1');
+    .replace(/(?<![\p{L}\p{N}])(\p{L}) (?=\p{L}(?![\p{L}\p{N}]))/gu, '$1')
+    .replace(/(?<=\p{N}) (?=\p{L}{1,2}(?![\p{L}\p{N}]))/gu, '');
 }

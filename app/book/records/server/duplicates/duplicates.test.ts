@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { dupes, type DuplicateGroup } from '../../shared/duplicates.ts';
+import { saveType } from '../../shared/type-routes.ts';
 import { duplicates } from '../door.ts';
 
 let app: TestApp;
@@ -237,4 +238,24 @@ test('records are alike in another spelling and by a second address, but not und
   const groups = (await Promise.all(['company', 'contact', 'product', 'opportunity', 'marketing_event'].map(groupsOf))).flat();
   const alike = groups.map(({ records }) => records.map(({ id }) => id)).filter(([id]) => id!.startsWith('Alike'));
   expect(alike.map((ids) => ids.join().replaceAll('Alike-', ''))).toEqual(['1,2', '3,4', '5,6', '8,9', '13,14']);
+});
+
+test('machines entered twice are found by their serial number, and by a name with another blank before its unit', async () => {
+  const machine = tableName('machine');
+  const type = { type: 'machine', label: 'Machines', fields: ['name', 'serialNumber'], matchKey: 'serialNumber' };
+  expect(await app.api(saveType, type)).toMatchObject({ ok: true });
+  for (const [id, name, serialNumber] of [
+    ['Mach-1', 'Digger 12 t', ''],
+    ['Mach-2', 'Digger 12t', ''],
+    ['Mach-3', 'Loader', 'DL-8'],
+    ['Mach-4', 'Wheel loader, yellow', 'dl-8'],
+    ['Mach-5', 'Crane', 'n/a'],
+    ['Mach-6', 'Pump', 'N/A'],
+    ['Mach-7', 'Loader', 'DL-9'],
+  ])
+    await put(machine, { id: id!, name, serialNumber });
+  expect((await groupsOf(machine)).map(({ reason, records }) => [reason, ...records.map(({ id }) => id)])).toEqual([
+    ['name', 'Mach-1', 'Mach-2'],
+    ['serial number', 'Mach-3', 'Mach-4'],
+  ]);
 });

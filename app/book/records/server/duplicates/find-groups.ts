@@ -5,12 +5,12 @@ import { mayShareName } from '#book/contacts/shared/same-person.ts';
 import { haveOtherForms } from '#book/companies/shared/company-name.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
 import type { DuplicateGroup, DuplicateRecord } from '../../shared/duplicates.ts';
-import { familyName, generationOf, matchKeys } from './match-keys.ts';
+import { familyName, generationOf, matchKeys, numberKey } from './match-keys.ts';
 import { isPersonType, personOf } from './person-places.ts';
 import { _cfDayOf } from '../../shared/calendar-day.ts';
 import { comparable } from '../../shared/comparable.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
-import { isProtected } from '../../shared/columns.ts';
+import { isProtected, labelOf } from '../../shared/columns.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { websiteOf } from '../../shared/website.ts';
 
@@ -73,8 +73,13 @@ function rowOf(text: string, isPerson: boolean): Row | undefined {
   return isPerson ? Object.assign(record, personOf(record)) : record;
 }
 
-function keysOf(type: string, row: Row): (readonly [reason: string, key: string])[] {
-  return matchKeys(type, row).flatMap(([reason, values]) =>
+/** Deals and events of one day are several all the same. */
+const isDay = (type: string, numberField: string): boolean => type === 'opportunity' || numberField === 'date';
+
+function keysOf(type: string, row: Row, numberField: string): (readonly [reason: string, key: string])[] {
+  const ownNumber =
+    numberField && !isDay(type, numberField) ? [[labelOf(numberField).toLowerCase(), [numberKey(row, numberField)]] as const] : [];
+  return [...matchKeys(type, row), ...ownNumber].flatMap(([reason, values]) =>
     [...new Set(values)].flatMap((value) => (value ? [[reason, `${reason}:${value}`] as const] : [])),
   );
 }
@@ -93,7 +98,7 @@ const both = (one: Seen, other: Seen): Seen => ({
   site: one.site || other.site,
 });
 
-/** Groups a type's records: whoever shares a key with any member of a group is in it. Those whose `numberField` differs are several. */
+/** Groups a type's records: whoever shares a key with any member of a group is in it. Those whose `numberField` differs are several, and those who share it are one. */
 export function findGroups(db: Database, type: string, numberField = ''): DuplicateGroup[] {
   const isPerson = isPersonType(type);
   /** Of each key those who are nobody before them. */
@@ -103,7 +108,7 @@ export function findGroups(db: Database, type: string, numberField = ''): Duplic
     const row = rowOf(text, isPerson);
     if (!row) continue;
     const seen = seenOf(type, row, numberField);
-    for (const [reason, key] of keysOf(type, row)) {
+    for (const [reason, key] of keysOf(type, row, numberField)) {
       const own = reason === 'phone' && isPerson ? { ...seen, last: familyName(row) } : seen;
       const known = firstWith.get(key);
       const at = known ? known.findIndex((one) => mayJoin(one, own, reason, isPerson)) : -1;
@@ -134,7 +139,7 @@ function seenOf(type: string, row: Row, numberField: string): Seen {
     event: type === 'lead' ? firstText(row, 'eventId') : '',
     parent: firstText(row, 'parentCompanyId'),
     generation: isPerson ? generationOf(row) : '',
-    number: type === 'opportunity' || numberField === 'date' ? _cfDayOf(given) : comparable(given),
+    number: isDay(type, numberField) ? _cfDayOf(given) : comparable(given),
     names: isPerson ? { first: firstText(row, 'firstName'), last: firstText(row, 'lastName') } : noNames,
     firm: type === 'company' ? displayName(type, row) : '',
     site: type === 'company' ? websiteOf(row) : '',

@@ -65,6 +65,12 @@ export function generationOf(person: Fields): string {
 
 const noName = /^(?:unknown|n\/?a|none|-+|\?+|\.+)$/;
 
+/** A serial or article number, by which one record is told from all others. */
+export function numberKey(record: Fields, field: string): string {
+  const number = comparable(firstText(record, field));
+  return noName.test(number) || /^0+$/.test(number) ? '' : number;
+}
+
 function personKey(person: Fields): string {
   const firstName = firstText(person, 'firstName');
   const lastName = comparable(
