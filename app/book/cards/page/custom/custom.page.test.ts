@@ -252,6 +252,13 @@ test('a table that stands on another card too has its columns there', async () =
   ]);
 });
 
+test('a table on the card of a user’s own type is no text field of the type, where it could be typed over', async () => {
+  Object.assign(answers, { '/api/field-defs': { ok: true, fieldDefs: {} }, '/api/entity-type/add-field': { ok: true } });
+  await on._ccRegisterField('rental', 'costs', { dataType: 'table' });
+  await on._ccRegisterField('rental', 'deposit', { dataType: 'currency' });
+  expect(sent('/api/entity-type/add-field')).toEqual([{ type: 'rental', field: 'deposit' }]);
+});
+
 test('an AI field that gets another label finds its earlier answers', () => {
   const field = { id: 'b9', key: 'next_step', label: 'Next step', input: 'ai', prompt: 'What now?' };
   expect([_ccAiRunKey(field), _ccAiRunKey({ ...field, label: 'To do' })]).toEqual(['Next step (b9)', 'Next step (b9)']);

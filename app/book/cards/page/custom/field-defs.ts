@@ -76,9 +76,10 @@ export async function _ccAvailableFields(
 
 const structured = new Set(['checklist', 'links', 'table']);
 
-/** Declares a new field of a record type, and lists it among the type's columns where it can be one. */
+/** Declares a new field of a record type, and lists it among the type's columns where it can be one: typed over as a text, a table would be lost. */
 export async function _ccRegisterField(type: string, key: string, definition?: FieldDef): Promise<void> {
   if (definition) await _fieldDefSet(type, key, definition);
-  if (!Object.hasOwn(CUSTOM_LISTS, type)) return void (await ask(addTypeField, { type, field: key }));
-  if (!structured.has(definition?.dataType ?? '')) await on._fmRegister(type as keyof typeof CUSTOM_LISTS, key);
+  if (structured.has(definition?.dataType ?? '')) return;
+  if (Object.hasOwn(CUSTOM_LISTS, type)) await on._fmRegister(type as keyof typeof CUSTOM_LISTS, key);
+  else await ask(addTypeField, { type, field: key });
 }
