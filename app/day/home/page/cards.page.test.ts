@@ -89,6 +89,13 @@ test('an action card opens no script, data or file', async () => {
   expect(open.mock.calls.map(([url]) => url)).toEqual(['slack://open', 'https://harlow.example/']);
 });
 
+test('a shortcut whose page was never chosen asks for it when it is pressed', async () => {
+  on._dashCardStore.set('x', { id: 'x', title: 'Page of the app', cardType: 'action', data: { action: 'nav', nav: '' } });
+  await on._dashRunAction('x');
+  expect(document.querySelector('#dashCardEditModal[open]')?.textContent).toContain('Page');
+  on._dceCloseEdit();
+});
+
 test('a card leads to its link, else to the page of its metric', () => {
   const given = [{ link: 'ask: Who waits? ' }, { data: { link: { panel: 'inbox' } } }, { metric: 'email_contacts' }, { metric: 'other' }];
   expect(given.map(on._dpCardLink)).toEqual([

@@ -39,8 +39,7 @@ export function _dpCardLink(card: Partial<HomeCard>): Target | undefined {
 }
 
 /** Cards also come from answers: an address that would run code or read this computer is refused. */
-function openAddress(address: string | undefined): void {
-  if (!address) return;
+function openAddress(address: string): void {
   const url = URL.parse(address) ?? URL.parse(`https://${address}`);
   if (url && !/^(javascript|vbscript|data|blob|file|filesystem|view-source):$/.test(url.protocol))
     window.open(url.href, '_blank', 'noopener');
@@ -63,6 +62,7 @@ export async function _dashOpenRecord({ type, id }: { type?: string; id?: string
   if (id && (type === 'contact' || type === 'company')) await on._openEntityPage(type, id);
 }
 
+/** A shortcut that leads nowhere yet asks where to. */
 export async function _dashRunAction(cardId: string): Promise<void> {
   const { action, url, nav } = _dashCardStore.get(cardId)?.data ?? {};
   if (action === 'oneoff' || action === 'send_oneoff' || action === 'email') {
@@ -71,6 +71,7 @@ export async function _dashRunAction(cardId: string): Promise<void> {
   } else if (action === 'create_opportunity') {
     await on.goPanel('opportunities');
     await on.openNewOpportunityModal();
-  } else if (action !== 'nav') openAddress(url);
-  else if (nav) await on.goPanel(nav);
+  } else if (action === 'nav') await (nav ? on.goPanel(nav) : on._dashOpenEdit(cardId));
+  else if (url) openAddress(url);
+  else on._dashConfigCard(cardId);
 }
