@@ -1,6 +1,7 @@
 import { capital } from '#core/shared/capital.ts';
 import { joinAddress } from '#book/records/shared/address-line.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 
 const prefixes: { readonly [type: string]: string } = { company: 'company', contact: 'person' };
 
@@ -9,7 +10,10 @@ export function ownAddress(type: string, record: Fields): string {
   const prefix = prefixes[type];
   const part = (name: string): string => (prefix ? firstText(record, `${prefix}${capital(name)}`, name) : firstText(record, name));
   const street = prefix ? part('address') : firstText(record, 'address', 'street', 'propertyAddress');
-  return joinAddress(street, part('city'), part('state'), part('zip'));
+  const [city, zip] = [part('city'), part('zip')];
+  // The state of a machine is whether it runs.
+  const isRegion = isBuiltIn(type) || Boolean(street || city || zip);
+  return joinAddress(street, city, isRegion ? part('state') : '', zip);
 }
 
 /** The property that a record names, as its type and id; other records stand at the address of theirs. */

@@ -51,3 +51,9 @@ test('an address says each of its parts once', () => {
   expect(joinAddress('4 Rue de Lyon', 'Lyon')).toBe('4 Rue de Lyon, Lyon');
   expect(ownAddress('company', { companyAddress: '1 Pier', city: 'Astoria', companyZip: 97103 })).toBe('1 Pier, Astoria, 97103');
 });
+
+test('the state of a rental is no place, unless an address is around it', () => {
+  expect(ownAddress('rental', { state: 'Returned' })).toBe('');
+  expect(ownAddress('rental', { city: 'Bend', state: 'Oregon' })).toBe('Bend, Oregon');
+  expect(ownAddress('lead', { state: 'Oregon' })).toBe('Oregon');
+});

@@ -1,6 +1,6 @@
 import { call, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { row } from '#core/page/kit.ts';
+import { empty, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { RecordHit } from '#book/search/shared/record-search.ts';
 import { wordFor } from '../types.ts';
@@ -35,7 +35,7 @@ export function _ceDrillSearchInput(targetType: string, text: string): void {
   const query = { q: text.trim(), type: targetType, exclude: recordOnPage()?.id ?? '' };
   search(document.getElementById(`ceDrillResults_${targetType}`), query, (all) => {
     const found = all.filter(({ entityType }) => entityType === targetType);
-    return html`${found.length ? found.map((one) => hit(targetType, one)) : html`<p class="hint">No matches</p>`}`;
+    return found.length ? html`${found.map((one) => hit(targetType, one))}` : empty({ text: 'No matches' });
   });
 }
 

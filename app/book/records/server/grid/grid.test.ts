@@ -151,6 +151,9 @@ test('one press leaves the own records, or those of a status', async () => {
       { key: 'Stage', label: 'Fitted', n: 1 },
     ],
   });
+  await app.api(saveType, { type: 'rental', fields: ['name', 'Miejsce', 'Stan'], fieldTypes: { Stan: 'pill' } });
+  await app.store.put(tableName('rental'), Object.assign({ id: 'r' }, { Miejsce: 'Gdynia', Stan: 'Wypożyczone' }));
+  expect(await app.api(quickFilters, { type: 'rental' })).toMatchObject({ chips: [{ key: 'Stan', label: 'Wypożyczone', n: 1 }] });
   // The people of partners stand with their partner, not in the list.
   await app.store.put('contact', { id: 'ann', status: 'replied' });
   await app.store.put('contact', { id: 'bo', status: 'replied', partnerId: 'p' });

@@ -31,12 +31,17 @@ export const answerQuickFilters: Answered = answer(
 async function filtersFor(app: App, type: Table, mode: string | undefined): Promise<QuickFilters> {
   const fields = app.use(columns).getEntityAvailableFields(type);
   // The types of a pack say whose status it is: `listingStatus`, `listingAgent`.
-  const own = app.use(customTypes).all().has(type) ? fields : [];
+  const definition = app.use(customTypes).all().get(type);
+  const own = definition ? fields : [];
   // People call the fields of their types "Owner" and "Assigned to".
   const called = (name: string): string[] =>
     fields.includes(name) ? [name] : own.filter((field) => plainField(field) === plainField(name)).slice(0, 1);
   const bearers = [...carriers.flatMap(called), ...own.filter((field) => /agent$/i.test(field))];
-  const status = ['stage', 'status'].flatMap(called)[0] ?? own.find((field) => /status$/i.test(field));
+  const status =
+    ['stage', 'status'].flatMap(called)[0] ??
+    own.find((field) => /status$/i.test(field)) ??
+    // In any language, what the user made a label tells how far a record is.
+    own.find((field) => definition?.fieldTypes?.[field] === 'pill');
   const all = await app.use(rows).read(
     type,
     [...bearers, status, 'companyId', ...(type === 'contact' ? ['partnerId', ...optOutFlags] : [])].filter((field) => field !== undefined),
@@ -53,7 +58,7 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
     const n = countOf(await valuesIn(records, (record) => record[field]), filter);
     if (!n) continue;
     carrier = field;
-    const icon = icons[type] ?? app.use(customTypes).all().get(type)?.icon ?? 'grid';
+    const icon = icons[type] ?? definition?.icon ?? 'grid';
     chips.push({ key: field, label: 'Mine', n, ...('vals' in filter ? filter : { value: filter.val }), mine: true, icon });
     break;
   }
