@@ -62,7 +62,7 @@ export async function share(
   if (!isFullAddress(toEmail)) return refusal('That does not look like an email.');
   if (toEmail === plainAddress(config.userEmail)) return refusal('That is your own address.');
 
-  const { id: zoneId, roomToken = '', url, title, entityName, entityType, variant } = zone;
+  const { id: zoneId, roomToken = '', url, title, entityName, entityType, entityId: subjectId, variant } = zone;
   const [label, id] = [zoneName(zone), `${zoneId}:${toEmail}`];
   try {
     await app.use(rooms)._roomFnCall(config, { op: 'roomGrant', room: roomToken, toEmail });
@@ -74,7 +74,7 @@ export async function share(
       entityType: 'zone',
       entityId: zoneId,
       entityLabel: label,
-      payload: { roomToken, url, title, entityName, entityType, variant },
+      payload: { roomToken, url, title, entityName, entityType, subjectId, variant },
     };
     const { waiting } = await app
       .use(transport)

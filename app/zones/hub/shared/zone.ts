@@ -15,6 +15,8 @@ export interface Zone extends BaseRecord, ReaderMarks {
   variant?: string;
   /** A window on a zone that a teammate shared; never published from here. */
   teamZone?: boolean;
+  /** Of a teammate's zone: the record that it is about there. Colleagues whose records are in step have it by the same id. */
+  subjectId?: string;
 
   /** Names the published page; kept when it is taken down. */
   roomToken?: string;
@@ -106,6 +108,7 @@ export const listedFields = [
   'contactIds',
   'variant',
   'teamZone',
+  'subjectId',
   'url',
   'tokenUrl',
   'linkName',

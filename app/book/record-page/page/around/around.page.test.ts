@@ -80,6 +80,12 @@ test('a zone shows on the record that it is about, and on no other with the same
   expect(reads()).toBe(before);
 });
 
+test('a zone that a colleague shared shows on the record that it is about, and is theirs to edit', async () => {
+  await openWith([], [zone({ entityId: undefined, subjectId: 'b-1', teamZone: true })]);
+  expect(tabs()).toEqual(['Main', 'Prospect Zone']);
+  expect(document.querySelector('.zone-page header')?.textContent).not.toContain('Edit');
+});
+
 test('a record with one page gets tabs once something lives around it', async () => {
   await openWith([]);
   expect(tabs()).toEqual([]);

@@ -60,10 +60,10 @@ async function readZones(): Promise<ZoneRow[]> {
 }
 
 /** Ids alone would put a person's zone on a company's page. */
-function belongs({ published, entityType = 'company', entityId, contactIds = [] }: ZoneRow, type: string, id: string): boolean {
+function belongs({ published, entityType, entityId, subjectId, contactIds = [] }: ZoneRow, type: string, id: string): boolean {
   if (!published) return false;
   if (entityType === 'buyer_zone') return type === 'contact' && contactIds.includes(id);
-  return entityId === id && (entityType === 'contact') === (type === 'contact');
+  return (entityId || subjectId) === id && (entityType === 'contact') === (type === 'contact');
 }
 
 /** The published zones of a record; none when they can't be read. */
@@ -98,7 +98,7 @@ const headingOf = ({ title, entityName }: ZoneRow): string => title || entityNam
 
 /** The tab and the page of a zone: what its readers did, and its editor. Of several of a kind, which a merge may bring, each tab has its title. */
 export function zonePage(zone: ZoneRow, index: number, all: readonly ZoneRow[]): AroundPage {
-  const { id, title, entityId = '', entityType = '', variant = '' } = zone;
+  const { id, title, entityId = '', entityType = '', variant = '', teamZone } = zone;
   const { label: named, colour, title: hint } = _edZoneTabMeta(zone, index);
   const kind = nameOf(zone);
   const label = title && all.filter((one) => nameOf(one) === kind).length > 1 ? named.replace(kind, () => title) : named;
@@ -107,7 +107,7 @@ export function zonePage(zone: ZoneRow, index: number, all: readonly ZoneRow[]):
   const content = html`<section class="card zone-page">
     <header><h2>${headingOf(zone)}</h2><span class="grow"></span>
       ${button({ label: 'Show activity', small: true, press: activity, more: { id: `edZoneActBtn_${id}`, 'data-keep': `zone-activity-button-${id}` } })}
-      ${button({ label: 'Edit this zone', small: true, press: edit, more: { 'data-keep': `zone-editor-button-${id}` } })}</header>
+      ${!teamZone && button({ label: 'Edit this zone', small: true, press: edit, more: { 'data-keep': `zone-editor-button-${id}` } })}</header>
     <div class="zone-counts">${tiles(zone)}</div>
     <div id="edZoneEd_${id}" data-keep="zone-editor-${id}" hidden></div>
     <div id="edZoneAct_${id}" data-keep="zone-activity-${id}" data-zone-activity="${id}" hidden></div>

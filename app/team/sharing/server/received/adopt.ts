@@ -259,7 +259,8 @@ async function adoptZone({ store }: App, payload: Fields, sharedBy: string): Pro
   if (!roomToken) throw new Refusal('That zone came without its link.');
   const [known] = await store.find('prospect_room', { roomToken });
   if (known) return { id: known.id, outcome: 'existing' };
-  const named = Object.fromEntries(['title', 'entityName', 'entityType', 'variant'].map((key) => [key, firstText(payload, key)]));
+  const fields = ['title', 'entityName', 'entityType', 'subjectId', 'variant'];
+  const named = Object.fromEntries(fields.map((key) => [key, firstText(payload, key)]));
   const zone = { ...named, id: newId('Room-', 8), roomToken, url: /^https?:\/\//i.test(url) ? url : '', teamZone: true, sharedBy };
   return { id: (await store.put('prospect_room', zone)).id, outcome: 'created' };
 }

@@ -237,10 +237,12 @@ test('a zone is taken back by who shared it, and by nobody else', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben, cy] = world.installs;
   await takeIn(ben);
-  await ben.api(acceptItem, { id: await send(ann, ben, 'zone', { roomToken: 't', title: 'Plan', url: 'javascript:alert(1)' }) });
+  await ben.api(acceptItem, {
+    id: await send(ann, ben, 'zone', { roomToken: 't', title: 'Plan', subjectId: 'mars', url: 'javascript:alert(1)' }),
+  });
   await ben.store.put('prospect_room', { id: 'own', roomToken: 't' });
   for (const [from, left] of [
-    [cy, [{ teamZone: true, url: '' }, { id: 'own' }]],
+    [cy, [{ teamZone: true, subjectId: 'mars', url: '' }, { id: 'own' }]],
     [ann, [{ id: 'own' }]],
   ] as const) {
     await from.use(transport).shareHubPush({ kind: 'zone_unshare', id: `u${left.length}`, toEmail: benAt, roomToken: 't' });

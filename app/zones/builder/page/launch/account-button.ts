@@ -29,8 +29,9 @@ function draw(companyId: string): void {
 
 async function read(companyId: string): Promise<void> {
   live.set(companyId, undefined);
-  const answer = await ask(zoneStatus, { companyId });
-  if (answer.ok) live.set(companyId, answer.published);
+  // A colleague's page is one, too: the customer needs no second.
+  const [answer, zones] = await Promise.all([ask(zoneStatus, { companyId }), on._zoneResolveForEntity('company', companyId)]);
+  if (answer.ok) live.set(companyId, answer.published || zones.some(({ teamZone }) => teamZone));
   else live.delete(companyId);
   draw(companyId);
 }
