@@ -156,10 +156,13 @@ interface Design {
 async function designOf(id: string, text: string): Promise<Design | undefined> {
   const { html: fetched, own, mine = false } = await on._zvQuoteFetchHtmlX(id);
   const measured = fetched.replace(/data:image\/[\w.+-]+;base64,[\w+/=]+/g, '');
-  const isDesigned = own || mine ? _zvNoteIsRich(fetched) : on._zvHtmlIsRich(fetched) || holdsPhoto(fetched) || holdsRows(fetched, text);
   if (measured.length > longestRich) return undefined;
-  const markup = isDesigned && _zvDropDeadDecor(_zvStripEmbeddedHistoryHtml(fetched));
-  if (markup && !lacksWords(markup, fetched, text)) return { markup, mine };
+  const isNote = own || mine;
+  const mayBeDesigned = isNote || on._zvHtmlIsRich(fetched) || holdsPhoto(fetched) || holdsRows(fetched, text);
+  const markup = mayBeDesigned && _zvDropDeadDecor(_zvStripEmbeddedHistoryHtml(fetched));
+  // The history under the app's own mail is designed, whatever stands above it; and a link shows in plain words, too.
+  const isDesigned = markup && (!isNote || _zvNoteIsRich(markup.replace(/<a\s/gi, '<span ')));
+  if (isDesigned && !lacksWords(markup, fetched, text)) return { markup, mine };
   return /<a\s/i.test(fetched) ? { markup: fetched, mine, isPlain: true } : undefined;
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import type { InboxMessage } from '../../shared/message.ts';
 import { tidyQuoted } from '../conversation/mail-html.ts';
 import { inbox } from '../state.ts';
 import { followConversation } from './open.ts';
@@ -211,6 +212,18 @@ test('words that are a link in a mail are one in its bubble', async () => {
   layOut(served, [mail('outlook', 1, { body: 'We were here.\nSign here https://x.example/sign or call.', bodyHtml })]);
   await openThread('outlook1');
   await expect.poll(() => document.querySelector('.bub-text')?.innerHTML).toBe(`We were here.\nSign ${link} or call.`);
+});
+
+test('what the user wrote in plain words stays so, whatever history went along under it', async () => {
+  const history = '<div>Conversation history</div><table><tr><td>Dana</td></tr><tr><td>How many?</td></tr></table>';
+  const sent = (words: string): Partial<InboxMessage> => ({ from: elin, body: 'See x.example', bodyHtml: `<p>${words}</p>${history}` });
+  const link = '<a href="https://x.example/">x.example</a>';
+  layOut(served, [mail('w', 1, sent(`See ${link}`)), mail('w', 2, sent(`<b>See</b> ${link}`))]);
+  await openThread('w1');
+  await expect.poll(() => texts('[data-msgrichcard]')).toEqual(['See x.example']);
+  expect(document.querySelectorAll('.turn.mine .bub-text > a')).toHaveLength(1);
+  // Its links are read on white paper, also in a dark theme.
+  expect(getComputedStyle(document.querySelector('[data-msgrichcard]')!).colorScheme).toBe('light');
 });
 
 test('answers between quoted lines stay, whatever design the quote brings along', async () => {
