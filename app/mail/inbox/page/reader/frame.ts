@@ -93,6 +93,24 @@ export function _inboxSizeFrame(frame: HTMLIFrameElement): void {
   for (const picture of inside.images) if (!picture.complete) picture.addEventListener('load', grow);
 }
 
+/** About what an upright sheet has between its margins. */
+const paperWidth = 640;
+const framesShown = (): NodeListOf<HTMLIFrameElement> => document.querySelectorAll('.inb-read .mail-frame');
+
+/** On paper a mail can't be scrolled, so its frame is as tall as all of it. */
+addEventListener('beforeprint', () => {
+  for (const frame of framesShown()) {
+    frame.style.width = `${paperWidth}px`;
+    frame.style.height = `${on.mailHeight(frame)}px`;
+  }
+});
+addEventListener('afterprint', () => {
+  for (const frame of framesShown()) {
+    frame.style.width = '';
+    _inboxSizeFrame(frame);
+  }
+});
+
 /** Brings a message's original into view: at once, and again when its frames have loaded, for only then are they as tall as their mail. */
 export function revealOriginal(block: Element): void {
   const reveal = (): void => block.scrollIntoView({ block: 'start' });

@@ -22,11 +22,23 @@ function lookOfPage(): Look {
   return known.look;
 }
 
-function lookOf(content: string): string {
+const sheet = { paper: '#ffffff', ink: '#1c1c22' };
+
+function lookOf(designed: boolean): string {
   const { fontFamily, fontSize, ...ofPage } = lookOfPage();
-  const { paper, ink } = isDesigned(content) ? { paper: '#ffffff', ink: '#1c1c22' } : ofPage;
-  return `body{display:flow-root;margin:0;padding:${isDesigned(content) ? 12 : 0}px;background:${paper};color:${ink};font:${fontSize}/1.55 ${fontFamily};overflow-wrap:anywhere}img{max-width:100%;height:auto}a{color:inherit}`;
+  const { paper, ink } = designed ? sheet : ofPage;
+  return `body{display:flow-root;margin:0;padding:${designed ? 12 : 0}px;background:${paper};color:${ink};font:${fontSize}/1.55 ${fontFamily};overflow-wrap:anywhere}img{max-width:100%;height:auto}a{color:inherit}@media print{body{background:${sheet.paper};color:${sheet.ink}}}`;
 }
+
+/** A plain mail wears the page's colours, also after another theme was chosen while it is open. */
+function followTheme(): void {
+  for (const frame of document.querySelectorAll<HTMLIFrameElement>('.mail-frame:not([data-designed])')) {
+    const style = frame.contentDocument?.querySelector('style');
+    const look = lookOf(false);
+    if (style && style.textContent !== look) style.textContent = look;
+  }
+}
+new MutationObserver(followTheme).observe(document.documentElement, { attributes: true });
 
 /**
  * A mail's cleaned HTML in a frame of its own: nothing in it runs, its styles end at its edge, and it reaches for the web
@@ -34,13 +46,15 @@ function lookOf(content: string): string {
  */
 export function mailFrame(content: string, pictures: boolean, more: Record<string, unknown> = {}): Html {
   const policy = `default-src 'none'; style-src 'unsafe-inline'; img-src data:${pictures ? ' https: http:' : ''}`;
-  const page = html`<!doctype html><meta charset="utf-8" /><meta http-equiv="content-security-policy" content="${policy}" /><style>${trusted(lookOf(content))}</style>${trusted(content)}`;
+  const designed = isDesigned(content);
+  const page = html`<!doctype html><meta charset="utf-8" /><meta http-equiv="content-security-policy" content="${policy}" /><style>${trusted(lookOf(designed))}</style>${trusted(content)}`;
   // Without scripts the same origin gives the mail no power; it lets this page measure how tall it is.
   const own = {
     class: 'mail-frame',
     title: 'Message',
     sandbox: 'allow-same-origin allow-popups allow-popups-to-escape-sandbox',
     scrolling: 'no',
+    'data-designed': designed && '1',
     srcdoc: trusted(escape(page.text)),
     ...more,
   };

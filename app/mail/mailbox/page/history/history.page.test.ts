@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { html } from '#core/page/html.ts';
 import { on } from '#core/page/handlers.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
@@ -105,4 +106,20 @@ test('a frame that was measured before its mail came is as tall as the mail', as
   on.mailHeight(mail);
   await loaded;
   expect(on.mailHeight(mail)).toBe(60);
+});
+
+test('an open mail follows the theme, unless it brings colours of its own', async () => {
+  const root = document.documentElement;
+  const place = document.createElement('div');
+  document.body.append(place);
+  const paperOf = (frame: HTMLIFrameElement): string =>
+    frame.contentDocument?.body ? getComputedStyle(frame.contentDocument.body).backgroundColor : '';
+  const papers = (): string[] => Array.from(place.querySelectorAll('iframe'), paperOf);
+  root.style.setProperty('--bg', 'rgb(1, 2, 3)');
+  place.innerHTML = html`${on.mailFrame('Plain', false)}${on.mailFrame('<p style="color:red">Red</p>', false)}`.text;
+  const white = 'rgb(255, 255, 255)';
+  await expect.poll(papers).toEqual(['rgb(1, 2, 3)', white]);
+  root.style.setProperty('--bg', 'rgb(4, 5, 6)');
+  await expect.poll(papers).toEqual(['rgb(4, 5, 6)', white]);
+  root.style.removeProperty('--bg');
 });
