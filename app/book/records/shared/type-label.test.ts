@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { pluralInSentence, singularInSentence } from './type-label.ts';
+import { pluralInSentence, pluralLabel, singularInSentence } from './type-label.ts';
 
 test('within a sentence a kind of record is written small, but not as the user named it', () => {
   const own = { type: 'suchauftrag', label: 'Suchaufträge', labelSingular: 'Suchauftrag' };
@@ -18,4 +18,9 @@ test('within a sentence a kind of record is written small, but not as the user n
     ['partner', 'partners'],
   ]);
   expect(singularInSentence('company')).toBe('company');
+});
+
+test('a type that was named in small letters, as its key is, is headed as its name says', () => {
+  expect(pluralLabel('machines', { type: 'machines', label: 'machines', labelSingular: 'machine' })).toBe('Machines');
+  expect(pluralLabel('vessel', { type: 'vessel', label: 'vessel', labelSingular: 'vessel' })).toBe('Vessels');
 });

@@ -19,7 +19,10 @@ export function singularLabel(type: string, definition?: TypeDefinition): string
 
 /** What a grid of the type is headed with. */
 export function pluralLabel(type: string, definition?: TypeDefinition): string {
-  return givenName(type, definition?.label, definition?.labelPlural, definition?.labelSingular) ?? ownLabel(type, 1);
+  const { label, labelPlural, labelSingular } = definition ?? {};
+  // Whoever types "machines" gets the same for a key, and "machine" for one of them.
+  if (label === type && givenName(type, labelSingular)) return capital(label);
+  return givenName(type, label, labelPlural, labelSingular) ?? ownLabel(type, 1);
 }
 
 const ownWords = new Set([

@@ -1,3 +1,4 @@
+import { capital } from '#core/shared/capital.ts';
 import { spelled } from '#core/shared/spelled.ts';
 import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
@@ -22,6 +23,8 @@ export async function readTypes(): Promise<void> {
   const answer = await ask(typeList, {});
   if (answer.ok) upload._uploadCustomDefs = answer.types;
 }
+
+export const isKnown = (type: string): boolean => isBuiltIn(type) || Object.hasOwn(upload._uploadCustomDefs, type);
 
 const ownTypes = (): string[] => Object.keys(upload._uploadCustomDefs).filter((type) => !isBuiltIn(type));
 
@@ -72,11 +75,12 @@ const namesCompany = (column: string): boolean => fieldForHeading(column, 'oppor
 
 /** Makes a record type of the file: its columns become the fields, and one of them the name. */
 export async function _uploadNewType(): Promise<void> {
-  const proposed =
+  const proposed = capital(
     upload._uploadFile?.name
       .replace(/\.\w+$/, '')
       .replace(/[-_]+/g, ' ')
-      .trim() ?? '';
+      .trim() ?? '',
+  );
   const label = (
     await _zvAskP('What are the rows of this file?', proposed, { placeholder: 'Vessels', ok: 'Create type', required: true })
   )?.trim();

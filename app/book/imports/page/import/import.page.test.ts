@@ -69,6 +69,14 @@ test('a file is read, mapped, and saved as records of the type that was chosen',
   expect(document.getElementById('uploadFilePill')!.hidden).toBe(true);
 });
 
+test('after its type was deleted the import makes contacts again, and nothing that no list would show', async () => {
+  await load();
+  setType('partner_firm');
+  served.answers['/api/entity-types'] = { ok: true, types: {} };
+  await showPanel('upload');
+  expect([upload._uploadEntity, text('uploadTypeLabel')]).toEqual(['contact', '→ Contact Data']);
+});
+
 test('a file that was cut is read whole for the save, and by the map as it was then', async () => {
   served.answers['/api/table-file'] = { ...table, total: 2 };
   await load();

@@ -3,7 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, icon, iconButton } from '#core/page/kit.ts';
 import { tableFileEndings } from '#core/shared/table-file.ts';
 import { readCustomFields } from './destinations.ts';
-import { drawTypes, readTypes, setUploadEntity } from './entity.ts';
+import { drawTypes, isKnown, readTypes, setUploadEntity } from './entity.ts';
 import { drawFields } from './fields.ts';
 import { drawStart, showFile } from './file.ts';
 import { find, upload, type Mode } from './state.ts';
@@ -92,10 +92,13 @@ function content(): Html {
   </div>`;
 }
 
-/** Shows the import as it was left. */
+/** Shows the import as it was left; rows for a type that was deleted since would be seen nowhere. */
 export async function openImport(place: HTMLElement): Promise<void> {
   await Promise.all([readTypes(), readCustomFields()]);
+  const isGone = !isKnown(upload._uploadEntity);
+  if (isGone) upload._uploadEntity = 'contact';
   if (find('uploadDrop')) {
+    if (isGone) return setUploadEntity(upload._uploadEntity);
     drawTypes();
     return drawFields();
   }
