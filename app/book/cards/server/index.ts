@@ -6,7 +6,7 @@ import { isTableName, type AnyRecord, type TableName } from '#core/shared/record
 import { ai } from '#ai/models/server/door.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { recordPages } from '#book/record-page/server/door.ts';
-import { newNameOf } from '#book/records/shared/new-names.ts';
+import { underNewName } from '#book/records/shared/new-names.ts';
 import {
   blocksOf,
   cardTexts,
@@ -53,7 +53,7 @@ export const cards: ServerFeature = {
   mergedLists: ['_cc'],
   async onFieldsRenamed(type, names, app) {
     const all = definitions(app);
-    const named = (blocks: Block[]): Block[] => blocks.map((block) => (block.key ? { ...block, key: newNameOf(names, block.key) } : block));
+    const named = (blocks: Block[]): Block[] => blocks.map((block) => underNewName(names, block));
     await app.use(recordPages).change(type, (entry) => {
       const usual = isCustomCard(entry) && !entry.ccKind ? all[entry.type] : undefined;
       // A card that the page takes as it is for all types becomes its own where it shows the field.

@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { fieldsOf, holdsIds, isProtected, labelOf, SHOWN_AT_FIRST, type Column, type ColumnConfig } from '../../shared/columns.ts';
-import { newNameOf, type NewNames } from '../../shared/new-names.ts';
+import { underNewName, type NewNames } from '../../shared/new-names.ts';
 import { otherName } from '../../shared/type-definition.ts';
 import { columns as columnsService, customTypes } from '../door.ts';
 import { addedFields } from './available-fields.ts';
@@ -77,10 +77,7 @@ export async function saveEntityColumnConfig(app: App, type: string, columns: un
 export async function renameColumns({ store }: App, type: string, names: NewNames): Promise<void> {
   const stored = store.get('entity_def', idOf(type)) as ColumnConfig | null;
   if (!Array.isArray(stored?.columns)) return;
-  const columns = stored.columns.map((column) => {
-    const key = newNameOf(names, column.key);
-    return { ...column, key, label: column.label === labelOf(column.key) ? labelOf(key) : column.label };
-  });
+  const columns = stored.columns.map((column) => underNewName(names, column));
   await store.put('entity_def', { ...stored, columns });
 }
 

@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { isProtected } from '../../shared/columns.ts';
-import { type NewNames, newNameOf, withNewKeys } from '../../shared/new-names.ts';
+import { type NewNames, newNameOf, underNewName, withNewKeys } from '../../shared/new-names.ts';
 import type { FieldRename, TypeDefinition } from '../../shared/type-definition.ts';
 import { renameColumns } from '../columns/config.ts';
 import { loadCustomColumnRegistry, saveCustomColumnRegistry } from '../columns/registry.ts';
@@ -61,7 +61,14 @@ export async function followNewNames(app: App, type: string, names: NewNames, ac
   const { fieldDefs } = loadCustomColumnRegistry(app);
   const ofType = Object.fromEntries(Object.entries(names).map(([from, to]) => [`${type}:${from}`, `${type}:${to}`]));
   if (Object.keys(ofType).some((key) => Object.hasOwn(fieldDefs, key)))
-    await saveCustomColumnRegistry(app, { fieldDefs: withNewKeys(ofType, fieldDefs) });
+    await saveCustomColumnRegistry(app, {
+      fieldDefs: Object.fromEntries(
+        Object.entries(withNewKeys(ofType, fieldDefs)).map(([name, kept]) => [
+          name,
+          kept.entityType === type ? underNewName(names, kept) : kept,
+        ]),
+      ),
+    });
   for (const { id, entityType, colFilters, sort } of store.getAll('saved_view'))
     if (entityType === type)
       await store.patch('saved_view', id, {

@@ -8,7 +8,7 @@ import { readLayout } from '#book/record-page/shared/layout-routes.ts';
 import { features } from '#features.server.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { type Column } from '../../shared/columns.ts';
-import { columnConfig, saveColumns } from '../../shared/column-routes.ts';
+import { columnConfig, fieldDefs, saveColumns, saveFieldDefs } from '../../shared/column-routes.ts';
 import { customTypes } from '../door.ts';
 import { renamedFields } from '../../shared/new-names.ts';
 import { saveRule } from '#outreach/automations/shared/routes.ts';
@@ -109,7 +109,9 @@ test('a field that gets another name keeps its values, its kind and its place, a
     limit: 9,
   };
   await app.api(saveReport, { record: { name: 'Fitted', spec: { ...spec, sort: null } } });
-  const layout = [{ type: 'cc_1', ccKind: 'blocks' as const, ccBlocks: [{ id: 'b', key: 'installed' }] }];
+  const known = { key: 'installed', entityType: type, label: 'Installed' };
+  await app.api(saveFieldDefs, { set: { [`${type}:installed`]: known } });
+  const layout = [{ type: 'cc_1', ccKind: 'blocks' as const, ccBlocks: [{ id: 'b', key: 'installed', label: 'Installed' }] }];
   await app.use(recordPages).arrange(type, layout);
 
   const now = ['name', 'installed on', 'owner', 'note'];
@@ -132,7 +134,10 @@ test('a field that gets another name keeps its values, its kind and its place, a
   expect(store.getAll('activity')).toEqual([]);
   const { layout: cards } = (await app.api(readLayout, { type })) as { layout: LayoutEntry[] };
   const others = JSON.stringify([store.get('list', 'l1'), store.get('summary_page', 's1'), store.getAll('saved_report'), cards]);
-  expect(others).not.toMatch(/"(installed|customer)"/);
+  expect(others).not.toMatch(/"(installed|customer)"/i);
+  expect(await app.api(fieldDefs, {})).toMatchObject({
+    fieldDefs: { [`${type}:installed on`]: { key: 'installed on', label: 'Installed on' } },
+  });
   expect(others.match(/"(installed on|owner)"/g)).toHaveLength(8);
 });
 
