@@ -10,7 +10,9 @@ export function stamp({ record, previous, actor }: Incoming, self: Self): void {
   const { createdAt, createdByInstallId, createdBy, updatedByInstallId } = record;
   if (previous && actor === 'user') keepLocked(record, previous);
   const now = new Date().toISOString();
-  record.createdAt = previous?.createdAt || (createdAt ?? now);
+  // Of a colleague's record an edit may come before the rest, which tells when it was really made.
+  const isOlder = actor === 'sync' && previous?.createdAt && createdAt && createdAt < previous.createdAt;
+  record.createdAt = isOlder ? createdAt : previous?.createdAt || (createdAt ?? now);
   record.createdByInstallId = previous?.createdByInstallId || createdByInstallId || self.installId;
   record.createdBy = previous?.createdBy || createdBy || self.name || self.email;
   record.updatedAt = now;

@@ -7,6 +7,7 @@ import { withoutBytes } from '#mail/mailbox/shared/slim-files.ts';
 import type { FieldsChange, RecordChange } from '../../shared/record-sync.ts';
 import { fieldsLeftOut } from '../accounts.ts';
 import { _rsCfg, type RecSyncView } from '../view.ts';
+import { either } from './audience.ts';
 import { _rsFieldOk } from './fields.ts';
 import { _RS_MAIL, _rsDefOf, coreTypes } from './types.ts';
 import { _rsClockGet, _rsClockPut, clockId, timeOf } from './clocks.ts';
@@ -30,16 +31,25 @@ export function _rsQueue(app: App, given: RecordChange): void {
   const before = app.store.get('rec_outbox', id)?.change;
   // What was merged goes behind the record that it was merged into, which may be new to colleagues.
   if (before && change.k === 'del') void app.store.remove('rec_outbox', id);
-  void app.store.put('rec_outbox', { id, change: change.k === 'rec' && before?.k === 'rec' ? merged(before, change) : change });
+  void app.store.put('rec_outbox', { id, change: joined(before, change) });
+}
+
+function joined(before: RecordChange | undefined, change: RecordChange): RecordChange {
+  if (before?.k === 'rec' && change.k === 'rec') return merged(before, change);
+  if (before?.k !== 'del' || change.k !== 'del') return change;
+  // Told to one colleague as well, it is still news for the others.
+  return { ...change, aud: either(before.aud, change.aud)!, of: sameSource(before, change) };
 }
 
 /** Two changes to one record as one. */
 export function merged(before: FieldsChange, change: FieldsChange): FieldsChange {
   // What the later change says of a field holds, also that it is gone.
   const f = Object.fromEntries(Object.entries(before.f).filter(([field]) => !(field in change.ft)));
-  const of = before.of === change.of ? change.of : undefined;
-  return { ...change, f: { ...f, ...change.f }, ft: { ...before.ft, ...change.ft }, of };
+  return { ...change, f: { ...f, ...change.f }, ft: { ...before.ft, ...change.ft }, of: sameSource(before, change) };
 }
+
+/** Whose change both pass on, and so need not hear of either. */
+const sameSource = (before: RecordChange, change: RecordChange): string | undefined => (before.of === change.of ? change.of : undefined);
 
 export function definitionOf({ use }: App, type: string): FieldsChange['def'] {
   const definition = coreTypes.includes(tableName(type)) ? undefined : use(customTypes).all().get(type);

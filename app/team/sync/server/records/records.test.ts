@@ -654,6 +654,31 @@ test('what was written of a talk while a colleague filed it on another account i
   expect([a, b, c].map(({ store }) => store.get('activity', 'Talk'))).toMatchObject([talk, talk, talk]);
 });
 
+test('everybody hears that an account is gone, also where somebody sends all of theirs again at that time', async () => {
+  await using team = await startTeam([ann, ben, cy, 'dan@quill.example']);
+  const [a, b, c, d] = team.installs;
+  await b.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await exchange(b, a, c, d);
+  await c.api(sendEverything, {});
+  await a.store.remove('company', 'Comp-1');
+  await exchange(a, c);
+  for (let round = 0; round < 2; round += 1) await exchange(b, c, d);
+  expect(team.installs.map(({ store }) => store.count('company'))).toEqual([0, 0, 0, 0]);
+});
+
+test('a colleague’s record is as old as it is with them, though an edit of it came first', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  const { createdAt } = await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await new Promise((passed) => setTimeout(passed, 5));
+  a.store.rawRun('DELETE FROM rec_outbox', []);
+  await a.store.patch('company', 'Comp-1', { companyCity: 'Oslo' });
+  await exchange(a, b);
+  await a.api(sendEverything, {});
+  await exchange(a, b);
+  expect(b.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Harbor Freight', companyCity: 'Oslo', createdAt });
+});
+
 test('of a deletion and an edit the later one holds, however often the stream is read', async () => {
   await using team = await startTeam([ann, ben]);
   const [a, b] = team.installs;
