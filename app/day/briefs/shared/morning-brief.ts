@@ -28,6 +28,8 @@ export interface TaskRow {
   company: string;
   /** How the link was found. */
   linkedVia: string;
+  /** Who does it in the user's place: `for Dana Ruiz`. */
+  doneBy?: string;
   /** `YYYY-MM-DD`. */
   dueDate?: string;
 }

@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { saveField } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
+import { eveningWrap, morningBrief } from '#day/briefs/shared/morning-brief.ts';
 import { activityList } from '#day/calendar/shared/activity-routes.ts';
 import { agenda } from './agenda.ts';
 import { actOnTask, tasksDue } from '../shared/tasks-due.ts';
@@ -48,6 +49,8 @@ test('a task that a colleague gives the user by name is the user’s to do, and 
   expect(await app.api(activityList, { open: '1' })).toMatchObject({ activities: [{ id: 'given' }] });
   await app.store.put('activity', { id: 'away', subject: 'Call Ines', assignee: 'Ben Alder', dueDate: '2026-01-03', status: 'open' });
   expect(await app.api(tasksDue, {})).toMatchObject({ rows: [{ who: '' }, { id: 'away', who: 'for Ben Alder' }] });
+  expect(await app.api(eveningWrap, {})).toMatchObject({ open: [{ doneBy: '' }, { doneBy: 'for Ben Alder' }] });
+  expect(await app.api(morningBrief, {})).toMatchObject({ today: [{}, { doneBy: 'for Ben Alder' }] });
   expect(await app.api(activityList, { open: '1' })).toMatchObject({
     activities: expect.arrayContaining([expect.objectContaining({ id: 'away', _doneBy: 'for Ben Alder' })]),
   });

@@ -10,9 +10,9 @@ import type { TodayTask } from '../../shared/morning-brief.ts';
 export type ShownTask = Pick<TodayTask, 'id' | 'subject' | 'dueDate' | 'overdue'> & Partial<TodayTask>;
 
 function taskRow(task: ShownTask, isBrief: boolean): Html {
-  const { id, subject, dueDate, overdue, linkedName = '', company = '', detail = '', meetingTime = '' } = task;
+  const { id, subject, dueDate, overdue, linkedName = '', company = '', detail = '', meetingTime = '', doneBy } = task;
   const words = subject || 'Task';
-  const about = [linkedName, company !== linkedName && company].filter(Boolean).join(' · ');
+  const about = [linkedName, company !== linkedName && company, doneBy].filter(Boolean).join(' · ');
   return row({
     title: html`<span class="cut">${words}</span>`,
     detail: html`<span class="cut">${about || detail.slice(0, 180)}</span>${figure([dueLabel(dueDate), clockText(meetingTime)].filter(Boolean).join(' '), overdue ? 'late' : 'soon')}`,

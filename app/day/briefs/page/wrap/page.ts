@@ -24,10 +24,15 @@ export function _wrapTaskWho({ linkedName = '', company = '', who = '' }: Partia
 }
 
 function taskLine(task: TaskRow): Html {
-  const { id, subject, dueDate, activityType } = task;
+  const { id, subject, dueDate, activityType, doneBy } = task;
   const due = dueDate && figure(dueLabel(dueDate), daysUntil(dueDate) < 0 ? 'late' : 'muted');
   const mark = html`<span class="muted">${drawIcon(_briefTaskIcon(activityType), 's')}</span>`;
-  return row({ mark, title: subject, detail: html`${_wrapTaskWho(task)}${due}`, press: call('_briefTaskOpenAny', id) });
+  return row({
+    mark,
+    title: subject,
+    detail: html`${_wrapTaskWho(task)}${doneBy && html`<span>${doneBy}</span>`}${due}`,
+    press: call('_briefTaskOpenAny', id),
+  });
 }
 
 function zoneLine({ id, name, views, questions, forms, unanswered }: ZoneActivity): Html {

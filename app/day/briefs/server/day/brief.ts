@@ -18,7 +18,7 @@ import { dueDay } from '#day/calendar/shared/due.ts';
 import { joinUrlOf } from '#day/calendar/shared/join-link.ts';
 import { dueRows, isHeld } from '#day/start/server/door.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
-import { ownOnes, teammates } from '#team/sync/server/door.ts';
+import { doneByOther, ownOnes, teammates } from '#team/sync/server/door.ts';
 import {
   morningBrief,
   type HotRow,
@@ -187,11 +187,11 @@ const mostListed = 200;
 
 async function todayFor(app: App, hidden: Hidden): Promise<TodayTask[]> {
   const due = await app.use(dueRows)();
-  const who = _taskWhoCtx(app.store);
+  const [who, doer] = [_taskWhoCtx(app.store), doneByOther(app)];
   const rows = due.rows.filter(({ id }) => !hidden.isSnoozed('today', id));
   return mapInSteps(rows, ({ id, subject, who: line, due: dueDate, overdue, ref }, at): TodayTask => {
     const task = at < mostTold ? app.store.get('activity', id) : null;
-    if (task) return { ..._taskRow(task, who), dueDate, overdue, meetingTime: clockOf(task) };
+    if (task) return { ..._taskRow(task, who), doneBy: doer(task), dueDate, overdue, meetingTime: clockOf(task) };
     const link = { linkedType: ref?.type ?? '', linkedId: ref?.id ?? '', linkedName: line, linkedVia: '' };
     return { id, subject, activityType: '', detail: '', who: line, ...link, company: '', dueDate, overdue, meetingTime: '' };
   });

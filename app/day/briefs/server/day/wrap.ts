@@ -14,7 +14,7 @@ import { bulkKey } from '#mail/mailbox/shared/inbox-lists.ts';
 import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { Email, MailTable } from '#mail/mailbox/shared/message.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
-import { ownTasks } from '#team/sync/server/door.ts';
+import { doneByOther, ownTasks } from '#team/sync/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { eveningWrap, type EveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
 import { draftsToReview } from '../drafts/waiting.ts';
@@ -64,10 +64,10 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
       else if (!isOver(row) && !isHeld(row) && isAhead(day)) ahead.push({ id: row.id, day });
     },
   );
-  const who = _taskWhoCtx(store);
+  const [who, doer] = [_taskWhoCtx(store), doneByOther(app)];
   const rows = (ids: readonly string[], withDue = true): Promise<TaskRow[]> => {
     const tasks = ids.slice(0, mostShown).flatMap((id) => store.get('activity', id) ?? []);
-    return mapInSteps(tasks, (task) => _taskRow(task, who, withDue));
+    return mapInSteps(tasks, (task) => ({ ..._taskRow(task, who, withDue), doneBy: doer(task) }));
   };
   const due = await app.use(dueRows)();
   return {
