@@ -59,7 +59,7 @@ export interface Company extends BaseRecord, NewsFields {
   companyLogoTriedAt?: string;
   companyLogoTriedDomain?: string;
   accountOwner?: string;
-  accountTeam?: { name: string; email?: string; role?: string; isOwner?: boolean }[];
+  accountTeam?: { id?: string; name: string; email?: string; role?: string; isOwner?: boolean }[];
   customerOverride?: string;
   ownedProducts?: OwnedProduct[];
   icpGrade?: string;

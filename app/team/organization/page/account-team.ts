@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, isTicked, setValue, show, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { checkbox, field } from '#core/page/kit.ts';
+import { checkbox, field, type MenuEntry, openMenu } from '#core/page/kit.ts';
 import type { Call } from '#core/page/html.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { changeTeam, type TeamChange as RoomTeamChange } from '#team/sharing/shared/share-routes.ts';
@@ -87,6 +87,20 @@ export async function _accountTeamChange(entityType: string, entityId: string, c
     if (answer?.ok) return on._entityDetailRefresh();
     return on.showToast({ kind: 'error', title: answer?.error || 'Could not change the team' });
   });
+}
+
+/** What can be done with somebody on an account's team, where only their name stands. */
+export function _accountTeamMenu(
+  anchor: Element,
+  entityType: string,
+  entityId: string,
+  { name, memberId, isOwner }: { name: string; memberId: string; isOwner: boolean },
+): void {
+  const change = (wanted: TeamChange) => (): void => void _accountTeamChange(entityType, entityId, wanted);
+  const own: MenuEntry = isOwner
+    ? { label: 'Clear as the owner', icon: 'star', run: change({ op: 'clear-owner' }) }
+    : { label: 'Make the owner', icon: 'star', run: change({ op: 'owner', memberId }) };
+  openMenu(anchor, [own, { label: 'Remove from the team', icon: 'close', run: change({ op: 'remove', memberId }) }], name);
 }
 
 /** The shared account is drawn anew whatever the answer, so that a refused change never stays on the screen. */

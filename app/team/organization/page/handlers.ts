@@ -5,6 +5,7 @@ export {
   _accountTeamAddSaveRoom,
   _accountTeamApproveRoom,
   _accountTeamChange,
+  _accountTeamMenu,
   _accountTeamSaveOp,
   _acctTeamLoadOrg,
   _acctTeamPick,

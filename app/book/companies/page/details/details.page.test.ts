@@ -40,6 +40,29 @@ beforeEach(async () => {
   await on._openEntityPage('company', 'c1', structuredClone(record));
 });
 
+test('whoever is on the account’s team is made its owner, or taken off it, at their name', async () => {
+  const accountTeam = [
+    { name: 'Ann Lee', isOwner: true },
+    { name: 'Ben Roth', email: 'Ben@quill.example' },
+  ];
+  served.answers['/api/entity/company/c1'] = { ok: true, record: { ...record, accountTeam } };
+  await on._openEntityPage('company', 'c1');
+  await vi.waitFor(() => expect(card().textContent).toContain('Ben Roth'));
+  served.answers['/api/account-team'] = { ok: true, accountTeam };
+  const choose = async (name: string, choice: string): Promise<unknown> => {
+    card().querySelector<HTMLElement>(`[data-team-name="${name}"]`)!.click();
+    const items = [...document.querySelectorAll<HTMLElement>('.menu:popover-open button')];
+    items.find(({ textContent }) => textContent.trim() === choice)!.click();
+    await vi.waitFor(() => expect(sent('/api/account-team')).toBeDefined());
+    return sent('/api/account-team');
+  };
+  const of = { entityType: 'company', entityId: 'c1' };
+  expect(await choose('Ben Roth', 'Make the owner')).toEqual({ ...of, op: 'owner', memberId: 'ben@quill.example' });
+  served.asked.length = 0;
+  expect(await choose('Ann Lee', 'Remove from the team')).toEqual({ ...of, op: 'remove', memberId: 'Ann Lee' });
+  served.answers['/api/entity/company/c1'] = { ok: true, record };
+});
+
 test('the form sends what was changed, in the form in which it is stored', async () => {
   on._edEditFields();
   await vi.waitFor(() =>

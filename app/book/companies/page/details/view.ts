@@ -16,15 +16,20 @@ function team({ id, accountTeam, accountOwner, nam }: Fields): Html {
   const nameOf = ({ name, email }: Partial<OwnMember>): string => (name || email || '').trim();
   const owner = nameOf(members.find(({ isOwner }) => isOwner) ?? {}) || String(accountOwner ?? '').trim();
   const names = [owner, ...members.map(nameOf).filter((name) => name !== owner)].filter(Boolean);
-  const chips = names.map(
-    (name, at) =>
-      html`${at > 0 && ', '}<span data-team-name="${name}">${name === owner && html`<span class="star">★</span>`}${name}</span>`,
-  );
+  const chip = (name: string): Html => {
+    const isOwner = name === owner;
+    const member: Partial<OwnMember> = members.find((one) => nameOf(one) === name) ?? {};
+    const memberId = member.id || member.email?.toLowerCase() || name;
+    const press = call('_accountTeamMenu', element, 'company', String(id), { name, memberId, isOwner });
+    const own = { type: 'button', class: 'link', 'data-team-name': name, 'aria-haspopup': 'menu', onclick: press };
+    return html`<button${attributes(own)}>${isOwner && html`<span class="star">★</span>`}${name}</button>`;
+  };
+  const chips = names.map((name, at) => html`${at > 0 && ', '}${chip(name)}`);
   const add = html`<button type="button" class="link" onclick="${call('_teamPickOpen', String(id), element)}">+ Add</button>`;
   const fromLog = html`<button type="button" class="link" onclick="${call('_teamFromNam', String(id))}">⇧ From ZUD field</button>`;
   const known = new Set(names.map(nameKey));
   const hasMore = managersIn(String(nam ?? '')).some((name) => !known.has(nameKey(name)));
-  return html`<div data-hide-key="account_team"><dt class="cut">Account team</dt><dd class="own-team"><span class="cut" title="${names.join(', ')}">${chips}</span>${add}${hasMore && fromLog}</dd></div>`;
+  return html`<div data-hide-key="account_team"><dt class="cut">Account team</dt><dd class="own-team"><span>${chips}</span>${add}${hasMore && fromLog}</dd></div>`;
 }
 
 function kin({ id, name }: Kin, at: number): Html {
