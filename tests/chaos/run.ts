@@ -2,7 +2,7 @@
 // as root on Linux, with Debian's libfaketime:
 //   node tools/node.js tests/chaos/run.ts --seed 7 --rounds 20 [--troubles killed,full]
 // It ends with everything that the app refused, in its own words, and with the faults. Any is a reason to mend the app.
-import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -40,8 +40,11 @@ const environment = {
   }),
 };
 
-const said: string[] = [];
-const app = await startApp({ dataDir: join(disk.path, 'book'), companies: 200, environment, log: (line) => said.push(line) });
+mkdirSync('out', { recursive: true });
+const log = `out/chaos-${seed}.log`;
+writeFileSync(log, '');
+const noteLine = (line: string): void => appendFileSync(log, `${line}\n`);
+const app = await startApp({ dataDir: join(disk.path, 'book'), companies: 200, environment, log: noteLine });
 await outside.connect(app);
 
 const kill = (): boolean => app.server.process.kill('SIGKILL');
@@ -77,9 +80,6 @@ const store = openStore(app.dataDir);
 const [{ integrity_check: integrity } = { integrity_check: '' }] = store.rawAll<{ integrity_check: string }>('PRAGMA integrity_check');
 store.close();
 if (integrity !== 'ok') faults.push(integrity);
-mkdirSync('out', { recursive: true });
-const log = `out/chaos-${seed}.log`;
-writeFileSync(log, said.join('\n'));
 await app[Symbol.asyncDispose]();
 await outside[Symbol.asyncDispose]();
 disk.remove();
