@@ -63,6 +63,14 @@ export async function runChaos({ app, outside, seed, troubles, hands, windows, s
   const choices = users.map((_, at) => makeChance(seed * 100 + 50 + at));
   const counts = users.map(() => 0);
 
+  /** The system may end a server a while after it could not write. */
+  const reviveIfEnded = async (): Promise<void> => {
+    const { exitCode, signalCode } = app.server.process;
+    if (!(signalCode ?? exitCode)) return;
+    say(`the server ended: ${signalCode ?? exitCode}`);
+    await revive(app);
+  };
+
   for (const [round, trouble] of troubles.entries()) {
     let isOver = false;
     const use = async (acts: (typeof users)[number], at: number): Promise<void> => {
@@ -77,11 +85,7 @@ export async function runChaos({ app, outside, seed, troubles, hands, windows, s
     now = trouble.name;
     await trouble.strike();
     now = `after ${trouble.name}`;
-    const { exitCode, signalCode } = app.server.process;
-    if (signalCode ?? exitCode) {
-      say(`the server ended: ${signalCode ?? exitCode}`);
-      await revive(app);
-    }
+    await reviveIfEnded();
     await sleep(calmMs);
     isOver = true;
     await Promise.all(working);
@@ -89,6 +93,7 @@ export async function runChaos({ app, outside, seed, troubles, hands, windows, s
     faults.push(...broken.map((line) => `${now}: ${line}`));
     say(`${round + 1}. ${trouble.name}: ${promises.count()} promises, ${broken.length} broken`);
   }
+  await reviveIfEnded();
   faults.push(...(await outside.missing(app)));
   return { faults, refusals };
 }
