@@ -245,6 +245,19 @@ test('contacts on file are found once typing pauses, and put on a company by mov
   expect(toasts()).toContain('Cy was moved here');
 });
 
+test('for a customer’s rental, the customer’s people are offered first', async () => {
+  Object.assign(window, { _entityDetailState: { type: 'rental', id: 'r1', record: { id: 'r1', companyId: 'c9' } } });
+  Object.assign(served.answers, {
+    '/api/allcontacts': { contacts: ['p1', 'p2'].map((id) => ({ id, firstName: id })) },
+    '/api/company-contacts': { ok: true, links: [member('p7', 'Zoe'), member('p2', 'Bo')] },
+    '/api/entity-links/r1': { ok: true, links: [], dangling: 0 },
+  });
+  await on._entityAddContact('rental', 'r1');
+  const offered = (): unknown[] =>
+    [...document.querySelectorAll<HTMLElement>('#ecPickList [data-cid]')].map(({ dataset }) => dataset['cid']);
+  await vi.waitFor(() => expect(offered()).toEqual(['p7', 'p2', 'p1']));
+});
+
 test('somebody new on a partner’s deal works for the partner, by the name and address that a mail shows', async () => {
   served.answers['/api/entity/opportunity/d2'] = { ok: true, record: { id: 'd2', partnerId: 'a1', partnerName: 'Alder' } };
   served.answers['/api/entity/contact'] = { ok: true, id: 'p9', record: { id: 'p9' } };

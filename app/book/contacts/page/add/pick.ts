@@ -4,11 +4,12 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, empty, row } from '#core/page/kit.ts';
 import { isTableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { linkRecords } from '#book/records/shared/record-routes.ts';
 import { type ContactSearch, contactSearch } from '../../shared/contact-search.ts';
 import type { Contact } from '../../shared/contact.ts';
-import { moveContact } from '../../shared/people-routes.ts';
+import { companyContacts, moveContact } from '../../shared/people-routes.ts';
 
 /** The contacts that are on the record already, while the list to pick from is open. */
 export const _ecPickHave: Set<string> = new Set();
@@ -20,8 +21,11 @@ const typingMs = 180;
 const here = '✓ on here';
 const free = '+ Add';
 
-function pickRow(type: string, recordId: string, contact: Contact & { contactId?: string }): Html | undefined {
-  const id = contact.contactId || contact.id;
+type Listed = Contact & { contactId?: string };
+const idOf = ({ contactId, id }: Listed): string => contactId || id;
+
+function pickRow(type: string, recordId: string, contact: Listed): Html | undefined {
+  const id = idOf(contact);
   if (!id) return undefined;
   const { email = '', jobTitle, company, companyId, partnerId } = contact;
   const name = displayName('contact', contact) || id;
@@ -38,12 +42,22 @@ function pickRow(type: string, recordId: string, contact: Contact & { contactId?
   });
 }
 
+/** The people of the account that a deal, or a record of a type of one's own, belongs to: mostly one of them is meant. */
+async function nearest(type: string, recordId: string): Promise<Contact[]> {
+  const page = on._entityDetailState;
+  const companyId = type !== 'company' && page?.id === recordId ? firstText(page.record, 'companyId') : '';
+  const answer = companyId ? await ask(companyContacts, { companyId }) : undefined;
+  return answer?.ok ? answer.links.map(({ record }) => record as Contact) : [];
+}
+
 async function search(type: string, recordId: string, q: string, own: number): Promise<void> {
   const asked: ContactSearch = { page: 1, pageSize: 60, includePartner: 1, state: '', sort: 'name', q };
-  const answer = await ask(contactSearch, asked);
+  const [answer, near] = await Promise.all([ask(contactSearch, asked), q ? [] : nearest(type, recordId)]);
   const place = document.getElementById('ecPickList');
   if (own !== _ecPickSeq || !place) return;
-  const rows = 'contacts' in answer ? answer.contacts.flatMap((contact) => pickRow(type, recordId, contact) ?? []) : [];
+  const isNear = new Set(near.map(({ id }) => id));
+  const others = 'contacts' in answer ? answer.contacts.filter((contact) => !isNear.has(idOf(contact))) : [];
+  const rows = [...near, ...others].flatMap((contact) => pickRow(type, recordId, contact) ?? []);
   const none = q ? 'Nobody matches — add them below.' : 'No contacts yet — add one below.';
   place.innerHTML = (rows.length ? html`${rows}` : empty({ text: none })).text;
 }
