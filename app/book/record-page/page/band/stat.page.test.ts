@@ -43,6 +43,7 @@ test('a date names its day and is late only on a record that goes on', () => {
   expect(_rcDate('dueDate', '2026-10-20', {})).toEqual({ text: 'Tue, Oct 20', rel: '2 days ago', color: '#dc2626' });
   expect(_rcDate('dueDate', '2026-10-20', { stage: 'Closed Won' })?.color).toBe('');
   expect(_rcDate('endDate', '2026-10-20', { status: 'Ended' })?.color).toBe('');
+  expect(_rcDate('end', '2026-10-20', { state: 'Returned' })?.color).toBe('');
   expect(_rcDate('inspectionDeadline', '2026-10-20', { transactionStatus: 'Closed' })?.color).toBe('');
   expect(_rcDate('duesPaidDate', '2026-10-20', {})?.color).toBe('');
   expect([_rcDate('payBy', '2026-10-20', { status: 'Unpaid' })?.color, _tone('Unpaid'), _tone('Paid')]).toEqual([

@@ -29,7 +29,7 @@ const soon = '#d97706';
 const _DEADLINE = /^(?!.*(?:paid|closed(?!ate|ay))).*(?:due|deadline|expir|renew|close|end(s|ing)?(date|at|on)?$|by$|nextstep)/i;
 const _PCT_KEY = /percent|pct|probability|(win|close|open|click|reply|tax|interest)rate$/i;
 const _SETTLED = /\bpaid|settled|void|refunded|cancel/i;
-const _FINISHED = /\b(won|lost|closed|done|complete|ended|finished|sold|cancel|archiv|expired|withdrawn|paid)/i;
+const _FINISHED = /\b(won|lost|closed|done|complete|ended|finished|sold|cancel|archiv|expired|withdrawn|paid|returned)/i;
 const dateKey = /(date|Date|At|On|Due|By)$/;
 const dayMs = /^\d{4}-\d{1,2}-\d{1,2}/;
 
@@ -50,7 +50,7 @@ export function _tone(value: string): string {
 
 /** On a finished record nothing is late any more. */
 function isClosed(key: string, record: Fields | undefined): boolean {
-  const state = record && firstText(record, 'status', 'stage', 'listingStatus', 'transactionStatus', 'offerStatus');
+  const state = record && firstText(record, 'status', 'stage', 'listingStatus', 'transactionStatus', 'offerStatus', 'state');
   return Boolean(state) && (/pay|invoice/i.test(key) ? _SETTLED : _FINISHED).test(affirmed(state ?? ''));
 }
 
