@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { saveType } from '#book/records/shared/type-routes.ts';
 import { features } from '#features.server.ts';
 import { queryMeta, queryRecords } from '../shared/query.ts';
 import { changePages, summaryPages } from '../shared/summary-page.ts';
@@ -107,4 +109,14 @@ test('in the morning a card counts the days anew, though nothing was written ove
   expect(await app.api(queryRecords, asked)).toMatchObject({ total: 0 });
   vi.setSystemTime(new Date(2026, 2, 4, 8));
   expect(await app.api(queryRecords, asked)).toMatchObject({ total: 1 });
+});
+
+test('a field that was taken off a type is no choice of a card any more', async () => {
+  const type = tableName('rental');
+  await app.api(saveType, { type, fields: ['name', 'days', 'price'] });
+  await app.store.put(type, Object.assign({ id: 'r1', name: 'R-1' }, { days: 5, price: 90 }));
+  await app.api(saveType, { type, fields: ['name', 'price'], edit: true });
+  const { fields } = (await app.api(queryMeta, { type })) as { fields: { key: string }[] };
+  expect(fields.map(({ key }) => key)).toEqual(expect.arrayContaining(['name', 'price']));
+  expect(fields.map(({ key }) => key)).not.toContain('days');
 });

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { answer, provide, type ServerFeature, type Shape } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { type NewNames, newNameOf } from '#book/records/shared/new-names.ts';
 import { recordQueries } from '#ai/tools/server/door.ts';
 import { aggregations, queryMeta, queryRecords, summarizeRecords, type RecordQuery } from '../shared/query.ts';
@@ -77,7 +78,10 @@ export const dashboards: ServerFeature = {
     ...slotRoutes,
     answer(queryMeta, { type: z.string().optional() }, async ({ type = '' }, app) => {
       const queries = app.use(recordQueries);
-      return { ok: true, types: queries._queryTypeList(), fields: type ? await queries._queryDiscoverFields(type) : [] };
+      const fields = type ? await queries._queryDiscoverFields(type) : [];
+      // Values stay in the records of a type that a field was taken off.
+      const gone = new Set(app.use(customTypes).all().get(type)?.removedFields);
+      return { ok: true, types: queries._queryTypeList(), fields: fields.filter(({ key }) => !gone.has(key)) };
     }),
     answer(
       queryRecords,

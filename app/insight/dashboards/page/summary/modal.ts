@@ -47,11 +47,10 @@ export const _spOpOptsHtml = (op: string = 'eq'): Html => options(choices(operat
 /** The fields of the draft's records, and those that it names although the first records don't hold them: a save keeps these too. */
 function fieldsWith(named: readonly string[]): Choice[] {
   const { type = '' } = _spDraft?.query ?? {};
-  // As in lists, neither what the app keeps for itself nor older copies: two columns would say the same.
-  const copies = fieldsOf(SUPERSEDED, type) ?? [];
-  const known = (_spMeta.fields[type] ?? []).flatMap(({ key, label }) =>
-    isProtected(key) || copies.includes(key) ? [] : { value: key, label },
-  );
+  const held = _spMeta.fields[type] ?? [];
+  // As in lists, neither what the app keeps for itself, such as what a name points at, nor older copies: two columns would say the same.
+  const left = new Set([...(fieldsOf(SUPERSEDED, type) ?? []), ...held.map(({ key }) => `${key}Ref`)]);
+  const known = held.flatMap(({ key, label }) => (isProtected(key) || left.has(key) ? [] : { value: key, label }));
   const others = named.filter((key) => key && !known.some(({ value }) => value === key));
   return [...known, ...others.map((key) => ({ value: key, label: _spColLabel(type, key) }))];
 }

@@ -5,7 +5,8 @@ import { openFrame, serve } from '#core/page/testing.ts';
 import type { SummaryCard, SummaryPage } from '../../shared/summary-page.ts';
 
 const cardOf = (id: string, more: Partial<SummaryCard> = {}): SummaryCard => ({ id, kind: 'query', title: id, w: 12, h: 1, ...more });
-const fields = ['a', 'b', 'c', 'd', 'e', 'f'].map((key) => ({ key, label: key.toUpperCase(), dataType: 'string' }));
+// What `a` points at stands beside it.
+const fields = ['a', 'aRef', 'b', 'c', 'd', 'e', 'f'].map((key) => ({ key, label: key.toUpperCase(), dataType: 'string' }));
 let pages: SummaryPage[] = [];
 const rows = [
   { id: '1', a: 'x'.repeat(100), b: '<b>y</b>' },
