@@ -57,7 +57,7 @@ export function _etShowPickerModal<Option extends PickerOption>(
     label: title,
     rows: { count: 0, at: () => undefined, key: ({ id }) => id },
     rowHeight: 32,
-    empty: html`<span class="muted">Nothing of that name</span>`,
+    empty: html`<span class="pick muted">Nothing of that name</span>`,
     write: ({ option }) => entryHtml(option, grouped),
     open({ option }) {
       dialog.close();
