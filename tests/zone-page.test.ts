@@ -223,6 +223,10 @@ test('what counts as read is open before its reader: the first section, the one 
   await openTab(page, 'All of it');
   await openTab(page, 'Terms');
   expect([await told(), await lit.innerText()]).toEqual(['Terms', 'Terms']);
+  // The keyboard goes along, past all that stands between.
+  expect(await page.evaluate(() => document.activeElement?.matches('[aria-expanded=true]') && document.activeElement.textContent)).toBe(
+    'Terms',
+  );
   await page.mouse.move(700, 450);
   await page.mouse.wheel(0, 1500);
   await expect.poll(() => lit.innerText()).toBe('All of it');

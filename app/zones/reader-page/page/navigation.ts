@@ -30,7 +30,10 @@ export function switchTab(wanted: string): void {
   if (key !== zone.active) tellOpened(key);
   zone.active = zone.inView = key;
   [isChosen, hasMoved] = [true, false];
+  const isPressed = document.activeElement?.matches('[data-tab], [data-zjump]');
   zrOpen(key, true);
+  // Whoever went there by keyboard goes on there. Nobody else's focus is taken, such as that of a seller beside the preview.
+  if (isPressed) paneOf(key)?.querySelector<HTMLElement>('.zp-pane-head')?.focus({ preventScroll: true });
 }
 
 /** The section that reached the reading line last, of those that are there. */

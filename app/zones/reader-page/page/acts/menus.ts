@@ -14,7 +14,10 @@ export function closeMenus(): void {
 }
 
 function closeFromOutside(event: Event): void {
-  if (event instanceof KeyboardEvent ? event.key === 'Escape' : !(event.target as Element).closest('.zp-export')) closeMenus();
+  if (event instanceof KeyboardEvent ? event.key !== 'Escape' : (event.target as Element).closest('.zp-export')) return;
+  const opener = document.activeElement?.closest('.zp-menu')?.previousElementSibling;
+  closeMenus();
+  if (opener instanceof HTMLElement) opener.focus();
 }
 
 export function toggleMenu(id: string): void {
@@ -22,6 +25,7 @@ export function toggleMenu(id: string): void {
   closeMenus();
   if (wasOpen) return;
   byId(id).hidden = false;
+  byId(id).querySelector<HTMLElement>('button')?.focus();
   addEventListener('click', closeFromOutside);
   addEventListener('keydown', closeFromOutside);
 }
