@@ -250,8 +250,12 @@ test('a note begun in the card’s head tags who is picked, and is filed on the 
   expect(document.querySelector('#mentionDD')?.textContent).toMatch(
     /On this account and its records.*Dana Castell.*via Marsvik.*Everywhere else.*Dan/,
   );
+  // What Enter would take, as a screen reader hears it.
+  const told = (): string | undefined => document.getElementById(box.getAttribute('aria-activedescendant') ?? '')?.textContent;
+  expect(told()).toContain('Dana Castell');
   press(box, 'Escape');
   expect([document.querySelector('#mentionDD:popover-open'), document.getElementById('zvNoteOv')?.isConnected]).toEqual([null, true]);
+  expect(told()).toBeUndefined();
   await type(box, 'd');
   press(box, 'Enter');
   expect(box.value).toBe('Follow up on Tuesday with @Dana Castell ');

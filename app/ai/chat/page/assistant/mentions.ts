@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Call, type Html } from '#core/page/html.ts';
 import { placeFor, topmost } from '#core/page/kit/float.ts';
 import { _zvZfix } from '#core/page/page-zoom.ts';
+import { tellMarked } from '#core/page/kit/marked-option.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { mentionQuery } from '../../shared/requests.ts';
@@ -43,11 +44,12 @@ function showList(id: string, box: HTMLElement, rows: Html[]): void {
   Object.assign(list.style, { left: `${_zvZfix(left)}px`, top: `${_zvZfix(top)}px` });
 }
 
-function highlight(id: string, index: number): void {
+function highlight(id: string, index: number, box: HTMLElement | null = null): void {
   for (const [at, row] of document.querySelectorAll(`#${id} .mention-item`).entries()) {
     row.ariaSelected = String(row.classList.toggle('active', at === index));
     if (at === index) row.scrollIntoView({ block: 'nearest' });
   }
+  tellMarked(box, document.getElementById(id));
 }
 
 /** Where an arrow moves the highlight, stopping at both ends; nothing for another key. */
@@ -90,7 +92,7 @@ export function _dashHideMention(): void {
 }
 
 export function _dashHighlightMention(): void {
-  highlight('dashMentionList', on._dashMentionIdx);
+  highlight('dashMentionList', on._dashMentionIdx, chatBox());
 }
 
 export function _dashInputChanged(box: HTMLTextAreaElement | null = chatBox()): void {
@@ -163,7 +165,7 @@ function offerInPopup(results: Suggestion[]): void {
   _mentionIdx = results.length ? 0 : -1;
   const rows = results.map((result, at) => suggestionRow(result, call('selectMention', at)));
   if (_mentionActiveInput) showList('mentionPopup', _mentionActiveInput, rows);
-  highlight('mentionPopup', _mentionIdx);
+  highlight('mentionPopup', _mentionIdx, _mentionActiveInput);
   pressAgain();
 }
 const popupSearch = typedSearch(pauseMs, suggestionsFor, offerInPopup);
@@ -199,7 +201,7 @@ function enterInPopup(): void {
 function popupKey(press: KeyboardEvent): void {
   if (!_mentionResults.length) return;
   const moved = movedTo(press.key, _mentionIdx, _mentionResults.length);
-  if (moved !== undefined) highlight('mentionPopup', (_mentionIdx = moved));
+  if (moved !== undefined) highlight('mentionPopup', (_mentionIdx = moved), _mentionActiveInput);
   else if (press.key === 'Enter' && _mentionIdx >= 0 && !press.shiftKey) enterInPopup();
   else if (press.key === 'Escape') hideMentionPopup();
   else return;

@@ -5,6 +5,7 @@ import { html, type Call, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
 import { field, select, toggle } from '#core/page/kit/field.ts';
+import { tellMarked } from '#core/page/kit/marked-option.ts';
 import { onMac } from '#core/page/on-mac.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -41,6 +42,7 @@ function showPeople(found: { ok: true; people: Addressee[] } | Refused, query: s
   const none = query.trim().length < 2 ? 'Type a name…' : 'No teammate or contact with an email matches.';
   const rows = found.ok ? found.people.map(personRow) : [];
   if (list) list.innerHTML = html`${rows.length ? rows : html`<p class="muted">${found.ok ? none : found.error}</p>`}`.text;
+  tellMarked(list?.closest('dialog')?.querySelector('input') ?? null, list);
 }
 const peopleSearch = typedSearch(100, (q) => ask(chatPeople, { q }), showPeople);
 
@@ -63,6 +65,7 @@ export function _zvChatNewDm(): void {
 export function _zvChatDmSelect(chosen: HTMLElement): void {
   for (const one of choices()) one.ariaSelected = String(one === chosen);
   chosen.scrollIntoView({ block: 'nearest' });
+  tellMarked(document.activeElement, document.getElementById('zvChatNewDmList'));
 }
 
 export function _zvChatDmPick({ dataset: { email = '', name = '' } }: HTMLElement): Promise<void> {

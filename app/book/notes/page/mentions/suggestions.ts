@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { placeFor, topmost } from '#core/page/kit/float.ts';
+import { tellMarked } from '#core/page/kit/marked-option.ts';
 import { _zvZfix } from '#core/page/page-zoom.ts';
 import { recordSearch, type RecordHit } from '#book/search/shared/record-search.ts';
 import { _mentionRenderChips } from './chips.ts';
@@ -75,6 +76,7 @@ export function _mentionShowDD(content: Html): void {
   const shown = dropdown();
   if (shown.parentElement !== topmost()) topmost().append(shown);
   shown.innerHTML = content.text;
+  tellMarked(box, shown);
   if (!shown.matches(':popover-open')) shown.showPopover();
   const { left, top } = placeFor(box.getBoundingClientRect(), shown.getBoundingClientRect(), { width: innerWidth, height: innerHeight });
   shown.style.left = `${_zvZfix(left)}px`;
@@ -85,7 +87,9 @@ export function areSuggestionsOpen(): boolean {
   return document.querySelector('#mentionDD:popover-open') !== null;
 }
 export function hideSuggestions(): void {
-  if (areSuggestionsOpen()) document.getElementById('mentionDD')?.hidePopover();
+  if (!areSuggestionsOpen()) return;
+  document.getElementById('mentionDD')?.hidePopover();
+  for (const box of document.querySelectorAll('[aria-controls=mentionDD]')) tellMarked(box, null);
 }
 
 /** Puts the chosen record into the text and among those that the box tags. */
@@ -115,6 +119,7 @@ export function takeKey(press: KeyboardEvent): void {
     const next = hits[(now + step + hits.length) % hits.length];
     if (next) next.ariaSelected = 'true';
     next?.scrollIntoView({ block: 'nearest' });
+    tellMarked(document.activeElement, document.getElementById('mentionDD'));
   } else if ((press.key === 'Enter' || press.key === 'Tab') && hits[now])
     hits[now].dispatchEvent(new MouseEvent('mousedown', { cancelable: true }));
   else if (press.key === 'Escape') hideSuggestions();

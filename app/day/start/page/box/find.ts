@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { tellMarked } from '#core/page/kit/marked-option.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { findable, searched } from '#core/shared/searched.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
@@ -72,7 +73,10 @@ function headHtml(): Html {
 function paint(): void {
   const frame = document.getElementById('dashInputBox');
   let list = document.getElementById('zvsFind');
-  if (!items.length || !frame) return list?.remove();
+  if (!items.length || !frame) {
+    if (list) tellMarked(chatBox(), null);
+    return list?.remove();
+  }
   if (!list) {
     list = Object.assign(document.createElement('div'), { id: 'zvsFind', className: 'pop', role: 'listbox', ariaLabel: 'Records' });
     // The box keeps the focus.
@@ -80,6 +84,7 @@ function paint(): void {
   }
   if (list.parentElement !== frame) frame.append(list);
   list.innerHTML = html`${headHtml()}${items.map(rowHtml)}`.text;
+  tellMarked(chatBox(), list);
 }
 
 /** Reads as a question or a request, and as no name. */
