@@ -46,6 +46,20 @@ afterEach(async () => {
   await on._mailComposeDiscard();
 });
 
+test('a line that becomes a list is written on at its end', async () => {
+  const editor = Object.assign(document.createElement('div'), { id: 'anyRte', contentEditable: 'true' });
+  document.body.append(editor);
+  editor.innerHTML = '<div>First</div><div>Two <b>doors</b></div>';
+  editor.focus();
+  getSelection()!.collapse(editor.querySelector('b')!.firstChild, 5);
+  for (const list of ['insertUnorderedList', 'insertOrderedList']) {
+    on._rteCmd('anyRte', list);
+    await userEvent.keyboard('!');
+  }
+  expect([editor.querySelectorAll('li').length, editor.textContent]).toEqual([1, 'FirstTwo doors!!']);
+  editor.remove();
+});
+
 test.each<[ComposeMode, ComposeOptions, string[]]>([
   ['reply', {}, ['dana@marsvik.example', '', 'Re: Sensors']],
   ['replyall', {}, ['dana@marsvik.example, tom@marsvik.example', 'ruth@marsvik.example', 'Re: Sensors']],

@@ -14,6 +14,7 @@ import {
   inert,
   leaveSignature,
   openPopover,
+  rememberCaret,
   withoutTheme,
 } from './dom.ts';
 
@@ -62,7 +63,10 @@ export function _rteSetHtml(editorId: string, content: string): void {
 
 export function run(command: string, value?: string): void {
   if (command.startsWith('insert')) leaveSignature();
+  // Browsers put the caret before the line that they make an entry of a list.
+  const caretAgain = command.endsWith('List') ? rememberCaret() : undefined;
   document.execCommand(command, false, value || undefined);
+  caretAgain?.();
 }
 
 /** Runs an editing command in the editor that is named first, or, when a command comes first, where the focus is. */

@@ -66,6 +66,22 @@ export function caretAtEnd(editor: HTMLElement): void {
   select(range);
 }
 
+/** Remembers behind which letter the caret stands; the answer puts it there again once the text around it was built anew. */
+export function rememberCaret(): () => void {
+  const range = currentRange();
+  const editor = range?.startContainer.parentElement?.closest('[contenteditable=true]');
+  if (!range?.collapsed || !editor || !(range.startContainer instanceof Text) || !range.startOffset) return () => {};
+  range.setStart(editor, 0);
+  let left = range.toString().length;
+  return () => {
+    const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
+    for (let text = texts.nextNode(); text instanceof Text; text = texts.nextNode()) {
+      if (left <= text.length) return getSelection()?.collapse(text, left);
+      left -= text.length;
+    }
+  };
+}
+
 /** Gives an editor the focus back, with the selection that it had before a popover took it. */
 export function focusAt(editor: HTMLElement, range: Range | null): void {
   if (!range || !editor.contains(range.commonAncestorContainer)) return caretAtEnd(editor);
