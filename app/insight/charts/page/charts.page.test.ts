@@ -23,6 +23,21 @@ test('the best column is the highest that rests on enough, and the scale ends at
   expect(drawn(on.zvChart.rateColumns(columns.slice(1))).querySelector('.best')).toBeNull();
 });
 
+test('who can’t point at a chart hears its figures', () => {
+  const sends = { label: 'Sends', values: [8, 11] };
+  const rates = { label: 'Reply rate', values: [0.25, 0], isRate: true };
+  const said = (markup: { text: string }): string | null | undefined =>
+    drawn(markup).querySelector('[role=img]')?.getAttribute('aria-label');
+  expect(said(on.zvChart.series(['Oct 1', 'Oct 8'], sends, [rates]))).toBe(
+    'Oct 1, Sends: 8, Reply rate: 25%. Oct 8, Sends: 11, Reply rate: 0%.',
+  );
+  const hours = [
+    { label: '9', rate: 0.4, n: 5 },
+    { label: '10', rate: 0, n: 0 },
+  ];
+  expect([said(on.zvChart.rateColumns(hours)), said(on.zvChart.rateColumns(hours.slice(1)))]).toEqual(['9: 40% of 5.', 'No sends']);
+});
+
 test('a tip stays within the window and shows names as they were written', () => {
   const place = host();
   place.style.cssText = 'position:fixed;right:0;bottom:0;width:200px';

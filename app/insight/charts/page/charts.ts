@@ -4,6 +4,8 @@ import type { Bar, Line, RateColumn, Stage, Tile } from '../shared/charts.ts';
 import { followTips } from './tips.ts';
 
 export const percent = (rate: number): string => `${Math.round(rate * 100)}%`;
+/** A picture's tips, for who can't point at it: a sentence for each. */
+const aloud = (tips: readonly string[]): string => tips.map((tip) => `${tip.replaceAll('\n', ', ')}.`).join(' ');
 const nothing = (text: string): Html => html`<p class="zvc-none">${text}</p>`;
 
 /** Figures side by side, each over its name. */
@@ -59,15 +61,16 @@ function rateColumns(columns: readonly RateColumn[], least = 3): Html {
   const top = Math.min(1, Math.max(0.1, Math.ceil(Math.max(...counted.map(({ rate }) => rate), 0) * 10 - 1e-9) / 10));
   const [best] = counted.filter(({ n }) => n >= least).toSorted((a, b) => b.rate - a.rate);
   const every = Math.ceil(columns.length / 12);
+  const tip = ({ label, rate, n }: RateColumn): string => `${label}: ${n ? `${percent(rate)} of ${n}` : 'no sends'}`;
   const column = (one: RateColumn, at: number): Html => {
     const { label, rate, n } = one;
     const state = !n ? 'unused' : one === best ? 'best' : '';
-    return html`<div class="${state}" data-tip="${label}: ${n ? `${percent(rate)} of ${n}` : 'no sends'}">
+    return html`<div class="${state}" data-tip="${tip(one)}">
       <span><i style="height:${n ? Math.min(100, (rate / top) * 100) : 1}%">${one === best && html`<b>${percent(rate)}</b>`}</i></span>
       <small>${at % every === 0 && label}</small>
     </div>`;
   };
-  return html`<div class="zvc-columns">
+  return html`<div class="zvc-columns" role="img" aria-label="${aloud(counted.map(tip)) || 'No sends'}">
     <div class="zvc-axis">${[top, top / 2, 0].map((rate) => html`<small>${percent(rate)}</small>`)}</div>
     ${columns.map(column)}
   </div>`;
@@ -90,7 +93,7 @@ function series(labels: readonly string[], columns: Line, lines: readonly Line[]
     [label, ...[columns, ...lines].map((one) => `${one.label}: ${written(one, at)}`)].join('\n');
   const every = Math.ceil(labels.length / 8);
   return html`<div class="zvc-series">
-    <svg viewBox="0 0 ${labels.length * 10} ${height}" preserveAspectRatio="none" role="img" aria-label="${[columns, ...lines].map(({ label }) => label).join(', ')}">
+    <svg viewBox="0 0 ${labels.length * 10} ${height}" preserveAspectRatio="none" role="img" aria-label="${aloud(labels.map(tip))}">
       ${labels.map((label, at) => {
         const value = y(columns.values[at]);
         return html`<g data-tip="${tip(label, at)}">
