@@ -31,12 +31,14 @@ export async function followAccountName({ store }: App, { action, table, record,
   const versions = action === 'delete' ? [record, store.get(table, into)] : [previous, record];
   const [before, now] = versions.map((account) => accountKey(account ? displayName(table, account) : '')) as [string, string];
   if (!before || !now || before === now) return;
+  const told = await store.find('corp_journal', { account: before });
+  if (!told.length) return;
   // Another account may go by the old name still.
   for (const type of ['company', 'partner'] as const) {
     const rows = await store.findLiteSoon(type, ['companyName', 'name']);
     if (rows.some((row) => accountKey(displayName(type, row)) === before)) return;
   }
-  for (const { id } of await store.find('corp_journal', { account: before })) await store.patch('corp_journal', id, { account: now });
+  for (const { id } of told) await store.patch('corp_journal', id, { account: now });
 }
 
 const noteKey = (installId: string, body: unknown): string => `${installId}\n${String(body ?? '').slice(0, longestBody)}`;

@@ -81,6 +81,20 @@ test('all groups are merged one after another; what fails or stays behind is tol
   await expect.poll(() => document.querySelector('dialog')).toBeNull();
 });
 
+test('what was merged is gone from the page while the rest is compared again', async () => {
+  groups = [group('a', 'b'), group('c', 'd', 'e')];
+  await on._dupesScan();
+  const compared = Promise.withResolvers<object>();
+  answers['/api/dupes'] = () => compared.promise;
+  find<HTMLInputElement>('.dupInc_1[value=e]').checked = false;
+  const merging = on._dupesMergeGroup(1);
+  agree();
+  await expect.poll(() => on._dupesState.groups.map(({ records }) => records.map(({ id }) => id).join(''))).toEqual(['ab', 'ce']);
+  answers['/api/dupes'] = () => ({ ok: true, groups });
+  compared.resolve({ ok: true, groups });
+  await merging;
+});
+
 test('of many failures the first twelve are listed; a scan that fails can be tried again', async () => {
   on._dupesErrLog.splice(0, Infinity, { keepId: 'a', ids: ['b'], errors: Array.from({ length: 15 }, (_, at) => `row ${at}`) });
   await on._dupesShowErrors();

@@ -6,7 +6,7 @@ import { showToast, type ToastOptions } from '#core/page/toast.ts';
 import { counted, grouped } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { type DuplicateGroup, dupesMerge } from '../../shared/duplicates.ts';
-import { _dupesScan, shownGroups } from './page.ts';
+import { _dupesScan, leaveOut, shownGroups } from './page.ts';
 import { _dupesErrLog, _dupesState } from './state.ts';
 
 interface Merged {
@@ -56,9 +56,18 @@ export async function _dupesDoMerge(
     _dupesErrLog.push({ keepId, ids: [...mergeIds], errors: [...done.errors] });
     console.warn(`[merge] ${keepId} — ${done.errors.length} reference update(s) failed:`, done.errors);
   }
-  if (!done.errors.length) on._pruneRecentlyViewed(type, mergeIds);
+  if (!done.errors.length) {
+    on._pruneRecentlyViewed(type, mergeIds);
+    if (type === _dupesState.type) leaveOut(mergeIds);
+  }
   if (!quiet) tell(keepId, done);
   return done;
+}
+
+/** The footer says what is done meanwhile. */
+function saying<Done>(what: string, work: Promise<Done>): Promise<Done> {
+  on._busyBegin(what);
+  return work.finally(on._busyEnd);
 }
 
 async function showMerged(): Promise<void> {
@@ -85,7 +94,7 @@ export async function _dupesMergeGroup(g: number): Promise<void> {
     'All emails, tasks, notes, deals and links move to the keeper. This cannot be undone.',
   ];
   if (!(await showConfirm(`Merge ${grouped(ids.length)} into 1?`, lines, `Merge ${grouped(ids.length)}`))) return;
-  if (await _dupesDoMerge(keepId, ids)) await showMerged();
+  if (await saying('Merging…', _dupesDoMerge(keepId, ids))) await showMerged();
 }
 
 interface Tally {
@@ -99,9 +108,10 @@ interface Tally {
 /** One group after the other. */
 async function mergeEach(type: string, choices: readonly ReturnType<typeof choiceOf>[]): Promise<Tally> {
   const tally: Tally = { done: 0, failed: 0, folded: 0, repointed: 0, leftover: 0 };
-  for (const { keepId, ids } of choices) {
+  for (const [at, { keepId, ids }] of choices.entries()) {
     if (!ids.length) continue;
-    const merged = await _dupesDoMerge(keepId, ids, true, type);
+    const what = `Merging ${grouped(at + 1)} of ${counted(choices.length, 'group')}…`;
+    const merged = await saying(what, _dupesDoMerge(keepId, ids, true, type));
     if (!merged) tally.failed++;
     else if (!merged.errors.length) tally.done++;
     tally.folded += merged?.merged ?? 0;
@@ -147,8 +157,7 @@ export async function _dupesMergeAll(): Promise<void> {
   ];
   if (!(await showConfirm(`Merge all ${counted(groups, 'group')}?`, lines, `Merge ${grouped(total)}`))) return;
   _dupesErrLog.length = 0;
-  on._busyBegin(`Merging ${counted(groups, 'group')}…`);
-  const tally = await mergeEach(type, choices).finally(on._busyEnd);
+  const tally = await mergeEach(type, choices);
   showToast(report(groups, tally));
   await showMerged();
 }

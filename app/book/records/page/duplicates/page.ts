@@ -86,6 +86,13 @@ function draw(): void {
   if (rewrite(list, content)) tickAgain();
 }
 
+/** Takes what was merged off the page at once: to compare a large book again takes seconds, in which it would be merged twice. */
+export function leaveOut(merged: readonly string[]): void {
+  const left = _dupesState.groups.map((group) => ({ ...group, records: group.records.filter(({ id }) => !merged.includes(id)) }));
+  _dupesState.groups = left.filter(({ records }) => records.length > 1);
+  draw();
+}
+
 /** Looks for records of the type that look the same, and shows them in groups. */
 export async function _dupesScan(): Promise<void> {
   const { type } = _dupesState;
