@@ -61,6 +61,12 @@ test('a list that is opened for the first time comes with its quick filters, so 
   expect(document.querySelector<HTMLElement>('#allContactsList .chips')?.hidden).toBe(false);
 });
 
+test('where counting the quick filters takes long, the rows come before them', async () => {
+  served.answers['/api/grid/quick-filters'] = () => new Promise(() => {});
+  void on.goPanel('opportunities');
+  await expect.poll(() => document.querySelectorAll('#oppListBody .body-row').length).toBeGreaterThan(0);
+});
+
 test('what a list offers in life mode is not kept for work', async () => {
   const offered = async (mode: 'life' | 'work', found: object[]): Promise<number> => {
     Object.assign(on, { _zvUiMode: () => mode });

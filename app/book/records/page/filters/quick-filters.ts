@@ -142,19 +142,25 @@ export function _qfRestore(type: string, answer: Answer): boolean {
 
 const roomKey = (type: string): string => `zv_qf_room_${type}`;
 
-/** Whether the list has to wait for its quick filters: one was left on, or nobody knows yet whether they take a row above it. */
-export function awaitsQuickFilters(type: string): boolean {
+const firstTimeMs = 500;
+
+/**
+ * How long the list has to wait for its quick filters, in milliseconds: until they are there when one was left on. The
+ * first time, it waits a moment, for one may come on by itself; to count them in a large book takes longer than to read its rows.
+ */
+export function patienceForQuickFilters(type: string): number {
+  if (_qfSeen.has(type)) return 0;
   const memory = remembered(type);
-  const isOn = memory !== undefined && !('cleared' in memory);
-  return !_qfSeen.has(type) && (isOn || kept(roomKey(type)) === null);
+  if (memory && !('cleared' in memory)) return Infinity;
+  return kept(roomKey(type)) === null ? firstTimeMs : 0;
 }
 
-/** Until the chips are there, their row takes the room that it took the last time. */
+/** Until the chips are there, their row takes the room that it took the last time; most lists have some. */
 export function drawQuickFilters(container: HTMLElement, type: string): void {
   const row = container.querySelector<HTMLElement>('.chips');
   const answer = _qfCache[type];
   if (!row) return;
   if (answer) keep(roomKey(type), answer.chips.length ? 'yes' : '');
-  row.hidden = !kept(roomKey(type));
+  row.hidden = kept(roomKey(type)) === '';
   if (answer) rewrite(row, _qfHtml(type, answer));
 }

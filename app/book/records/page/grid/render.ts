@@ -5,7 +5,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { commitBeforeScroll } from '../editing/cell-edit.ts';
 import { activeFilters } from '../filters/active.ts';
 import { syncFilterRow } from '../filters/filter-row.ts';
-import { _qfCache, _qfLoad, _qfRestore, drawQuickFilters, awaitsQuickFilters } from '../filters/quick-filters.ts';
+import { _qfCache, _qfLoad, _qfRestore, drawQuickFilters, patienceForQuickFilters } from '../filters/quick-filters.ts';
 import { listLabel } from '../types.ts';
 import { _getColumnConfig, type ColumnChoice } from './column-config.ts';
 import { gridColumns, type GridColumn } from './columns.ts';
@@ -128,6 +128,10 @@ function showWaiting(containerId: string): void {
   if (place && !place.childElementCount) place.innerHTML = waitingRows({ rows: 12 }).text;
 }
 
+function noLongerThan(ms: number, work: Promise<unknown>): Promise<unknown> {
+  return ms === Infinity ? work : Promise.race([work, new Promise((late) => setTimeout(late, ms))]);
+}
+
 /**
  * Draws the list of a type's records into its container, or draws it again. Without rows it shows that they are on
  * their way, and keeps those of before where there are some.
@@ -135,11 +139,11 @@ function showWaiting(containerId: string): void {
 export async function renderEntityTable(options: GridOptions): Promise<void> {
   const { type, containerId, enableColFilters } = options;
   _entityRenderOpts[type] = options;
-  // The server counts what the quick filters leave: that can wait for the rows, unless one was left on or their place is unknown.
-  const isNeeded = awaitsQuickFilters(type);
-  const quick = enableColFilters && (options.rows || isNeeded) ? _qfLoad(type) : undefined;
+  // The server counts what the quick filters leave: that can wait for the rows, unless one may have to come on.
+  const patience = patienceForQuickFilters(type);
+  const quick = enableColFilters && (options.rows || patience) ? _qfLoad(type) : undefined;
   const late = setTimeout(showWaiting, waitUnseenMs, containerId);
-  const [config] = await Promise.all([_getColumnConfig(type), isNeeded && quick]);
+  const [config] = await Promise.all([_getColumnConfig(type), patience > 0 && quick && noLongerThan(patience, quick)]);
   clearTimeout(late);
   const container = document.getElementById(containerId);
   if (!container || _entityRenderOpts[type] !== options) return;
