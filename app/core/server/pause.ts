@@ -11,11 +11,6 @@ const budgetMs = 8;
 const mostInFront = 3;
 /** For so many steps a request keeps its place in the line. One that needs more is a long job, and goes to the end each time. */
 const stepsInPlace = 8;
-/**
- * People wait for what they opened last. So a long job goes behind the end by as many places as were given since it came,
- * up to this many: a list that is opened now gets most steps, and the page before it still gets some.
- */
-const mostBehindEnd = 300;
 /** An answer that is ready keeps the first place for so many steps, enough for a list of a hundred thousand records. */
 const stepsToWrite = 60;
 
@@ -27,6 +22,8 @@ interface Owner {
 }
 interface Step {
   place: number;
+  /** The place that a long job came with: the highest was asked for last. What is short goes before all of these. */
+  asked: number;
   go(): void;
 }
 const front: Step[] = [];
@@ -69,21 +66,23 @@ function giveTurn(): void {
   beginTurn();
   const isTheirs = behind.length > 0 && (!front.length || inFront >= mostInFront);
   inFront = isTheirs ? 0 : inFront + 1;
-  (isTheirs ? behind : front).shift()?.go();
+  (isTheirs ? behind.shift() : takeInFront())?.go();
+}
+
+/** People wait for what they opened last: that gets most steps, and each third one goes to whoever has waited longest. */
+function takeInFront(): Step | undefined {
+  if (!front.length || inFront % mostInFront === 0) return front.shift();
+  const latest = front.reduce((best, step) => (step.asked > best.asked ? step : best));
+  return front.splice(front.indexOf(latest), 1)[0];
 }
 
 function lineUp(go: () => void): void {
   const owner = owners.getStore();
+  const isShort = owner !== undefined && !owner.isBehind && owner.steps++ < stepsInPlace;
+  const place = isShort ? owner.place : ++lastPlace;
   const line = owner?.isBehind ? behind : front;
-  const place = owner && !owner.isBehind ? placeOf(owner) : ++lastPlace;
-  line.splice(line.findLastIndex((step) => step.place <= place) + 1, 0, { place, go });
-}
-
-function placeOf(owner: Owner): number {
-  owner.steps += 1;
-  if (owner.steps <= stepsInPlace) return owner.place;
-  lastPlace += 1;
-  return lastPlace + Math.min(lastPlace - owner.place, mostBehindEnd);
+  const step = { place, asked: isShort ? Infinity : (owner?.place ?? 0), go };
+  line.splice(line.findLastIndex((other) => other.place <= place) + 1, 0, step);
 }
 
 /** Begins a turn's budget, for work that holds the thread before it first asks for a pause; too dear for each request. */

@@ -75,7 +75,9 @@ export async function _bulkEnrollGo(): Promise<void> {
   if ('error' in answer) return say('bulkEnrollStatus', answer.error, 'late');
   showInList();
   const { enrolled, blocked } = answer;
-  const held = blocked ? ` · ${grouped(blocked)} blocked (opt-out/bounced or call booked), without an address, or in a sequence already` : '';
+  const held = blocked
+    ? ` · ${grouped(blocked)} blocked (opt-out/bounced or call booked), without an address, or in a sequence already`
+    : '';
   say('bulkEnrollStatus', `${enrolled ? `${grouped(enrolled)} enrolled` : 'No one enrolled'}${held}`, enrolled ? 'ok' : 'soon');
 }
 
@@ -103,5 +105,9 @@ export async function _bulkUnenrollGo(): Promise<void> {
   const taken = ids.length - errors.length - outside;
   const others = outside ? ` · ${grouped(outside)} in no sequence` : '';
   const done = `${taken ? grouped(taken) : 'No one'} unenrolled · ${counted(cancelled, 'scheduled email')} cancelled${others}`;
-  say('bulkUnenrollStatus', errors.length ? `${done} · ${grouped(errors.length)} failed: ${errors[0]}` : done, errors.length ? 'late' : 'ok');
+  say(
+    'bulkUnenrollStatus',
+    errors.length ? `${done} · ${grouped(errors.length)} failed: ${errors[0]}` : done,
+    errors.length ? 'late' : 'ok',
+  );
 }
