@@ -54,6 +54,9 @@ test('a task that a colleague gives the user by name is the user’s to do, and 
   expect(await app.api(activityList, { open: '1' })).toMatchObject({
     activities: expect.arrayContaining([expect.objectContaining({ id: 'away', _doneBy: 'for Ben Alder' })]),
   });
+  // Whoever does it has it among what got done.
+  await app.store.patch('activity', 'away', { status: 'done', completedAt: new Date().toISOString() });
+  expect(await app.api(eveningWrap, {})).toMatchObject({ tasksDone: 0 });
   await app.close();
 });
 

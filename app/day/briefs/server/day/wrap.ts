@@ -35,7 +35,7 @@ type Tasks = Pick<EveningWrap, 'tasksDone' | 'tasksOpen' | 'tasksAhead' | 'done'
 
 async function tasksOf(app: App, today: string): Promise<Tasks> {
   const { store } = app;
-  const isOwn = ownTasks(app);
+  const [isOwn, doer] = [ownTasks(app), doneByOther(app)];
   const isErrand = await app.use(wall).errands();
   const [done, ahead] = [[] as string[], [] as { id: string; day: string }[]];
   const inDays = (count: number): string => localDay(new Date(Date.parse(`${today}T12:00`) + count * 86_400_000));
@@ -60,11 +60,12 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
       // What the reader of a page or a colleague logged was not done by the user.
       if (row.readerName || !isOwn(row)) return;
       const day = dueDay(row);
-      if (row.status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today) done.push(row.id);
+      const isDoneToday = row.status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today;
+      if (isDoneToday && !doer(row)) done.push(row.id);
       else if (!isOver(row) && !isHeld(row) && isAhead(day)) ahead.push({ id: row.id, day });
     },
   );
-  const [who, doer] = [_taskWhoCtx(store), doneByOther(app)];
+  const who = _taskWhoCtx(store);
   const rows = (ids: readonly string[], withDue = true): Promise<TaskRow[]> => {
     const tasks = ids.slice(0, mostShown).flatMap((id) => store.get('activity', id) ?? []);
     return mapInSteps(tasks, (task) => ({ ..._taskRow(task, who, withDue), doneBy: doer(task) }));
