@@ -141,3 +141,13 @@ test('a question with several lines asks before Escape throws them away, and goe
   await userEvent.keyboard('{Enter}');
   expect(await form).toEqual({ name: 'Probe', price: '1.234,50' });
 });
+
+test.each([
+  ['Delete 2', true],
+  ['Take down and delete', true],
+  ['Send', false],
+])('the button %s is red: %s', (label, isRed) => {
+  void on.showConfirm('Sure?', [], label);
+  expect(document.getElementById('confirmOkBtn')!.matches('.danger')).toBe(isRed);
+  document.querySelector('dialog')!.close();
+});

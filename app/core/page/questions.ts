@@ -42,6 +42,8 @@ function answers(ok: string, more: Record<string, unknown> = {}, danger = false,
   ];
 }
 
+const destroys = /\b(?:clear|delete|discard|erase|remove|wipe)\b/i;
+
 /**
  * Asks yes or no over everything else. A question that is asked while another shows takes its place, and answers that one with no.
  * `noLabel` is for a no after which something else goes on.
@@ -65,7 +67,7 @@ export function showConfirm(
       titleId: 'confirmTitle',
       title,
       body,
-      actions: answers(okLabel, { id: 'confirmOkBtn', autofocus: true }, false, noLabel),
+      actions: answers(okLabel, { id: 'confirmOkBtn', autofocus: true }, destroys.test(okLabel), noLabel),
       closed: (how) => answer(how === 'ok'),
     });
     dialog.setAttribute('aria-describedby', 'confirmMsg1 confirmMsg2 confirmMsg3');
