@@ -607,6 +607,26 @@ test('an address link writes here, unless a key is held', async () => {
   link.remove();
 });
 
+test('two lines that Backspace makes one stay on the dark page', async () => {
+  const { dataset } = document.documentElement;
+  const before = dataset['theme'];
+  delete dataset['theme'];
+  await on._mailCompose({ mode: 'new', msgs: [] });
+  const editor = get<HTMLElement>('inbCmpBody2');
+  editor.innerHTML = '<p>Hello</p><h3>Dana</h3>';
+  getSelection()!.collapse(editor.querySelector('h3')!.firstChild, 0);
+  const paper = getComputedStyle(editor).backgroundColor;
+  await userEvent.keyboard('{Backspace}');
+  expect([editor.textContent, editor.children.length]).toEqual(['HelloDana', 1]);
+  expect(getComputedStyle(editor).backgroundColor).toBe(paper);
+  // Nor do the theme's softer words go out, which are copied from a list.
+  const muted = getComputedStyle(document.body).getPropertyValue('--muted');
+  expect(on._mailAsWritten(`<i style="color:${muted}">Buyer</i><i style="color:#a00">Late</i>`)).toBe(
+    '<i style="">Buyer</i><i style="color:#a00">Late</i>',
+  );
+  dataset['theme'] = before;
+});
+
 test('what brings its own colours stands on a white sheet in the dark theme, and the theme’s own never leave with a mail', async () => {
   const { dataset } = document.documentElement;
   const before = dataset['theme'];

@@ -6,7 +6,7 @@ import { closeIfDrawnOver } from './compose/open.ts';
 import { composeFromLink } from './compose/ways-in.ts';
 import './composer.css';
 import { cleanPaste } from './editor/commands.ts';
-import { leaveSignature } from './editor/dom.ts';
+import { joinPlainly, leaveSignature } from './editor/dom.ts';
 import { takePictures } from './editor/pictures.ts';
 import * as handlers from './handlers.ts';
 import { offerAsList } from './lists/saved-lists.ts';
@@ -24,6 +24,7 @@ document.addEventListener('paste', takePictures, true);
 document.addEventListener('drop', takePictures, true);
 document.addEventListener('paste', cleanPaste);
 document.addEventListener('beforeinput', ({ inputType }) => inputType.startsWith('insert') && leaveSignature());
+document.addEventListener('input', joinPlainly, true);
 document.addEventListener('inbox-opened', closeIfDrawnOver);
 
 addEventListener('blur', saveAtOnce);

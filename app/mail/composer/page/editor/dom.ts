@@ -15,17 +15,36 @@ export function inert(content: string): HTMLElement {
   return body;
 }
 
+/** The colours of the theme's words, as the browser writes them out. */
+function themeInks(): Set<string> {
+  const theme = getComputedStyle(document.body);
+  const inks = ['--text', '--muted'].map((name) => {
+    const { style } = document.createElement('span');
+    style.color = theme.getPropertyValue(name);
+    return style.color;
+  });
+  return new Set([theme.color, ...inks.filter(Boolean)]);
+}
+
 /**
  * Takes the theme's look off some elements, for light words can't be read on a mail's white sheet. What is copied from the app
  * brings it along, and the browser writes it out where lines of two looks become one.
  */
 export function withoutTheme(body: HTMLElement): HTMLElement {
-  const { color, fontFamily } = getComputedStyle(document.body);
+  const inks = themeInks();
+  const { fontFamily } = getComputedStyle(document.body);
   for (const { style } of body.querySelectorAll<HTMLElement>('[style]:not([data-zvquote] *)')) {
-    if (style.color !== color && style.fontFamily !== fontFamily) continue;
+    if (!inks.has(style.color) && style.fontFamily !== fontFamily) continue;
     for (const name of ['color', 'background-color', 'font-family', 'font-size', 'font-weight']) style.removeProperty(name);
   }
   return body;
+}
+
+/** Lines that became one stay as they were typed: with colours of its own, the text would turn its editor into a white sheet. */
+export function joinPlainly(typed: Event): void {
+  const { target } = typed;
+  const joins = typed instanceof InputEvent && typed.inputType.startsWith('delete');
+  if (joins && target instanceof HTMLElement && target.matches('.rte-body, .zvMsgvEd')) withoutTheme(target);
 }
 
 /**
