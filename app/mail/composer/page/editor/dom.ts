@@ -44,7 +44,7 @@ export function withoutTheme(body: HTMLElement): HTMLElement {
 export function joinPlainly(typed: Event): void {
   const { target } = typed;
   const joins = typed instanceof InputEvent && typed.inputType.startsWith('delete');
-  if (joins && target instanceof HTMLElement && target.matches('.rte-body, .zvMsgvEd')) withoutTheme(target);
+  if (joins && target instanceof HTMLElement && target.matches('[contenteditable=true]')) withoutTheme(target);
 }
 
 /**
