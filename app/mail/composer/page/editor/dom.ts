@@ -31,20 +31,21 @@ function themeInks(): Set<string> {
  * brings it along, and the browser writes it out where lines of two looks become one.
  */
 export function withoutTheme(body: HTMLElement): HTMLElement {
+  const styled = body.querySelectorAll<HTMLElement>('[style]:not([data-zvquote] *)');
+  if (!styled.length) return body;
   const inks = themeInks();
   const { fontFamily } = getComputedStyle(document.body);
-  for (const { style } of body.querySelectorAll<HTMLElement>('[style]:not([data-zvquote] *)')) {
+  for (const { style } of styled) {
     if (!inks.has(style.color) && style.fontFamily !== fontFamily) continue;
     for (const name of ['color', 'background-color', 'font-family', 'font-size', 'font-weight']) style.removeProperty(name);
   }
   return body;
 }
 
-/** Lines that became one stay as they were typed: with colours of its own, the text would turn its editor into a white sheet. */
+/** Lines that become one stay as they were typed: with colours of its own, the text would turn its editor into a white sheet. */
 export function joinPlainly(typed: Event): void {
   const { target } = typed;
-  const joins = typed instanceof InputEvent && typed.inputType.startsWith('delete');
-  if (joins && target instanceof HTMLElement && target.matches('[contenteditable=true]')) withoutTheme(target);
+  if (typed instanceof InputEvent && target instanceof HTMLElement && target.matches('[contenteditable=true]')) withoutTheme(target);
 }
 
 /**
