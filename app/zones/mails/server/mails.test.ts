@@ -139,10 +139,13 @@ test('a reminder goes once, with the reader’s own link, not to one who opened 
   };
   await app.store.put('contact', { id: 'eva', email: 'eva@marsvik.example', status: 'opt-out' });
   const sentAt = { at: daysAgo(4) };
-  const zone = await publish(app, 'Marsvik', { viewers }, { inviteLog: { d: sentAt, t: sentAt, e: sentAt, k: sentAt } });
+  await app.saveConfig({ orgName: 'Quill Instruments' });
+  const sharedBy = { name: 'Ann', company: 'Quill' };
+  const zone = await publish(app, 'Marsvik', { viewers, sharedBy }, { inviteLog: { d: sentAt, t: sentAt, e: sentAt, k: sentAt } });
   await world.post('/transport', { op: 'roomGet', room: zone.roomToken, ref: 't', sid: 'one', dev: 'phone' });
   await Promise.all([sendReminders(app), sendReminders(app)]);
   expect(mailsOf(world)).toEqual([[dana.email, expect.stringContaining('p=d&utm_source=zone_reminder')]]);
+  expect(mailsOf(world)[0]?.[1]).toContain('Ann at Quill made');
   // Where the owner looks for reminders, it stands why she gets none.
   const usage = await app.api(zoneUsage, { id: zone.id });
   expect(usage.ok && usage.readers.map(({ name, noMail }) => [name, noMail])).toContainEqual(['Eva', 'opted out of email']);

@@ -20,14 +20,15 @@ async function factsOf(app: App, zone: Zone): Promise<{ record?: WorkFacts; acco
 }
 
 async function build(app: App, zone: Zone, reader: DueReader): Promise<Letter & { to: string }> {
-  const { userName = '', orgName, userCompany } = app.loadConfig();
+  const { userName = '', orgName = '', userCompany = '' } = app.loadConfig();
   const { record, accounts } = await factsOf(app, zone);
   const shown = sectionsFor(zone.content?.blocks, viewerOf(zone, reader.ref)?.id);
   const letter = mailFor({
     ...reader,
     title: zone.title || zone.entityName || 'your zone',
     senderName: userName,
-    senderCompany: orgName || userCompany || '',
+    // As the page and its invite name it.
+    senderCompany: zone.content?.sharedBy?.company || orgName || userCompany,
     isWork: zone.entityType === 'work_zone',
     url: `${personalLink(zone.url ?? '', reader.ref)}&utm_source=zone_reminder&utm_medium=email`,
     hasPassword: zone.passwordSet === true,
