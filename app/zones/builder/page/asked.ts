@@ -3,7 +3,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, pill, partHead, textArea } from '#core/page/kit.ts';
 import { isAnswered } from '#zones/hub/shared/engagement.ts';
-import { authorOf } from '#zones/hub/shared/threads.ts';
+import { _riAnswersFor, authorOf } from '#zones/hub/shared/threads.ts';
 import { _roomState, byId } from './state.ts';
 
 /** What is typed under each question, until it is sent: a publish draws the form anew. */
@@ -15,6 +15,8 @@ interface Asked {
   q: string;
   by: string;
   a: string;
+  /** What colleagues and readers answered on the page. */
+  others: { who: string; text: string }[];
   waits: boolean;
 }
 
@@ -22,15 +24,17 @@ function asked(): Asked[] {
   const { room } = _roomState.pf;
   return (room?.activity ?? []).flatMap((act) => {
     if (!room || act?.kind !== 'question' || !act.text) return [];
-    const answer = room.content?.qa?.find(({ at }) => at === act.at);
-    return { at: act.at, q: act.text, by: authorOf(room, act), a: answer?.a ?? '', waits: !isAnswered(act, room) };
+    const { a = '' } = room.content?.qa?.find(({ at }) => at === act.at) ?? {};
+    const others = _riAnswersFor(room, act.at).filter(({ text }) => text !== a);
+    return { at: act.at, q: act.text, by: authorOf(room, act), a, others, waits: !isAnswered(act, room) };
   });
 }
 
-function question({ at, q, by, a, waits }: Asked): Html {
+function question({ at, q, by, a, others, waits }: Asked): Html {
   const id = boxOf(at);
   const send = button({ label: a ? 'Update the answer' : 'Answer', small: true, kind: 'line', press: call('_rbAskedSend', at, element) });
   return html`<p><b>${by}</b> ${q} ${waits && pill('Waiting', 'amber')}</p>
+    ${others.map(({ who, text }) => html`<p class="hint">${who}: ${text}</p>`)}
     ${textArea({ label: `Your answer to ${by}`, bare: true, rows: 2, value: typed.get(id) ?? a, end: send, input: call('_rbAskedType', element), more: { id, placeholder: 'Answer on the zone…', 'data-enter': true } })}`;
 }
 

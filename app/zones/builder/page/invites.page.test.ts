@@ -134,6 +134,19 @@ test('each of two people of one name has their own link or none, and a draft tha
   served.answers['/api/room/prefill'] = before;
 });
 
+test('a question that a colleague answered on the page shows their answer, so that nobody answers it again', async () => {
+  const at = '2027-01-12T14:00:00.000Z';
+  const activity = [
+    { kind: 'question', at, ref: 'r1', name: 'Elin', text: 'May the electrician come?' },
+    { kind: 'answer', at: '2027-01-12T15:00:00.000Z', qid: at, name: 'Omar', text: 'Yes, from eight on.' },
+  ];
+  const before = served.answers['/api/room/prefill'];
+  served.answers['/api/room/prefill'] = { ...(before as object), room: { ...room, activity } };
+  await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
+  served.answers['/api/room/prefill'] = before;
+  expect(document.getElementById('rbAsked')?.textContent).toContain('Omar: Yes, from eight on.');
+});
+
 test('what another window published meanwhile is replaced only when the user says so, and invites are for the zone that was published', async () => {
   await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
   type('roomTitle', 'Ours');

@@ -89,6 +89,13 @@ export function closesAt({ expiresAt = '' }: { expiresAt?: string | undefined })
   return Date.parse(expiresAt.length === 10 ? `${expiresAt}T23:59:59.999` : expiresAt);
 }
 
+const midnight = (time: number): number => new Date(time).setHours(0, 0, 0, 0);
+
+/** The days until the page closes as a calendar counts them: 0 on its last day, and NaN for one that stays. */
+export function daysOpen(zone: { expiresAt?: string | undefined }, now: number): number {
+  return Math.round((midnight(closesAt(zone)) - midnight(now)) / 86_400_000);
+}
+
 /**
  * A record has one zone of each variant. Where two records with zones were merged it has more, and the one with the id
  * `roomId` is meant, or else the oldest that is live.

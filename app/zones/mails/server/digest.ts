@@ -13,7 +13,7 @@ import { _roomInternalView, viewerOf } from '#zones/hub/shared/acts.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import { verbOf, type ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 import { authorOf } from '#zones/hub/shared/threads.ts';
-import { closesAt, type Zone } from '#zones/hub/shared/zone.ts';
+import { daysOpen, type Zone } from '#zones/hub/shared/zone.ts';
 import { addressList, hourOf, plainAddress } from '../shared/digest.ts';
 import { coveredZones, nameOf, recipientsOf } from './audience.ts';
 import {
@@ -85,8 +85,8 @@ function peopleOf(zone: Zone, acts: ZoneEvent[], invites: EmailTrack[], since: s
 
 function sectionOf(zone: Zone, acts: ZoneEvent[], people: DigestPerson[], now: number): DigestZone {
   const lead = nameOf(zone);
-  const daysLeft = Math.ceil((closesAt(zone) - now) / day);
-  const notice = daysLeft > 0 && daysLeft <= 7 && `This zone expires in ${counted(daysLeft, 'day')}.`;
+  const daysLeft = daysOpen(zone, now);
+  const notice = daysLeft >= 0 && daysLeft <= 7 && `This zone expires ${daysLeft ? `in ${counted(daysLeft, 'day')}` : 'today'}.`;
   const times = Object.values(zone.engage ?? {}).filter((ms) => ms > 0);
   const never = Object.entries(zone.content?.viewers ?? {}).filter(
     ([ref, { name }]) => zone.inviteLog?.[ref]?.at && !openedBy(zone, ref, name),

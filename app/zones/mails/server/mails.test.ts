@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { App } from '#core/server/app.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { zoneUsage } from '#zones/desk/shared/routes.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -102,11 +103,12 @@ test('a digest for the evening comes the next morning where the computer was off
   expect([await sentAt(0, 9), await sentAt(0, 17), await sentAt(1, 9), await sentAt(1, 10)]).toEqual([0, 0, 1, 1]);
 });
 
-test('a rule that ran is told of in one digest', async () => {
+test('a rule that ran is told of in one digest, and each counts the days that the page stays up', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;
   await app.saveConfig({ zoneDigestEnabled: true, zoneDigestHour: 0 });
-  const { roomToken: room } = await publish(app, 'Marsvik', { viewers: { d: dana } });
+  const expiresAt = localDay(new Date(Date.now() + 4 * 86_400_000));
+  const { roomToken: room } = await publish(app, 'Marsvik', { viewers: { d: dana } }, { expiresAt });
   const tellOf = async (text: string, day: number): Promise<string> => {
     await world.post('/transport', { op: 'roomDelta', room, ref: 'd', kind: 'question', name: dana.name, text });
     // A rule runs once the act has been pulled, so after what it answers.
@@ -122,10 +124,10 @@ test('a rule that ran is told of in one digest', async () => {
     });
     app.now = () => Date.now() + day * 86_400_000;
     await _zoneDigestSweep(app);
-    return /Automations: .*/.exec(mailsOf(world).at(-1)?.[1] ?? '')?.[0] ?? '';
+    return mailsOf(world).at(-1)?.[1] ?? '';
   };
-  expect(await tellOf('When', 0)).toContain('1 run(s) - When');
-  expect(await tellOf('Where', 1)).toContain('1 run(s) - Where');
+  expect(await tellOf('When', 0)).toMatch(/expires in 4 days[^]*1 run\(s\) - When/);
+  expect(await tellOf('Where', 1)).toMatch(/expires in 3 days[^]*1 run\(s\) - Where/);
 });
 
 test('a reminder goes once, with the reader’s own link, not to one who opened it since the last pull, nor to one who opted out or was deleted', async () => {

@@ -9,7 +9,7 @@ import { type Kind, kindOf } from '#zones/desk/shared/kinds.ts';
 import { accountOf, zoneDesk, type Arrival } from '#zones/hub/server/door.ts';
 import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import type {} from '#zones/hub/shared/work-zone.ts';
-import { closesAt, type Zone } from '#zones/hub/shared/zone.ts';
+import { daysOpen, type Zone } from '#zones/hub/shared/zone.ts';
 import { hasZones, RECIPES } from './recipes.ts';
 
 declare module '#zones/hub/shared/zone.ts' {
@@ -89,11 +89,11 @@ async function tellOfReading(app: App, zone: Zone): Promise<void> {
 }
 
 async function tellOfExpiry(app: App, zone: Zone): Promise<void> {
-  const left = Math.ceil((closesAt(zone) - app.now()) / day);
-  const days = left > 0 && left <= watchedDays ? left : undefined;
+  const left = daysOpen(zone, app.now());
+  const days = left >= 0 && left <= watchedDays ? left : undefined;
   if (days === zone.toldDays) return;
   await app.store.patch('prospect_room', zone.id, { toldDays: days }, { actor: 'system' });
-  if (days) await raise(app, zone, 'zone.expiring', {}, { days, daysBefore: zone.toldDays });
+  if (days !== undefined) await raise(app, zone, 'zone.expiring', {}, { days, daysBefore: zone.toldDays });
 }
 
 /** What grows with time is told with its value before, so that a rule fires once, as its mark is passed. */
