@@ -130,6 +130,13 @@ export function _ccTableParse(text: unknown): Table | null {
   }
 }
 
+/** Finds a column in formulas. */
+const named = (key: string): RegExp => new RegExp(`(?<![\\w.])${key.replace(/[^\w]/g, '\\$&')}(?!\\w)`, 'g');
+
+/** The columns whose formulas name another. */
+export const workedOutWith = (key: string, cols: Table['cols']): Table['cols'] =>
+  cols.filter(({ formula = '' }) => formula.search(named(key)) >= 0);
+
 /** Its cells go too: another column of that name would show them. */
 export function dropColumn({ cols, rows }: Table, index: number): void {
   if (cols.length < 2) return;
@@ -144,8 +151,7 @@ export function relabel({ cols, rows }: Table, index: number, label: string): vo
   column.label = label;
   column.key = _ccKeyFor(label, cols.toSpliced(index, 1));
   if (column.key === before) return;
-  const whole = new RegExp(`(?<![\\w.])${before.replace(/[^\w]/g, '\\$&')}(?!\\w)`, 'g');
-  for (const other of cols) if (other.formula) other.formula = other.formula.replace(whole, column.key);
+  for (const other of cols) if (other.formula) other.formula = other.formula.replace(named(before), column.key);
   for (const row of rows) {
     if (!Object.hasOwn(row, before)) continue;
     row[column.key] = row[before]!;

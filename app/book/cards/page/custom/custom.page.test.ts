@@ -314,6 +314,19 @@ test('a text card becomes a table with totals, and cancelling keeps its text', a
   expect([...own.querySelectorAll('.cc-total td')].map(({ textContent }) => textContent)).toEqual(['Total', '3', '12.5', '37.5']);
 });
 
+test('who removes a column is told which other is worked out with it', () => {
+  const own = card('cc_text');
+  on._ccEditOpen(own);
+  on._ccConvertToTable(own.querySelector('.cc-tblbar button')!);
+  const remove = (at: number): void => own.querySelectorAll<HTMLElement>('.cc-tbled [aria-label="Remove this column"]')[at]!.click();
+  const told = (): string => document.getElementById('toasts')?.textContent ?? '';
+  remove(0);
+  expect(told()).not.toContain('worked out');
+  remove(0);
+  expect(told()).toContain('“Total” is worked out with “Qty”');
+  on._ccEditClose(own.querySelector('.cc-edit')!);
+});
+
 test('a value that its input has no place for is shown all the same, and money as money', () => {
   const shown = [...card('cc_fields').querySelectorAll<HTMLInputElement>('.field :is(input, select)')];
   expect(shown.map(({ value }) => value)).toEqual(['1 m', 'Platinum', 'in spring', '$1,250,000']);

@@ -6,7 +6,7 @@ import { button, iconButton } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { writeFormula } from '../../shared/custom-card.ts';
-import { _ccKeyFor, dropColumn, relabel, typedFormula, type Table } from '../../shared/formula.ts';
+import { _ccKeyFor, dropColumn, relabel, typedFormula, workedOutWith, type Table } from '../../shared/formula.ts';
 
 type CardElement = HTMLElement & { _ccTb?: Table };
 
@@ -102,7 +102,17 @@ export function _ccTbSet(input: HTMLInputElement, index: number, key: string): v
 }
 
 export function _ccTbDrop(control: Element, what: 'col' | 'row', index: number): void {
+  const { cols = [] } = _ccTbState(control)?.table ?? {};
+  const column = what === 'col' ? cols[index] : undefined;
   change(control, (table) => (what === 'row' ? table.rows.splice(index, 1) : dropColumn(table, index)));
+  if (!column || cols.includes(column)) return;
+  const [lacking] = workedOutWith(column.key, cols);
+  if (lacking)
+    showToast({
+      kind: 'warning',
+      title: `“${lacking.label || lacking.key}” is worked out with “${column.label || column.key}”`,
+      msg: 'Without that column it counts as 0. Change the formula, or press Cancel to keep the column.',
+    });
 }
 
 export function _ccTbMore(control: Element, what: 'col' | 'row'): void {
