@@ -51,8 +51,8 @@ const meetingFile: MenuItem = {
 
 /** The ways that hand out the record's card. */
 function cardWays({ type, id, record }: Open, noun: string): MenuItem[] {
-  // An address book holds people and organisations, and no machine that nobody can reach.
-  const isReached = !/^(?:activity|opportunity|product)$/.test(type) && lines(record).length > 1;
+  // An address book holds people and organisations, and no machine that nobody can reach; its state is whether it runs.
+  const isReached = !/^(?:activity|opportunity|product)$/.test(type) && lines({ ...record, state: '' }).length > 1;
   const hasCard = /^(?:company|contact|lead|partner)$/.test(type) || isReached;
   const onMac = /mac/i.test(navigator.userAgent);
   const contacts: MenuItem = {

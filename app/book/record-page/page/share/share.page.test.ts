@@ -17,6 +17,7 @@ beforeEach(async () => {
 });
 
 test('the menu offers the ways to share a record', () => {
+  on._entityDetailState!.record['state'] = 'Booked';
   on._edShare();
   expect(labels()).toEqual(['Share with a teammate or a partner', 'Email it']);
   document.querySelector('.menu')?.remove();
