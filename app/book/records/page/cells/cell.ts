@@ -87,10 +87,12 @@ function own(table: Formatters, field: string): Formatter | undefined {
   return Object.hasOwn(table, field) ? table[field] : undefined;
 }
 
+/** How the user's own types have what they declared, whatever its field is called. */
+const declaredAs: Formatters = { url: site, pill: _defaultFormatters['status']! };
+
 /** How a grid writes the cells of a column: in the caller's way, in that of the field, or plainly. */
-export function cellWriter(field: string, kind: ColumnKind, formatters: Formatters = {}, declared?: string): (row: AnyRecord) => Html {
-  const formatter =
-    own(formatters, field) ?? own(_defaultFormatters, field) ?? own(usual, field) ?? (declared === 'url' ? site : undefined);
+export function cellWriter(field: string, kind: ColumnKind, formatters: Formatters = {}, declared = ''): (row: AnyRecord) => Html {
+  const formatter = own(formatters, field) ?? own(_defaultFormatters, field) ?? own(usual, field) ?? own(declaredAs, declared);
   if (formatter) return (row) => formatter(_rowVal(row, field), row);
   if (kind === 'text' && isCode(field)) return (row) => code(_etRowVal(row, field));
   return (row) => plain(_etRowVal(row, field), kind);

@@ -55,6 +55,12 @@ test('fields with a meaning show it by words and colour', () => {
   vi.useRealTimers();
 });
 
+test('what a type declares a label is one in the list, too, whatever it is called', () => {
+  const write = (field: string, declared?: string): string => cellWriter(field, 'text', {}, declared)(row({ [field]: 'Rented' })).text;
+  expect(write('Stan', 'pill')).toBe(write('status'));
+  expect(write('Stan')).toBe('Rented');
+});
+
 test('an hour reads as the user’s clock tells it, a website as people say it, and only the stages of a deal have a gauge', () => {
   const write = (field: string, value: unknown): string => cellWriter(field, 'text')(row({ [field]: value })).text;
   expect(write('time', '14:00')).toMatch(/^2:00\sPM$/);
