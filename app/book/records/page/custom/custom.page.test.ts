@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 import { panel, showPanel } from '#core/page/panels.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
@@ -9,6 +9,7 @@ import type { LinkEntry } from '../../shared/link-routes.ts';
 import { fields } from '../../shared/type-definition.ts';
 import { find, openLists } from '../testing.ts';
 import { _edtDefByType } from '../types.ts';
+import { pointRefs } from './ref-field.ts';
 import { withCards } from './relationship-cards.ts';
 
 const boat = {
@@ -205,6 +206,18 @@ test('a field that names another record points at that one, also when it is save
     expect([...document.querySelectorAll('.toast')].at(-1)?.querySelector('.toast-msg')?.textContent).toBe(told);
   }
   expect(asked.filter(({ path, body }) => path === '/api/entity/boat' && body)).toHaveLength(3);
+});
+
+test('of two deals of one name, that of the customer whom the record names is meant', async () => {
+  const deals = ['Marsvik', 'Corvane'].map((sub, at) => ({ type: 'opportunity', id: `d${at}`, name: 'Renewal', sub }));
+  answers['/api/ref-search'] = { ok: true, results: [{ type: 'company', id: 'co', name: 'Corvane' }, ...deals] };
+  const kinds = { customer: 'ref:company', deal: 'ref:opportunity' };
+  const pointed = async (customer: string): Promise<string[]> =>
+    pointRefs(tableName('rental'), { id: 'r1', customer, deal: 'Renewal' }, kinds);
+  answers['/api/entity/ref-set'] = { ok: true, record: { id: 'r1' } };
+  expect(await pointed('Corvane')).toEqual([]);
+  expect(sent('/api/entity/ref-set')).toMatchObject({ key: 'deal', refId: 'd1' });
+  expect(await pointed('')).toEqual(['“Renewal” is not linked: several records have this name.']);
 });
 
 test('the form of a new record tells in life mode who will see it; that of a stored one is silent', async () => {

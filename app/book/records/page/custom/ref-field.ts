@@ -5,7 +5,7 @@ import { field } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { comparableName } from '../../shared/comparable.ts';
-import { _refTypesOf, isRefType, refBeside, refSearch, setRef } from '../../shared/ref-routes.ts';
+import { _refTypesOf, isRefType, refBeside, type RefHit, refSearch, setRef } from '../../shared/ref-routes.ts';
 
 let asked = { key: '', types: '' };
 
@@ -46,17 +46,26 @@ export function refField(type: string, key: string, kind: string, label: string,
   return html`${input}<datalist id="${listOf(key)}"></datalist>`;
 }
 
+/** The one record of this name; of several, the one that belongs to whom the record names as well: the customer's deal, say. */
+function meant(name: string, hits: readonly RefHit[], alsoNamed: readonly string[]): readonly RefHit[] {
+  const found = hits.filter((one) => comparableName(one.name) === comparableName(name));
+  const theirs = found.filter(({ sub }) => sub && alsoNamed.includes(comparableName(sub)));
+  return theirs.length === 1 ? theirs : found;
+}
+
 /**
  * Points the fields of a new record at the records that they name; a name that none or several have stays a text, and the
  * answer says so of each. Who types fast saves before anything was offered, so each name is looked up now.
  */
 export async function pointRefs(entityType: Table, record: AnyRecord, kinds: { [field: string]: string } = {}): Promise<string[]> {
   const unlinked: string[] = [];
-  for (const [key, kind] of Object.entries(kinds).filter(([, one]) => isRefType(one))) {
+  const pointing = Object.entries(kinds).filter(([, one]) => isRefType(one));
+  const named = pointing.map(([key]) => comparableName(record[key])).filter(Boolean);
+  for (const [key, kind] of pointing) {
     const name = String(record[key] ?? '').trim();
     if (!name || refBeside(entityType, record, key)) continue;
     const found = await ask(refSearch, { types: _refTypesOf(kind).join(','), q: name });
-    const [hit, ...others] = found.ok ? found.results.filter((one) => comparableName(one.name) === comparableName(name)) : [];
+    const [hit, ...others] = found.ok ? meant(name, found.results, named) : [];
     const set = hit && !others.length && (await ask(setRef, { entityType, entityId: record.id, key, refType: hit.type, refId: hit.id }));
     if (set && set.ok) continue;
     const refused = !found.ok ? found.error : set ? set.error : '';
