@@ -253,7 +253,9 @@ test('machines entered twice are found by their serial number, and by a name wit
     ['Mach-6', 'Pump', 'N/A'],
     ['Mach-7', 'Loader', 'DL-9'],
   ])
-    await put(machine, { id: id!, name, serialNumber });
+    await put(machine, { id: id!, name, serialNumber, owner: 'Orlick', ownerRef: 'company:Comp-2' });
+  // Whose each is helps to choose the one to keep.
+  expect((await groupsOf(machine))[0]?.records.map(({ company }) => company)).toEqual(['Orlick', 'Orlick']);
   expect((await groupsOf(machine)).map(({ reason, records }) => [reason, ...records.map(({ id }) => id)])).toEqual([
     ['name', 'Mach-1', 'Mach-2'],
     ['serial number', 'Mach-3', 'Mach-4'],

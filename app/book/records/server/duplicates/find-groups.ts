@@ -12,6 +12,7 @@ import { comparable } from '../../shared/comparable.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { isProtected, labelOf } from '../../shared/columns.ts';
 import { displayName } from '../../shared/record-name.ts';
+import { namedBeside } from '../../shared/ref-routes.ts';
 import { websiteOf } from '../../shared/website.ts';
 
 interface Joined {
@@ -175,7 +176,7 @@ function describeRecord(type: string, record: AnyRecord): DuplicateRecord {
     id: record.id,
     name: displayName(type, record),
     email: firstText(record, 'email'),
-    company: firstText(record, 'company'),
+    company: firstText(record, 'company') || namedBeside(record),
     ...(companyId && { companyId }),
     url: firstText(record, 'companyUrl', 'url'),
     jobTitle: firstText(record, 'jobTitle'),
