@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
+import { newNameOf, withNewKeys } from '../../shared/new-names.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
 import type { CustomTypes } from '../door.ts';
 
@@ -39,8 +40,10 @@ export function makeCustomTypes({ store }: App): CustomTypes {
       const before = structuredClone(types);
       edit(types);
       const isThere = (type: string): boolean => types.has(type) || isBuiltIn(type);
-      for (const [type, definition] of types)
+      for (const [type, changed] of types) {
+        const definition = changed.removedFields?.length ? asHeld(changed) : changed;
         types.set(type, { ...withRemoved(definition, before.get(type)), ...takenOff(definition, before.get(type), isThere) });
+      }
       await store.put('entity_def', { ...store.get('entity_def', customTypesId), id: customTypesId, types: Object.fromEntries(types) });
     },
     withGrid: () => [...new Set([..._SV_CORE_TYPES, ...all().keys()])].filter(isTableName),
@@ -49,6 +52,14 @@ export function makeCustomTypes({ store }: App): CustomTypes {
       return _SV_CORE_TYPES.has(key) || all().has(key);
     },
   };
+}
+
+/** A field that comes back is called what the records call it still: a new "Days" is their `days`. */
+function asHeld(definition: TypeDefinition): TypeDefinition {
+  const { fields = [], fieldTypes = {}, removedFields = [] } = definition;
+  const held = new Map(removedFields.map((field) => [field.toLowerCase(), field]));
+  const names = Object.fromEntries(fields.map((field) => [field, held.get(field.toLowerCase()) ?? field]));
+  return { ...definition, fields: fields.map((field) => newNameOf(names, field)), fieldTypes: withNewKeys(names, fieldTypes) };
 }
 
 /** Notes the fields, and the kinds of fields, that were taken off the type: a colleague who still has them would bring them back. */

@@ -141,6 +141,16 @@ test('a field that gets another name keeps its values, its kind and its place, a
   expect(others.match(/"(installed on|owner)"/g)).toHaveLength(8);
 });
 
+test('a field that was taken off a type comes back with its values, whatever its capitals are now', async () => {
+  const app = await startApp();
+  const type = tableName('rental');
+  await app.api(saveType, { type, fields: ['name', 'days'], fieldTypes: { days: 'number' } });
+  await app.api(saveType, { type, fields: ['name'], fieldTypes: {}, edit: true });
+  expect(await app.api(addTypeField, { type, field: 'Days' })).toMatchObject({ ok: true });
+  const answer = await app.api(typeList, {});
+  expect(answer.ok && answer.types['rental']).toMatchObject({ fields: ['name', 'days'], removedFields: [] });
+});
+
 test('a field that moved, went or came is not taken for a renamed one', () => {
   const before = ['name', 'a', 'b', 'c'];
   for (const now of [
