@@ -204,6 +204,8 @@ export async function claimTheHub(app: App): Promise<void> {
 /** Ends the membership, and with it what the organization shared with this install; what was made here stays. */
 export async function leaveTheOrganization(app: App): Promise<void> {
   const orgId = organizationOf(app.loadConfig());
+  // Another window may have left, or an administrator ended it, since the button was drawn.
+  if (!orgId) return;
   await handIn(app);
   const answer = await heard(app, 'Leave your organization', 'leave', { orgId });
   // One that is gone needs no leave.

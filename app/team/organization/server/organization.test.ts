@@ -46,7 +46,8 @@ test('a mailed invite makes a colleague a member with the organization’s key, 
   expect(await ben.api(routes.joinTeam, { invite: made.invite })).toMatchObject({ claimed: 'held' });
   expect(await ben.api(routes.claimHub, {})).toMatchObject({ ok: false });
   expect(await ann.api(routes.leaveOrg, {})).toMatchObject({ ok: false, error: expect.stringContaining('only administrator') });
-  expect(await ben.api(routes.leaveOrg, {})).toEqual({ ok: true });
+  // The second press comes from a window that still shows the button.
+  for (const _ of [1, 2]) expect(await ben.api(routes.leaveOrg, {})).toEqual({ ok: true });
   expect([pairingOf(ben.loadConfig()), ben.loadConfig().claimedOrgId]).toEqual([undefined, undefined]);
 });
 
