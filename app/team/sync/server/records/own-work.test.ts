@@ -34,7 +34,7 @@ import { installPack } from '#packs/registry/shared/pack.ts';
 import { joinTeam, leaveOrg, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
 import { features } from '#features.server.ts';
 import { unpublishZone } from '#zones/hub/shared/zone.ts';
-import { flagRecords, recordReach, saveSyncSettings, subscribe, teamOnAccount } from '../../shared/routes.ts';
+import { flagRecords, recordReach, saveSyncSettings, subscribe, syncStatus, teamOnAccount } from '../../shared/routes.ts';
 import { computeScorecard } from '#team/dashboard/server/door.ts';
 import { managerNumbers } from '#team/dashboard/shared/routes.ts';
 import { transport } from '#team/sharing/server/door.ts';
@@ -187,6 +187,7 @@ test('what somebody of the organization deletes while they are out of it goes fr
 
   expect(await ben.api(leaveOrg, {})).toMatchObject({ ok: true });
   expect(ben.store.getAll('company').map(({ id }) => id)).toEqual(['gone', 'kept']);
+  expect(await ben.api(syncStatus, {})).toMatchObject({ purged: { records: 1 } });
   await ben.store.remove('company', 'gone');
   await ben.store.patch('company', 'kept', { companyCity: 'Oslo' });
   await ben.store.link('kept', 'Dee');
@@ -200,6 +201,7 @@ test('what somebody of the organization deletes while they are out of it goes fr
       ]);
     expect(ann.store.getLinked('kept')).toEqual(['Dee']);
   }, 10_000);
+  expect(await ben.api(syncStatus, {})).toMatchObject({ purged: null });
 });
 
 test.each(['out of the organization', 'sharing nothing'])(

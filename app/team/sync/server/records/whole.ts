@@ -195,6 +195,8 @@ export async function _rsStatus(app: App, fresh = false): Promise<SyncStatus> {
   const view = use(_rsCfg)();
   const { claimedOrgId = '', recSync = {} } = app.loadConfig();
   const { purgedAt, purgedFrom = '', purgedReason = '', purgedRecords = 0 } = recSync;
+  // Whoever is back in it has the records again.
+  const isBack = view.paired && recSync.orgName === purgedFrom;
   const types = _rsSyncableTypes(app);
   const known = use(customTypes).all();
   const keptOff = types.reduce((sum, type) => {
@@ -211,7 +213,7 @@ export async function _rsStatus(app: App, fresh = false): Promise<SyncStatus> {
   return {
     ok: true,
     ...settings,
-    purged: purgedAt ? { at: purgedAt, from: purgedFrom, reason: purgedReason, records: purgedRecords } : null,
+    purged: purgedAt && !isBack ? { at: purgedAt, from: purgedFrom, reason: purgedReason, records: purgedRecords } : null,
     seatOrg: claimedOrgId,
     orgMismatch: Boolean(paired && claimedOrgId && orgId !== claimedOrgId),
     paired,
