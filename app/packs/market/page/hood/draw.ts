@@ -25,7 +25,7 @@ export function _nbhAgo(at: string): string {
   const days = Math.floor((Date.now() - time) / dayMs);
   if (days <= 0) return 'today';
   if (days === 1) return 'yesterday';
-  return days < 30 ? `${days} days ago` : new Date(time).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
+  return days < 30 ? `${days} days ago` : nearDay(at);
 }
 
 const wideSays =
