@@ -41,6 +41,7 @@ export const values: ServerFeature = {
     followDeal(app, write);
     void followPrice(app, write).catch((error: unknown) => app.log(`[price-check] a price was not followed: ${reasonOf(error)}`));
   },
+  briefExtras: async (app) => ({ heldMails: await app.use(homeValues).unread() }),
   homeCard(listing) {
     const { dealRead } = listing;
     if (dealRead?.mode !== 'listing') return {};

@@ -1,7 +1,7 @@
 /** The pieces that the morning brief, the wrap-up and other pages of the day share. */
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { html, type Call, type Html } from '#core/page/html.ts';
 import { button, card, figure, progress, row } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { ClosingDeal } from '#book/deals/shared/closing.ts';
@@ -16,15 +16,17 @@ export interface Tile {
   type?: string;
   id?: string;
   overdue?: boolean;
+  /** What a press does in place of opening the record. */
+  press?: Call;
 }
 
 /** A card of lines that lead to their records; nothing for an empty list. */
 export function _briefSimpleGrid<Item>(title: string, items: readonly Item[], tileOf: (item: Item) => Tile): Html | '' {
   if (!items.length) return '';
   const lines = items.map((item) => {
-    const { title: name, sub, type, id, overdue } = tileOf(item);
+    const { title: name, sub, type, id, overdue, press = type && id && call('_briefGo', type, id) } = tileOf(item);
     const detail = html`<span class="${overdue ? 'cut late' : 'cut'}">${sub}</span>`;
-    return row({ title: name, detail, ...(type && id && { press: call('_briefGo', type, id) }) });
+    return row({ title: name, detail, ...(press && { press }) });
   });
   return card({ title, count: items.length, body: lines });
 }
@@ -90,7 +92,11 @@ export function _briefExtrasHtml(withCoverage: boolean): Html | '' {
   const { quota, closing, coverage: accounts, findBuyers } = _briefExtras;
   const tiles = (key: string): readonly Tile[] => (_briefExtras?.[key] ?? []) as readonly Tile[];
   const buyers = findBuyers !== undefined && on._findBriefHtml(findBuyers as Parameters<typeof on._findBriefHtml>[0]);
-  return html`${_briefSimpleGrid('Contract dates', tiles('contractDates'), (one) => one)}${buyers}${_briefSimpleGrid('New matches', tiles('newMatches'), (one) => one)}${_briefQuotaTicker(quota)}${_briefClosingGrid(closing)}${withCoverage && coverage(accounts)}`;
+  const held = _briefSimpleGrid('Held for your review', tiles('heldMails'), (one) => ({
+    ...one,
+    press: call('_schedHeld'),
+  }));
+  return html`${_briefSimpleGrid('Contract dates', tiles('contractDates'), (one) => one)}${held}${buyers}${_briefSimpleGrid('New matches', tiles('newMatches'), (one) => one)}${_briefQuotaTicker(quota)}${_briefClosingGrid(closing)}${withCoverage && coverage(accounts)}`;
 }
 
 /** Opens a record; the way back from it leads to the page of the day that it was opened from. */

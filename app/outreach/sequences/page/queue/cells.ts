@@ -58,7 +58,7 @@ function wordsFor(row: QueueRow): string {
 
 /** Reasons that are stored as keys, in words. */
 const reasonsInWords = new Map([
-  ['confirmation-sent-by-cloud-function', 'The event’s page has confirmed it'],
+  ['confirmation-sent-by-cloud-function', 'Confirmed already'],
   ['event-date-moved', 'The event was moved'],
   ['event-date-moved-past', 'The event was moved'],
 ]);

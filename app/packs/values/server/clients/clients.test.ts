@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { contactIndex } from '#packs/homes/server/door.ts';
+import { briefExtras } from '#day/briefs/shared/morning-brief.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startStandIn } from '../../../../../services/stand-ins/stand-in.ts';
 import { startMortgageRates, type RateService } from '../../../../../services/stand-ins/mortgage-rates.ts';
@@ -119,6 +120,8 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
     inlineBody: expect.stringMatching(/about \$500,000.*about \$\d+,000<.*Ida Alm$/s),
   });
   expect(await app.api(homeValueClients, {})).toMatchObject({ rows: [{}, { monthly: true, queuedThisMonth: true }] });
+  // Nobody pressed for it, so the brief tells that it waits.
+  expect(await app.api(briefExtras, {})).toMatchObject({ heldMails: [{ title: 'Walter Odell', sub: mail!.inlineSubject }] });
 
   await app.store.patch('contact', 'vip', { email: 'vera@mail.example' });
   const both = await app.api(queueHomeValues, { keys: ['vip|mill', 'walter|juniper'] });

@@ -48,6 +48,8 @@ export interface HomeValues {
   _hvQueue(keys: readonly string[]): Promise<QueuedValues>;
   /** Marks past clients, then holds the mails that are due this month. */
   _hvMonthlyTick(): Promise<void>;
+  /** The mails that go only once the agent has read them. */
+  unread(): Promise<{ title: string; sub: string }[]>;
 }
 export const homeValues: Service<HomeValues> = service('what past clients’ homes are worth');
 
@@ -210,5 +212,7 @@ export function makeHomeValues(app: App): HomeValues {
         _hvTickBusy = false;
       }
     },
+    unread: async () =>
+      (await waiting({})).map(({ contactId = '', inlineSubject = '' }) => ({ title: _hvName(contactId), sub: inlineSubject })),
   };
 }

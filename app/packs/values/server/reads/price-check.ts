@@ -110,7 +110,8 @@ export function makePriceCheck(app: App): (type: string, id: string, force: bool
     if (kept && !force && kept.price === price && kept.sqft === sqft && app.now() - Date.parse(kept.at) < freshMs)
       return { check: kept, none: '' };
 
-    const since = localDay(new Date(app.now() - 365 * dayMs));
+    const yearBefore = (moment: number): string => localDay(new Date(moment - 365 * dayMs));
+    const since = yearBefore(app.now());
     const all = await salesAround(app, property, since);
     const alike = all.filter((sale) => isLike(sale, sqft));
     const sales = alike.length >= fewestSales ? alike : all;
@@ -135,7 +136,8 @@ export function makePriceCheck(app: App): (type: string, id: string, force: bool
       medianPerSqft,
       n: byHood ? Math.max(byHood.priced, byHood.perSqftN) : sales.length,
       where: byHood?.label || text(property.zip).slice(0, 5),
-      since,
+      // Where the county is down, its figures are older than today's.
+      since: byHood ? yearBefore(Date.parse(byHood.at) || app.now()) : since,
       sales: byHood
         ? byHood.sales.slice(0, mostShown).map((sale) => ({ ...sale, sqft: 0, perSqft: 0, source: 'county' as const }))
         : sales.slice(0, mostShown),
