@@ -62,7 +62,7 @@ function showingBlocks({ showings, coming = [], openHouses = [], feedback }: Sel
   const chart = _szFeedbackHtml(feedback, LI_PAL_ZONE);
   return [
     ...(showings && !showings.length
-      ? [{ id: 'sz-showings', kind: 'section', title: 'Showings', body: 'Nobody has seen the home yet.', tab }]
+      ? [{ id: 'sz-showings', kind: 'section', title: 'Showings', body: 'No showing yet.', tab }]
       : []),
     ...table(
       'sz-showings',
