@@ -74,6 +74,7 @@ export const kinds: Readonly<Record<string, MailKind>> = {
     words: (name) => `${hi}I hope ${name} gave you something to take along. Shall we talk about what it could mean for you?`,
     isOver: true,
     walkIn: {
+      subject: (name) => `After your visit: ${name}`,
       words: () =>
         `${hi}Thank you again for coming by. Is there anything that you would like to know or to see once more? Just reply to this email.`,
     },
