@@ -313,13 +313,15 @@ test('what is corrected at the listing service is corrected on the home, and wha
 test('a home that was taken off and listed anew between two pulls goes on as the same listing', async () => {
   const saved = await app.api(saveFeed, feedAt('reso', { baseUrl: `${service.url}/again`, pullSold: false }));
   if (!saved.ok) throw new Error(saved.error);
-  service.homes = [home('K1', '1 Kite Way')];
+  const photos = ['front.jpg', 'back.jpg'];
+  service.homes = [home('K1', '1 Kite Way', { photos })];
   await app.use(feedPulls)._mlsPullRun(saved.id);
   service.homes = [
     home('K1', '1 Kite Way', { status: 'Withdrawn', changed: '2026-03-03T10:00:00Z' }),
-    home('K2', '1 Kite Way', { changed: '2026-03-03T11:00:00Z' }),
+    home('K2', '1 Kite Way', { changed: '2026-03-03T11:00:00Z', photos: [...photos, 'deck.jpg'] }),
   ];
-  expect(await app.use(feedPulls)._mlsPullRun(saved.id)).toMatchObject({ created: 0 });
+  // The photos that it had come under its new number, and stand there once.
+  expect(await app.use(feedPulls)._mlsPullRun(saved.id)).toMatchObject({ created: 0, photosAdded: 1 });
   expect(await app.store.find('on_market', { mlsNumber: 'K2' })).toMatchObject([{ mlsAlso: ['K1'], listingStatus: 'Active' }]);
 });
 

@@ -1,9 +1,11 @@
+import { readFile } from 'node:fs/promises';
 import type { App } from '#core/server/app.ts';
 import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
-import { uploadDocument } from '#book/documents/shared/document.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
+import { type Document, uploadDocument } from '#book/documents/shared/document.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
 import { _phOrderOf } from '#packs/homes/shared/photos.ts';
 
@@ -79,6 +81,20 @@ async function keepOrder(
   await app.store.patch(type, id, { photoOrder, photosTaken } as object, { actor: 'system', reason: 'photos pulled' });
 }
 
+/** Tells which of these photos a picture is, each once: a home that is listed anew under another number brings them under other names. */
+function recognizer(app: App, photos: readonly Document[]): (bytes: Buffer) => Promise<string | undefined> {
+  const left = new Map(photos.map(({ id, size }) => [id, size]));
+  return async (bytes) => {
+    for (const [id, size] of left) {
+      const path = size === bytes.length && (await app.use(documentFiling).pathOf(id));
+      if (!path || !bytes.equals(await readFile(path))) continue;
+      left.delete(id);
+      return id;
+    }
+    return undefined;
+  };
+}
+
 /** Files the photos that a listing lacks, and gives their number. One that fails is told and passed over. */
 export async function _sitePullPhotos(
   app: App,
@@ -97,12 +113,19 @@ export async function _sitePullPhotos(
   let added = 0;
   const wanted = photos.slice(0, SITE_PHOTOS_MAX);
   const own = namesOf(wanted, source, (name) => known.has(name) || taken.has(name));
+  const recognize = recognizer(app, source === 'mls' ? filed.filter(({ filename = '' }) => !own.includes(filename)) : []);
   for (const [at, photo] of wanted.entries()) {
     const filename = own[at] || `photo-${added + 1}.jpeg`;
     names.push(filename);
     if (known.has(filename) || taken.has(filename)) continue;
     try {
-      const dataB64 = (await read(app, photo, source)).toString('base64');
+      const bytes = await read(app, photo, source);
+      const earlier = await recognize(bytes);
+      if (earlier) {
+        known.set(filename, earlier);
+        continue;
+      }
+      const dataB64 = bytes.toString('base64');
       const sent = { entityType, entityId: listing.id, filename, mimeType: 'image/jpeg', dataB64, source: `${source} photos` };
       const answer = await app.api(uploadDocument, sent);
       if (!answer.ok) throw new Error(answer.error || 'upload failed');
