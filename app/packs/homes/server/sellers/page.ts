@@ -61,9 +61,7 @@ function showingBlocks({ showings, coming = [], openHouses = [], feedback }: Sel
   const tab = 'Showings';
   const chart = _szFeedbackHtml(feedback, LI_PAL_ZONE);
   return [
-    ...(showings && !showings.length
-      ? [{ id: 'sz-showings', kind: 'section', title: 'Showings', body: 'No showing yet.', tab }]
-      : []),
+    ...(showings && !showings.length ? [{ id: 'sz-showings', kind: 'section', title: 'Showings', body: 'No showing yet.', tab }] : []),
     ...table(
       'sz-showings',
       counted(showings?.length ?? 0, 'showing'),
