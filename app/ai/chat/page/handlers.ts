@@ -28,16 +28,7 @@ export {
   _dashLeaveThread,
   _dashToggleWide,
   _dashWideOn,
+  _zvThreadHeadSet,
 } from './thread/messages.ts';
 export { _zvChatInboxLoad, _zvChatRenderStrip, _zvDockBadges } from './views/inbox.ts';
-export {
-  _zvChatBackToAI,
-  _zvChatCloseThread,
-  _zvChatOpenThread,
-  _zvChatRenderThread,
-  _zvChatSendToThread,
-  refreshThread as _zvChatThreadAgain,
-  _zvDockRenderMessages,
-  _zvThreadHeadSet,
-} from './views/messages.ts';
 export { _ZV_DOCK_BLURB, _zvChatSetInputMode, _zvDockPill, _zvDockReturn, _zvDockShow } from './views/views.ts';

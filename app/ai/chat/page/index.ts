@@ -4,13 +4,18 @@ import * as handlers from './handlers.ts';
 import './assistant/state.ts';
 import './chat.css';
 import './state.ts';
-import { followView, refreshThread } from './views/messages.ts';
+import { isInView } from './thread/messages.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+
+/** A conversation that comes back into view is read from then on. */
+function followView(): void {
+  if (on._zvChatThread && isInView()) void on._zvChatThreadAgain();
+}
 
 /** The chat goes home when its home comes into view, and follows the user everywhere else. */
 function followPage(): void {
@@ -34,7 +39,7 @@ wrap('_zvDataApply', 'chat', (before) => (changed) => {
   before(changed);
   if (on._ZV_DOCK.view === 'automations' && touches(changed, ['automation_pending'])) void on._zvDockRenderAutomations();
   if (!touches(changed, ['room_chat', 'chat_mark', 'shared_room', 'automation_pending'])) return;
-  if (on._zvChatThread) void refreshThread();
+  if (on._zvChatThread) void on._zvChatThreadAgain();
   else void on._zvChatInboxLoad();
 });
 addEventListener('DOMContentLoaded', start);

@@ -4,10 +4,11 @@ import * as assistant from './assistant/handlers.ts';
 import * as quickActions from './quick-actions/edit.ts';
 import * as automations from './views/automations.ts';
 import * as dialogs from './views/dialogs.ts';
+import * as messages from './views/messages.ts';
 import * as pageFit from './views/page-fit.ts';
 
-type Own = typeof assistant & typeof automations & typeof dialogs & typeof pageFit & typeof quickActions;
+type Own = typeof assistant & typeof automations & typeof dialogs & typeof messages & typeof pageFit & typeof quickActions;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
-expose({ ...assistant, ...automations, ...dialogs, ...pageFit, ...quickActions });
+expose({ ...assistant, ...automations, ...dialogs, ...messages, ...pageFit, ...quickActions });

@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import type { Turn } from '#ai/models/shared/assistant.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { chatBox } from './box.ts';
 
@@ -10,6 +11,16 @@ export const _dashHistory: Turn[] = [];
 
 export function messageList(): HTMLElement | null {
   return document.getElementById('dashMessages');
+}
+
+/** Whether the user has the conversation in view: it stays open in a dock that is closed and a window that is hidden. */
+export const isInView = (): boolean => !document.hidden && messageList()?.checkVisibility() === true;
+
+/** Puts a fixed row over the messages, or takes it away. */
+export function _zvThreadHeadSet(content?: Html | null): void {
+  document.getElementById('zvThreadHead')?.remove();
+  if (!content) return;
+  messageList()?.insertAdjacentHTML('beforebegin', html`<div id="zvThreadHead">${content}</div>`.text);
 }
 
 /** How high each list was when its place was last set right. */

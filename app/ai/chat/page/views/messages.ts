@@ -22,7 +22,7 @@ import {
 } from '../../shared/conversations.ts';
 import { _zvAutoAgo } from '../dock/news.ts';
 import { _dashGiveBack } from '../thread/box.ts';
-import { messageList, scrollToEnd, showThread } from '../thread/messages.ts';
+import { _zvThreadHeadSet, isInView, messageList, scrollToEnd, showThread } from '../thread/messages.ts';
 import { holdConversation, rememberView, _zvChatSetInputMode } from './views.ts';
 
 function conversationRow({ roomId, title, lastText, lastAt, unread }: Conversation): Html {
@@ -50,13 +50,6 @@ export function _zvDockRenderMessages(): void {
   const start = button({ label: 'New message', icon: 'plus', small: true, kind: 'line', press: call('_zvChatNewDm') });
   const reminders = iconButton({ label: 'Chat reminders', icon: 'bell', small: true, press: call('_zvChatNotifyOpen') });
   rewrite(list, html`<div class="acts">${start}${reminders}</div>${threads.length ? threads.map(conversationRow) : none}`);
-}
-
-/** Puts a fixed row over the messages, or takes it away. */
-export function _zvThreadHeadSet(content?: Html | null): void {
-  document.getElementById('zvThreadHead')?.remove();
-  if (!content) return;
-  messageList()?.insertAdjacentHTML('beforebegin', html`<div id="zvThreadHead">${content}</div>`.text);
 }
 
 function threadHead(title: string, roomId: string): Html {
@@ -102,11 +95,8 @@ export function _zvChatRenderThread(messages: ChatMessage[], me: Me): void {
   else scrollToEnd();
 }
 
-/** Whether the user has the conversation in view: it stays open in a dock that is closed and a window that is hidden. */
-const isInView = (): boolean => !document.hidden && messageList()?.checkVisibility() === true;
-
 /** Reads the open conversation and draws it; what comes back after the user left it is dropped. */
-export async function refreshThread(): Promise<void> {
+export async function _zvChatThreadAgain(): Promise<void> {
   const thread = on._zvChatThread;
   if (!thread) return;
   const answer = await ask(chatThread, { roomId: thread.roomId });
@@ -121,11 +111,6 @@ export async function refreshThread(): Promise<void> {
   _zvChatSetInputMode();
   if (isInView()) await ask(readChat, { roomId: thread.roomId });
   await on._zvChatInboxLoad();
-}
-
-/** A conversation that comes back into view is read from then on. */
-export function followView(): void {
-  if (on._zvChatThread && isInView()) void refreshThread();
 }
 
 /** Opens a conversation with people in the chat. */
@@ -144,7 +129,7 @@ export async function _zvChatOpenThread(roomId: string): Promise<void> {
   on._zvChatRenderStrip();
   _zvChatSetInputMode();
   document.getElementById('dashInput')?.focus();
-  await refreshThread();
+  await _zvChatThreadAgain();
 }
 
 /** Leaves a conversation for the view that it was opened from. */
@@ -163,7 +148,7 @@ export async function _zvChatSendToThread(text: string): Promise<void> {
   }
   if (answer.failed) on.tellUndelivered({ failed: answer.failed });
   if (answer.notifiedRecipient) showToast({ kind: 'success', title: 'Texted them too', msg: 'It went out from your number via Messages.' });
-  await refreshThread();
+  await _zvChatThreadAgain();
 }
 
 /** Takes a conversation off the list until the other side writes again. */
