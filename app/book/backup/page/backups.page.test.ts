@@ -74,10 +74,15 @@ test('a chosen file is restored once the user says yes, without the settings whe
 });
 
 test('who moves to another computer is told to quit the old one, so that no scheduled mail goes twice', async () => {
-  answers['/api/backup/restore-file'] = { ok: true, staged: true, dbBytes: 4096, configRestored: true, keyStaged: true };
+  const unpacked = Promise.withResolvers<object>();
+  answers['/api/backup/restore-file'] = () => unpacked.promise;
   const restored = on._bkRestoreFile('zovira-snapshot-1.zip');
   [...document.querySelectorAll<HTMLElement>('#confirmModal button')].find(({ textContent }) => textContent === 'Restore')?.click();
+  // To unpack a large one takes minutes.
+  await expect.poll(() => input('bkStatus').textContent).toBe('Reading the snapshot…');
+  unpacked.resolve({ ok: true, staged: true, dbBytes: 4096, configRestored: true, keyStaged: true });
   await restored;
+  expect(input('bkStatus').textContent).toBe('');
   expect([...document.querySelectorAll('.toast')].at(-1)?.textContent).toContain('quit it there');
 });
 

@@ -60,7 +60,10 @@ export async function _bkRestoreFile(name: string): Promise<void> {
     'Your current database is kept as a .pre-restore copy, so this is reversible.',
   ];
   if (!(await on.showConfirm('Restore this backup?', lines, 'Restore'))) return;
+  // A large snapshot takes minutes to unpack.
+  say(status, 'Reading the snapshot…');
   const answer = await ask(restoreFile, { name, includeConfig: withSettings() });
+  say(status, '');
   if (answer.ok) tellStaged('Quit and relaunch zovira to apply the restored backup.', answer);
   else showToast({ kind: 'error', title: 'Restore failed', msg: answer.error || 'Failed' });
 }

@@ -163,8 +163,8 @@ async function send({ type, ids, items }: BulkState): Promise<void> {
   const failures = results.flatMap(({ ok, error = '' }, at) => (ok ? [] : failureOf(type, items[at], ids[at], error)));
   showToast({
     kind: failed ? 'warning' : 'success',
-    title: `Updated ${succeeded} / ${total}`,
-    msg: failed ? `${failed} failed` : '',
+    title: `Updated ${grouped(succeeded)} / ${grouped(total)}`,
+    msg: failed ? `${grouped(failed)} failed` : '',
     ..._etWhichFailed(failures),
   });
   closeBulkUpdateModal();
