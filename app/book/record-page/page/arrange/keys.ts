@@ -12,7 +12,7 @@ const steps: { readonly [key: string]: readonly [x: number, y: number] } = {
 };
 
 /** Moves a card by the arrow keys to the next free place that way. */
-export function _edArrangeKey(press: KeyboardEvent, key: string): void {
+export async function _edArrangeKey(press: KeyboardEvent, key: string): Promise<void> {
   const step = steps[press.key];
   const entry = findCard(key);
   const state = on._entityDetailState;
@@ -25,7 +25,10 @@ export function _edArrangeKey(press: KeyboardEvent, key: string): void {
   for (let far = 1; far <= lowest + LM_COLS; far++) {
     const [column, row] = [x + step[0] * far, y + step[1] * far];
     if (column < 1 || column + w - 1 > LM_COLS || row < 1 || row > lowest) return;
-    if (_lmFits(peers, entry, page, column, row, w, h)) return void on._edPlaceCard(key, page, column, row);
+    if (!_lmFits(peers, entry, page, column, row, w, h)) continue;
+    await on._edPlaceCard(key, page, column, row);
+    // Its place may be further down than the window shows.
+    return document.activeElement?.closest('.card')?.scrollIntoView({ block: 'nearest' });
   }
 }
 

@@ -1,6 +1,6 @@
 import { call, element, on } from '#core/page/handlers.ts';
-import { html, trusted, type Html } from '#core/page/html.ts';
-import { button, card, empty, iconButton } from '#core/page/kit.ts';
+import { html, trusted, type Call, type Html } from '#core/page/html.ts';
+import { button, card, empty, iconButton, type IconKey } from '#core/page/kit.ts';
 import { touches } from '#core/page/panels.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import type { SlotWidget } from '../../shared/slots.ts';
@@ -66,17 +66,17 @@ export function refreshSlots(changed: Set<string>): void {
   }
 }
 
-const clearButton = (index: number): Html =>
-  iconButton({ label: 'Empty this slot', icon: 'close', small: true, press: call('_dashSlotClear', index) });
-const editButton = (index: number): Html =>
-  iconButton({ label: 'Edit this widget', icon: 'pencil', small: true, press: call('_dashSlotEdit', index) });
+const slotTool = (label: string, icon: IconKey, press: Call, title: string): Html =>
+  iconButton({ label, icon, small: true, press, more: { 'aria-label': title ? `${label}: ${title}` : label } });
+const clearButton = (index: number, title = ''): Html => slotTool('Empty this slot', 'close', call('_dashSlotClear', index), title);
+const editButton = (index: number, title = ''): Html => slotTool('Edit this widget', 'pencil', call('_dashSlotEdit', index), title);
 
 function drawFrame(slot: HTMLElement, index: number, widget: SlotWidget, body: Html, usual = ''): void {
   const page = widget.clickPanel || kinds[widget.type]?.panel?.(widget);
   const title = widget.label || String(widget['title'] ?? '') || usual;
   slot.innerHTML = card({
     title: page ? html`<button type="button" class="slot-open" onclick="${call('goPanel', page)}">${title || 'Open'}</button>` : title,
-    actions: [editButton(index), clearButton(index)],
+    actions: [editButton(index, title), clearButton(index, title)],
     body: html`<div class="slot-body" style="${trusted(styleOf(widget))}">${body}</div>`,
   }).text;
   const inside = slot.querySelector<HTMLElement>('.slot-body')!;

@@ -204,7 +204,10 @@ export function _epdAdd(kind: BlockKind): void {
   D.open[block.id] = true;
   D.dirty = true;
   draw();
-  document.querySelector(`.epd-block[data-at="${D.blocks.indexOf(block)}"]`)?.scrollIntoView({ block: 'nearest' });
+  const added = document.querySelector(`.epd-block[data-at="${D.blocks.indexOf(block)}"]`);
+  added?.scrollIntoView({ block: 'nearest' });
+  // It is written next.
+  added?.querySelector<HTMLElement>('.epd-editor :is(input, textarea, select, button)')?.focus({ preventScroll: true });
 }
 
 export function _epdAddMenu(pressed: HTMLElement): void {

@@ -158,7 +158,9 @@ export function _wsDrop(path: string): void {
 export function _wsAdding(isOpen: boolean): void {
   S.adding = isOpen;
   drawLeft();
-  byId('wsLeft')?.querySelector('.ws-add')?.scrollIntoView({ block: 'nearest' });
+  const kinds = byId('wsLeft')?.querySelector('.ws-add');
+  kinds?.scrollIntoView({ block: 'nearest' });
+  kinds?.querySelector<HTMLElement>('.two')?.focus({ preventScroll: true });
 }
 
 export function _wsAdd(kind: string): void {
@@ -169,7 +171,10 @@ export function _wsAdd(kind: string): void {
   page.blocks.push(block);
   Object.assign(S, { open: block.id, adding: false });
   redrawn();
-  byId('wsLeft')?.querySelector('.ws-block.open')?.scrollIntoView({ block: 'nearest' });
+  const added = byId('wsLeft')?.querySelector('.ws-block.open');
+  added?.scrollIntoView({ block: 'nearest' });
+  // It is written next.
+  added?.querySelector<HTMLElement>('.ws-fields :is(input, textarea, select, button)')?.focus({ preventScroll: true });
   showBlock(block.id);
 }
 
