@@ -55,6 +55,14 @@ test('how long ago something happened goes by the calendar, and an earlier year 
   expect(when).toEqual(['13 h ago', 'yesterday', '2 days ago', 'Dec 30, 2026', 'Dec 20, 2026']);
 });
 
+test('a zone that has expired is not counted as live', async () => {
+  served.answers['/api/zones-home'] = { ...home, rows: [partners, { ...partners, id: 'Room-2', expired: true }] };
+  await readHome();
+  await _zvZbZone('');
+  expect(document.querySelector('#zvZonesBoard')?.textContent).toContain('2 zones, 1 live');
+  served.answers['/api/zones-home'] = home;
+});
+
 test('the board says so when the latest visits could not be read', async () => {
   served.answers['/api/zones-home'] = { ...home, rows: [{ ...partners, syncError: 'The service is away.' }] };
   await readHome();

@@ -50,11 +50,14 @@ function overview(about: string, stats: Stats, days: Day[]): Html {
     ${card({ title: 'Visits by day', actions: span, body: visitBars(stats.days, days) })}${card({ title: 'What they did', body: ring(stats) })}</div>`;
 }
 
+/** Readers get in; one that has expired is still published. */
+const isOpen = ({ live, expired }: HomeRow): boolean => live && !expired;
+
 function zoneTable(zones: HomeRow[], days: Day[]): Html {
   const byZone = Map.groupBy(board.acts, ({ roomId }) => roomId);
   const all = zones.map((zone) => ({ zone, stats: stat(byZone.get(zone.id) ?? [], days) }));
   const active = all.filter(({ stats }) => allTypes.some((type) => stats[type])).sort((a, b) => b.stats.visits - a.stats.visits);
-  const quiet = all.filter(({ zone, stats }) => zone.live && !stats.visits).map(({ zone }) => zone.name);
+  const quiet = all.filter(({ zone, stats }) => isOpen(zone) && !stats.visits).map(({ zone }) => zone.name);
   const quietLine =
     quiet.length > 0 &&
     `No visits in these days: ${quiet.slice(0, 8).join(', ')}${quiet.length > 8 ? ` and ${quiet.length - 8} more` : ''}.`;
@@ -82,7 +85,7 @@ function allZones(rows: HomeRow[], days: Day[]): Html {
     board.acts.filter(({ roomId = '' }) => ids.has(roomId)),
     days,
   );
-  return html`${head(undefined, `${counted(zones.length, 'zone')}, ${zones.filter(({ live }) => live).length} live`, zones)}${overview('All zones', stats, days)}${zoneTable(zones, days)}`;
+  return html`${head(undefined, `${counted(zones.length, 'zone')}, ${zones.filter(isOpen).length} live`, zones)}${overview('All zones', stats, days)}${zoneTable(zones, days)}`;
 }
 
 function peopleList(acts: ZoneEvent[], invited: Reader[], days: Day[]): Html {
