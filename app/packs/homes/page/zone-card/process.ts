@@ -39,8 +39,8 @@ function editor(zoneId: string): Html | '' {
   const one = ({ label, blurb }: ProcessStep, at: number): Html => html`<li>
     ${field({ label: `Step ${at + 1}`, bare: true, value: label, input: call('_bzStepTyped', at, 'label', value), more: { placeholder: 'Step', maxlength: 80 } })}
     ${field({ label: `About step ${at + 1}`, bare: true, value: blurb, input: call('_bzStepTyped', at, 'blurb', value), more: { placeholder: 'What happens then', maxlength: 200 } })}
-    ${iconButton({ label: 'Move up', icon: 'up', small: true, disabled: at === 0, press: call('_bzStepMove', zoneId, at, -1) })}
-    ${iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_bzStepMove', zoneId, at, 0) })}</li>`;
+    ${iconButton({ label: 'Move up', icon: 'up', small: true, disabled: at === 0, press: call('_bzStepMove', zoneId, at, -1), more: { 'aria-label': `Move up: step ${at + 1}` } })}
+    ${iconButton({ label: 'Remove', icon: 'close', small: true, press: call('_bzStepMove', zoneId, at, 0), more: { 'aria-label': `Remove: step ${at + 1}` } })}</li>`;
   return html`<p class="hint">Every Rudi Zadu shows these steps.</p><ol class="bz-steps">${_bzSteps.map(one)}</ol><div class="zt-row">
     ${_bzSteps.length < mostSteps && button({ label: 'Add a step', icon: 'plus', small: true, press: call('_bzStepMove', zoneId, _bzSteps.length, 1) })}
     <span class="grow"></span>${button({ label: 'Cancel', small: true, press: call('_bzStepsClose', zoneId) })}
@@ -77,6 +77,11 @@ export function _bzStepMove(zoneId: string, at: number, by: -1 | 0 | 1): void {
   const [step = { key: '', label: '', blurb: '' }] = _bzSteps.splice(at, 1);
   if (by) _bzSteps.splice(by < 0 ? at - 1 : at, 0, step);
   _bzStepsPaint(zoneId);
+  // The keyboard stays with the step, so that the next press moves it on.
+  if (by < 0)
+    byId('bzSteps')
+      ?.querySelector<HTMLElement>(`li:nth-child(${at}) ${at > 1 ? 'button' : 'input'}`)
+      ?.focus();
   if (by > 0) byId('bzSteps')?.querySelector<HTMLInputElement>('li:last-child input')?.focus();
 }
 

@@ -248,3 +248,21 @@ test('a text to each that did not reach everyone goes, pressed again, only to th
   on.onEvent({ type: 'new_texts' });
   await vi.waitFor(() => expect(document.querySelector('#ztAll')?.textContent).toContain('On our way'));
 });
+
+test('a step of the buying process is moved up and up by one key', async () => {
+  const steps = ['Search', 'Offer', 'Inspection'].map((label) => ({ key: label, label, blurb: '' }));
+  answers['GET /api/buyer-zone/process'] = { ok: true, steps };
+  const place = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'bzProcess' }));
+  place.dataset['zone'] = 'Z';
+  await on._bzStepsOpen('Z');
+  place.querySelector<HTMLElement>('[aria-label="Move up: step 3"]')!.focus();
+  for (let press = 0; press < 2; press += 1) (document.activeElement as HTMLElement).click();
+  expect([...place.querySelectorAll<HTMLInputElement>('li input:first-of-type')].map(({ value }) => value).filter(Boolean)).toEqual([
+    'Inspection',
+    'Search',
+    'Offer',
+  ]);
+  expect((document.activeElement as HTMLInputElement).value).toBe('Inspection');
+  on._bzStepsClose('Z');
+  place.remove();
+});
