@@ -51,6 +51,18 @@ test('a list of people and what happened comes in once, and fills only what was 
   );
 });
 
+test('a row that names nobody and has no address makes no contact; its note is one on the company', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const rows = [
+    ['', 'n/a', 'Marsvik Seafood', 'Closed in July'],
+    ['', 'none', '', ''],
+  ];
+  const answer = await app.api(importList, { headers: ['Name', 'Email', 'Company', 'Note'], rows });
+  expect(answer).toMatchObject({ contactsCreated: 0, companiesCreated: 1, notesAdded: 1 });
+  expect(app.store.count('contact')).toBe(0);
+});
+
 test('profiles are kept, and the days of notes read as systems write them and in the order that their column shows', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

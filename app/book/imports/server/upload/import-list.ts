@@ -13,6 +13,7 @@ import { _listMap } from '../../shared/column-names.ts';
 import { importList, type ListImport } from '../../shared/import-list.ts';
 import type { ListCounts } from '../../shared/list-table.ts';
 import { listRow } from '../../shared/list-shape.ts';
+import { withAddresses } from '../../shared/people-rows.ts';
 import { importLog, listAccounts, recordImports, type Row } from '../door.ts';
 
 const source = 'list-import';
@@ -49,7 +50,7 @@ function readList({ headers, rows }: ListImport): { lines: Line[]; unread: strin
   const order = dayOrderOf(rows.map(dayIn));
   const lines = rows.map((row) => {
     const day = dayIn(row);
-    const { company = '', companyUrl = '', companyIndustry = '', ...person } = listRow(map, row);
+    const { company = '', companyUrl = '', companyIndustry = '', ...person } = withAddresses(listRow(map, row));
     const isPerson = Boolean(person['email'] || person['name'] || person['firstName'] || person['lastName']);
     return {
       company,
