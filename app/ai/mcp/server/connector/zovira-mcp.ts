@@ -72,9 +72,11 @@ async function askAgainOnceThere(): Promise<void> {
   await server.sendPromptListChanged();
 }
 
-/** Many open the assistant before the app, and it asks for the tools once. It has those that are known without the app until that is there. */
+const locked = 423;
+
+/** Many open the assistant before the app, or before they unlock it, and it asks for the tools once. Until then it has those that are known without the app. */
 function listWithout(error: Error): Tool[] {
-  if (typeof error.cause === 'number') throw error;
+  if (typeof error.cause === 'number' && error.cause !== locked) throw error;
   awaited ??= askAgainOnceThere();
   return [...(appTools ?? []), ...outsideTools].filter(({ name }) => !groupOf(name)).map(asListed);
 }
