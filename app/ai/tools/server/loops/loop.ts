@@ -138,7 +138,12 @@ interface Ran {
 }
 
 /** By their names, these look something up and write nothing. */
-const onlyReads = /^(search|get|query|list|mcp_)_/;
+const onlyReads = /^(search|get|query|list)_/;
+/** The tools of connected servers are named as their makers like; most of them read. */
+const writesThere =
+  /[_-](add|append|book|cancel|comment|create|delete|edit|insert|move|post|publish|remove|reply|save|schedule|send|set|submit|update|upload|write)([_-]|$)/i;
+const writes = (tool: string): boolean =>
+  tool.startsWith('mcp__') ? writesThere.test(tool.replace(/[a-z](?=[A-Z])/g, '$&_')) : !onlyReads.test(tool);
 
 /** Runs the tools of one reply, one after the other. Their answers share half of what the model can read. */
 async function runCalls(app: App, run: Run, calls: readonly Call[], budget: number): Promise<Ran> {
@@ -148,8 +153,10 @@ async function runCalls(app: App, run: Run, calls: readonly Call[], budget: numb
     const { actions, result, failed } = await answerCall(app, run, call);
     ran.actions.push(...actions);
     if (result.startsWith('✓')) ran.outcomes.push(result.split('\n', 1)[0]!);
-    if (failed && !onlyReads.test(call.name)) ran.refused.push(call.name);
-    else if (!onlyReads.test(call.name)) ran.wrote += 1;
+    if (writes(call.name)) {
+      if (failed) ran.refused.push(call.name);
+      else ran.wrote += 1;
+    }
     ran.answered.push({ call, result: cutTo(result, Math.floor(budget / 2 / calls.length)), failed });
   }
   return ran;
@@ -207,7 +214,7 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
     webSearchUsed ||= searched;
     if (!calls.length && !paused) {
       const warning = to.local && report.charsBefore ? _aiTruncWarning(report.charsBefore, budget) : '';
-      const undone = [...new Set(refused)].map((name) => name.replaceAll('_', ' '));
+      const undone = [...new Set(refused)].map((name) => name.replace(/^mcp__/, '').replace(/_+/g, ' '));
       const said = warning + _degenerateReplyFix(text, outcomes);
       return _done({ ok: true, text: said, actions, webSearchUsed, ...(cut && { cut }), ...(undone.length > 0 && { undone }) });
     }

@@ -95,6 +95,13 @@ test('a call that was refused beside others is told, unless a later one made up 
   expect(await ask('openai', 'Note it')).not.toHaveProperty('undone');
 });
 
+test('what a connected service refused to write is told, whatever the model says; what could not be read there is its own to tell', async () => {
+  const offered = ['mcp__wiki__createPage', 'mcp__wiki__who_am_i'].map((name) => ({ name, description: '', input_schema: inputOf() }));
+  vi.spyOn(app.use(connectedTools), 'tools').mockResolvedValue(offered);
+  model.say({ tools: offered.map(({ name }) => ({ name })) }, 'The page is in the wiki.');
+  expect(await ask('openai', 'Write it down')).toMatchObject({ text: 'The page is in the wiki.', undone: ['wiki createPage'] });
+});
+
 test('the model hears what a tool had no use for', async () => {
   model.say({ tools: [{ name: 'create_task', input: { subject: 'Call', dueDate: '2999-01-04', assignee: 'Bo' } }] }, 'Bo calls.');
   await ask('openai', 'Bo is to call them on Jan 4');
