@@ -10,7 +10,7 @@ import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { extractDate } from '#book/notes/shared/parse/day.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { wholeAmount } from '#book/records/shared/field-format.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -74,7 +74,7 @@ function dealDay(given: unknown, now: Date): string | null {
 /** The value as it is to be stored; undefined for one that the field can't hold. */
 function valueFor(field: string, value: unknown, now: Date): unknown {
   if (field === 'stage') return _oppStageOf(value) || undefined;
-  if (field === 'amount') return readAmount(value);
+  if (field === 'amount') return wholeAmount(value);
   if (field === 'closeDate' || field === 'nextStepDate') return dealDay(value, now) ?? undefined;
   if (field !== 'probability') return typeof value === 'string' ? value.slice(0, 2000) : value;
   const written = text(value).replace(/ ?(?:%|percent)$/i, '');

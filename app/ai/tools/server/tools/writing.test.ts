@@ -219,6 +219,7 @@ test('a deal takes what can be read of its fields', async () => {
   expect(await update('opportunity', 'deal', { stage: 'closed' })).toMatch(
     /^Nothing to change on Loggers -- could not use: stage "closed" \(one of: Prospecting, /,
   );
+  expect(await update('opportunity', 'deal', { amount: '12.500 €' })).toContain('amount: 1500 → 12500');
   await update('opportunity', 'deal', { reason: 'Price', stage: 'dead' });
   expect(app.store.get('opportunity', 'deal')).toMatchObject({ stage: 'Closed Lost', lostReason: 'Price' });
   expect(await update('opportunity', 'deal', { stage: 'won' })).toMatch(/^Could not update Loggers: /);

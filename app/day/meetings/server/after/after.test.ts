@@ -53,7 +53,7 @@ test('an AI’s plan is taken in whatever shape it came, and only what can be us
       { who: 'Ann' },
       { what: 'Angebot senden', when: 'bis Freitag', due: '2026-03-06' },
     ],
-    opp: { stage: { to: 'negotiation', why: 'They agreed' }, amount: '50k', closeDate: 'soon', nextStep: '' },
+    opp: { stage: { to: 'negotiation', why: 'They agreed' }, amount: '50.000 €', closeDate: 'soon', nextStep: '' },
     pricing: { mentioned: true, what: '<b>per seat</b>', send: false },
     suggestions: ['Ask for a reference', { why: 'none' }],
   };

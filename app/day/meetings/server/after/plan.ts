@@ -1,6 +1,6 @@
 /** Whatever a model or a transcript gave, in the plan's own shape and bounds. */
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
-import { readAmount } from '#book/records/shared/field-format.ts';
+import { wholeAmount } from '#book/records/shared/field-format.ts';
 import { amountInWords } from '#book/records/shared/typed-number.ts';
 import type { DealChanges, OurStep, Plan, Step } from '../../shared/after.ts';
 import { dueOf } from '../../shared/due-of.ts';
@@ -41,7 +41,7 @@ export function dealValue(field: keyof DealChanges, value: unknown): string | nu
   const text = clean(value);
   if (field === 'stage') return OPP_STAGES.find((stage) => stage.toLowerCase() === text.toLowerCase());
   if (field !== 'amount') return text || undefined;
-  const amount = readAmount(value) ?? amountInWords(text) ?? 0;
+  const amount = wholeAmount(value) ?? amountInWords(text) ?? 0;
   return amount > 0 ? amount : undefined;
 }
 
