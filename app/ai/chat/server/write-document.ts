@@ -4,7 +4,7 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
-import { ToolRefusal, type AiTool, type ToolCall } from '#ai/tools/server/door.ts';
+import { auditSaid, ToolRefusal, type AiTool, type ToolCall } from '#ai/tools/server/door.ts';
 import { aText, inputOf, type ToolInput } from '#ai/tools/shared/tool.ts';
 import { documentFiling, pdfPrinter } from '#book/documents/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -114,7 +114,7 @@ async function run(input: ToolInput, { app, actions }: ToolCall): Promise<string
   } catch (error) {
     throw new ToolRefusal(`No document was written: ${reasonOf(error)}`);
   }
-  return `✓ Filed "${title}" as a PDF in Files, under Reports: ${counted(body.split(/\s+/).length, 'word')}.`;
+  return auditSaid(app, 'document', `✓ Filed "${title}" as a PDF in Files, under Reports: ${counted(body.split(/\s+/).length, 'word')}.`);
 }
 
 export const writeDocument: AiTool = {

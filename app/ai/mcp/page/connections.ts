@@ -143,6 +143,8 @@ export function _connCheck(id: string, control?: Control): Promise<void> {
 
 export async function _connOp(op: 'test' | 'remove' | 'toggle', id: string, control?: Control): Promise<void> {
   if (op === 'remove' && !(await showConfirm('Remove this connection from zovira? (Nothing else is touched.)', [], 'Remove'))) return;
+  // A first start may download the server, or have the user sign in.
+  if (op === 'test' && control) control.textContent = 'Testing…';
   await pressing(control, async () => {
     const answer = await (op === 'test'
       ? ask(testServer, { op, id })

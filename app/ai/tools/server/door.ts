@@ -7,6 +7,7 @@ import type { Mention } from '#book/notes/shared/note.ts';
 import type { QueryField, QueryType } from '../shared/query.ts';
 import type { AiAction, LoopAnswer, ToolAnswer, ToolDefinition, ToolInput } from '../shared/tool.ts';
 
+export { auditSaid } from './tools/audit.ts';
 export { storedKeys } from './tools/field-rules.ts';
 
 export interface ToolCall {

@@ -1,7 +1,5 @@
-import { callerMark } from '#core/server/caller-mark.ts';
 import { counted } from '#core/shared/counted.ts';
-import { aiAudit } from '#ai/models/server/door.ts';
-import type { AiTool } from '#ai/tools/server/door.ts';
+import { auditSaid, type AiTool } from '#ai/tools/server/door.ts';
 import { aFlag, inputOf } from '#ai/tools/shared/tool.ts';
 import { orphans } from './door.ts';
 
@@ -16,8 +14,6 @@ export const linkContactsToAccounts: AiTool = {
     if (!run.matches.length) return describe(run);
     if (input['apply'] !== true) return `${describe(run)}\nNothing was changed. On the user’s word, call again with apply true.`;
     const linked = await applyMatches(run.matches, { by: 'assistant' });
-    const said = `✓ Linked ${counted(linked, 'contact')} to an account; ${run.orphans - linked} still without one.`;
-    app.use(aiAudit).logAiAction({ chatType: callerMark(), actionType: 'link', userQuery: said.slice(2) });
-    return said;
+    return auditSaid(app, 'link', `✓ Linked ${counted(linked, 'contact')} to an account; ${run.orphans - linked} still without one.`);
   },
 };

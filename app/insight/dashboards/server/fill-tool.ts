@@ -1,5 +1,5 @@
 import { firstText } from '#book/records/shared/first-text.ts';
-import { ToolRefusal, type AiTool } from '#ai/tools/server/door.ts';
+import { auditSaid, ToolRefusal, type AiTool } from '#ai/tools/server/door.ts';
 import { aNumber, aText, inputOf } from '#ai/tools/shared/tool.ts';
 import { slotCount, slotPlaces, slotStats, type SlotWidget } from '../shared/slots.ts';
 import { isStat } from './stats.ts';
@@ -49,6 +49,6 @@ export const fillSlot: AiTool = {
     const label = firstText(input, 'label') || (isStat(content) && type === 'stat_tile' ? slotStats[content] : '');
     const widget: SlotWidget = { type, ...(label && { label }), ...(field && content && { [field]: content }) };
     await fillSlots(app, { [slot]: widget });
-    return `✓ The slot at the ${slotPlaces[slot]} of the home page is filled.`;
+    return auditSaid(app, 'dashboard', `✓ The slot at the ${slotPlaces[slot]} of the home page is filled.`);
   },
 };

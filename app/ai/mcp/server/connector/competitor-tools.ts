@@ -46,6 +46,12 @@ async function competitorOf(io: Io, args: ToolInput): Promise<Row> {
   return found;
 }
 
+/** How many of those that were named the app did not take. */
+function leftOut(ids: readonly string[], taken: number): string {
+  const left = new Set(ids).size - taken;
+  return left > 0 ? ` Left out: ${left} of those you named. Check their ids, or call again with the rest.` : '';
+}
+
 interface AboutOne extends Pick<OutsideTool, 'name' | 'description' | 'presses'> {
   input?: InputSchema;
   run(which: Which, name: string, args: ToolInput, io: Io): Promise<string>;
@@ -125,8 +131,11 @@ export const TOOLS: OutsideTool[] = [
     description: 'Link documents that are in zovira already to a competitor.',
     input: inputOf({ document_ids: someTexts('From competitor_sources.') }, 'document_ids'),
     presses: [attach],
-    run: async (which, name, args, io) =>
-      `Attached ${(await io.api(attach, { ...which, docIds: textsOf(args['document_ids']) })).attached} document(s) to ${name}.`,
+    async run(which, name, args, io) {
+      const docIds = textsOf(args['document_ids']);
+      const { attached } = await io.api(attach, { ...which, docIds });
+      return `Attached ${attached} document(s) to ${name}.${leftOut(docIds, attached)}`;
+    },
   }),
   aboutOne({
     name: 'competitor_link_deals',
@@ -137,7 +146,7 @@ export const TOOLS: OutsideTool[] = [
       const oppIds = textsOf(args['deal_ids']);
       if (oppIds.length) {
         const { linked, counts } = await io.api(linkDeals, { ...which, oppIds });
-        return `Linked ${linked} deal(s) to ${name}.${counts ? ` Faced ${counts.faced}, won ${counts.won}, lost ${counts.lost}.` : ''}`;
+        return `Linked ${linked} deal(s) to ${name}.${leftOut(oppIds, linked)}${counts ? ` Faced ${counts.faced}, won ${counts.won}, lost ${counts.lost}.` : ''}`;
       }
       const { candidates, alreadyLinked } = await io.api(findDeals, which);
       const head = `${candidates.length} deal(s) mention ${name} and are not linked; ${alreadyLinked} linked already.`;

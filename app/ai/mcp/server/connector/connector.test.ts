@@ -4,13 +4,14 @@ import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { ToolListChangedNotificationSchema } from '@modelcontextprotocol/sdk/types.js';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { withCallerMark } from '#core/server/caller-mark.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { aiAuditLog, type AiAuditLine } from '#ai/models/shared/audit-log.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
 import { deleteRecord } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
+import { lockNow, removePassphrase, setPassphrase, unlock } from '#frame/security/shared/lock.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { setAllowed } from '../../shared/allow.ts';
 import { removePrompt } from '../../shared/library.ts';
@@ -97,8 +98,10 @@ test('what is asked for twice, at once or because the first answer came too late
   expect(count()).toEqual([1, 2]);
 
   await call('update_record', { entity_type: 'deal', entity_id: 'Opp-0001', fields: { nextStep: 'Call Dana' } });
-  const { entries } = (await app.api(aiAuditLog, { limit: 4 })) as { entries: AiAuditLine[] };
+  await call('custom_report', { entity_type: 'deal', title: 'Deals' });
+  const { entries } = (await app.api(aiAuditLog, { limit: 5 })) as { entries: AiAuditLine[] };
   expect(entries).toMatchObject([
+    { chatType: 'mcp', actionType: 'report', userQuery: 'Filed the report "Deals" in Files, under Reports: 2 records.' },
     { chatType: 'mcp', actionType: 'update', details: { changes: ['nextStep: (empty) → Call Dana'] } },
     { actionType: 'note' },
     { actionType: 'note' },
@@ -175,21 +178,39 @@ test('it deletes only while the user’s switch is on, and never gets the tools 
   expect(app.store.get('company', 'spare')).toBeNull();
 });
 
+/** Another assistant; `changed` is done once it was told that there are other tools. */
+async function openEarly(definition: ReturnType<typeof ownDefinition>) {
+  const early = new Client({ name: 'an early assistant', version: '1' });
+  const changed = Promise.withResolvers<void>();
+  early.setNotificationHandler(ToolListChangedNotificationSchema, () => changed.resolve());
+  await early.connect(new StdioClientTransport(definition));
+  onTestFinished(() => early.close());
+  return { changed: changed.promise, names: async () => (await early.listTools()).tools.map(({ name }) => name) };
+}
+const known = /^(draft_email|set_up_zone)$/;
+
+test('an assistant that was opened while the app was locked has its tools once it is unlocked', async () => {
+  const passphrase = 'open sesame, please';
+  await app.api(setPassphrase, { passphrase });
+  await app.api(lockNow, {});
+  const { names, changed } = await openEarly(ownDefinition(app));
+  expect((await names()).filter((name) => known.test(name))).toEqual(['draft_email']);
+  await app.api(unlock, { passphrase });
+  await changed;
+  expect(await names()).toContain('search_records');
+  await app.api(removePassphrase, { current: passphrase });
+}, 20_000);
+
 test('an assistant that was opened before the app has its tools once the app is there', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'zovira-early-'));
   const closed = await startTestApp(features, { dataDir });
   const { port } = closed;
   await closed.close();
-  const early = new Client({ name: 'an early assistant', version: '1' });
-  const changed = Promise.withResolvers<void>();
-  early.setNotificationHandler(ToolListChangedNotificationSchema, () => changed.resolve());
-  await early.connect(new StdioClientTransport(ownDefinition(closed)));
-  const names = async () => (await early.listTools()).tools.map(({ name }) => name);
-  expect((await names()).filter((name) => /^(draft_email|set_up_zone)$/.test(name))).toEqual(['draft_email']);
+  const { names, changed } = await openEarly(ownDefinition(closed));
+  expect((await names()).filter((name) => known.test(name))).toEqual(['draft_email']);
   const opened = await startTestApp(features, { port, dataDir });
-  await changed.promise;
+  await changed;
   expect(await names()).toContain('search_records');
-  await early.close();
   await opened.close();
   rmSync(dataDir, { recursive: true });
 }, 20_000);
@@ -230,7 +251,7 @@ test('a file is filed once, on a record that is there', async () => {
   expect(await call('save_file', { ...file, content: 'ten rooms' })).toContain('is already filed on Harlow Foods');
   expect(await call('save_file', { ...file, content_base64: 'a*b' })).toBe('!content_base64 is not base64');
   expect(await call('save_file', { ...file, entity_id: 'gone', content: 'x' })).toMatch(/^!no company with id gone in zovira/);
-  expect(app.store.count('document')).toBe(1);
+  expect(await app.store.find('document', { entityId: 'Comp-0001' })).toHaveLength(1);
 });
 
 test('a prompt that the assistant saved is offered beside the recipes and those of the packs', async () => {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ToolInput } from '#ai/tools/shared/tool.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { linkDeals } from '#insight/competitors/shared/competitor.ts';
 import { GROUPS, groupOf } from '../../shared/allow.ts';
 import { dryRunText } from './automation-tools.ts';
 import type { Io } from './io.ts';
@@ -91,6 +92,21 @@ test('after a meeting, what failed is told beside what was done, and the thank-y
   expect((await run('after_meeting_apply', { activity_id: 'a1', deal_id: 'd1', deal_updates }, updated)).text).toMatch(
     /^The deal is updated: stage\.\nNot changed, for it can’t be read: amount "52\.000 €"\./,
   );
+});
+
+test('of the deals and files that a competitor was to get, those that are not on file are told', async () => {
+  const path = '/api/competitors';
+  const answers = {
+    [`${path}/setup`]: { competitors: [{ type: 'competitor', id: 'c1', name: 'Frostwatch' }] },
+    [`${path}/setup/attach`]: { attached: 0 },
+    [linkDeals.path]: { linked: 1, counts: { faced: 1, won: 0, lost: 0 } },
+  };
+  const said = async (name: string, sent: ToolInput) => (await run(name, { competitor: 'frostwatch', ...sent }, answers)).text;
+  expect(await said('competitor_link_deals', { deal_ids: ['d1', 'nope', 'd1'] })).toBe(
+    'Linked 1 deal(s) to Frostwatch. Left out: 1 of those you named. Check their ids, or call again with the rest. Faced 1, won 0, lost 0.',
+  );
+  expect(await said('competitor_link_deals', { deal_ids: 'd1' })).toBe('Linked 1 deal(s) to Frostwatch. Faced 1, won 0, lost 0.');
+  expect(await said('competitor_attach_files', { document_ids: ['x', 'y'] })).toContain('Left out: 2 of those');
 });
 
 test('a recipe that was tried is turned on as a rule that is no draft', async () => {

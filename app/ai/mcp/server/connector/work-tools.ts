@@ -102,7 +102,8 @@ export const TOOLS: OutsideTool[] = [
   },
   {
     name: 'zovira_waiting',
-    description: 'What zovira’s agents propose and what else waits for the user’s yes, each with its id.',
+    description:
+      'What zovira’s agents propose and the mails that you drafted, in full, each with its id. What automations ask is in list_pending_approvals.',
     input_schema: inputOf(),
     presses: [proposalQueue],
     run: async (_, io) => lines((await io.api(proposalQueue, {})).pending.map(proposalLines)) || 'Nothing waiting in the Quorvel queue.',

@@ -13,6 +13,13 @@ export function audit(app: App, actionType: string, { type, record, label }: Tar
   app.use(aiAudit).logAiAction({ chatType, actionType, entityType: type, entityId: record.id, entityLabel: label, details });
 }
 
+/** The same for what stands on no record, in the words that tell of it. Gives them back. */
+export function auditSaid(app: App, actionType: string, said: string): string {
+  const userQuery = said.replace('✓ ', '').split('\n', 1)[0]!;
+  app.use(aiAudit).logAiAction({ chatType: callerMark() || 'dashboard', actionType, userQuery });
+  return said;
+}
+
 /** The same, and the screen gets a button that opens the record. */
 export function touched({ app, actions }: ToolCall, how: RecordTouched['type'], target: Target, details?: Fields): void {
   audit(app, how, target, details);

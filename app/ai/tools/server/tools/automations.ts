@@ -12,6 +12,7 @@ import type { UnsavedRule } from '#outreach/automations/shared/routes.ts';
 import { aFlag, anObject, aText, inputOf, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
 import { listOf } from './arguments.ts';
+import { auditSaid } from './audit.ts';
 import { readRule, wordsOf, type Choices } from './rule-arguments.ts';
 
 interface Trigger {
@@ -275,12 +276,12 @@ async function settle(app: App, id: string, dismiss: boolean, reason = ''): Prom
     const { said, results = [] } = await askSelf(app, settleApproval, { op: 'pending', id, dismiss, reason });
     // A yes is not yet a deed: there may have been nothing to do, or it failed.
     const did = results.map(({ type, ok, note }) => `${note || type}${ok ? '' : ' (failed)'}`).join(', ');
-    return `${done}: ${_pendLabel(row)}${phrase('. ', said || did)}`;
+    return auditSaid(app, 'approval', `${done}: ${_pendLabel(row)}${phrase('. ', said || did)}`);
   }
   const acted = await app.api(actOnProposal, { verb: dismiss ? 'skip' : 'approve', id });
   if (!acted.ok) throw new ToolRefusal(`Refused: ${acted.error}`);
   if (acted.handoff) throw new ToolRefusal(`Not sent: ${acted.note}. It still waits in Waiting on you.`);
-  return `${done}: ${row.title}${dismiss ? '' : ` — ${acted.note}`}`;
+  return auditSaid(app, 'approval', `${done}: ${row.title}${dismiss ? '' : ` — ${acted.note}`}`);
 }
 
 const resolveApproval: AiTool = {

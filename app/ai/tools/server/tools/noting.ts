@@ -13,7 +13,7 @@ import { ToolRefusal, type AiTool } from '../door.ts';
 import { aRecord, idIn, recordIn, recordWith } from './arguments.ts';
 import { dueDay } from './activity-times.ts';
 import { _oppDate } from './deal-update.ts';
-import { touched } from './audit.ts';
+import { auditSaid, touched } from './audit.ts';
 
 export const addNote: AiTool = {
   name: 'add_note',
@@ -57,8 +57,10 @@ export const createTask: AiTool = {
       ...(target && placeOn(target.type, target.record)),
     };
     await askSelf(call.app, createActivity, { action: 'create', activity });
-    if (target) touched(call, 'note', target, { task: subject });
-    return `✓ Task added${phrase(' on ', target?.label)}: ${subject}${phrase(', due ', dueDate)}.`;
+    const said = `✓ Task added${phrase(' on ', target?.label)}: ${subject}${phrase(', due ', dueDate)}.`;
+    if (!target) return auditSaid(call.app, 'task', said);
+    touched(call, 'note', target, { task: subject });
+    return said;
   },
 };
 

@@ -19,6 +19,7 @@ import { ToolRefusal, type AiTool } from '../door.ts';
 import { choosing, select } from '../queries/select.ts';
 import { groupLines, groupsOf } from '../queries/shape.ts';
 import { aRecord, textsOf, typeIn, typeNamed } from './arguments.ts';
+import { auditSaid } from './audit.ts';
 
 const mostRows = 5000;
 
@@ -133,6 +134,7 @@ export const customReport: AiTool = {
       .use(documentFiling)
       .fileInFolder('Reports', `${title} ${today}.html`, 'text/html', Buffer.from(page));
     actions.push({ type: 'report_file', label: title, docId, folderId, filename: `${title}.html`, mimeType: 'text/html' });
-    return `✓ Filed the report "${title}" in Files, under Reports: ${size}.${phrase(' ', unknown, '.')}${phrase('\n', groupLines(groups))}${phrase('\n', noValue || '', ' with no value.')}`;
+    const said = auditSaid(app, 'report', `✓ Filed the report "${title}" in Files, under Reports: ${size}.`);
+    return `${said}${phrase(' ', unknown, '.')}${phrase('\n', groupLines(groups))}${phrase('\n', noValue || '', ' with no value.')}`;
   },
 };
