@@ -2,22 +2,34 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 
 // What tells a receipt, an order and a bill. The subject decides what a mail is: bodies speak of orders and totals all the time.
 
+/** Orders in German, French, Dutch and Danish: "Deine Bestellung 100-88231 wurde versandt", "Je pakket is bezorgd". */
+export const orderAbroad: string = rawLines`
+  (?<!\p{L})(?:
+    (?:ihre?|deine?) (?:\S+ ){0,3}?(?:bestellung|lieferung|sendung|paket)|(?:bestell|versand)bestätigung|
+    votre (?:\S+ ){0,3}?(?:commande|colis)|confirmation de commande|
+    (?:je|jouw|uw) (?:\S+ ){0,3}?(?:bestelling|pakket|pakje|zending)|(?:order|bestel)bevestiging|
+    din (?:\S+ ){0,3}?(?:ordre|bestilling|pakke)|ordrebekræftelse
+  )(?!\p{L})
+`;
 export const _CM_ORDER_RE: RegExp = new RegExp(
   rawLines`
+    ${orderAbroad}|
     \b(?:
       your (?:[\w'’.&-]+ ){0,3}(?:order|package|parcel|shipment|purchase)|
       order(?:ed| confirm\w*| received| placed| update| number| no| status)|shipped|shipping confirmation|
-      (?:out|scheduled) for delivery|delivered|on (?:its|the) way|arriving
+      (?:out|scheduled) for delivery|delivered|on (?:its|the) way|arriving|
+      (?:received|processed) (?:your|the) return|your (?:return|refund) (?:is|was|has)
     )\b|
     \border ?[#:]
   `,
-  'i',
+  'iu',
 );
-/** The same in German, French and Danish: "Ihre Rechnung Nr. 4711", "Votre facture du 28/12". */
+/** Bills in these languages: "Ihre Rechnung Nr. 4711", "Votre facture du 28/12". */
 const billAbroad = rawLines`
   (?<!\p{L})(?:
     (?:ihre|deine|neue) (?:\S+ ){0,3}?[\p{L}-]*rechnung|rechnung (?:\S+ ){0,2}?#?[\w/-]*\d|zahlungserinnerung|mahnung|
     (?:votre|nouvelle) (?:\S+ ){0,3}?facture|facture (?:\S+ ){0,2}?[\w/-]*\d|rappel de paiement|
+    (?:je|jouw|uw|nieuwe) (?:\S+ ){0,3}?[\p{L}-]*factuur|factuur (?:\S+ ){0,2}?#?[\w/-]*\d|betalingsherinnering|herinnering: betaal|
     (?:din|ny) (?:\S+ ){0,3}?(?:faktura|regning)|betalingspåmindelse
   )(?!\p{L})
 `;

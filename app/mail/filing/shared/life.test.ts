@@ -87,6 +87,27 @@ test('an order has a number, tracking or a status', () => {
   });
 });
 
+test.each([
+  ['Order confirmation #LH-20931', 'Subtotal €139.00 Shipping €4.95 Order total: €143.95', 'LH-20931 ordered €143.95'],
+  ['Your Etsel purchase from ClayByMo', 'Your order number is 2299102. Order total: £34.50', '2299102 ordered £34.50'],
+  ['Deine Bestellung 100-88231 wurde versandt', 'Zwischensumme: 114,95 € Gesamtsumme: 119,95 €', '100-88231 shipped 119,95 €'],
+  ['Bedankt voor je bestelling 4711-22', 'Verzendkosten € 2,95 Totaal: € 27,94', '4711-22 ordered € 27,94'],
+  ['Je pakket wordt vandaag bezorgd', 'Bestelnummer: 4711-22', '4711-22 out for delivery '],
+  ['Je pakket is bezorgd', 'Je bestelling 4711-22 ligt bij de buren, nr. 14.', '4711-22 delivered '],
+  ['Votre commande est en route', 'Commande n° 5512. Total : 1 029,90 €', '5512 shipped 1 029,90 €'],
+  ['Din pakke er leveret', 'Ordrenummer 88123. I alt 412,50 kr.', '88123 delivered 412,50 kr.'],
+  ['Bestellung 8812', 'Bitte liefern Sie bis Freitag. Summe 4.300,00 €', undefined],
+])('an order abroad: “%s”', (subject, body, read) => {
+  const order = _mailExtractOrder({ subject, body }, 'Shop');
+  expect(order && `${order.orderNo} ${order.status} ${order.asked ?? ''}`).toBe(read);
+});
+
+test('a receipt in another currency says its sum as it is written', () => {
+  const read = (body: string) => _mailExtractReceipt({ subject: 'Your receipt', body }, 'Shop');
+  expect(read('Premium Individual Total €10.99. Give a friend $5.00')).toEqual({ payee: 'Shop', amount: null, asked: '€10.99' });
+  expect(read('Total excl. VAT €100.00 VAT €21.00 Total €121.00')?.asked).toBe('€121.00');
+});
+
 test('the user’s kinds of places change and follow the built-in ones', () => {
   const kinds = _placeKinds({ placeKinds: [{ key: 'SHOP', label: '', hidden: true }, { key: 'Pet Care!', hidden: true }, { key: '?' }] });
   expect([kinds[0], kinds.at(-1), kinds.length]).toEqual([

@@ -1,5 +1,6 @@
 /** The words of a mail that tells of money, and the days and sums in them. */
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { wholeAmount } from '#book/records/shared/field-format.ts';
 import { nearestDay } from '#book/records/shared/read-day.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
@@ -64,5 +65,25 @@ export const total: string = rawLines`
   (?<!\bsub[- ]?)\b
   (?:total(?: (?:paid|charged?|amount|price|cost))?|amount(?: (?:paid|charged))?|you paid|(?:payment|gift|donation) of)[:\s|]*
 `;
-/** A total that is no dollars. */
-export const totalElsewhere: RegExp = new RegExp(String.raw`${total}(?:\d[\d.,'’ ]*)?(?:${otherMoney})`, 'i');
+
+const sumAbroad = String.raw`(?:\d{1,3}(?:[ .,'’]\d{3})+|\d+)(?:[.,]\d\d)?(?![.,]?\d)`;
+/** A sum that is no dollars: "€ 1.234,50", "412,50 kr.". */
+export const moneyAbroad: string = rawLines`
+  (?:${otherMoney}) ?${sumAbroad}|(?<![\d.,])${sumAbroad} ?(?:${otherMoney}|kr\b\.?)
+`;
+const totalAbroad = new RegExp(
+  rawLines`
+    (?:
+      ${total}|
+      (?<!\p{L})(?:gesamt(?:summe|betrag|preis)?|summe|endbetrag|totaal(?:bedrag)?|montant|i alt|samlet beløb)(?!\p{L})
+    )
+    [^$€£¥₹\d]{0,20}(?<sum>${moneyAbroad})
+  `,
+  'giu',
+);
+
+/** The total of what was bought in another currency, as the mail writes it; empty where it names none. */
+export function totalAsWritten(text: string): string {
+  const sums = [...text.matchAll(totalAbroad)].map(({ groups }) => groups?.['sum'] ?? '');
+  return sums.toSorted((a, b) => (wholeAmount(b) ?? 0) - (wholeAmount(a) ?? 0))[0] ?? '';
+}

@@ -1,7 +1,7 @@
 /** Receipts, read from a mail. */
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { _CM_PAID_RE, _RCPT_RE } from './commerce.ts';
-import { amountOf, commerceText, figure, type Mail, total, totalElsewhere } from './money-in-mail.ts';
+import { amountOf, commerceText, figure, type Mail, total, totalAsWritten } from './money-in-mail.ts';
 
 /** What was paid is less than the total where a part of it is still owed. */
 const paidSum = new RegExp(
@@ -15,6 +15,8 @@ const dollarsIn = (text: string, form: RegExp): number[] => [...text.matchAll(fo
 export interface Receipt {
   payee: string;
   amount: number | null;
+  /** What was paid in another currency, as the mail writes it. */
+  asked?: string;
 }
 
 /** Money that a customer paid to the user. */
@@ -38,7 +40,7 @@ export function _mailExtractReceipt(mail: Mail, brand: string): Receipt | undefi
   if (income.test(text)) return undefined;
   const tellsPaid = text.search(paidSum) >= 0;
   const totals = dollarsIn(text, tellsPaid ? paidSum : totalInDollars);
-  const amounts =
-    tellsPaid || totals.length || totalElsewhere.test(text) ? totals : dollarsIn(text, new RegExp(String.raw`\$\s*(${figure})`, 'g'));
-  return { payee: brand, amount: amounts.length ? Math.max(...amounts) : null };
+  const asked = tellsPaid || totals.length ? '' : totalAsWritten(text);
+  const amounts = tellsPaid || totals.length || asked ? totals : dollarsIn(text, new RegExp(String.raw`\$\s*(${figure})`, 'g'));
+  return { payee: brand, amount: amounts.length ? Math.max(...amounts) : null, ...(asked && { asked }) };
 }

@@ -171,6 +171,12 @@ test('an order that was cancelled or sent back is neither on its way nor to be r
   await refund('c3', '$80.00');
   await scan();
   expect([await returnable(), granted(await app.api(routes.ordersBrief, {})).groups.ordered.count]).toEqual([0, 0]);
+  await receive('oWL-1003', shop, ago(28), 'Order confirmation #WL-1003', 'Order number WL-1003. Total: $80.00');
+  await scan();
+  expect(await returnable()).toBe(1);
+  await receive('c4', shop, ago(1), 'We received your return', 'Order number WL-1003. Your refund of $80.00 is on its way.');
+  await scan();
+  expect(await returnable()).toBe(0);
 });
 
 test('a bill is listed once, with what its reminders name, until it is paid or settled long ago', async () => {
@@ -248,6 +254,16 @@ test('a payment service’s receipts are their shops’, money that came back is
   expect(await plans()).toBe(1);
   await receive('q4', 'hi@fernradio.example', ago(1), 'Your membership has been cancelled', 'Good bye.');
   expect(await plans()).toBe(0);
+});
+
+test('a subscription in another currency is known by its sum as it is written', async () => {
+  for (const days of [62, 31, 1])
+    await receive(`eu${days}`, 'hi@fernmusic.example', ago(days), 'Your receipt', 'Premium €10.99. Total €10.99');
+  await scan();
+  const { subscriptions } = granted(await app.api(routes.subscriptionsBrief, {}));
+  expect(subscriptions.filter(({ payee }) => payee === 'Fernmusic')).toMatchObject([
+    { amount: null, asked: '€10.99', every: 'month', usageBilled: false },
+  ]);
 });
 
 test('what belongs to a place of the user’s own life, or waits in their private mailbox, stands in no list of work', async () => {
@@ -344,4 +360,15 @@ test('an order that a shop system confirms is the shop’s, and so is its place'
     ['Little Lamp Shop', 'Little Lamp Shop'],
     ['Oak & Ink', 'Oak & Ink'],
   ]);
+});
+
+test('who bills the user’s work is no place of their own life, where they have a mailbox for each', async () => {
+  await app.saveConfig({ gmailEmail: 'me@quill.example', extraInboxes: [{ email: 'me@gmail.com', appPassword: 'x' } as never] });
+  const bill = 'Amount due $58.00 Due date: January 15, 2099';
+  await receive('wb1', 'billing@mooroffice.example', ago(1), 'Your bill is ready', bill, { accountEmail: 'me@quill.example' });
+  await receive('wb2', 'billing@moorgas.example', ago(1), 'Your bill is ready', bill);
+  await scan();
+  await app.api(places.inferPlaces, {});
+  const listed = granted(await app.api(places.listPlaces, { mode: 'life' })).places.map(({ name }) => name);
+  expect(['Mooroffice', 'Moorgas'].filter((name) => listed.includes(name))).toEqual(['Moorgas']);
 });

@@ -16,10 +16,10 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { _digestGist } from '#mail/filing/shared/commerce.ts';
 import { _inferPlaceKind, _placeKinds, _placeLogoFromMail, type MailCounts } from '#mail/filing/shared/places.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { isSide } from '#mail/filing/shared/wall.ts';
+import { _spaceAcctSet, _spaceKeep, isSide } from '#mail/filing/shared/wall.ts';
 import { inboxLists, mailIndex } from '#mail/mailbox/server/door.ts';
 import type { InboxBucket, IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
-import { accountsListedOn } from '#mail/mailbox/shared/mailbox-side.ts';
+import { accountsListedOn, hasLifeMailbox } from '#mail/mailbox/shared/mailbox-side.ts';
 import { _CM_APPT_RE } from '../shared/appointment.ts';
 import * as routes from '../shared/places.ts';
 
@@ -94,16 +94,19 @@ async function listPeople(app: App, mode?: string): Promise<routes.PlaceCard[]> 
   });
 }
 
-/** Gives the shops and services that wrote of orders and bills an account each, and what they sold goes under it. */
+/** Gives the shops and services that wrote of orders and bills an account each, and what they sold goes under it. Who bills the user's work is no place. */
 async function provision(app: App): Promise<number> {
   const { store } = app;
+  const config = app.loadConfig();
+  const ofLife = hasLifeMailbox(config) ? _spaceAcctSet(config, 'life') : undefined;
   const { coFor, counts } = await app.use(listAccounts).forRows({ mayCreate: true });
   const homes = new Map<string, string>();
   for (const table of ['mail_order', 'mail_bill', tableName('mail_receipt')] as const) {
-    for (const row of (await store.findLiteSoon(table, ['domain', 'seller', 'companyId', 'entityId', 'retailer', 'payee'])).slice()) {
+    const fields = ['domain', 'seller', 'companyId', 'entityId', 'retailer', 'payee', 'accountEmail', 'emailId'] as const;
+    for (const row of (await store.findLiteSoon(table, fields)).slice()) {
       await pause();
       const [domain, seller] = [String(row.domain ?? ''), String(row.seller ?? '')];
-      if (!domain || row.companyId || row.entityId) continue;
+      if (!domain || row.companyId || row.entityId || !_spaceKeep(row, ofLife)) continue;
       const key = seller || domain;
       if (!homes.has(key)) {
         const home = seller ? { company: seller } : { company: String(row.retailer || row.payee || domain), companyUrl: domain };

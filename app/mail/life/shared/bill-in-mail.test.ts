@@ -40,6 +40,14 @@ test.each([
   ['Rechnung Dezember 2026', 'Zu zahlen: 1.089 € Fällig am 18. Januar 2027', [null, '2027-01-18']],
   ['Rechnung 2026-044', 'Auf der Rechnung über € 3.692,05 fehlt unsere Bestellnummer.', undefined],
   ['Din faktura fra Harbor El', 'Beløb 412,50 kr. Forfalder den 20. januar 2027', [null, '2027-01-20']],
+  [
+    'Je factuur van december staat klaar',
+    'Te betalen bedrag: € 186,40. Het bedrag wordt op 06-01-2027 automatisch afgeschreven.',
+    [null, '2027-01-06'],
+  ],
+  ['Herinnering: betaal vóór 3 januari 2027', 'U heeft een openstaande aanslag van € 312,00.', [null, '2027-01-03']],
+  ['Factuur 2026-1187', 'Bedrag € 38,75, te voldoen binnen 14 dagen.', [null, '']],
+  ['Factuur 2026-1187', 'Op de factuur ontbreekt ons bestelnummer.', undefined],
   ['Payment reminder sent to Acme Foods', 'Amount due $900.00', undefined],
   ['Invoice 2201 to Acme Foods is overdue', 'Amount due $900.00. Send a reminder.', undefined],
   ['Payment past due', 'Acme Foods has not paid invoice 2201 ($900.00).', undefined],
@@ -54,6 +62,7 @@ test.each([
   ['Der Betrag von 29,99 € wird am 05.01.2027 abgebucht.', '29,99 €'],
   ['Montant à payer : 1 029,90 € À régler avant le 12/01/2027', '1 029,90 €'],
   ['Beløb 412,50 kr. Forfalder den 20. januar 2027', '412,50 kr.'],
+  ['Btw € 32,35. Te betalen bedrag: € 186,40', '€ 186,40'],
   ["Amount due CHF 1'200.00", "CHF 1'200.00"],
   ['Amount due $82.10, about 75,30 €', ''],
 ])('a bill in another currency says its sum as it is written: %s', (body, asked) => {

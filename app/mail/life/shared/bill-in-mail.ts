@@ -2,7 +2,7 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { anyMonth, readDay } from '#book/records/shared/read-day.ts';
 import { _CM_BILL_RE, _CM_PAID_RE } from '#mail/filing/shared/commerce.ts';
-import { _cmAmountNear, _cmParseDate, _cmPlainText, otherMoney } from '#mail/filing/shared/money-in-mail.ts';
+import { _cmAmountNear, _cmParseDate, _cmPlainText, moneyAbroad, otherMoney } from '#mail/filing/shared/money-in-mail.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 
 export interface BillInMail {
@@ -61,11 +61,11 @@ function monthFirst(written: string, isAbroad: boolean): string {
 const dayAbroad = String.raw`(\d{1,2}[./-]\d{1,2}[./-]\d{2,4}|\d{1,2}\.? (?:${anyMonth})\.? \d{4})`;
 const asksAbroad = rawLines`
   fällig\p{L}*|zahlbar|zu zahlen|überweisen|abgebucht|eingezogen|à (?:payer|régler)|échéance|prélevée?|prélèvement|
-  forfald\p{L}*|betales
+  forfald\p{L}*|betales|te (?:betalen|voldoen)|betaal|uiterlijk|vervaldatum|afgeschreven|geïncasseerd
 `;
 /** "Fällig am 15.01.2027", "wird am 15.01.2027 abgebucht": the day comes first there. */
 const dueAbroad = new RegExp(
-  String.raw`(?<!\p{L})(?:(?:${asksAbroad})(?!\p{L})[^.\d]{0,40}${dayAbroad}|${dayAbroad} (?:${asksAbroad})(?!\p{L}))`,
+  String.raw`(?<!\p{L})(?:(?:${asksAbroad})(?!\p{L})[^.\d]{0,40}${dayAbroad}|${dayAbroad} (?:automatisch )?(?:${asksAbroad})(?!\p{L}))`,
   'iu',
 );
 
@@ -106,7 +106,7 @@ const ofCustomer = new RegExp(
   'u',
 );
 /** A bank's statement tells what somebody has, and an invoice what a card was charged, until they ask for money. */
-const mayAskNothing = /^(?!.*\b(?:bill|due)\b).*(?:\b(?:statement|invoice|facture|faktura|regning)\b|rechnung\b)/i;
+const mayAskNothing = /^(?!.*\b(?:bill|due)\b).*(?:\b(?:statement|invoice|facture|faktura|regning)\b|rechnung\b|factuur\b)/i;
 const asksForMoney = new RegExp(
   rawLines`
     \b(?:due|payable)\b|\bplease pay\b|\bminimum payment\b|\bautopay\b|\bpay (?:by|now|online|your|my|this|bill|it|the)\b|
@@ -115,15 +115,11 @@ const asksForMoney = new RegExp(
   'iu',
 );
 
-const sumAbroad = String.raw`(?:\d{1,3}(?:[ .,'’]\d{3})+|\d+)(?:[.,]\d\d)?(?![.,]?\d)`;
-const moneyAbroad = rawLines`
-  (?:${otherMoney}) ?${sumAbroad}|(?<![\d.,])${sumAbroad} ?(?:${otherMoney}|kr\b\.?)
-`;
 const askedAbroad = [
   new RegExp(
     rawLines`
       (?<!\p{L})
-      (?:(?:amount|total|balance|payment) due|(?:rechnungs|gesamt|zahl|end)?betrag|zu zahlen|net à payer|montant|beløb|total|amount|balance)
+      (?:(?:amount|total|balance|payment) due|(?:rechnungs|gesamt|zahl|end)?betrag|zu zahlen|net à payer|montant|beløb|bedrag|te betalen|totaal|total|amount|balance)
       (?!\p{L})[^€£¥₹\d]{0,40}(?<sum>${moneyAbroad})
     `,
     'iu',

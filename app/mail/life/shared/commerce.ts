@@ -19,6 +19,8 @@ export interface FromMail extends BaseRecord {
   /** When the newest one did. */
   seenAt: string;
   amount: number | null;
+  /** The sum in another currency, as the mail writes it; it is in no total. */
+  asked?: string;
 }
 export interface MailOrder extends FromMail {
   retailer: string;
@@ -31,8 +33,6 @@ export interface MailOrder extends FromMail {
 }
 export interface MailBill extends FromMail {
   payee: string;
-  /** The sum of a bill in another currency, as the mail writes it; it is in no total. */
-  asked?: string;
   /** `YYYY-MM-DD`; empty when the mail names none. */
   due: string;
   /** Where it can be paid; empty without a link. */
@@ -52,7 +52,9 @@ export interface Subscription {
   payee: string;
   companyId: string;
   /** The latest charge. */
-  amount: number;
+  amount: number | null;
+  /** The same in another currency, as the mail writes it. */
+  asked?: string;
   lastAt: string;
   emailId: string;
   every: 'month' | 'year';

@@ -6,6 +6,8 @@ export interface Receipt {
   id: string;
   payee?: string;
   amount?: number | string | null;
+  /** What was paid in another currency, as the mail writes it; it is in no total. */
+  asked?: string;
   date?: string;
   at?: string;
   notes?: string;

@@ -58,6 +58,11 @@ export function hasWorkMailbox(config: Config): boolean {
   return connectedMailboxes(config).some((account) => listedOn(account, config.modeAccounts) !== 'life');
 }
 
+/** Who has no private mailbox has their own life in the one they have. */
+export function hasLifeMailbox(config: Config): boolean {
+  return connectedMailboxes(config).some((account) => listedOn(account, config.modeAccounts) !== 'work');
+}
+
 /** The account query of the user's work. */
 export function workAccounts(config: Config): string {
   return hasWorkMailbox(config) ? accountsListedOn('work', config) : '';

@@ -17,9 +17,9 @@ export const _rcptCache: Record<string, Receipt> = {};
 const dayOf = ({ date, at }: Receipt): string => localDayOf(date || at || '');
 
 export function receiptLine(receipt: Receipt, press: Call = call('_rcptOpen', receipt.id)): Html {
-  const { payee = '', notes, source, amount, docId } = receipt;
+  const { payee = '', notes, source, amount, asked = '', docId } = receipt;
   return html`<button${attributes({ type: 'button', class: 'life-receipt', onclick: press })}>
-    ${figure(dayOf(receipt), 'muted')}<b class="cut grow">${payee}</b>${notes && html`<span title="${notes}">📝</span>`}${pill(source === 'upload' || docId ? 'FILE' : 'EMAIL', 'muted')}${figure(dollars(amount))}
+    ${figure(dayOf(receipt), 'muted')}<b class="cut grow">${payee}</b>${notes && html`<span title="${notes}">📝</span>`}${pill(source === 'upload' || docId ? 'FILE' : 'EMAIL', 'muted')}${figure(dollars(amount) || asked)}
   </button>`;
 }
 

@@ -83,7 +83,10 @@ export function _cmBillRow({ id, payee, subject, due, amount, asked, payUrl, ema
   });
 }
 
-export function _cmOrderRow({ id, retailer, orderNo, tracking, status, subject, amount, emailId, at }: MailOrder, full: boolean): Html {
+export function _cmOrderRow(
+  { id, retailer, orderNo, tracking, status, subject, amount, asked, emailId, at }: MailOrder,
+  full: boolean,
+): Html {
   const parcels = tracking.map(({ carrier, number, url }) =>
     outLink(`${carrier} ${number.slice(-6)}`, url || _trkUrl(carrier, number), `${carrier} ${number}`),
   );
@@ -93,16 +96,16 @@ export function _cmOrderRow({ id, retailer, orderNo, tracking, status, subject, 
     ${!/delivered|cancelled|returned/.test(status) && button({ label: 'Delivered', small: true, kind: 'quiet', press: call('_cmOrderStatus', id, 'delivered', element) })}
     ${iconButton({ label: 'Dismiss', icon: 'close', small: true, press: call('_cmOrderStatus', id, 'dismissed', element) })}
   </span>`;
-  const figures = { figure: dollars(amount), detailFigure: nearDay(at) };
+  const figures = { figure: dollars(amount) || asked, detailFigure: nearDay(at) };
   return row({ title: retailer || 'Order', detail, mark: tileOf(retailer), ...figures, actions, more: { 'data-life': id } });
 }
 
-export function _subRow({ payee, amount, every, usageBilled, lastAt, companyId, emailId }: Subscription): Html {
+export function _subRow({ payee, amount, asked, every, usageBilled, lastAt, companyId, emailId }: Subscription): Html {
   return row({
     title: payee,
     detail: `last charged ${nearDay(lastAt)}`,
     mark: tileOf(payee),
-    figure: html`${usageBilled && 'about '}${dollars(amount)}`,
+    figure: html`${usageBilled && 'about '}${dollars(amount) || asked}`,
     detailFigure: `a ${every}`,
     ...(companyId && { press: call('_openEntityPage', 'company', companyId) }),
     actions: html`${emailId && button({ label: 'Email', small: true, kind: 'quiet', press: call('_inboxShowMessage', emailId) })}`,

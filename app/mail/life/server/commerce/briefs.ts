@@ -4,6 +4,7 @@ import { _domainBrand } from '#core/shared/domain.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { tableName } from '#core/shared/records.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { wholeAmount } from '#book/records/shared/field-format.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { _spaceAcctSet, _spaceKeep } from '#mail/filing/shared/wall.ts';
 import {
@@ -99,9 +100,12 @@ interface Charge {
   companyId: string;
   emailId: string;
   accountEmail: string;
-  amount: number;
+  amount: number | null;
+  asked: string;
   at: string;
 }
+/** The sum by which a charge is known again. */
+const sumOfCharge = ({ amount, asked }: Pick<Subscription, 'amount' | 'asked'>): string => String(amount || asked);
 
 const dayMs = 86_400_000;
 const cycles: readonly { every: Subscription['every']; from: number; to: number; endedAfter: number }[] = [
@@ -121,9 +125,10 @@ function subscriptionIn(charges: readonly Charge[], fewest: number, now: number)
   const cycle = cycles.find(({ from, to }) => gaps.every((gap) => gap >= from && gap <= to));
   // One that stopped coming was ended.
   if (!cycle || now / dayMs - days.at(-1)! > cycle.endedAfter) return undefined;
-  const { domain, payee, companyId, emailId, amount, at } = last;
-  const usageBilled = each.some((charge) => charge.amount !== amount);
-  return { id: `${domain}:${amount}`, payee, companyId, emailId, amount, lastAt: at.slice(0, 10), every: cycle.every, usageBilled };
+  const { domain, payee, companyId, emailId, amount, asked, at } = last;
+  const usageBilled = each.some((charge) => sumOfCharge(charge) !== sumOfCharge(last));
+  const charged = { amount, ...(asked && { asked }), lastAt: at.slice(0, 10), every: cycle.every, usageBilled };
+  return { id: `${domain}:${sumOfCharge(last)}`, payee, companyId, emailId, ...charged };
 }
 
 const endOfPlan = new RegExp(
@@ -145,15 +150,29 @@ async function readEnds(app: App): Promise<Map<string, string>> {
   return ends;
 }
 
+const valueOf = ({ amount, asked }: Subscription): number => amount ?? wholeAmount(asked) ?? 0;
+
 /** Charges that came back: by the same sum, or where sums vary, from the same payee. */
 export async function readSubscriptions(app: App, mode?: string): Promise<Subscription[]> {
-  const fields = ['payee', 'domain', 'companyId', 'entityId', 'emailId', 'accountEmail', 'amount', 'at', 'status', 'seller'] as const;
+  const fields = [
+    'payee',
+    'domain',
+    'companyId',
+    'entityId',
+    'emailId',
+    'accountEmail',
+    'amount',
+    'asked',
+    'at',
+    'status',
+    'seller',
+  ] as const;
   const charges: Charge[] = [];
   for (const table of ['mail_bill', tableName('mail_receipt')] as const) {
     await eachInSteps(await app.store.findLiteSoon(table, fields), (row) => {
-      const [amount, at, domain] = [Number(row.amount), String(row.at ?? ''), String(row.seller || row.domain || '')];
-      if (!amount || !at || !domain || row.status === 'dismissed') return;
       const text = (value: unknown): string => String(value ?? '');
+      const [amount, asked, at, domain] = [Number(row.amount) || null, text(row.asked), text(row.at), text(row.seller || row.domain)];
+      if (!(amount || asked) || !at || !domain || row.status === 'dismissed') return;
       const companyId = text(row.companyId) || text(row.entityId);
       charges.push({
         payee: text(row.payee),
@@ -162,12 +181,13 @@ export async function readSubscriptions(app: App, mode?: string): Promise<Subscr
         emailId: text(row.emailId),
         accountEmail: text(row.accountEmail),
         amount,
+        asked: amount ? '' : asked,
         at,
       });
     });
   }
   const found = [...Map.groupBy(inMode(app, charges, mode), ({ domain }) => domain).values()].flatMap((ofPayee) => {
-    const sums = [...Map.groupBy(ofPayee, ({ amount }) => amount).values()];
+    const sums = [...Map.groupBy(ofPayee, sumOfCharge).values()];
     const fixed = sums.flatMap((same) => subscriptionIn(same, 2, app.now()) ?? []);
     return fixed.length ? fixed : (subscriptionIn(ofPayee, 3, app.now()) ?? []);
   });
@@ -176,5 +196,5 @@ export async function readSubscriptions(app: App, mode?: string): Promise<Subscr
   const ofPayee = Map.groupBy(found, payeeOf);
   // Who has several from one payee may have ended any of them.
   const hasEnded = (one: Subscription): boolean => ofPayee.get(payeeOf(one))?.length === 1 && (ends?.get(payeeOf(one)) ?? '') > one.lastAt;
-  return found.filter((one) => !hasEnded(one)).toSorted((a, b) => b.amount - a.amount);
+  return found.filter((one) => !hasEnded(one)).toSorted((a, b) => valueOf(b) - valueOf(a));
 }

@@ -30,13 +30,19 @@ const steps: readonly MailOrder['status'][] = ['ordered', 'shipped', 'out for de
 const further = (one: MailOrder['status'], other: MailOrder['status']): MailOrder['status'] =>
   steps.indexOf(one) > steps.indexOf(other) ? one : other;
 
+const cancelled = /\bcancell?(?:ed|ation)\b|\bstorniert|\bgeannuleerd|\bannul(?:ée?|leret)/i;
+const returned = new RegExp(
+  rawLines`
+    \breturned\b|\brefund(?:ed)?\b|\breturn\b.*\b(?:received|complete|processed)\b|\b(?:received|processed) (?:your|the) return\b|
+    \berstattet|\bterugbetaald|\bremboursée?|\brefunderet|\b(?:rücksendung|retour).*\b(?:erhalten|eingegangen|ontvangen|reçu)
+  `,
+  'i',
+);
 /** Whether a mail says that the whole order ended before its time; of a single item, or a part of the money, the rest still comes. */
 function endIn(subject: string): MailOrder['status'] | undefined {
   if (/\bitems?\b|\bpartial(?:ly)?\b|\b(?:can|could)(?: ?not|n['’]t)? be\b|\bfree\b/i.test(subject)) return undefined;
-  if (/\bcancell?(?:ed|ation)\b/i.test(subject)) return 'cancelled';
-  return /\breturned\b|\brefund(?:ed)?\b|\breturn\b.*\b(?:received|complete|processed)\b|\breceived (?:your|the) return\b/i.test(subject)
-    ? 'returned'
-    : undefined;
+  if (cancelled.test(subject)) return 'cancelled';
+  return returned.test(subject) ? 'returned' : undefined;
 }
 
 type Source = Omit<FromMail, 'id' | 'amount'>;
@@ -91,7 +97,8 @@ async function writeOrder(app: App, source: Source, order: Order, refunded: numb
       orderNo: former?.orderNo || order.orderNo,
       tracking: [...parcels.values()],
       status: told.map(({ status }) => status).reduce(further, (!isPart && endIn(source.subject)) || order.status),
-      amount: former?.amount ?? order.amount,
+      amount: former?.amount ?? (former?.asked ? null : order.amount),
+      asked: former?.asked || order.asked || '',
     },
     bySystem,
   );
@@ -211,7 +218,7 @@ export async function readCommerce(app: App, mail: Email): Promise<void> {
   const seller = sellerIn(mail, domain, brand);
   const ofSeller: Source = seller ? { ...source, companyId: '', seller } : source;
   const order = _mailExtractOrder(mail, seller || payee, app.loadConfig());
-  const refunded = order && /\brefund/i.test(subject) ? _cmAmountNear(_cmPlainText(mail), [/refund\w*/]) : null;
+  const refunded = order && endIn(subject) === 'returned' ? _cmAmountNear(_cmPlainText(mail), [/refund\w*/]) : null;
   if (order) await writeOrder(app, ofSeller, order, refunded);
   const bill = billInMail(mail);
   const from = (biller.exec(subject) ?? whoBills.exec(subject))?.[1] ?? (seller || payee);
