@@ -77,6 +77,19 @@ test('a step that was due months ago waits with those behind it until the user s
   expect(await statusesOf(app, 'ann')).toEqual(['sent', 'pending', 'pending']);
 });
 
+test('thanks for coming don’t go by themselves a month late', async () => {
+  const app = await start();
+  await app.store.put(tableName('marketing_event'), { id: 'dinner', name: 'Harbor dinner', date: '2030-03-12', time: '17:00' } as never);
+  const id = await startSequence(app, [], { steps: [{ stepNum: 1, followupId: 'Fu-1', anchor: 'event_day_after' }] });
+  await app.store.patch('sequence', id, { eventId: 'dinner' });
+  await app.store.put('contact', { id: 'ann', email: 'ann@x.io' });
+  app.now = () => new Date(2030, 2, 6, 12).getTime();
+  await app.use(enrolment).enroll(['ann'], id);
+  app.now = () => new Date(2030, 3, 20, 12).getTime();
+  await pass(app);
+  expect(await statusesOf(app, 'ann')).toEqual(['paused']);
+});
+
 test('late steps that find no line keep their place, and leave one after another once there is one', async () => {
   const app = await start();
   const smtp = await startSmtp('me@quill.example');

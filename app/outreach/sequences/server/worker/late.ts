@@ -42,7 +42,7 @@ export function isOverdue(app: App, row: ScheduledEmail): boolean {
   return !row.channel && isOrdinaryStep(app, row) && app.now() - Date.parse(row.dueAt ?? '') > hourMs;
 }
 
-/** Whether a step was due so long ago that its words may be out of date: only the user can tell. */
+/** Whether a step was due so long ago that its words may be out of date: only the user can tell. What its event has overtaken needs no such look. */
 export function isLongForgotten(app: App, row: ScheduledEmail): boolean {
-  return isOrdinaryStep(app, row) && app.now() - Date.parse(row.dueAt ?? '') > 31 * dayMs;
+  return Boolean(row.sequenceId) && app.now() - Date.parse(row.dueAt ?? '') > 31 * dayMs && overtakenMs(app, row) === Infinity;
 }
