@@ -65,6 +65,24 @@ test('an account has the fields the app shows, whatever wrote it, and what was s
       { companyZip: '211 20 Malmö' },
       { companyZip: '211 20', companyCity: 'Malmö' },
     ],
+    [
+      'a whole address in one field',
+      null,
+      { address: '310 Main St, Buda, TX 78610, USA' },
+      { companyCity: 'Buda', companyState: 'Texas', companyZip: '78610' },
+    ],
+    [
+      'a whole address beside a town of its own',
+      null,
+      { companyAddress: '1 Elm St\nManor, TX 78653', companyCity: 'Elgin' },
+      { companyCity: 'Elgin', companyState: 'Texas' },
+    ],
+    [
+      'a company that moved, by its whole address',
+      { companyAddress: '1 Elm St', companyCity: 'Austin', companyState: 'Texas', companyZip: '78701' },
+      { companyAddress: '9 Bay Rd, Suite 4, Reno, Nevada 89501' },
+      { companyCity: 'Reno', companyState: 'Nevada', companyZip: '89501' },
+    ],
     ['an owner that an assistant names', { accountOwner: 'Elin' }, { nam: 'Idris' }, { accountOwner: 'Idris' }],
     [
       'the star of the account’s team',

@@ -79,6 +79,7 @@ export const DERIVED: FieldsByType = {
 export const COUNTED: FieldsByType = {
   lead: ['leadScore'],
   on_market: ['buyerFits', 'favorited', 'askedToSee'],
+  competitor: ['dealsFaced', 'dealsWon', 'dealsLost', 'winRate'],
   club_member: ['duesStatus', 'duesPaid', 'duesPaidDate'],
 };
 export const isCounted = (type: string, field: string): boolean => fieldsOf(COUNTED, type)?.includes(field) === true;

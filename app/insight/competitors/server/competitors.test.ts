@@ -99,6 +99,11 @@ test('a competitor is counted anew wherever it was linked to a deal or taken off
   await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 2, dealsLost: 2 });
   await store.unlink('nord', 'one');
   await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 1, dealsLost: 1 });
+
+  // Who closes a deal may say against whom.
+  await store.put('opportunity', { id: 'three', name: 'three', stage: 'Proposal' });
+  await store.patch('opportunity', 'three', { stage: 'Closed Lost', lostReason: 'Nordlight undercut us' });
+  await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 2, dealsLost: 2 });
 });
 
 test('a competitor is counted by the deals that named it before it was on file, and no more by one that was deleted', async () => {
@@ -115,7 +120,7 @@ test('a competitor is counted by the deals that named it before it was on file, 
   await deal('one', 'Nordlight', 'Closed Won');
   await deal('two', 'Frostek', 'Closed Lost');
   await deal('linked', '', 'Closed Lost');
-  await store.put(type, { id: 'nord', name: 'Nordlight' });
+  await store.put(type, { id: 'nord', name: 'Nordlight', dealsFaced: '' });
   await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 1, dealsWon: 1 });
   await store.patch(type, 'nord', { name: 'Frostek' });
   await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 1, dealsWon: 0, dealsLost: 1 });

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { filterInSteps } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { saidOf } from '#book/deals/shared/close-reason.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { _oppOutcome, isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
@@ -36,7 +37,7 @@ function candidate(deal: Opportunity): CandidateDeal {
   return { id, name, company, stage, closeDate, ...(outcome && { outcome }) };
 }
 
-/** Every deal whose name, notes or summary mention it, but for those that are linked to it. */
+/** Every deal whose name, notes, summary or close reason mention it, but for those that are linked to it. */
 export async function dealsNaming(
   app: App,
   { id, name = '' }: Competitor,
@@ -49,8 +50,9 @@ export async function dealsNaming(
     notes.flatMap(({ opportunityId, entityType, entityId }) => [opportunityId, entityType === 'opportunity' && entityId]),
   );
   const isErrand = await app.use(wall).errands();
-  const isAbout = (deal: Opportunity): boolean =>
-    noted.has(deal.id) || isNamed([deal.name, deal.notes, _oppCompetitionText(deal), ...Object.values(deal.dealSummary ?? {})].join('\n'));
+  const textOn = (deal: Opportunity): string =>
+    [deal.name, deal.notes, saidOf(deal), _oppCompetitionText(deal), ...Object.values(deal.dealSummary ?? {})].join('\n');
+  const isAbout = (deal: Opportunity): boolean => noted.has(deal.id) || isNamed(textOn(deal));
   const found = await filterInSteps(await store.find('opportunity'), (deal) => (linked.has(deal.id) || isAbout(deal)) && !isErrand(deal));
   const candidates = found.filter((deal) => !linked.has(deal.id));
   return { candidates: candidates.map(candidate), alreadyLinked: found.length - candidates.length };

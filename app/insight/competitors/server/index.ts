@@ -4,7 +4,9 @@ import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import type { Write } from '#core/server/store.ts';
 import type { TableName } from '#core/shared/records.ts';
+import { saidOf } from '#book/deals/shared/close-reason.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosing } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -20,7 +22,7 @@ import {
 } from './battle-cards.ts';
 import { _compRecount, dealsNaming } from './deals.ts';
 import { battlecards } from './door.ts';
-import { _compNoteScan, addApproved } from './mentions.ts';
+import { _compNoteScan, addApproved, linkFromReason } from './mentions.ts';
 import { answerOrgMap } from './org-map/answer-org-map.ts';
 import { bothFindings } from './org-map/subject.ts';
 import { research } from './research.ts';
@@ -41,7 +43,7 @@ function saysSomethingNew(note: Note, previous: Partial<Note> | undefined): bool
  * may be suppliers, so only types that are made for competitors get figures unasked.
  */
 function isUncounted({ action, table, record, previous }: Pick<Write, 'action' | 'table' | 'record' | 'previous'>, { use }: App): boolean {
-  const isNew = !previous && (record as Competitor).dealsFaced === undefined;
+  const isNew = !previous && ((record as Competitor).dealsFaced ?? '') === '';
   const isRenamed = previous !== undefined && previous['name'] !== record['name'];
   return action !== 'delete' && (isNew || isRenamed) && isResearchable(use(customTypes).all().get(table));
 }
@@ -85,6 +87,8 @@ export const competitors: ServerFeature = {
     if (table !== 'opportunity') return;
     const hasClosed = previous && record['stage'] !== previous['stage'] && isClosing(record['stage']);
     const namesOthers = _oppCompetitionText(record) !== _oppCompetitionText(previous ?? {});
+    const deal = record as Opportunity;
+    if (action !== 'delete' && saidOf(deal) !== saidOf((previous ?? {}) as Partial<Opportunity>)) await linkFromReason(app, deal);
     if (hasClosed || namesOthers || action === 'delete') await _compRecountForOpp(app, record.id, previous ?? record);
   },
   onLink: (change, app) => recountLinked(app, change),

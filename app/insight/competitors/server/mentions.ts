@@ -2,6 +2,8 @@
 import { proposals, type Executor } from '#ai/agents/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
+import { saidOf } from '#book/deals/shared/close-reason.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -96,6 +98,13 @@ export async function _compNoteScan(app: App, note: Note): Promise<void> {
     if (unlinked.some((other) => deals.includes(other))) await _compRecount(app, type, id);
   }
   await proposeNew(app, note, index);
+}
+
+/** Links a deal to the competitors on file that its seller names in why it was won or lost. */
+export async function linkFromReason(app: App, deal: Opportunity): Promise<void> {
+  if ((await app.use(wall).errands())(deal)) return;
+  for (const { id } of _compScanText(saidOf(deal), _compKnownIndex(app)))
+    if (!app.store.getLinked(id).includes(deal.id)) await app.store.link(id, deal.id);
 }
 
 /** Puts an approved name on file, and links it to the note that named it. */

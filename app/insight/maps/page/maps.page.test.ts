@@ -28,6 +28,7 @@ const { asked, answers } = serve({
     },
     layers: [{ id: 'prospects', label: 'Prospects', color: '#7c3aed', entity: 'company', total: 4 }],
     unplaced: { prospects: 2 },
+    offMap: { prospects: [{ id: 'e', name: 'Spree Papier', co: '' }] },
     scanned: 4,
     gaps: { OR: { noContactIds: ['b'], events: 0 } },
     noDomain: 0,
@@ -63,6 +64,9 @@ beforeEach(async () => {
 test('a territory is focused, saved once whatever its capitals, and comes back with the page', async () => {
   const off = '2 more records name no state of the USA, so the map can’t show them.';
   expect(document.querySelector('#geoRows')?.textContent).toContain(off);
+  on._geoOffMap();
+  expect(document.querySelector('#geoOffMap')?.textContent).toContain('Spree Papier');
+  document.querySelector<HTMLDialogElement>('#geoOffMap')?.close();
   on._geoPickState('OR');
   await vi.waitFor(() => expect(names()).toEqual(['Juniper', 'Marsvik']));
   expect(document.querySelector('#geoRows')?.textContent).not.toContain(off);
@@ -107,6 +111,14 @@ test('a move shows exactly its accounts, and only sequences for people are offer
   await vi.waitFor(() => expect(names()).toEqual([]));
   on._geoNmShow('closing');
   await vi.waitFor(() => expect(names()).toEqual(['Marsvik']));
+  // A visit was cancelled meanwhile.
+  const map = answers['/api/geo/map'] as object;
+  answers['/api/geo/map'] = { ...map, moves: { closing: { OR: { n: 2, ids: ['a', 'b'] } } } };
+  await mapper.refreshMapper();
+  expect(names()).toEqual(['Juniper', 'Marsvik']);
+  answers['/api/geo/map'] = map;
+  await mapper.refreshMapper();
+  expect(names()).toEqual(['Marsvik']);
   on._geoSugFocus('OR', 'companies', 'nocontact');
   await vi.waitFor(() => expect(names()).toEqual(['Juniper']));
   // Whatever was looked at in between, all are there again: in every state, and in every layer that showed before.

@@ -25,11 +25,12 @@ const mapOf = async (app: TestApp, ids?: string[]): Promise<MapData> => (await a
 
 test('records stand where they say, else where their company is; a focus counts nothing else', async () => {
   const app = await start();
-  const { states, unplaced, gaps, noDomain, moves } = await mapOf(app);
+  const { states, unplaced, offMap, gaps, noDomain, moves } = await mapOf(app);
   expect(states['OR']).toMatchObject({ counts: { customers: 1, contacts: 2 }, companies: 1, contacts: 2 });
   expect(states['OR']?.cities['astoria']).toMatchObject({ label: 'Astoria', n: 2, by: { contacts: [{ name: 'Dana Castell' }] } });
   expect(states['OR']?.cities['warrenton']?.counts).toEqual({ contacts: 1 });
   expect(states['NV']?.cities['reno']?.by['prospects']).toEqual([{ id: 'b', name: 'Harlow', co: '' }]);
+  expect(offMap['prospects']).toMatchObject([{ name: 'Nowhere' }, { name: 'Spree Papier' }]);
   expect([unplaced['prospects'], gaps['NV']?.noContactIds, noDomain]).toEqual([2, ['b'], 4]);
   // Each move leads to as many accounts as it counts, and only those of a state show.
   expect(moves.unscored).toEqual({ OR: { n: 1, ids: ['a'] }, NV: { n: 1, ids: ['b'] } });

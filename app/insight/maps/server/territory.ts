@@ -19,6 +19,7 @@ import {
   type MapData,
   type MapHome,
   type MapLayer,
+  type MapRow,
   type MapState,
 } from '../shared/territory.ts';
 import { stateCode } from '../shared/us-states.ts';
@@ -120,14 +121,23 @@ function placeByWords(row: Row): Place {
   return { city: city || (read?.city ?? ''), state: read?.state ?? '', ...(isElsewhere && { isAbroad: true }) };
 }
 
+/** A record as the map lists it. */
+function listed(entity: string, row: Row): MapRow {
+  const co = isAccount(entity) ? '' : first(row, 'company', 'companyName');
+  const name = first(row, ...(isAccount(entity) ? ['companyName', 'name', 'title'] : ['name', 'title'])) || personName(row);
+  const type = text(row['_type']);
+  return { id: row.id, name: name || text(row['email']) || row.id, co, ...(type && { type }) };
+}
+
 /** Adds records to the map, each to its layer, its state and its city. With a focus the others are not even counted. */
-function tally(focus: ReadonlySet<string> | undefined): Pick<MapData, 'states' | 'unplaced' | 'scanned'> & {
+function tally(focus: ReadonlySet<string> | undefined): Pick<MapData, 'states' | 'unplaced' | 'offMap' | 'scanned'> & {
   totals: { [layer: string]: number };
   add(layer: Layer, row: Row, place: Place, company: Place | undefined): void;
 } {
   const found = {
     states: {} as MapData['states'],
     unplaced: {} as MapData['unplaced'],
+    offMap: {} as MapData['offMap'],
     totals: {} as { [layer: string]: number },
     scanned: 0,
   };
@@ -138,7 +148,11 @@ function tally(focus: ReadonlySet<string> | undefined): Pick<MapData, 'states' |
       if (focus && !focus.has(row.id)) return;
       found.scanned += 1;
       const state = own.state || own.isAbroad ? own.state : (company?.state ?? '');
-      if (!state) return count(found.unplaced, layer);
+      if (!state) {
+        const others = (found.offMap[layer] ??= []);
+        if (others.length < mostListed) others.push(listed(entity, row));
+        return count(found.unplaced, layer);
+      }
       const inState = (found.states[state] ??= newState());
       count(inState.counts, layer);
       count(found.totals, layer);
@@ -150,11 +164,7 @@ function tally(focus: ReadonlySet<string> | undefined): Pick<MapData, 'states' |
       count(city.counts, layer);
       const rows = (city.by[layer] ??= []);
       if (rows.length >= mostListed) return void (inState.capped = true);
-      const person = personName(row);
-      const co = isAccount(entity) ? '' : first(row, 'company', 'companyName');
-      const name = first(row, ...(isAccount(entity) ? ['companyName', 'name', 'title'] : ['name', 'title'])) || person;
-      const type = text(row['_type']);
-      rows.push({ id: row.id, name: name || text(row['email']) || row.id, co, ...(type && { type }) });
+      rows.push(listed(entity, row));
     },
   });
 }
@@ -238,12 +248,13 @@ export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: r
     app.now(),
     eachInSteps,
   );
-  const { states, unplaced, scanned, totals } = found;
+  const { states, unplaced, offMap, scanned, totals } = found;
   const isUnused: { [layer: string]: boolean } = { [homesLayer]: !homes.length, partners: !partners.length };
   return {
     ok: true,
     states,
     unplaced,
+    offMap,
     scanned,
     layers: layers.flatMap((layer) => (isUnused[layer.id] ? [] : { ...layer, total: totals[layer.id] ?? 0 })),
     gaps,

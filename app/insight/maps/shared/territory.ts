@@ -55,6 +55,8 @@ export interface MapData {
   layers: MapLayer[];
   /** By layer, the records that can't be placed. */
   unplaced: { [layer: string]: number };
+  /** Which these are; no more than are listed in a city. */
+  offMap: { [layer: string]: MapRow[] };
   scanned: number;
   gaps: { [state: string]: { noContactIds: string[]; events: number } };
   /** Accounts whose website is not known. */

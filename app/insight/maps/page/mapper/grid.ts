@@ -1,11 +1,12 @@
 import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
 import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, select } from '#core/page/kit.ts';
+import { button, openDialog, row, select } from '#core/page/kit.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
-import { _geoRows, _geoScopeStates, _geoSelList, _geoTerrOn, mapper, saveLayersOff, viewBefore, type GeoRow } from './state.ts';
+import type { MapLayer } from '../../shared/territory.ts';
+import { _geoLayers, _geoRows, _geoScopeStates, _geoSelList, _geoTerrOn, mapper, saveLayersOff, viewBefore, type GeoRow } from './state.ts';
 import { pickable } from './sequences.ts';
 
 const mostRows = 800;
@@ -41,11 +42,22 @@ function filter(key: 'name' | 'co' | 'city', label: string): Html {
 }
 
 /** Records that no state is known of, or that stand abroad; told where nothing narrows the map. */
-function offTheMap(): string {
+function offTheMap(): Html | '' {
   const { _geoData, _geoOnly } = mapper;
   const count = Object.values(_geoData?.unplaced ?? {}).reduce((sum, n) => sum + n, 0);
   if (!count || _geoOnly || _geoSelList().length || _geoTerrOn()) return '';
-  return `${counted(count, 'more record names', 'more records name')} no state of the USA, so the map can’t show ${count === 1 ? 'it' : 'them'}.`;
+  const it = count === 1 ? 'it' : 'them';
+  return html`${counted(count, 'more record names', 'more records name')} no state of the USA, so the map can’t show ${it}.
+    ${button({ label: `List ${it}`, small: true, press: call('_geoOffMap') })}`;
+}
+
+/** Names the records that are not on the map: some only lack an address. */
+export function _geoOffMap(): void {
+  const ofLayer = ({ id: layer, label, entity }: MapLayer): Html[] =>
+    (mapper._geoData?.offMap[layer] ?? []).map(({ id, name, co, type = entity }) =>
+      row({ title: name, detail: [label, co].filter(Boolean).join(' · '), press: call('_geoOpen', type, id) }),
+    );
+  openDialog({ id: 'geoOffMap', title: 'Not on the map', width: 480, body: html`${_geoLayers().map(ofLayer)}` });
 }
 
 /** The rows and what is said of them; the filters stay as they are while somebody types. */

@@ -2,7 +2,7 @@ export { _mkMapperMount } from '../apple/mapper-view.ts';
 export { _geoBulk, _geoBulkEnroll, _geoBulkList, _geoBulkTask } from './bulk.ts';
 export { _geoViewBox } from './draw.ts';
 export { _geoCityXY, _geoHitPath, _geoInState, _US_MAP } from './geometry.ts';
-export { _geoFilterSet, _geoGridHtml, _geoGridRepaint, _geoGridTick, _geoGridTickAll, _geoOnlyClear } from './grid.ts';
+export { _geoFilterSet, _geoGridHtml, _geoGridRepaint, _geoGridTick, _geoGridTickAll, _geoOffMap, _geoOnlyClear } from './grid.ts';
 export { _geoMapRender } from './render.ts';
 export { _geoSeqPickable, _geoSeqPickRefresh } from './sequences.ts';
 export { _geoCount, _geoRows, _geoScopeStates, _geoSelItems } from './state.ts';

@@ -5,6 +5,7 @@ import * as handlers from './handlers.ts';
 import './mapper.css';
 import { _geoMapRender } from './render.ts';
 import { load, mapper, restore } from './state.ts';
+import { followMove } from './suggest.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
@@ -25,6 +26,7 @@ export async function openMapper(): Promise<void> {
 /** Reads the map again; until then, and where that fails, what it shows stays. */
 export async function refreshMapper(): Promise<void> {
   const trouble = mapper._geoData ? await load() : undefined;
+  followMove();
   if (trouble) showToast({ kind: 'error', title: 'The map could not be read again', msg: trouble });
   await _geoMapRender();
 }

@@ -3,7 +3,7 @@ import { keep, kept } from '#core/page/kept.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { sequenceList, type Sequence } from '#outreach/sequences/shared/sequence.ts';
-import { geoMap, noCity, zipCities, type MapData, type MapLayer } from '../../shared/territory.ts';
+import { geoMap, noCity, zipCities, type MapData, type MapLayer, type MoveKey } from '../../shared/territory.ts';
 import { US_STATES } from '../../shared/us-states.ts';
 import { storedFocus, storeFocus, type Focus } from '../focus.ts';
 import { knowSequences } from './sequences.ts';
@@ -41,8 +41,8 @@ interface GeoState {
   /** The layers that are hidden. */
   _geoOff: Marks;
   _geoFilter: { name: string; co: string; city: string };
-  /** Only these records show in the grid; with the map as it was before them. */
-  _geoOnly: { type: string; ids: Set<string>; label: string; before: View } | null;
+  /** Only these records show in the grid, those of a next move where it names one; with the map as it was before them. */
+  _geoOnly: { type: string; ids: Set<string>; label: string; before: View; move?: MoveKey } | null;
   /** The ticked rows, as `type:id`. */
   _geoGridSel: Set<string>;
   /** A city, or a postal code with its cities. */

@@ -104,6 +104,20 @@ function showGrid(): void {
   setTimeout(() => document.getElementById('geoGrid')?.scrollIntoView({ behavior: 'smooth', block: 'start' }), 60);
 }
 
+/** Shows the accounts of a move alone; tells whether it has any. */
+function showMove(key: MoveKey, before: ReturnType<typeof viewBefore>): boolean {
+  const { n, ids } = moveIn(mapper._geoData?.moves[key], _geoScopeStates());
+  const first = n > ids.length ? `the first ${ids.length} of ` : '';
+  mapper._geoOnly = n ? { type: 'company', ids: new Set(ids), label: first + moveWords[key][0](n), before, move: key } : null;
+  return n > 0;
+}
+
+/** After the map was read again, a move that shows has the accounts that it has now. */
+export function followMove(): void {
+  const { move, before } = mapper._geoOnly ?? {};
+  if (mapper._geoData && move && before && !showMove(move, before)) Object.assign(mapper, before);
+}
+
 export function _geoNmShow(key: MoveKey): void {
   const move = moveIn(mapper._geoData?.moves[key], _geoScopeStates());
   if (!move.n) return;
@@ -112,8 +126,7 @@ export function _geoNmShow(key: MoveKey): void {
   mapper._geoGridSel.clear();
   leavePlace();
   mapper._geoFilter = { name: '', co: '', city: '' };
-  const first = move.n > move.ids.length ? `the first ${move.ids.length} of ` : '';
-  mapper._geoOnly = { type: 'company', ids: new Set(move.ids), label: first + moveWords[key][0](move.n), before };
+  showMove(key, before);
   showOnly(['customers', 'prospects']);
   showGrid();
 }

@@ -163,5 +163,6 @@ export function _geoFocusClear(): void {
 }
 
 export function _geoOpen(type: string, id: string): void {
+  document.querySelector<HTMLDialogElement>('#geoOffMap')?.close();
   void on._openEntityPage(type, id);
 }
