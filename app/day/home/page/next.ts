@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, row } from '#core/page/kit.ts';
 import { rewrite, wasTouched } from '#core/page/rewrite.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
+import { unmatchedKey } from '#mail/mailbox/shared/inbox-lists.ts';
 import { bookState, type BookState } from '../shared/book-state.ts';
 
 /** What comes next, below the chat: the tasks of today, else the steps into a young book that are still to do. */
@@ -25,10 +26,17 @@ export async function showNext(place: HTMLElement): Promise<void> {
 function firstSteps({ empty, few, hasMail }: BookState): Html | false {
   const steps = [
     few &&
+      hasMail &&
+      step(
+        'The companies that write to you',
+        'Each becomes an account that holds their mail',
+        button({ label: 'File their mail', kind: 'primary', press: call('_zvInbAAcct', unmatchedKey) }),
+      ),
+    few &&
       step(
         'The list you already keep',
         'Companies and people, from a spreadsheet',
-        button({ label: 'Import a spreadsheet', kind: 'primary', press: call('_etImportInto', 'company') }),
+        button({ label: 'Import a spreadsheet', ...(!hasMail && { kind: 'primary' }), press: call('_etImportInto', 'company') }),
       ),
     few &&
       step(

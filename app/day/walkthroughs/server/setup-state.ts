@@ -41,10 +41,11 @@ function stepsOf(app: App, talks: boolean): Step[] {
   const set = app.use(setupWork)();
   const inUse = app.use(packs).inUse();
   const [companies, products] = [store.count('company'), store.count('product')];
+  const hasMail = set['connect_mail'] === true;
   return [
     {
       title: 'Connect your mailbox',
-      done: set['connect_mail'] === true,
+      done: hasMail,
       detail: config.outlookAccount || config.gmailEmail || '',
       why: 'Your mail is then filed under the companies it belongs to, and you write from here.',
       ask: 'Is your mail at Google, at Microsoft or somewhere else?',
@@ -61,9 +62,9 @@ function stepsOf(app: App, talks: boolean): Step[] {
             at: { page: 'config', tab: 'integrations', sub: 'team' },
           }
         : {
-            why: 'Everything else hangs on them. A spreadsheet is imported from the Companies page, another CRM is brought over under Settings, Integrations.',
+            why: `Everything else hangs on them. ${hasMail ? 'Those who write to you are made from their mail: press “file me” in the inbox. ' : ''}A spreadsheet is imported from the Companies page, another CRM is brought over under Settings, Integrations.`,
             ask: 'Where do you keep your customers today?',
-            at: { page: 'companies' },
+            at: { page: hasMail ? 'inbox' : 'companies' },
           }),
     },
     {

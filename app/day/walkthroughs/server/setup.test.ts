@@ -68,6 +68,8 @@ test('the setup is measured by what the install holds, and its next step is the 
   await app.saveConfig({ gmailEmail: 'me@gmail.com', gmailAppPassword: 'secret', backupSchedule: 'daily' });
   await app.store.put('contact', { id: 'example', firstName: 'Ida', vertical: 'real_estate' } as object as { id: string });
   expect(await next()).toEqual([2, false, 'Bring in your companies and people']);
+  // They are in the mail.
+  expect(await app.api(setupState, {})).toMatchObject({ next: { at: { page: 'inbox' } } });
   // Whoever joined their organization has them from there, and imports none twice.
   await app.saveConfig({ orgSyncKey: 'key' });
   expect(await app.api(setupState, {})).toMatchObject({ next: { at: { sub: 'team' } } });

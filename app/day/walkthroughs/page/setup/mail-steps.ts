@@ -132,7 +132,7 @@ export function promises({ o }: MailState): Html {
   const own = ownAddress(o);
   return whatHappens([
     `${own} is saved as your mailbox${o.provider === 'outlook_oauth' ? '' : ', its password sealed on this computer'}.`,
-    'Its mail is read from now on, and filed under the companies it belongs to.',
+    'Its latest mails are read, and every new one from now on. They are filed under the companies they belong to.',
     `A test message goes from ${own} to itself, and you see here when it arrives.`,
     o.eventSendVia === 'relay' && 'Mail for events and zones goes through the relay.',
   ]);

@@ -16,6 +16,7 @@ import { depthOf, SignInRefused, type Rail } from './rail.ts';
 
 export function makeMailSync(app: App): MailSync {
   const places = openPlaces(app.store);
+  readFurtherBack(app, places);
   const imap: ImapRail = { places, sentFolders: makeSentFolders(app.log) };
   const graph = makeGraphMailbox(app, places);
   const gmail = makeGmailRails(app, places);
@@ -52,6 +53,16 @@ export function makeMailSync(app: App): MailSync {
 
 function nothing(): SyncAnswer {
   return { ok: true, added: 0, filled: 0, skipped: 0, bounces: 0, inbox: { ok: true, count: 0, inIds: [] }, sent: { ok: true, count: 0 } };
+}
+
+/** Whoever asks for more of their earlier mail gets it with the next sync. */
+function readFurtherBack(app: App, places: Places): void {
+  let before = depthOf(app.loadConfig());
+  app.config.onSave((config) => {
+    const now = depthOf(config);
+    if (now > before) places.readAnew();
+    before = now;
+  });
 }
 
 /** Who became a contact, or takes the mail of everybody again, gets what was left out before. */

@@ -22,6 +22,8 @@ export interface Places {
   /** A folder that is gone. */
   forget(account: string, folder: string): void;
   write(account: string, folder: string, place: Place): void;
+  /** The next sync reads every folder as a first one does, and stores nothing twice. */
+  readAnew(): void;
   /** Takes messages that are stored now out of what is pending. */
   done(account: string, folder: string, ids: string[]): void;
   /** The connection broke at this message. After three times it is tried once an hour, so that it holds up no other for long. */
@@ -77,6 +79,7 @@ export function openPlaces(store: Store): Places {
       // Last: were the app to stop before it, the messages would be listed again.
       store.rawRun('INSERT OR REPLACE INTO _mail_places VALUES (?, ?, ?, ?, ?)', [account, folder, validity, next, mark]);
     },
+    readAnew: () => store.rawRun('DELETE FROM _mail_places'),
     done(account, folder, ids) {
       store.rawRun(`DELETE FROM _mail_pending WHERE ${ofFolder} AND id IN (SELECT value FROM json_each(?))`, [
         account,

@@ -103,6 +103,14 @@ test('a mailbox that numbers its messages anew keeps one record of each', async 
   expect(after!.imapValidity).not.toBe(before!.imapValidity);
 });
 
+test('more of the earlier mail comes once it is asked for', async () => {
+  await app.saveConfig({ inboxSyncDepth: 25 });
+  for (let count = 0; count < 30; count += 1) mailbox.deliver(letter(`mail ${count}`));
+  expect(await sync()).toMatchObject({ added: 25 });
+  await app.saveConfig({ inboxSyncDepth: 40 });
+  expect(await sync()).toMatchObject({ added: 5 });
+});
+
 test('what is read or flagged in another program is so here', async () => {
   mailbox.deliver(letter('one'));
   await sync();
