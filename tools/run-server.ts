@@ -52,7 +52,10 @@ export async function runServer(settings: ServerSettings): Promise<RunningServer
         if (found) listening(found);
       });
     }
-    void ended.then(() => failed(new Error(said.slice(-5).join('\n') || `The server ended (${server.signalCode ?? server.exitCode}).`)));
+    void ended.then(() => {
+      const why = said.slice(-5).join('\n') || `The server ended (${server.signalCode ?? server.exitCode}).`;
+      failed(new Error(why, { cause: server.exitCode }));
+    });
   });
   return {
     process: server,

@@ -2,6 +2,7 @@
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { portTakenExit } from '#core/shared/exit-codes.ts';
 import { readJson } from '../app/desktop/json-file.ts';
 import { openDesktop } from '../app/desktop/launch.ts';
 import { makeLog } from '../app/desktop/log.ts';
@@ -41,8 +42,9 @@ async function serveBrowser(): Promise<void> {
   const file = makeLog(settings.dataDir);
   file._logInit([], version, process.platform);
   const log = (line: string): void => (say(line), file._logWrite(line));
-  await keepServer({ ...settings, script: serverBundle, log }).catch((error: Error) => {
-    console.error(error.message);
+  await keepServer({ ...settings, script: serverBundle, log }).catch(({ message, cause }: Error) => {
+    const beside = `Quit that one first, or open this one beside it with another port, as ZOVIRA_PORT=${settings.port + 1}.`;
+    console.error(cause === portTakenExit ? beside : message);
     process.exit(1);
   });
 }
