@@ -95,6 +95,8 @@ export interface CalendarRead {
   rows: Meeting[];
   /** One for each calendar that could not be read. */
   errors: string[];
+  /** Those of the feeds and the Outlook program: what is known of them still stands. */
+  unread?: Pick<Meeting, 'via' | 'calendar'>[];
   /** How many events of the Outlook program are no meetings. */
   others: number;
   /** How many of the rows are Google's; -1 when it was not read. */

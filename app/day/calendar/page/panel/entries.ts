@@ -30,6 +30,8 @@ export interface Entry extends Partial<Pick<ShownEvent, 'calName' | 'gid' | 'uid
 export interface DayEntry extends Entry {
   _spanIdx?: number;
   _spanLen?: number;
+  /** When it ends on this day, which is its last. */
+  _until?: number | undefined;
 }
 
 export type View = 'month' | 'week' | 'list';
@@ -116,15 +118,41 @@ export function _actBuildEvents(activities: readonly ShownActivity[], feedEvents
   return on._zvCalMerge(entries).map((entry, _i) => Object.assign(entry, { _i }));
 }
 
+/** By which copies of one meeting are known. */
+const copyNames = ({ title, uid, startMs, endMs }: Entry): string[] => [
+  `${title.trim().toLowerCase()}|${startMs}|${endMs}`,
+  ...(uid ? [`${uid}|${startMs}`] : []),
+];
+
+/** What stands in several calendars shows once, as the first of them has it. */
+function withoutCopies(entries: readonly Entry[]): Entry[] {
+  const firstIn = new Map<string, string>();
+  return entries.filter((entry) => {
+    const { kind, source } = entry;
+    const names = copyNames(entry);
+    if (kind === 'feed' && names.some((name) => (firstIn.get(name) ?? source) !== source)) return false;
+    for (const name of names) if (!firstIn.has(name)) firstIn.set(name, source);
+    return true;
+  });
+}
+
 export function _actVisible(): Entry[] {
   const { events, hidden, openOnly } = _actState;
-  return events.filter(({ source, done }) => !hidden.has(source) && !(openOnly && done));
+  return withoutCopies(events.filter(({ source }) => !hidden.has(source))).filter(({ done }) => !(openOnly && done));
 }
 
 function onItsDays(entry: Entry): DayEntry[] {
   if (!entry.endKey) return [entry];
+  const { allDay, endMs = 0 } = entry;
   const keys = _actDaySpan(entry.dateKey, entry.endKey);
-  return keys.map((dateKey, at) => ({ ...entry, dateKey, _spanIdx: at + 1, _spanLen: keys.length, allDay: entry.allDay || at > 0 }));
+  return keys.map((dateKey, at) => ({
+    ...entry,
+    dateKey,
+    _spanIdx: at + 1,
+    _spanLen: keys.length,
+    allDay: allDay || at > 0,
+    _until: !allDay && at > 0 && _actDateKeyLocal(endMs - 1) === dateKey ? endMs : undefined,
+  }));
 }
 
 /** What shows on each day: that without a time first, then by its start. What runs over several days comes first on its first, which alone names it. */

@@ -64,6 +64,29 @@ test('a month shows runs of days, three chips a day, and what the filters leave'
   expect(texts('#actPeriodLabel')).toEqual(['December 28 – January 3, 2026']);
 });
 
+test('a meeting that several calendars hold stands once, and what ends on a later day says when', async () => {
+  const call = { title: 'Forecast', start: iso(16, '10:00'), end: iso(16, '10:30'), allDay: false, uid: 'forecast' };
+  const night = { title: 'Night move', start: iso(16, '22:00'), end: iso(17, '06:00'), allDay: false, feedId: 'f1' };
+  // Two who are busy from the same hour may have different meetings.
+  const busy = { ...call, title: 'Busy', uid: '', start: iso(16, '11:00') };
+  const events = [
+    { ...call, feedId: 'f1' },
+    { ...call, feedId: 'home' },
+    { ...busy, end: iso(16, '12:00'), feedId: 'f1' },
+    { ...busy, end: iso(16, '13:00'), feedId: 'home' },
+    night,
+  ];
+  answers['GET /api/calendar/feeds'] = { ok: true, feeds: [work, { ...work, id: 'home', name: 'Home' }], events };
+  await on.loadActivitiesPanel();
+  on._actDayClick('2025-12-16');
+  expect(texts('#actDayRows .two > :first-child')).toEqual(['Fair', 'Forecast', 'Busy', 'Busy', 'Night move']);
+  on._actToggleSource('f1');
+  expect(texts('#actDayRows .two > :first-child')).toEqual(['Fair', 'Forecast', 'Busy']);
+  on._actToggleSource('f1');
+  on._actDayClick('2025-12-17');
+  expect(control('#actDayRows').textContent).toMatch(/Night move\s+Until 6:00/);
+});
+
 test('the window of a day that stands open follows what comes onto the calendar', async () => {
   on._actDayClick('2025-12-24');
   const whose = { contactId: 'dana', _contactName: 'Dana', _companyName: 'Marsvik', _companyId: 'c1' };

@@ -13,7 +13,8 @@ const mostOnAgenda = 30;
 
 export const swatch = (color: string): Html => html`<span class="cal-swatch" style="--hue:${color}"></span>`;
 
-export function timesOf({ allDay, startMs, endMs }: DayEntry): string {
+export function timesOf({ allDay, startMs, endMs, _until }: DayEntry): string {
+  if (_until) return `Until ${_actFmtTime(_until)}`;
   return allDay ? 'All day' : `${_actFmtTime(startMs)}${endMs ? ` – ${_actFmtTime(endMs)}` : ''}`;
 }
 

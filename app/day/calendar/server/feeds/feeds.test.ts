@@ -65,6 +65,14 @@ test('a calendar is added, shown, counted as busy, marked when it fails, and rem
     feeds: [{ error: expect.stringContaining('HTTP 404') }],
     events: [{ title: 'Forecast' }],
   });
+  // Days that nobody looked at while it could be read.
+  const kept = { source: 'outlook', via: 'feed', subject: 'Prices', startsAt: '2025-07-02T12:00:00.000Z' } as const;
+  await app.store.put('meeting', { id: 'work', calendar: 'Work', ...kept });
+  await app.store.put('meeting', { id: 'other', calendar: 'Home', ...kept });
+  expect(await app.api(calendarFeeds, { refresh: '1', from: '2025-07-01', to: '2025-07-07' })).toMatchObject({
+    feeds: [{ error: expect.stringContaining('HTTP 404') }],
+    events: [{ title: 'Prices', calName: 'Work', start: kept.startsAt }],
+  });
   await app.api(changeFeeds, { action: 'remove', id: app.loadConfig().calendarFeeds?.[0]?.id ?? '' });
   expect(await app.api(busyTimes, { from: '2025-06-01', to: '2025-06-07' })).toMatchObject({ configured: false });
 

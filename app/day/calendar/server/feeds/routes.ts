@@ -16,10 +16,12 @@ import {
   type ShownEvent,
   type ShownFeed,
 } from '../../shared/feeds.ts';
+import type { Meeting } from '../../shared/meeting.ts';
 import { feedReader } from '../door.ts';
 import { googleAccount, readingToken } from '../google/api.ts';
 import { calendarEvents, listDetailed } from '../google/events.ts';
 import { dayMs } from '../ics/date-time.ts';
+import { startingBetween } from '../starting.ts';
 import { feedMeetings, ownFeeds } from './busy.ts';
 
 const colors = ['#0ea5e9', '#ec4899', '#14b8a6', '#f97316', '#84cc16', '#64748b'] as const;
@@ -73,6 +75,16 @@ function sourcesOf(app: App, force: boolean, window: Window | undefined): Source
   return [...sources, { id: googleFeedId, name: 'Google Calendar', color: googleColor, read: () => googleEvents(app, asked) }];
 }
 
+/** The coming meetings that the database keeps of a calendar: days that were not looked at before, or not since the app was started. */
+async function keptMeetings({ store }: App, { id, name }: Pick<Source, 'id' | 'name'>, { from, to }: Window): Promise<FeedEvent[]> {
+  const isIts = ({ via, calendar }: Meeting): boolean => (id === googleFeedId ? via === 'google' : via === 'feed' && calendar === name);
+  const kept = (await startingBetween(store, 'meeting', Date.parse(from), Date.parse(to))).filter(isIts);
+  return kept.map(({ subject: title = '', startsAt: start = '', endsAt: end = '', location = '', uid = '', agenda, url: meetUrl }) => {
+    const words = { title, location, description: agenda ?? '' };
+    return { ...words, start, end, allDay: false, uid, url: '', meetUrl };
+  });
+}
+
 /** A calendar that fails says why, and shows what it last held: without a network no day looks free that isn't. */
 async function readCalendars(app: App, force: boolean, window: Window | undefined): Promise<Calendars> {
   const isShown = ({ start, end }: FeedEvent): boolean => !window || (start < window.to && (end || start) >= window.from);
@@ -85,7 +97,8 @@ async function readCalendars(app: App, force: boolean, window: Window | undefine
     } catch (failed) {
       error = reasonOf(failed);
     }
-    const events = (lastHeld.get(key) ?? []).filter(isShown);
+    const held = lastHeld.get(key) ?? (error && window ? await keptMeetings(app, feed, window) : []);
+    const events = held.filter(isShown);
     return {
       feed: { ...feed, error },
       events: events.map((event) => ({ ...event, feedId: feed.id, calName: feed.name, color: feed.color })),

@@ -3,6 +3,7 @@ import { address } from '#core/shared/addresses.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { tokens } from '#mail/mailbox/server/door.ts';
+import { isLost } from '#mail/mailbox/shared/google-lost.ts';
 import type { GoogleCal } from '../door.ts';
 
 /** Why Google refused a request; `status` is 0 when there was no answer. */
@@ -73,9 +74,13 @@ export function googleAccount({ googleOAuth, googleCal, gmail }: Config): Return
 }
 
 /** An access token that reads the calendar: of the sign-in for it, else of the user's own Gmail client. */
-export function readingToken(app: App): Promise<string> {
+export async function readingToken(app: App): Promise<string> {
   const { _googleToken, gmailToken } = app.use(tokens);
-  return googleAccount(app.loadConfig()).on ? _googleToken() : gmailToken();
+  try {
+    return await (googleAccount(app.loadConfig()).on ? _googleToken() : gmailToken());
+  } catch (error) {
+    throw isLost(error) ? new Error(NO_ACCESS, { cause: error }) : error;
+  }
 }
 
 /** An access token that also writes, or an empty text. */

@@ -134,6 +134,8 @@ test('what changed while Google could not be asked stays here, and its guests he
   await app.api(updateActivity, { action: 'update', activityId: moved, updates: { meetingStart: start, meetingEnd: end } });
   await app.api(settleActivity, { action: 'delete', activityId: deleted });
   await vi.waitFor(() => expect(app.store.getAll('retry')).toMatchObject([{ attempts: 1 }, { attempts: 1 }]));
+  google.refusal = 'invalid_grant';
+  expect(await app.api(calendarFeeds, {})).toMatchObject({ feeds: [{ error: expect.stringContaining('Connect Google again') }] });
   google.refusal = '';
   later(5);
   await app.use(googleCal).readRows();

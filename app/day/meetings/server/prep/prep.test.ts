@@ -114,6 +114,28 @@ test('a series with a moved and a cancelled date gives the right meetings on bot
   expect(await listed()).toEqual([]);
 });
 
+test('a calendar that is gone keeps its own meetings, and none that were moved in another', async () => {
+  const { app } = await start();
+  const meeting = (uid: string, time: string): string =>
+    calendarOf([event([`UID:${uid}`, `SUMMARY:${uid}`, at('DTSTART', time), at('DTEND', '20260323T180000'), dana])]);
+  const held = new Map([
+    ['me', meeting('Prices', '20260323T100000')],
+    ['fair', meeting('Stand', '20260323T120000')],
+  ]);
+  app.fetch = (async (_why: string, url: URL | string) => {
+    const text = held.get(/(\w+)\.ics$/.exec(String(url))?.[1] ?? '');
+    return new Response(text ?? '', { status: text ? 200 : 404 });
+  }) as unknown as typeof app.fetch;
+  const calendarFeeds = [{ id: 'fair', name: 'Fairs', url: 'https://calendar.example/fair.ics' }];
+  await app.saveConfig({ calendarFeeds });
+  await app.api(syncCalendar, {});
+  held.delete('fair');
+  held.set('me', meeting('Prices', '20260323T150000'));
+  expect(await app.api(syncCalendar, {})).toMatchObject({ calendar: { ok: true, errors: ['feed answered 404'] } });
+  const kept = app.store.getAll('meeting').map(({ subject, startsAt }) => `${subject} ${startsAt?.slice(11, 16)}`);
+  expect(kept.toSorted()).toEqual(['Prices 14:00', 'Stand 11:00']);
+});
+
 test('the sweep prepares what is near, the page is filed on the account, and a failed run keeps what there is', async () => {
   const { app, asked, answer } = await start();
   answer.now = Date.parse('2026-03-22T12:00:00Z');

@@ -182,14 +182,19 @@ export async function readCalendarAll(app: Pick<App, 'fetch' | 'use'>, options: 
   const programs = app.use(systemPrograms);
   const newOutlook = options.newOutlook ?? (await newOutlookRunning(programs));
   const result: AllRead = { ok: false, rows: [], errors: [], others: 0, newOutlook, feeds: feeds.length };
+  const failed = (error: unknown, unread: Pick<Meeting, 'via' | 'calendar'>): void => {
+    result.errors.push(reasonOf(error));
+    (result.unread ??= []).push(unread);
+  };
   for (const address of feeds) {
+    const calendar = names?.get(address) ?? 'Calendar';
     try {
-      const read = await rowsFromFeed(await textOfFeed(app, address), fromMs, toMs, names?.get(address) ?? 'Calendar', 'feed', options.own);
+      const read = await rowsFromFeed(await textOfFeed(app, address), fromMs, toMs, calendar, 'feed', options.own);
       if (!read.ok) throw new Error(read.error);
       result.rows.push(...read.rows);
       result.ok = true;
     } catch (error) {
-      result.errors.push(reasonOf(error));
+      failed(error, { via: 'feed', calendar });
     }
   }
   if (!newOutlook) {
@@ -202,7 +207,7 @@ export async function readCalendarAll(app: Pick<App, 'fetch' | 'use'>, options: 
       if (read.notRunning) result.notRunning = true;
       if (read.unsupported) result.unsupported = true;
     } catch (error) {
-      result.errors.push(reasonOf(error));
+      failed(error, { via: 'outlook', calendar: 'Outlook' });
     }
   }
   return result.ok ? { ...result, rows: inOrder(result.rows) } : { ...result, rows: [], noFeed: !feeds.length };

@@ -11,20 +11,18 @@ const hour = 3_600_000;
 const days = 14;
 const system = { actor: 'system', reason: 'the calendar', onlyChanges: true };
 
-/** The sources that the user has no more. While the app is locked nobody can tell: their addresses read as empty. */
-function without(app: App, { feeds = 0 }: AllRead): Meeting['via'][] {
-  if (app.config.isLocked()) return [];
-  return [...(app.use(googleCal).account().reads ? [] : (['google'] as const)), ...(feeds ? [] : (['feed'] as const))];
+/** Whether the user has a calendar's source no more. While the app is locked nobody can tell: their addresses read as empty. */
+function isRemoved(app: App, { feeds = 0 }: AllRead, { via }: Meeting): boolean {
+  if (app.config.isLocked()) return false;
+  return via === 'google' ? !app.use(googleCal).account().reads : via === 'feed' && !feeds;
 }
 
-/** Which sources were read whole, so that what they don't have any more is gone. */
-function readWhole({ errors, google, newOutlook, notRunning, unsupported, feeds = 0 }: AllRead): Set<Meeting['via']> {
-  const whole = new Set<Meeting['via']>();
-  if (google !== undefined && google >= 0) whole.add('google');
-  if (errors.length) return whole;
-  if (feeds) whole.add('feed');
-  if (!newOutlook && !notRunning && !unsupported) whole.add('outlook');
-  return whole;
+/** Whether the calendar that a meeting came from was read whole, so that what it doesn't have any more is gone. */
+function wasRead(read: AllRead, { via, calendar }: Meeting): boolean {
+  const { ok, unread = [], feeds = 0, google = -1, newOutlook, notRunning, unsupported } = read;
+  if (!ok || unread.some((one) => one.via === via && one.calendar === calendar)) return false;
+  if (via === 'google') return google >= 0;
+  return via === 'feed' ? feeds > 0 : !(newOutlook || notRunning || unsupported);
 }
 
 /** A meeting that was moved has another row: what was prepared and decided goes along. */
@@ -56,10 +54,9 @@ export async function keepRows(app: App, read: AllRead): Promise<void> {
     } else await store.patch('meeting', row.id, row, system);
   }
   const seen = new Set(read.rows.map(({ id }) => id));
-  const whole = new Set([...(read.ok ? readWhole(read) : []), ...without(app, read)]);
   for (const gone of before) {
     // What was also found in a mail is not the calendar's alone.
-    if (seen.has(gone.id) || gone.source !== 'outlook' || gone.emailId || !whole.has(gone.via)) continue;
+    if (seen.has(gone.id) || gone.source !== 'outlook' || gone.emailId || !(wasRead(read, gone) || isRemoved(app, read, gone))) continue;
     const moved = read.rows.filter(({ id, uid, recurring }) => isNew.has(id) && uid && uid === gone.uid && !recurring);
     if (moved[0] && moved.length === 1) await carryOver(app, gone, moved[0]);
     await store.remove('meeting', gone.id, system);
