@@ -94,6 +94,11 @@ export function keepOneName(person: AnyRecord, previous: AnyRecord): void {
   }
 }
 
+/** Lists are filtered, sorted and exported by the whole name, so one who came with its parts alone gets it. Changes the record in place. */
+export function keepWholeName(person: AnyRecord): void {
+  if (!isPresent(person.name) && personName(person)) person.name = personName(person);
+}
+
 /** The parts set right; nothing when they stand as they came. */
 function partsOf({ firstName, lastName, name }: AnyRecord): PersonParts | undefined {
   const [first, last, whole] = [firstName, lastName, name].map((part) => String(part ?? '')) as [string, string, string];

@@ -4,7 +4,7 @@ import { keepGuessMark } from '../shared/guessed-address.ts';
 import { allowElsewhere } from './allowed-again.ts';
 import { answerAddresses } from './addresses/answer-addresses.ts';
 import { _buildEmailCandidates, _inferAccountEmailProfile, makeResolveAcctDomain } from './addresses/guesses.ts';
-import { _canonicalizeContact, dropDeadStatus, keepOneName, passOptOutOn, takeOptOut } from './canonical.ts';
+import { _canonicalizeContact, dropDeadStatus, keepOneName, keepWholeName, passOptOutOn, takeOptOut } from './canonical.ts';
 import { backfill } from './company-name.ts';
 import { answerContacts } from './contact-routes.ts';
 import { answerContactSearch } from './contact-search.ts';
@@ -64,7 +64,10 @@ export const contacts: ServerFeature = {
       _canonicalizeContact(record, previous);
       if (previous) keepGuessMark(record, previous);
       if (previous && actor !== 'sync') dropDeadStatus(record, previous);
-    } else if (table === 'lead' && previous) keepOneName(record, previous);
+    } else if (table === 'lead') {
+      if (previous) keepOneName(record, previous);
+      keepWholeName(record);
+    }
   },
   onWrite: (write, app) => allowElsewhere(app, write),
 };

@@ -6,10 +6,10 @@ import { hotList } from '#outreach/automations/shared/routes.ts';
 import { features } from '#features.server.ts';
 import { recordNotes } from '#book/notes/shared/contact-data.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
-import { enrolment } from '#outreach/sequences/server/door.ts';
+import { enrolment, whyHeld } from '#outreach/sequences/server/door.ts';
 import { startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 import { convertLead } from '../shared/convert.ts';
-import { openAgain } from './index.ts';
+import { nameWhole, openAgain } from './index.ts';
 
 test('a contact keeps what was known of the lead, also that they want no mail', async () => {
   const app = await startTestApp(features);
@@ -150,6 +150,30 @@ test('a lead keeps their place in a sequence, which nobody is in twice', async (
   await app.use(enrolment).enroll(['max too'], sequence, { force: true });
   await app.api(convertLead, { leadId: 'max' });
   expect((await statusesOf(app, 'max too')).toSorted()).toEqual([...Array(3).fill('cancelled'), ...Array(3).fill('pending')]);
+});
+
+test('whose contact is deleted is an open lead again, and one who wanted no mail gets none', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('lead', { id: 'l1', firstName: 'Karl', lastName: 'Berg', email: 'karl@berg.example' });
+  const made = await app.api(convertLead, { leadId: 'l1' });
+  const contactId = made.ok ? made.contactId : '';
+  await app.store.patch('contact', contactId, { status: 'opt-out' });
+  await app.store.remove('contact', contactId);
+  await expect.poll(() => app.store.get('lead', 'l1')?.contactId).toBeUndefined();
+  const { converted, convertedAt, status } = app.store.get('lead', 'l1')!;
+  expect([converted, convertedAt, status]).toEqual([undefined, undefined, undefined]);
+  expect(await whyHeld(app, { purpose: 'outreach', to: 'karl@berg.example' })).toBe('opted out of email');
+});
+
+test('a lead that came with the parts of their name has it whole, also one who was on file before', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  for (const id of ['new', 'old']) await app.store.put('lead', { id, firstName: 'Karl', lastName: 'Berg' });
+  expect(app.store.get('lead', 'new')?.name).toBe('Karl Berg');
+  app.store.rawRun(`UPDATE lead SET data = json_remove(data, '$.name') WHERE id = ?`, ['old']);
+  await nameWhole(app);
+  expect(app.store.get('lead', 'old')?.name).toBe('Karl Berg');
 });
 
 test('a lead of an account that became a partner becomes the partner’s person', async () => {

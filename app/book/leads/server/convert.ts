@@ -41,6 +41,8 @@ export interface CarriedOver {
   movedMail: number;
 }
 
+/** What a lead's status says once they are a contact. */
+export const convertedStatus = 'Converted';
 const bySystem = { actor: 'system' };
 /** Runs a part of the work; what fails is logged, and leaves the rest. */
 type Attempt = (work: () => unknown) => Promise<boolean>;
@@ -252,7 +254,7 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
     contactId: contact.id,
     ...(lead.hot && { hot: false }),
     // Else they stand among the new ones for good. What a guest's status says is their event's.
-    ...(!lead.eventId && !hasOptedOut(lead) && { status: 'Converted' }),
+    ...(!lead.eventId && !hasOptedOut(lead) && { status: convertedStatus }),
     ...(company.id && { companyId: company.id }),
   };
   await _leadCarryOver(app, { ...((await store.patch('lead', lead.id, done)) ?? lead), ...done }, contact.id);
