@@ -79,7 +79,7 @@ export function anyPhoneIn(text: string): string {
 const nameLabel = new RegExp(
   rawLines`
     ^(?:(?:your|full|contact|ihr|votre) )?
-    (?:name|vor- und nachname|nom|nombre|naam|nome|(?:job )?title|position|funktion|fonction)[ \u00a0]?:\s*(?=\S)
+    (?:contact(?: person)?|kontakt(?:person)?|ansprechpartner(?:in)?|name|vor- und nachname|nom|nombre|naam|nome|(?:job )?title|position|funktion|fonction)[ \u00a0]?:\s*(?=\S)
   `,
   'i',
 );

@@ -427,6 +427,21 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
       ],
     },
   ],
+  [
+    'a directory, whose firms stand over the people to ask for',
+    'Member directory\nHalden Dairy\nContact: Tom Baker (Plant Manager)\nPhone: (312) 555-0101\nEmail: tom@haldendairy.example\n\nSato Foods\nContact: Yuki Sato\nPhone: (312) 555-0102\nEmail: office@satofoods.example',
+    {
+      contacts: [
+        { name: 'Tom Baker', email: 'tom@haldendairy.example', jobTitle: 'Plant Manager', company: 'Halden Dairy', phone: '(312) 555-0101' },
+        { name: 'Yuki Sato', email: 'office@satofoods.example', company: 'Sato Foods', phone: '(312) 555-0102' },
+      ],
+    },
+  ],
+  [
+    'a firm beside its department',
+    'i.A. Dr. Lena Vogel\n\nVogel Käse GmbH | Einkauf\nTel.: 089 123456-12\nlena.vogel@vogelkaese.example',
+    { contacts: [{ name: 'Dr. Lena Vogel', jobTitle: 'Einkauf', company: 'Vogel Käse GmbH' }] },
+  ],
   ['a call to action, which is no name', 'Call Ann at 503-555-0142 or ann@harlow.example', { contacts: [{ name: 'ann@harlow.example' }] }],
   ['a column of links', 'harlow.example\norme.example\nhttps://marsh.example/a', { companies: [], contacts: [], notes: [], events: [] }],
 ];

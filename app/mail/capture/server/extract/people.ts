@@ -51,17 +51,18 @@ export const isPerson = (line: string): boolean =>
   !isFirm(line) &&
   !_CAP_SIGNOFF_RE.test(line);
 
-/** "Buyer, Harlow Marine", "Buyer at Harlow Marine" and "Buyer | Harlow Marine" name both. */
+/** "Buyer, Harlow Marine", "Buyer at Harlow Marine", "Buyer | Harlow Marine" and "Harlow Marine Ltd | Purchasing" name both. */
 function jobAndFirm(line: string): { jobTitle: string; company: string } {
   const [, job = line, firm = ''] = /^(.+?)(?:\s+(?:at|@)\s+|\s*[|–—·]\s*|,\s+)(.+)$/.exec(line) ?? [];
   // A profile's line goes on behind the firm: "VP Operations at Harlow Marine | Speaker".
   const [company = ''] = firm.split(/\s+[|·•]\s+/);
+  if (company && isFirm(job)) return { jobTitle: company, company: job };
   return jobWords.test(company) || !jobWords.test(job) ? { jobTitle: line, company: '' } : { jobTitle: job, company };
 }
 
-/** "Ann Lee, Buyer at Harlow Marine" on one line is a name and a job. */
+/** "Ann Lee, Buyer at Harlow Marine" and "Ann Lee (Buyer)" on one line are a name and a job. */
 function namedFirst(line: string): string[] {
-  const [, name = '', job = ''] = /^(.+?)\s*[,|–—·-]\s+(.+)$/.exec(line) ?? [];
+  const [, name = '', job = ''] = /^(.+?) \(([^()]+)\)$/.exec(line) ?? /^(.+?)\s*[,|–—·-]\s+(.+)$/.exec(line) ?? [];
   return isPerson(name) && isJob(job) ? [name, job] : [line];
 }
 
