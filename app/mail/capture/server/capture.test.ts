@@ -93,7 +93,8 @@ test('what the user chose is filed once, people under their company', async () =
     known: 1,
     first: { type: 'company', id: 'Comp-1' },
   });
-  expect(app.store.getAll('contact')).toMatchObject([{ firstName: 'Ann', lastName: 'Lee', companyId: 'Comp-1', company: 'Harlow, Inc.' }]);
+  const ann = { firstName: 'Ann', lastName: 'Lee', companyId: 'Comp-1', company: 'Harlow, Inc.', source: 'Quick capture' };
+  expect(app.store.getAll('contact')).toMatchObject([ann]);
   expect(app.store.getAll('note')).toMatchObject([{ entityId: 'Comp-1', title: 'The fair' }]);
   await app.api(captureSave, { ...chosen, notes: [] });
   expect([app.store.count('contact'), app.store.count('company')]).toEqual([1, 1]);

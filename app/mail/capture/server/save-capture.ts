@@ -6,7 +6,7 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import { listAccounts, recordImports } from '#book/imports/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import type { Captured, CapturedCompany, Chosen, Kept } from '../shared/capture.ts';
+import { fromCapture, type Captured, type CapturedCompany, type Chosen, type Kept } from '../shared/capture.ts';
 import { keepClip } from './clips.ts';
 import { candidatesFor } from './candidates.ts';
 import { makeResolveCo, type Candidate } from './resolve-company.ts';
@@ -52,7 +52,7 @@ async function saveCompanies(app: App, captured: readonly CapturedCompany[]): Pr
       const own = `company${capital(field)}`;
       return value && !firstText(company, own, field) ? [[type === 'company' ? own : field, value]] : [];
     });
-    if (counts.companyIds.has(company.id)) missing.push(['source', 'Quick capture']);
+    if (counts.companyIds.has(company.id)) missing.push(['source', fromCapture]);
     if (missing.length) await app.store.patch(type, company.id, Object.fromEntries(missing));
     found.push({ id: company.id, name: company.companyName ?? name, domain });
   }
@@ -78,7 +78,8 @@ async function savePeople(
     };
   });
   const filled = rows.map((row) => Object.fromEntries(Object.entries(row).filter(([, value]) => value)));
-  const { ids, summary } = await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows: filled, onFile: 'fill' });
+  const { ids, items, summary } = await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows: filled, onFile: 'fill' });
+  for (const { outcome, id } of items) if (outcome === 'created' && id) await app.store.patch('contact', id, { source: fromCapture });
   return { ids, made: summary.created };
 }
 

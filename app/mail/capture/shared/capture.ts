@@ -46,6 +46,9 @@ export interface ClippedText {
   sourceUrl?: string;
   sourceTitle?: string;
 }
+/** Where a record came from that was made from a captured text. */
+export const fromCapture = 'Quick capture';
+
 export const captureExtract: Route<ClippedText, { ok: true } & Captured> = route('POST', '/api/capture-extract');
 /** Gives a clip that waits on the server, once. */
 export const captureStaged: Route<{ token: string }, { ok: true } & ClippedText> = route('GET', '/api/capture-staged');

@@ -87,7 +87,13 @@ async function colleaguesOf({ use, loadConfig }: App, domain: string): Promise<s
 }
 
 /** The user's own choice counts first, then the address's domain, the firm that is named and who else writes from there, then the account in view. A firm that is not on file is made. */
-async function accountFor(app: App, email: string, hint: string, isChosen: boolean, firm: string, mode: string): Promise<string> {
+async function accountFor(
+  app: App,
+  email: string,
+  hint: string,
+  { explicitHint: isChosen, company = '', mode = 'work', source = 'inbox' }: NonNullable<(typeof addContact)['sent']>,
+): Promise<string> {
+  const firm = company.trim();
   const domain = domainOf(email);
   const { dom, brand } = _domainBrand(domain);
   const isOwn = _ownMailDomains(app.loadConfig()).has(dom) && !isFreeMail(dom);
@@ -97,7 +103,7 @@ async function accountFor(app: App, email: string, hint: string, isChosen: boole
   const known = sure || (isOwn ? '' : (await colleaguesOf(app, dom)) || hint);
   if (known || isOwn || isFreeMail(dom)) return known;
   const made = { companyName: firm || brand, companyUrl: dom, ...(!firm && { _namedBySite: true }), ...madeIn(mode, 'company') };
-  return (await app.store.put('company', { id: newId('Comp-', 8), ...made, source: 'inbox' })).id;
+  return (await app.store.put('company', { id: newId('Comp-', 8), ...made, source })).id;
 }
 
 function summaryOf({ store }: App, contact: Contact): { id: string; name: string; companyId: string; company: string } {
@@ -128,6 +134,7 @@ const newContact = {
   company: z.string().optional(),
   explicitHint: z.boolean().optional(),
   mode: z.string().optional(),
+  source: z.string().optional(),
 };
 const linked = z.union([z.object({ emailIds: messageIds }), z.object({ emailId: z.string() })]).and(z.object({ contactId: z.string() }));
 
@@ -147,9 +154,7 @@ export const peopleRoutes: Answered[] = [
     if (sent.explicitHint && sent.companyId && !hint) return noAccount();
     const existing = async (): Promise<Contact | null> =>
       store.get('contact', (await app.use(addressIndex)()).withAddress(email).find(({ type }) => type === 'contact')?.id ?? '');
-    const accountId = (await existing())
-      ? ''
-      : await accountFor(app, email, hint, sent.explicitHint === true, sent.company?.trim() ?? '', mode);
+    const accountId = (await existing()) ? '' : await accountFor(app, email, hint, sent);
     const [spelled, given] = [nameFromLocal(email), sent.name.includes('@') ? '' : sent.name.trim()];
     const isWhole = given !== spelled && given.includes(' ');
     const name = isWhole ? given : _zvRicherName(given === spelled ? '' : given, await nameInMail(app, email)) || spelled;
@@ -169,7 +174,7 @@ export const peopleRoutes: Answered[] = [
       jobTitle: sent.jobTitle ?? '',
       ...(sent.phone && { phone: sent.phone }),
       ...(sent.mobile && { mobile: sent.mobile }),
-      source: 'inbox',
+      source: sent.source ?? 'inbox',
       ...(account ? worksAt(account) : madeIn(mode, 'contact')),
     });
     if (account) await store.link(accountId, contact.id);

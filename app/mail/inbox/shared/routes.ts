@@ -194,6 +194,8 @@ export const addContact: Route<
     company?: string;
     explicitHint?: boolean;
     mode?: string;
+    /** Where they were met; in the inbox, unless it says otherwise. */
+    source?: string;
   },
   { ok: true; already: boolean; contact: { id: string; name: string; companyId: string; company: string } }
 > = route('POST', '/api/inbox/add-contact');

@@ -177,7 +177,9 @@ test('people of a firm that is no account yet are not filed at the account in vi
     await on._zvSelCapFile();
     return sent('/api/inbox/add-contact').at(-1);
   };
-  expect(await added()).not.toHaveProperty('companyId');
+  const alone = await added();
+  expect(alone).toMatchObject({ source: 'Quick capture' });
+  expect(alone).not.toHaveProperty('companyId');
   expect(await added({ id: 'sea', name: 'Marsvik' })).toMatchObject({ companyId: 'sea', explicitHint: true });
   Object.assign(window, { _entityDetailState: null });
 });

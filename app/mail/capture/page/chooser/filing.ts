@@ -7,6 +7,7 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { oneRecord, saveFieldValue, saveRecord } from '#book/records/shared/record-routes.ts';
 import { addContact } from '#mail/inbox/shared/routes.ts';
+import { fromCapture } from '../../shared/capture.ts';
 import type { AccountRef, PendingCapture } from '../../shared/selection.ts';
 import { fileList } from './list.ts';
 import { fileMeeting } from './meeting.ts';
@@ -37,7 +38,7 @@ export async function _zvSelCapApply(capture: PendingCapture, known?: AccountRef
   if (!people.length) return void showToast({ kind: 'info', title: 'Nothing selected', msg: 'Tick at least one person first.' });
   let [added, already, failed] = [0, 0, 0];
   for (const { email = '', name = '', jobTitle = '', phone = '', mobile = '', company = '' } of people) {
-    const answer = await ask(addContact, { email, name, jobTitle, phone, mobile, company, ...at });
+    const answer = await ask(addContact, { email, name, jobTitle, phone, mobile, company, source: fromCapture, ...at });
     if (!answer.ok) failed += 1;
     else if (answer.already) already += 1;
     else added += 1;

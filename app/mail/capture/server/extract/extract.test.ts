@@ -432,7 +432,13 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     'Member directory\nHalden Dairy\nContact: Tom Baker (Plant Manager)\nPhone: (312) 555-0101\nEmail: tom@haldendairy.example\n\nSato Foods\nContact: Yuki Sato\nPhone: (312) 555-0102\nEmail: office@satofoods.example',
     {
       contacts: [
-        { name: 'Tom Baker', email: 'tom@haldendairy.example', jobTitle: 'Plant Manager', company: 'Halden Dairy', phone: '(312) 555-0101' },
+        {
+          name: 'Tom Baker',
+          email: 'tom@haldendairy.example',
+          jobTitle: 'Plant Manager',
+          company: 'Halden Dairy',
+          phone: '(312) 555-0101',
+        },
         { name: 'Yuki Sato', email: 'office@satofoods.example', company: 'Sato Foods', phone: '(312) 555-0102' },
       ],
     },
