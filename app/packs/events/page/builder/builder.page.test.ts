@@ -79,6 +79,32 @@ test('a text that is longer than the page takes ends in the builder where it wil
   expect(typed('.epd-rich textarea')).toHaveLength(longest.text);
 });
 
+test('who adds a line to the agenda writes it next, and the page shows it; a video shows with its link', () => {
+  builder.openBuilder('marketing_event', event);
+  const rowOf = (name: string): HTMLElement => find(`[aria-label="Show ${name}"]`).closest<HTMLElement>('.epd-block')!;
+  const isOn = (name: string): boolean => find<HTMLInputElement>(`[aria-label="Show ${name}"]`).checked;
+  const at = Number(rowOf('Agenda').dataset['at']);
+  rowOf('Agenda').querySelector<HTMLElement>('.two')!.click();
+  for (const time of ['9:00', '10:30']) {
+    on._epdEntryAdd(at, 'rows');
+    document.execCommand('insertText', false, time);
+  }
+  expect([...document.querySelectorAll<HTMLInputElement>('.epd-entry input[oninput*=time]')].map(({ value }) => value)).toEqual([
+    '9:00',
+    '10:30',
+  ]);
+  expect([isOn('Agenda'), isOn('Speakers')]).toEqual([true, false]);
+  // Who hides it keeps it hidden while they write on.
+  on._epdSwitch(at, 'on', false);
+  on._epdEntryAdd(at, 'rows');
+  expect(isOn('Agenda')).toBe(false);
+
+  rowOf('Video').querySelector<HTMLElement>('.two')!.click();
+  rowOf('Video').querySelector<HTMLInputElement>('input[type=url]')!.focus();
+  for (const letter of 'https') document.execCommand('insertText', false, letter);
+  expect([isOn('Video'), rowOf('Video').querySelector<HTMLInputElement>('input[type=url]')!.value]).toEqual([true, 'https']);
+});
+
 test('what is designed shows at once, and is saved with the questions in order; a failed save loses nothing', async () => {
   builder.openBuilder('marketing_event', event);
   await expect.poll(shown).toContain('A night out');

@@ -175,6 +175,7 @@ export function _epdSet(at: number, key: string, typed: unknown): void {
   const block = D.blocks[at];
   const path = key.split('.');
   const last = path.pop() ?? '';
+  const isFirstLink = key === 'url' && Boolean(block && !block.on && 'url' in block && !block.url && typed);
   let holder = block as unknown as Holder | undefined;
   for (const part of path) holder = holder?.[part] as Holder | undefined;
   if (!block || !holder) return;
@@ -182,6 +183,7 @@ export function _epdSet(at: number, key: string, typed: unknown): void {
   const line = document.querySelector(`.epd-block[data-at="${at}"] .two`);
   if (line) line.innerHTML = blockWords(block).text;
   changed();
+  if (isFirstLink) _epdSwitch(at, 'on', true);
 }
 
 export function _epdSwitch(at: number, key: string, isOn: boolean): void {
@@ -205,9 +207,13 @@ export function _epdAdd(kind: BlockKind): void {
   D.dirty = true;
   draw();
   const added = document.querySelector(`.epd-block[data-at="${D.blocks.indexOf(block)}"]`);
+  writeNext(added, added?.querySelector('.epd-editor'));
+}
+
+/** Shows what was added, with the cursor where it is written. */
+function writeNext(added: Element | null | undefined, fields: Element | null | undefined): void {
   added?.scrollIntoView({ block: 'nearest' });
-  // It is written next.
-  added?.querySelector<HTMLElement>('.epd-editor :is(input, textarea, select, button)')?.focus({ preventScroll: true });
+  fields?.querySelector<HTMLElement>('input, textarea, select, button')?.focus({ preventScroll: true });
 }
 
 export function _epdAddMenu(pressed: HTMLElement): void {
@@ -246,10 +252,19 @@ function entriesOf(at: number, key: string): unknown[] {
   return (block[key] ??= []) as unknown[];
 }
 
+/** A block that had no entry shows on the page with its first. */
+function addEntry(at: number, key: string, entry: unknown): void {
+  const [block, list] = [D.blocks[at], entriesOf(at, key)];
+  if (block && !list.length) block.on = true;
+  list.push(entry);
+}
+
 export function _epdEntryAdd(at: number, key: string): void {
-  entriesOf(at, key).push({ ...fresh[key] });
+  addEntry(at, key, { ...fresh[key] });
   D.dirty = true;
   draw();
+  const added = [...document.querySelectorAll(`.epd-block[data-at="${at}"] .epd-entry`)].at(-1);
+  writeNext(added, added);
 }
 
 export function _epdEntryRemove(at: number, key: string, index: number): void {
@@ -266,7 +281,7 @@ export function _epdPictures(at: number): Promise<void> {
       await encodeImg(file, 1000, (dataUrl) => {
         const now = block ? D.blocks.indexOf(block) : -1;
         if (now === -1) return;
-        if (entriesOf(now, 'images').length < mostPictures) entriesOf(now, 'images').push(dataUrl);
+        if (entriesOf(now, 'images').length < mostPictures) addEntry(now, 'images', dataUrl);
         else left += 1;
       });
     }
