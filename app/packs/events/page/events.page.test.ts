@@ -393,3 +393,15 @@ test('a cost is typed in on the card, and sent once by Enter', async () => {
   await vi.waitFor(() => expect(toast()).toBe('Cost added $12.50 — the event now costs $112.50.'));
   expect(served.asked.map(({ body }) => body)).toEqual([{ recordId: 'e1', what: 'Venue', amount: '12.5' }]);
 });
+
+test('of more partners than the page names, the card tells whom it leaves out', async () => {
+  const names = ['Ash', 'Birch', 'Cedar', 'Elm', 'Fir', 'Holly', 'Larch', 'Oak'];
+  const partners = names.map((name) => ({ id: name, type: 'partner', name, email: '', logo: '', url: '' }));
+  served.answers = { '/api/events/attendees': { ok: true, attendees: [], partners, companies: [] } };
+  const record = { id: 'e1', name: 'Gala' };
+  card('event_page', { record, evRoom: null, evRegs: [], evFromDefault: '' });
+  await on._epPartnersLoad();
+  expect(find('#epPartnersList .soon').textContent).toMatch(/ Larch, Oak\.$/);
+  const { evFromCard } = await import('./look/view.ts');
+  expect(evFromCard(record).brand.page?.partners.map(({ name }) => name)).toEqual(names.slice(0, 6));
+});

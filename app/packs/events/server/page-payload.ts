@@ -23,6 +23,7 @@ import {
   type FormField,
   type HostGroup,
   longest,
+  mostPartners,
   mostPictures,
   type PageBlock,
   sentKey,
@@ -65,8 +66,8 @@ export function _evReplyToListFor(event: EventRecord, config: Config): string {
   return [...new Set(all)].slice(0, 8).join(', ');
 }
 
-/** The partners that are linked to the event; its page has room for six. */
-export async function _evPartnersFor(app: App, eventId: string, most = 6): Promise<EventPartner[]> {
+/** The partners that are linked to the event: as many as its page names, or `most`. */
+export async function _evPartnersFor(app: App, eventId: string, most = mostPartners): Promise<EventPartner[]> {
   const { store, use } = app;
   const own = [...use(customTypes).all().keys()].filter((type) => /partner/i.test(type) && isTableName(type));
   const linked = store.getLinked(eventId);

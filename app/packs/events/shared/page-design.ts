@@ -35,6 +35,8 @@ export interface BlockContents {
 }
 /** So many pictures a gallery holds. */
 export const mostPictures = 12;
+/** So many partners an event's page names. */
+export const mostPartners = 6;
 
 /** So many letters of each text go out with a page; the builder takes no more. */
 export const longest = {

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import { html } from '#core/page/html.ts';
 import type { PageView } from '../../shared/page-design.ts';
 import { zvEventBlocks } from './blocks.ts';
 import { registrationForm } from './form.ts';
+import { pageMain } from './page.ts';
 import { logoStrip, richText } from './render.ts';
 
 const { defaults, normalize, render, tick, videoEmbed } = zvEventBlocks;
@@ -66,6 +68,12 @@ test('a sponsor without a logo stands on the page by name, beside whose event it
   expect(place.querySelector('[data-kind=partners]')?.textContent?.trim()).toBe('Frost & Co');
   place.innerHTML = String(logoStrip({ page }));
   expect(place.textContent?.trim().split(/\s{2,}/)).toEqual(['Quill', 'with', 'Frost & Co']);
+  // Those who have a place of their own don't stand above the title too.
+  const named = [{ kind: 'partners' }, { kind: 'partners', on: false }].map((block) => {
+    const shown = { ...view, brand: { ...brand, page }, blocks: normalize([block]), headerImage: '' };
+    return pageMain(shown, html``).text.split('Frost &amp; Co').length - 1;
+  });
+  expect(named).toEqual([1, 1]);
 });
 
 test('a form that lists the company too asks for it once, and may require it', () => {

@@ -17,12 +17,18 @@ export function pageLook({ accent, font }: Pick<EventBrand, 'accent' | 'font'>):
   return { '--accent': accent, '--on-accent': isLight ? '#111111' : '#ffffff', ...(font && { '--font': font }) };
 }
 
+/** The firms that the head names. Partners who have a place of their own further down stand there alone. */
+function headFirms({ brand, blocks }: ShownPage): EventBrand {
+  const isOwnPlace = blocks.some(({ kind, on }) => kind === 'partners' && on);
+  return brand.page && isOwnPlace ? { ...brand, page: { ...brand.page, partners: [] } } : brand;
+}
+
 /** `card` is what stands beside the blocks: the form, or what followed on it. */
 export function pageMain(event: ShownPage, card: Html, options: RenderOptions = {}): Html {
   const { title, headerImage, brand, blocks } = event;
   return html`<main>
     ${headerImage ? html`<img class="banner" src="${headerImage}" alt="" />` : ''}
-    <header>${logoStrip(brand, options.preview ? 'Your logo' : '')}<h1>${title}</h1><a class="button jump" href="#card">${deedOf(event)}</a></header>
+    <header>${logoStrip(headFirms(event), options.preview ? 'Your logo' : '')}<h1>${title}</h1><a class="button jump" href="#card">${deedOf(event)}</a></header>
     <article id="blocks">${render(blocks, event, options)}</article>
     <aside id="card">${card}</aside>
     ${brand.footer ? html`<footer>${brand.footer}</footer>` : ''}

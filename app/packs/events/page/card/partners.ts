@@ -9,6 +9,7 @@ import { tableName } from '#core/shared/records.ts';
 import { linkRecords, saveRecord } from '#book/records/shared/record-routes.ts';
 import { linkableSearch, type Linkable } from '#book/search/shared/linkable-search.ts';
 import { setTeamRole } from '../../shared/evening/routes.ts';
+import { mostPartners } from '../../shared/page-design.ts';
 import { eventAttendees, linkAttendee, type EventPartner } from '../../shared/routes.ts';
 import { typedAddresses } from '#core/shared/typed-recipients.ts';
 import { _epType, draftOf } from './draft.ts';
@@ -84,8 +85,11 @@ export async function _epPartnersLoad(): Promise<void> {
   // Partners who stand there stay when they can't be read again: the next save would drop those who hear back.
   if (!answer.ok && list.childElementCount) return;
   _epPartnersNow = answer.ok ? (answer.partners ?? []) : [];
+  const unnamed = _epPartnersNow.slice(mostPartners).map(({ name }) => name);
   list.innerHTML = _epPartnersNow.length
-    ? html`${_epPartnersNow.map(chip)}`.text
+    ? html`${_epPartnersNow.map(chip)}
+        ${unnamed.length > 0 && html`<p class="soon">The event’s page names ${mostPartners} partners, so these are not on it: ${unnamed.join(', ')}.</p>`}`
+        .text
     : html`<span class="muted">No partner on this event yet.</span>`.text;
   drawReplyAlso();
   on._epPreviewRefresh();

@@ -6,7 +6,7 @@ import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { usualKit } from '#insight/reports/shared/brand-kit.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { _evFieldKeysOf, timeFields } from '#day/calendar/shared/event-time.ts';
-import { defaultBlocks, fieldKey, type FormField, type PageBlock, type PageView } from '../../shared/page-design.ts';
+import { defaultBlocks, fieldKey, mostPartners, type FormField, type PageBlock, type PageView } from '../../shared/page-design.ts';
 import { _evVirtualOf, pageWhen } from '../../shared/virtual.ts';
 import { registrationForm } from '../blocks/form.ts';
 import { pageLook, pageMain } from '../blocks/page.ts';
@@ -80,7 +80,7 @@ export function evFromCard(record: EventRecord = openEvent()): PageView {
         virtual: online ? virtual : null,
         orgLogo: own.logo,
         orgName: own.name,
-        partners: _epPartnersNow.map(({ name, logo }) => ({ name, logo, url: '' })),
+        partners: _epPartnersNow.slice(0, mostPartners).map(({ name, logo }) => ({ name, logo, url: '' })),
         hostLogos: isLoaded ? _epHostLogosNow : {},
         hostGroups: isLoaded ? _epHostGroupsNow : [],
       },
