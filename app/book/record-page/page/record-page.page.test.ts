@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { field } from '#core/page/kit.ts';
@@ -549,6 +550,18 @@ test('a card that is open large is the same element, and there is one of it afte
     null,
     ['Bo', 'hull'],
   ]);
+});
+
+test('Escape puts a card that is open large back, also while a tip is in view', async () => {
+  section('crew');
+  await openBoard([at('crew', 1, 1, 6), at('hull', 7, 1, 6)]);
+  const tip = document.body.appendChild(document.createElement('div'));
+  tip.popover = 'manual';
+  on._cardDrawerOpen(card('crew').querySelector('.size button')!);
+  tip.showPopover();
+  await userEvent.keyboard('{Escape}');
+  await vi.waitFor(() => expect([cards(), document.querySelector('dialog')]).toEqual([['crew', 'hull'], null]));
+  tip.remove();
 });
 
 test('a card that is open large shows at once what is added to it, and what is typed there stays', async () => {

@@ -73,6 +73,8 @@ export function _cardDrawerOpen(btn: HTMLElement): void {
   document.body.style.overflow = 'hidden';
   document.addEventListener('keydown', onKey, { capture: true });
   wrap.addEventListener('click', (press) => press.target === wrap && _cardDrawerClose());
+  // The browser closes it by itself where the key above was left to something else, such as a tip in view.
+  wrap.addEventListener('close', _cardDrawerClose);
   wrap.showModal();
   if (page) obs.observe(page, { childList: true });
 }
