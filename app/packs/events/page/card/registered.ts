@@ -33,7 +33,10 @@ const detailOf = ({ email, company }: Lead): string => [email, company].filter(B
 function answersOf({ answers = {} }: Lead, { pageForm }: EventRecord): string[] {
   const labels = new Map(pageForm?.fields?.map(({ key, label }) => [sentKey(key || label), label]));
   const own = Object.entries(answers).filter(([key, said]) => said && !alwaysAsked.includes(key));
-  return own.map(([key, said]) => `${labels.get(sentKey(key)) ?? titled(key)}: ${said}`);
+  return own.map(([key, said]) => {
+    const asked = labels.get(sentKey(key)) ?? titled(key);
+    return `${asked}${/[?:]$/.test(asked) ? '' : ':'} ${said}`;
+  });
 }
 
 function guestRow(lead: Lead, event: EventRecord): Html {
