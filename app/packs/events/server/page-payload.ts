@@ -67,7 +67,7 @@ export function _evReplyToListFor(event: EventRecord, config: Config): string {
 }
 
 /** The partners that are linked to the event: as many as its page names, or `most`. */
-export async function _evPartnersFor(app: App, eventId: string, most = mostPartners): Promise<EventPartner[]> {
+export async function _evPartnersFor(app: App, eventId: string, most: number = mostPartners): Promise<EventPartner[]> {
   const { store, use } = app;
   const own = [...use(customTypes).all().keys()].filter((type) => /partner/i.test(type) && isTableName(type));
   const linked = store.getLinked(eventId);
