@@ -318,7 +318,7 @@ test('an event that is called off sends nothing more, to guests or hosts, until 
   await pass();
   const [, week] = await rowsOf(app, 'cy', made.registeredSeqId);
   expect(week?.status).toBe('handed');
-  await app.store.patch(events, 'dinner', { status: 'Cancelled' } as object);
+  await app.store.patch(events, 'dinner', { status: 'Called off' } as object);
   // The cloud holds two mails by now, and each comes back on its own.
   const held = async () => (await rowsOf(app, 'cy', made.registeredSeqId)).filter(({ cloudSendAt }) => cloudSendAt);
   await expect.poll(held).toEqual([]);

@@ -79,7 +79,7 @@ export function registrationState(status: string | undefined): 'registered' | 'w
 }
 
 /** Called off by its status, however that is written: nobody is reminded of it, briefed on it or asked to come. */
-export const isCalledOff = (event: object): boolean => /cancel/i.test(firstText(event, 'status'));
+export const isCalledOff = (event: object): boolean => /cancel|call(?:ed)? off/i.test(firstText(event, 'status'));
 
 /** Where people come to. An event that was moved online may still hold the place that it had. */
 export function venueOf(event: object): { location: string; address: string } {
