@@ -136,6 +136,17 @@ test('two hosts rate a guest at the door on their phones; the card, the notes an
   await door.mouse.up();
   for (const name of [first, second]) await door.locator('.person', { hasText: name }).getByRole('button', { name: 'Here' }).waitFor();
 
+  // In a hall without a connection a mark waits on the phone, also while the page is closed.
+  const [third] = await door.locator('.person', { hasText: 'Check in' }).locator('.who').allTextContents();
+  await door.context().setOffline(true);
+  await door.locator('.person', { hasText: third }).getByRole('button', { name: 'Check in' }).click();
+  await door.locator('.person', { hasText: third }).getByRole('button', { name: 'Here' }).waitFor();
+  await door.getByText('kept on this phone').waitFor();
+  await door.goto('about:blank');
+  await door.context().setOffline(false);
+  await door.goto(links[1]!);
+  await other.locator('.person', { hasText: third }).getByRole('button', { name: 'Here' }).waitFor({ timeout: 15_000 });
+
   // Whose answer was lost is on the list all the same, and stays there when the next guest is typed over them.
   const lose = async (route: Route): Promise<void> => {
     await route.fetch();

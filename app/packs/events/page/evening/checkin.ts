@@ -5,10 +5,11 @@ import { holds } from '#core/shared/searched.ts';
 import type { CheckinPage, CheckinPerson } from '../../shared/evening/hosted.ts';
 import { ratingValues, ZV_RATE_LABEL } from '../../shared/evening/ratings.ts';
 import type { GuestOperations } from '../../shared/function.ts';
+import { type Mark, waitingMarks, withMarks } from './waiting-marks.ts';
 import './outside.css';
 
 type Operation = 'checkinGet' | 'checkinSave' | 'checkinWalkIn';
-type Answer<Op extends Operation> = ({ ok: true } & GuestOperations[Op][1]) | { ok: false; error: string };
+type Answer<Op extends Operation> = ({ ok: true } & GuestOperations[Op][1]) | { ok: false; error: string; isAway?: true };
 
 const root = document.getElementById('checkin')!;
 const functionUrl = document.querySelector<HTMLMetaElement>('meta[name="zv-fn"]')?.content ?? '';
@@ -20,13 +21,14 @@ let people: CheckinPerson[] = [];
 /** Of the list as the service last gave it. */
 let version = '';
 let host = '';
-/** The guest in the form, also when it is sent again because its answer was lost. */
-let entry = { id: newId('', 8), name: '' };
+let waiting = waitingMarks('');
 /** What the host is writing about whom, until it is saved. */
 const writing = new Map<string, string>();
-/** Rises with each mark: a list that was asked for before one doesn't know of it. */
+/** Rises with each mark that arrives: a list that was asked for before one doesn't know of it. */
 let marks = 0;
 const readAgainMs = 10_000;
+/** A weak connection may take a call and never answer it. */
+const longestCallMs = 8000;
 /** A button that is drawn anew under a finger loses the press: the list waits until it is lifted. */
 let isPressed = false;
 let isDue = false;
@@ -35,10 +37,11 @@ const liftedMs = 100;
 
 async function ask<Op extends Operation>(operation: Op, sent: Omit<GuestOperations[Op][0], 'eventToken' | 'key'>): Promise<Answer<Op>> {
   try {
-    const asked = await fetch(`${functionUrl}/${operation}`, { method: 'POST', body: JSON.stringify({ ...link, ...sent }) });
+    const body = JSON.stringify({ ...link, ...sent });
+    const asked = await fetch(`${functionUrl}/${operation}`, { method: 'POST', body, signal: AbortSignal.timeout(longestCallMs) });
     return (await asked.json()) as Answer<Op>;
   } catch {
-    return { ok: false, error: 'Not saved: there is no connection right now. Try again.' };
+    return { ok: false, error: 'There is no connection right now.', isAway: true };
   }
 }
 
@@ -71,7 +74,8 @@ function list(): void {
   const writes = personOf(document.activeElement);
   const { selectionStart = 0, selectionEnd = 0 } = noteOf(writes) ?? {};
   const wanted = root.querySelector<HTMLInputElement>('[type=search]')?.value.trim().toLowerCase() ?? '';
-  const shown = people.filter(({ name, email, company }) => holds(`${name} ${email} ${company}`, wanted));
+  const all = withMarks(people, waiting.all, host);
+  const shown = all.filter(({ name, email, company }) => holds(`${name} ${email} ${company}`, wanted));
   const open = [...root.querySelectorAll<HTMLElement>('.person:has(details[open])')].map(({ dataset }) => dataset['id']);
   root.querySelector('#people')!.innerHTML = shown.length
     ? html`${shown.map(personRow)}`.text
@@ -80,26 +84,49 @@ function list(): void {
   // An answer that comes while the host writes takes neither the words nor the place in them.
   noteOf(writes)?.focus({ preventScroll: true });
   noteOf(writes)?.setSelectionRange(selectionStart, selectionEnd);
-  root.querySelector('#count')!.textContent = `${people.filter(({ attended }) => attended === true).length} of ${people.length} are here`;
+  root.querySelector('#count')!.textContent = `${all.filter(({ attended }) => attended === true).length} of ${all.length} are here`;
 }
 
 function say(fault: string): void {
   root.querySelector('.fault')!.textContent = fault;
 }
 
-function take(answer: Answer<'checkinSave'>): boolean {
+function take(person: CheckinPerson): void {
   marks += 1;
-  say(answer.ok ? '' : answer.error);
-  if (!answer.ok) return false;
-  const { person } = answer;
   people = people.some(({ id }) => id === person.id) ? people.map((one) => (one.id === person.id ? person : one)) : [...people, person];
+}
+
+/** Sends what waits, as far as there is a connection. */
+async function sendWaiting(): Promise<void> {
+  const faults: string[] = [];
+  for (let [mark] = waiting.all; mark; [mark] = waiting.all) {
+    const answer = await (mark.operation === 'checkinSave' ? ask(mark.operation, mark.sent) : ask(mark.operation, mark.sent));
+    if (!answer.ok && answer.isAway) {
+      faults.push(`${answer.error} What you mark is kept on this phone, and goes out by itself.`);
+      break;
+    }
+    waiting.settle();
+    if (answer.ok) take(answer.person);
+    else faults.push((mark.refused = answer.error));
+  }
+  say(faults.join(' '));
   list();
-  return true;
+}
+
+let sending: Promise<void> | undefined;
+const deliver = (): Promise<void> => (sending ??= sendWaiting().finally(() => (sending = undefined)));
+
+/** Shows at once what the host marked, and sends it. */
+async function mark(one: Mark): Promise<void> {
+  waiting.add(one);
+  list();
+  await deliver();
 }
 
 /** Other hosts stand at the door too, and guests register on their way. */
 async function readAgain(): Promise<void> {
   if (document.hidden) return;
+  if (waiting.all.length) await deliver();
   const before = marks;
   const page = await ask('checkinGet', { known: version });
   // A redraw under the host's thumbs would take the word that they are at.
@@ -112,6 +139,7 @@ async function readAgain(): Promise<void> {
 
 function draw({ title, when, accent, host: own, people: all = [], version: asRead }: CheckinPage): void {
   [people, host, version] = [all, own.name, asRead];
+  waiting = waitingMarks(`check-in ${link.eventToken} ${own.id}`);
   document.title = `Check-in: ${title}`;
   document.documentElement.style.setProperty('--accent', accent);
   root.innerHTML = html`<h1>${title}</h1>
@@ -135,15 +163,13 @@ function draw({ title, when, accent, host: own, people: all = [], version: asRea
     </form>`.text;
   list();
   root.querySelector('[type=search]')!.addEventListener('input', list);
-  root.addEventListener('click', async ({ target }) => {
+  root.addEventListener('click', ({ target }) => {
     const button = target instanceof HTMLButtonElement ? target : null;
     const id = button?.closest<HTMLElement>('.person')?.dataset['id'];
     if (!button || !id) return;
     const isOn = button.ariaPressed === 'true';
     const { rate } = button.dataset;
-    button.disabled = true;
-    take(await ask('checkinSave', rate ? { id, rating: isOn ? '' : rate } : { id, attended: isOn ? null : true }));
-    button.disabled = false;
+    void mark({ operation: 'checkinSave', sent: rate ? { id, rating: isOn ? '' : rate } : { id, attended: isOn ? null : true } });
   });
   root.addEventListener('input', ({ target }) => {
     const id = personOf(target);
@@ -153,7 +179,9 @@ function draw({ title, when, accent, host: own, people: all = [], version: asRea
     const id = personOf(target) ?? '';
     const note = writing.get(id);
     if (note === undefined) return;
-    if (take(await ask('checkinSave', { id, note })) && writing.get(id) === note) writing.delete(id);
+    const written: Mark = { operation: 'checkinSave', sent: { id, note } };
+    await mark(written);
+    if (!written.refused && writing.get(id) === note) writing.delete(id);
   });
   const first = [...root.querySelectorAll<HTMLButtonElement>('[data-first]')];
   const rate = (pressed?: HTMLButtonElement): void => {
@@ -166,17 +194,15 @@ function draw({ title, when, accent, host: own, people: all = [], version: asRea
     const typed = new FormData(form);
     const of = (name: string): string => String(typed.get(name) ?? '');
     const rating = first.find(({ ariaPressed }) => ariaPressed === 'true')?.dataset['first'] ?? '';
-    const name = of('name').trim();
-    // The first may have arrived after all: a name typed over it is another guest, unless it only adds a word.
-    if (!`${name} `.startsWith(entry.name && `${entry.name} `)) entry = { id: newId('', 8), name };
-    entry.name = name;
-    const sent = { entry: entry.id, name, email: of('email'), company: of('company'), rating, note: of('note') };
+    const [name, email] = [of('name').trim(), of('email')];
+    if (!name && !email) return say('Enter a name.');
+    const sent = { entry: newId('', 8), name, email, company: of('company'), rating, note: of('note') };
+    const added: Mark = { operation: 'checkinWalkIn', sent };
     const button = form.querySelector<HTMLButtonElement>('.main')!;
     button.disabled = true;
-    const isAdded = take(await ask('checkinWalkIn', sent));
+    await mark(added);
     button.disabled = false;
-    if (!isAdded) return;
-    entry = { id: newId('', 8), name: '' };
+    if (added.refused) return;
     form.reset();
     rate();
   });
@@ -188,6 +214,8 @@ function draw({ title, when, accent, host: own, people: all = [], version: asRea
   for (const end of ['pointerup', 'pointercancel']) addEventListener(end, () => setTimeout(lifted, liftedMs));
   setInterval(() => void readAgain(), readAgainMs);
   document.addEventListener('visibilitychange', () => void readAgain());
+  addEventListener('online', () => void readAgain());
+  void deliver();
 }
 
 void ask('checkinGet', {}).then((page) => {
