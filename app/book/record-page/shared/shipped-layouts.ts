@@ -30,7 +30,16 @@ export const shippedPages: { readonly [type: string]: readonly ShippedPage[] } =
     },
     { id: 'pg_mail', label: 'Mail', cards: { email_history: [1, 1, 12, 8] } },
     { id: 'pg_outreach', label: 'Outreach', cards: { notes_timeline: [1, 1, 7, 10], outreach: [8, 1, 5, 6], notes_rollup: [8, 7, 5, 4] } },
-    { id: 'pg_analysis', label: 'Analysis', cards: { account_brief: [1, 1, 7, 8], ai_insights: [8, 1, 5, 4], ai_analysis: [8, 5, 5, 4] } },
+    {
+      id: 'pg_analysis',
+      label: 'Analysis',
+      cards: {
+        account_brief: [1, 1, 7, 11],
+        ai_insights: [8, 1, 5, 4],
+        ai_analysis: [8, 5, 5, 4],
+        internal_activity: [8, 9, 5, 3],
+      },
+    },
     { id: 'pg_orgmap', label: 'Org Map', cards: { org_map: [1, 1, 12, 8] } },
   ],
   contact: [

@@ -12,6 +12,12 @@ import { aChoice, dayOf, lines, oneOf, required, textOf, textsOf, type OutsideTo
 const taskTypes = ['contact', 'company', 'opportunity'] as const;
 const idFields = { contact: 'contactId', company: 'companyId', opportunity: 'opportunityId' };
 const workKinds = ['account_summary', 'deal_report', 'email_summary'] as const;
+/** Where the user reads each. */
+const readIn = {
+  account_summary: 'the card “Internal activity” of its page',
+  deal_report: '“Report” on its page',
+  email_summary: 'the inbox, above the mail',
+};
 const mostTasks = 200;
 
 function taskLine(
@@ -133,7 +139,7 @@ export const TOOLS: OutsideTool[] = [
     async run(args, io) {
       const kind = oneOf(args, 'kind', workKinds);
       const { name } = await io.api(saveAiWork, { kind, id: required(args, 'id'), text: required(args, 'text') });
-      return `Saved the ${kind.replace('_', ' ')} on ${name}.`;
+      return `Saved the ${kind.replace('_', ' ')} on ${name}. The user reads it in ${readIn[kind]}.`;
     },
   },
   {

@@ -84,18 +84,24 @@ export function sumCardHtml(hash: string): Html {
   </section>`;
 }
 
-/** Fills that card from what is stored, without spending an AI call. */
+/** The place of a summary without that card: it holds nothing until there is one. */
+export const sumSlotHtml = (hash: string): Html => html`<div class="thread-summary" id="thsum_${hash}" aria-live="polite"></div>`;
+
+/** Fills either from what is stored, without spending an AI call. */
 export async function showStoredSummary(hash: string): Promise<void> {
   const [context, slot] = [_inboxThreadData[hash], `thsum_${hash}`];
-  const waiting = document.getElementById(slot)?.firstElementChild;
-  if (!context || !waiting) return;
+  const place = document.getElementById(slot);
+  if (!context || !place) return;
+  const before = place.firstElementChild;
   const answer = await ask(threadSummary, { messageIds: threadIds(context), threadKey: context.key, generate: false });
   // The user may have asked for a new one meanwhile.
-  if (!waiting.isConnected) return;
+  if (!place.isConnected || place.firstElementChild !== before) return;
+  const { summary = '', stale = false, staleReason = 'message' } = answer.ok ? answer : {};
+  if (!before) return drawInto(slot, summary && _inboxThreadSumHtml(summary, stale && staleReason, hash));
   if (!answer.ok) return drawInto(slot, '');
-  if (!answer.summary) return drawInto(slot, note('No summary yet. Summarize writes one: where it stands and what is still open.'));
-  drawInto(slot, _inboxThreadSumHtml(answer.summary, false, hash));
-  if (answer.stale) noteInHead(hash, staleSince[answer.staleReason ?? 'message']);
+  if (!summary) return drawInto(slot, note('No summary yet. Summarize writes one: where it stands and what is still open.'));
+  drawInto(slot, _inboxThreadSumHtml(summary, false, hash));
+  if (stale) noteInHead(hash, staleSince[staleReason]);
 }
 
 export async function _inboxSummarize(messageId: string): Promise<void> {

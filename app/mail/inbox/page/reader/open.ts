@@ -29,7 +29,7 @@ import { paintWaiting } from '../conversation/waiting.ts';
 import { mountReply } from '../reply/box.ts';
 import { inbox } from '../state.ts';
 import { revealOriginal } from './frame.ts';
-import { _inboxRenderMsgFull, messageHeadHtml, threadHtml } from './views.ts';
+import { _inboxRenderMsgFull, messageHeadHtml, threadHtml, turnsOf } from './views.ts';
 
 declare global {
   interface DocumentEventMap {
@@ -147,7 +147,8 @@ export async function _inboxOpenThread(given: string): Promise<void> {
   markRead(hash, hash);
   paintWaiting(hash);
   void on._qaBadgeCheck(hash);
-  if (document.getElementById(`thsum_${hash}`)) await _inboxLoadThreadSummary(hash);
+  // One mail is soon read: what was written of it shows, and nothing is written unasked.
+  await (turnsOf(messagesOf(hash)).length > 1 ? _inboxLoadThreadSummary(hash) : showStoredSummary(hash));
 }
 
 /** The pane is being emptied: what is still on its way is dropped, and the quick reply is put aside. */

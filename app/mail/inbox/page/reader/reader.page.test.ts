@@ -253,6 +253,19 @@ test('a stale summary is written anew, and tells open from done and internal', a
   ]);
 });
 
+test('what was written of a single mail shows with it, and none is written unasked', async () => {
+  const generated: unknown[] = [];
+  served.answers['/api/inbox/thread-summary'] = ({ generate, threadKey }: { generate: boolean; threadKey: string }) => {
+    if (generate) generated.push(threadKey);
+    return { ok: true, summary: 'Asks for a visit.', stale: false };
+  };
+  layOut(served, [mail('s', 1)]);
+  await openThread('s1');
+  await expect.poll(() => texts('.thread-summary')).toEqual(['Asks for a visit.']);
+  await on._inboxOpenMsg('s1');
+  expect([texts('.thread-summary'), generated]).toEqual([['Asks for a visit.'], []]);
+});
+
 test('where the AI lets nobody in, a conversation says nothing of it until a summary is asked for', async () => {
   const error = 'This install is not verified.';
   const stored = { ok: true, summary: 'Waits for us.', stale: true, staleReason: 'record' };

@@ -18,7 +18,7 @@ import { _zvMailBodyText } from '../conversation/mail-html.ts';
 import { _inboxPeopleFromMsgs } from '../conversation/people.ts';
 import { _inboxArrow } from '../conversation/row-marks.ts';
 import { _mailThreadTurns } from '../conversation/turns.ts';
-import { sumCardHtml } from '../conversation/summary.ts';
+import { sumCardHtml, sumSlotHtml } from '../conversation/summary.ts';
 import { waitingHtml } from '../conversation/waiting.ts';
 import { inbox } from '../state.ts';
 import { frameHtml } from './frame.ts';
@@ -35,7 +35,7 @@ export function filesOf({ id, attachments }: Pick<InboxMessage, 'id' | 'attachme
  * A thread's turns, each message's files under the first that it carries. A mail of files, or of a signature alone, has no
  * words of its own and is still a part of its conversation.
  */
-function turnsOf(msgs: readonly InboxMessage[]): ShownTurn[] {
+export function turnsOf(msgs: readonly InboxMessage[]): ShownTurn[] {
   const waiting = new Map(msgs.map((message) => [message.id, filesOf(message)]));
   const turns = _mailThreadTurns(msgs);
   const speaking = new Set(turns.map(({ mId }) => mId));
@@ -100,7 +100,7 @@ export function threadHtml(hash: string, title: string): Html {
   const newest = msgs.at(-1)?.id ?? '';
   const original = iconButton({ label: 'The newest mail as it was sent', icon: 'mailopen', press: call('_inboxOpenOriginal', newest) });
   return html`${headHtml(hash, title, html`<span class="cut">${peopleLine(msgs)}</span>`, original)}
-    ${turns.length > 1 && html`<div class="thread-summary" id="thsum_${hash}" aria-live="polite"></div>`}
+    ${sumSlotHtml(hash)}
     <div class="reader-body" tabindex="0" role="region" aria-label="Conversation">${conversationHtml(hash, turns)}</div>`;
 }
 
@@ -141,6 +141,7 @@ export function _inboxRenderMsgFull(message: InboxMessage, rerender = ''): Html 
   // The original stands where the newest turn does.
   const body =
     turns.length < 2 ? html`<div class="original alone">${original}</div>` : readerView() === 'messages' ? folded() : folded().reverse();
-  const sum = on._zvInbLookOn() && document.getElementById('inboxMsgPane') && !rerender && sumCardHtml(hash);
+  const hasCard = on._zvInbLookOn() && document.getElementById('inboxMsgPane');
+  const sum = !rerender && (hasCard ? sumCardHtml(hash) : sumSlotHtml(hash));
   return html`${head}${sum}<div class="reader-body" tabindex="0" role="region" aria-label="Message">${body}</div>`;
 }
