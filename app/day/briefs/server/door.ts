@@ -47,6 +47,8 @@ export interface WaitingDrafts {
   discard(id: string): Promise<number | null>;
   /** Leaves out those to a person whom a sequence writes to by now, or who may not be written to any more. */
   notStale<Row extends EmailSend>(rows: readonly Row[]): Promise<Row[]>;
+  /** The unsent draft that answers a mail, whoever had it written. */
+  answering(mailId: string): Promise<EmailSend | undefined>;
 }
 export const waitingDrafts: Service<WaitingDrafts> = service('the drafts that wait');
 

@@ -19,7 +19,7 @@ import { accountBriefs, replies, taskWhos, waitingDrafts } from './door.ts';
 import { makeWriteOnce, writeOnce } from './drafts/once.ts';
 import { answerReview } from './drafts/review.ts';
 import { answerDrafts, discard, settleLeaving } from './drafts/send.ts';
-import { followAddress, notStale } from './drafts/waiting.ts';
+import { draftAnswering, followAddress, notStale } from './drafts/waiting.ts';
 import { draftOvernight } from './drafts/write.ts';
 import { answerReplyTriage, makeRepliesBySide, repliesBySide, repliesWaiting } from './reply-triage.ts';
 
@@ -45,7 +45,11 @@ export const briefs: ServerFeature = {
     provide(replies, (app) => ({ waiting: (senders) => repliesWaiting(app, undefined, senders) })),
     provide(repliesBySide, makeRepliesBySide),
     provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options), _taskWhoWhere })),
-    provide(waitingDrafts, (app) => ({ discard: (id) => discard(app, id), notStale: (rows) => notStale(app, rows) })),
+    provide(waitingDrafts, (app) => ({
+      discard: (id) => discard(app, id),
+      notStale: (rows) => notStale(app, rows),
+      answering: (mailId) => draftAnswering(app, mailId),
+    })),
     provide(writeOnce, makeWriteOnce),
     provide(folding, makeFolding),
     provide(accountBriefs, ({ use }) => use(folding)),

@@ -29,7 +29,8 @@ import { rules } from '#outreach/automations/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _triageClassify, calendarAnswer, type Intent, ownWords } from '#outreach/tracking/shared/intent.ts';
 import { draftReply, replyTriage, settleReplies, type ReplyWaiting } from '../shared/reply-triage.ts';
-import { isWaitingDraft, waitingStatuses } from '../shared/send-draft.ts';
+import { waitingStatuses } from '../shared/send-draft.ts';
+import { draftAnswering } from './drafts/waiting.ts';
 import { _addrsOf } from './day/engagement.ts';
 import type { Senders } from './door.ts';
 import { writeOnce } from './drafts/once.ts';
@@ -225,8 +226,7 @@ export const questionIn = (app: App, mail: AnyMail): string => ownWords(wordsOf(
 
 /** Gives the draft that answers a mail, and has it written where there is none. */
 async function draftFor(app: App, mail: AnyMail): Promise<string> {
-  const drafts = await app.store.findAny('email_send', { status: waitingStatuses });
-  const waiting = drafts.find((draft) => draft.inReplyToEmailId === mail.id && isWaitingDraft(draft));
+  const waiting = await draftAnswering(app, mail.id);
   if (waiting) return waiting.id;
   const to = otherAddress({ ...mail, contactEmail: '' }) || otherAddress(mail);
   const writer = writerAt(app, await app.use(addressIndex)(), to);

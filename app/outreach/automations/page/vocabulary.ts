@@ -1,6 +1,6 @@
 /** What triggers and actions are called and drawn as, and which inputs each takes in the builder. */
 import type { IconKey } from '#core/page/kit.ts';
-import type { ActionParameter } from '../shared/rule.ts';
+import { actionLabels, type ActionParameter } from '../shared/rule.ts';
 
 export interface Family {
   key: string;
@@ -51,31 +51,31 @@ export interface ActionWords {
   icon: IconKey;
   takes?: readonly ActionParameter[];
 }
-const actionWords: ReadonlyMap<string, ActionWords> = new Map<string, ActionWords>([
-  ['flag_hot', { label: 'mark hot', icon: 'fire' }],
-  ['task', { label: 'create a task', icon: 'task', takes: ['subject', 'assignee'] }],
-  ['pause_sequence', { label: 'pause their sequence', icon: 'pause' }],
-  ['enroll_sequence', { label: 'enroll in a sequence', icon: 'steps', takes: ['sequenceId'] }],
-  ['draft', { label: 'draft a follow-up', icon: 'wand' }],
-  ['send_template', { label: 'send a template', icon: 'send', takes: ['followupId'] }],
-  ['add_to_list', { label: 'add to a list', icon: 'addlist', takes: ['listId'] }],
-  ['add_to_event', { label: 'invite to an event', icon: 'ticket', takes: ['eventId'] }],
-  ['set_field', { label: 'set a field', icon: 'pencil', takes: ['field', 'transform', 'value', 'from', 'to'] }],
-  ['move_stage', { label: 'move the stage', icon: 'kanban', takes: ['stage'] }],
-  ['create_opportunity', { label: 'create an opportunity', icon: 'handshake', takes: ['stage'] }],
-  ['ai_prompt', { label: 'ask the AI', icon: 'sparkle', takes: ['prompt'] }],
-  ['webhook', { label: 'call a webhook', icon: 'link', takes: ['url'] }],
-  ['enrich', { label: 'enrich the company', icon: 'building' }],
-  ['lighthouse', { label: 'audit its website', icon: 'gauge' }],
-  ['icp_fit', { label: 'rate its ICP fit', icon: 'target' }],
-  ['note', { label: 'write a note', icon: 'note', takes: ['text'] }],
-  ['notify', { label: 'tell me', icon: 'bell', takes: ['text'] }],
-  ['find_duplicates', { label: 'find duplicates', icon: 'merge' }],
-  ['share_zone', { label: 'share a zone', icon: 'share' }],
+const actionLooks: ReadonlyMap<string, Omit<ActionWords, 'label'>> = new Map<string, Omit<ActionWords, 'label'>>([
+  ['flag_hot', { icon: 'fire' }],
+  ['task', { icon: 'task', takes: ['subject', 'assignee'] }],
+  ['pause_sequence', { icon: 'pause' }],
+  ['enroll_sequence', { icon: 'steps', takes: ['sequenceId'] }],
+  ['draft', { icon: 'wand' }],
+  ['send_template', { icon: 'send', takes: ['followupId'] }],
+  ['add_to_list', { icon: 'addlist', takes: ['listId'] }],
+  ['add_to_event', { icon: 'ticket', takes: ['eventId'] }],
+  ['set_field', { icon: 'pencil', takes: ['field', 'transform', 'value', 'from', 'to'] }],
+  ['move_stage', { icon: 'kanban', takes: ['stage'] }],
+  ['create_opportunity', { icon: 'handshake', takes: ['stage'] }],
+  ['ai_prompt', { icon: 'sparkle', takes: ['prompt'] }],
+  ['webhook', { icon: 'link', takes: ['url'] }],
+  ['enrich', { icon: 'building' }],
+  ['lighthouse', { icon: 'gauge' }],
+  ['icp_fit', { icon: 'target' }],
+  ['note', { icon: 'note', takes: ['text'] }],
+  ['notify', { icon: 'bell', takes: ['text'] }],
+  ['find_duplicates', { icon: 'merge' }],
+  ['share_zone', { icon: 'share' }],
 ]);
 
 export function wordsFor(type: string): ActionWords {
-  return actionWords.get(type) ?? { label: type.replaceAll('_', ' '), icon: 'check' };
+  return { label: actionLabels.get(type) ?? type.replaceAll('_', ' '), ...(actionLooks.get(type) ?? { icon: 'check' }) };
 }
 
 export const transforms: { readonly [transform: string]: string } = {

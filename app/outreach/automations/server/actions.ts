@@ -17,7 +17,9 @@ import { notes } from '#book/notes/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { waitingDrafts } from '#day/briefs/server/door.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
+import { wasSettled } from '#mail/mailbox/shared/message.ts';
 import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { enrolStagger, gapFrom } from '#outreach/sequences/shared/plan.ts';
@@ -147,9 +149,15 @@ const draftFollowUp: RuleAction = async (_, firing) => {
   const person = firing.type === 'lead' ? firing : { type: 'contact', rec: needContact(firing) };
   if (_doNotContact(person.rec)) return { idle: 'no draft: they must not be contacted' };
   if (!firstText(person.rec, 'email')) throw new Error(noAddress);
-  const draft = await draftFollowup(firing.app, person, { subject: firstText(firing.details, 'subject') });
+  // Whoever has just written wants an answer to that, and no second one.
+  const received = firing.app.store.get('email', firstText(firing.details, 'replyId')) ?? undefined;
+  if (received && wasSettled(received)) return { idle: 'no draft: their email is answered' };
+  if (received && (await firing.app.use(waitingDrafts).answering(received.id)))
+    return { idle: 'no draft: an answer to them waits already' };
+  const subject = received?.subject ?? firstText(firing.details, 'subject');
+  const draft = await draftFollowup(firing.app, person, { subject, received });
   if (!draft) throw new Error('no follow-up could be written');
-  return `follow-up drafted: ${draft.subject}`;
+  return `${received ? 'answer' : 'follow-up'} drafted: ${draft.subject}`;
 };
 
 /** Through the queue, which knows who may be written to and sends each mail once. */

@@ -14,7 +14,7 @@ export interface Subject {
 }
 
 /** A tracked mail whose figures changed, or the one that a reply answers; a reply to an untracked mail has an id that is not stored. */
-export type EngagementRow = EmailTrack & { _isReply?: boolean; _engsim?: boolean };
+export type EngagementRow = EmailTrack & { _isReply?: boolean; _engsim?: boolean; /** The mail that the reply is. */ _replyId?: string };
 
 /** The user's own rules. Nothing here throws. */
 export interface Rules {

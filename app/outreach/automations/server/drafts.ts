@@ -23,7 +23,7 @@ import { bySystem, nowOf, orLog, whoIs } from './rule-book.ts';
 /** The mail that a draft follows: one of the user's, or with `received` one to answer. */
 interface Occasion {
   subject?: string | undefined;
-  received?: Email;
+  received?: Email | undefined;
 }
 
 const system = [

@@ -88,7 +88,7 @@ async function claim({ store }: App, row: EngagementRow, ruleId: string): Promis
 
 async function fire(app: App, rule: Rule, row: EngagementRow, person: Subject | null): Promise<void> {
   const event = rule.trigger?.type ?? 'engagement';
-  if (person) await _autoExecute(app, rule, person, event, { subject: row.subject ?? '' });
+  if (person) await _autoExecute(app, rule, person, event, { subject: row.subject ?? '', replyId: row._replyId });
   if (rule.approve === true) return;
   const who = person && { entityType: person.type, entityId: person.rec.id, who: whoIs(person) };
   const signal = {

@@ -14,7 +14,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { displayText } from '../shared/conditions.ts';
 import { _fieldSweepWords } from '../shared/field-changes.ts';
 import { mergeOf, mergeView, refsOf, tellOf } from '../shared/pending-stale.ts';
-import { actionsOf, describe, type Action, type Rule } from '../shared/rule.ts';
+import { actionLabels, actionsOf, describe, type Action, type Rule } from '../shared/rule.ts';
 import { bySystem, filled, nowOf, orLog, ruleById } from './rule-book.ts';
 import { stillSo, type StillSo } from './still-so.ts';
 import { contactOf } from './whom.ts';
@@ -28,8 +28,11 @@ function deedOf(app: App, action: Action, rule: Rule, person: string): string {
   const list = listId && _listTypes().flatMap((type) => _listFindRec(tableName(type), listId) ?? [])[0];
   const taken = app.store.get('followup', followupId) ?? app.store.get('sequence', sequenceId) ?? (list || {});
   const what = firstText(taken, 'name') || text || prompt || value;
+  // The builder's words say more than a bare "draft" or "flag hot".
+  const label = what || field ? undefined : actionLabels.get(action.type);
+  const deed = describe(action, rule);
   return (
-    describe(action, rule) +
+    (label && deed === action.type.replaceAll('_', ' ') ? label : deed) +
     phrase(' ', action.transform === 'guess_email' ? '' : field && labelOf(field)) +
     phrase(' “', what?.slice(0, 80), '”') +
     (toPeople.includes(action.type) ? phrase(' for ', person) : '')

@@ -728,6 +728,34 @@ test('two mails that come at once from somebody with Auto-Respond get one drafte
   expect(app.store.getAll('email_send').at(-1)).toMatchObject({ to: 'dana@home.example' });
 });
 
+test('a rule that drafts on a reply answers what they wrote, and drafts nothing once they have their answer', async () => {
+  const model = await scriptAi(app, 'New ones leave today.');
+  const sent = { messageId: '<sent@x>', contactId: 'dana', to: 'dana.castell@marsvik.example', status: 'sent' };
+  await app.store.put('email_send', { id: 'sent', ...sent, subject: 'You’re invited' });
+  await add({ trigger: { type: 'replied' }, actions: ['draft'], approve: true });
+  const mail = { dir: 'in', addr: sent.to, subject: 'Two probes broke', inReplyTo: sent.messageId } as const;
+  /** Gives the approval that the rule asks for. */
+  async function arrive(id: string): Promise<string> {
+    const date = new Date(app.now()).toISOString();
+    const stored = await app.store.put('email', { id, ...mail, date, messageId: `<${id}@x>`, body: `What about ${id}?` });
+    for (const { onInbound } of app.gather('mail')) await onInbound?.(stored, app);
+    await settled();
+    return (await waiting())[0] ?? '';
+  }
+  const approve = async (id: string): Promise<unknown> => app.api(settleApproval, { op: 'pending', id });
+  const first = await arrive('m1');
+  const shown = await app.api(automations, {});
+  expect(shown.ok && shown.pending[0]?.view?.sub).toBe('Approving will: draft a follow-up');
+  await approve(first);
+  expect(app.store.getAll('email_send').at(-1)).toMatchObject({ subject: 'Re: Two probes broke', inReplyToEmailId: 'm1' });
+  expect(model.asked.at(-1)?.prompt).toContain('What about m1?');
+
+  const second = await arrive('m2');
+  await app.store.patch('email', 'm2', { replied: true });
+  await approve(second);
+  expect([runs().at(-1), app.store.count('email_send')]).toEqual(['approved: no draft: their email is answered', 2]);
+});
+
 test('a new company that was rated before its rule came to it keeps that rating', async () => {
   await app.saveConfig({ aiPersona: { targetCustomer: 'Dairies' } });
   const model = await scriptAi(app, { json: { grade: 'D', score: 30, findings: [] } });

@@ -240,6 +240,30 @@ export function faultOf(rule: Omit<Rule, 'id'>): string {
   return actions.map(missingIn).find(Boolean) ?? '';
 }
 
+/** What each action does, as its box in the builder says. */
+export const actionLabels: ReadonlyMap<string, string> = new Map([
+  ['flag_hot', 'mark hot'],
+  ['task', 'create a task'],
+  ['pause_sequence', 'pause their sequence'],
+  ['enroll_sequence', 'enroll in a sequence'],
+  ['draft', 'draft a follow-up'],
+  ['send_template', 'send a template'],
+  ['add_to_list', 'add to a list'],
+  ['add_to_event', 'invite to an event'],
+  ['set_field', 'set a field'],
+  ['move_stage', 'move the stage'],
+  ['create_opportunity', 'create an opportunity'],
+  ['ai_prompt', 'ask the AI'],
+  ['webhook', 'call a webhook'],
+  ['enrich', 'enrich the company'],
+  ['lighthouse', 'audit its website'],
+  ['icp_fit', 'rate its ICP fit'],
+  ['note', 'write a note'],
+  ['notify', 'tell me'],
+  ['find_duplicates', 'find duplicates'],
+  ['share_zone', 'share a zone'],
+]);
+
 /** An action in plain words, as a dry run lists it. */
 export function describe(action: Action, rule: Omit<Rule, 'id'>): string {
   const { type, subject, assignee, stage, url, field, transform } = action;

@@ -127,7 +127,7 @@ async function takeReply(
   if (!send && !(await wroteFromMailbox(app, addr))) return;
   const tracked = people.length === reached.length ? app.store.get('email_track', send?.trackId ?? '') : null;
   const row = tracked ?? { id: `reply-${mail.id}`, toKey: addr, contactId, subject };
-  await app.use(rules)._engRulesEval([{ ...row, _isReply: true }]);
+  await app.use(rules)._engRulesEval([{ ...row, _isReply: true, _replyId: mail.id }]);
 }
 
 export async function onInbound(mail: Email, app: App): Promise<void> {

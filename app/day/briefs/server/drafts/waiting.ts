@@ -99,6 +99,12 @@ export async function draftsToReview(app: App): Promise<DraftRow[]> {
   return fresh.map((row) => draftRow(row, namedIn(app, row) ?? people.get(row)?.[0])).toSorted((a, b) => b.at.localeCompare(a.at));
 }
 
+/** The unsent draft that answers a mail, whoever had it written. */
+export async function draftAnswering({ store }: App, mailId: string): Promise<EmailSend | undefined> {
+  const drafts = await store.findAny('email_send', { status: waitingStatuses });
+  return drafts.find((draft) => draft.inReplyToEmailId === mailId && isWaitingDraft(draft));
+}
+
 /** What was written to one person, drafts too. */
 export function writtenTo({ store }: App, person: object & { id: string }): Promise<EmailSend[]> {
   const address = firstText(person, 'email');
