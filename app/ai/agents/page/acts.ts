@@ -13,7 +13,7 @@ import { kindOf } from '../shared/kinds.ts';
 import { actOnProposal, approveProposals, proposalQueue, type Verb } from '../shared/queue-routes.ts';
 import { agentStatus, qvlTrouble, runAgents } from '../shared/runs.ts';
 import { defaultSettings, readSetting, saveAgentSettings, type SettingsPatch } from '../shared/settings.ts';
-import { load, loaded } from './screen.ts';
+import { load, loaded, whileApproving } from './screen.ts';
 
 const sayFailed = (msg: string, title = 'Quorvel'): void => void showToast({ kind: 'error', title, msg });
 
@@ -92,14 +92,16 @@ export async function _qvlBulk(kind: string, button?: HTMLButtonElement): Promis
   const { verb } = kindOf(kind);
   if (!ids.length || !(await showConfirm(`${verb} all ${grouped(ids.length)}?`, [], verb))) return;
   const done = atWork(button, 'Working…');
-  const answer = await ask(approveProposals, { verb: 'bulk', ids });
+  const answer = await whileApproving(kind, () => ask(approveProposals, { verb: 'bulk', ids }));
   done();
   if (!answer.ok) return sayFailed(answer.error);
-  const reviews = answer.results.flatMap(({ review }) => review ?? []);
-  const handedOff = answer.results.filter(({ handoff }) => handoff).length - reviews.length;
-  const failed = answer.results.filter(({ ok }) => !ok);
+  // Those that the user declined or sent by themselves meanwhile are none of these.
+  const results = answer.results.filter(({ isSettled }) => !isSettled);
+  const reviews = results.flatMap(({ review }) => review ?? []);
+  const handedOff = results.filter(({ handoff }) => handoff).length - reviews.length;
+  const failed = results.filter(({ ok }) => !ok);
   const parts = [
-    `${ids.length - handedOff - reviews.length - failed.length} of ${ids.length}`,
+    `${results.length - handedOff - reviews.length - failed.length} of ${results.length}`,
     reviews.length > 0 && `${reviews.length} not sent: ${reviews[0]}`,
     handedOff > 0 &&
       `${handedOff} not sent: zovira can’t send from your address on its own, so ${handedOff === 1 ? 'it waits' : 'they wait'} for you to open and Send (or .eml)`,

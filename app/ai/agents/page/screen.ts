@@ -28,13 +28,24 @@ export let loaded: Loaded | undefined;
 let tab: Tab = 'waiting';
 let reads = 0;
 const embedded = new Set<string>();
+/** The kinds that are being approved as a whole: their lists are drawn anew with each one that is done. */
+const approving = new Set<string>();
+
+export async function whileApproving<Answer>(kind: string, approve: () => Promise<Answer>): Promise<Answer> {
+  approving.add(kind);
+  return approve().finally(() => approving.delete(kind));
+}
+
+function bulkButton(kind: string, count: number): Html {
+  const isAtWork = approving.has(kind);
+  const label = isAtWork ? 'Working…' : `${kindOf(kind).verb} all ${count}`;
+  return button({ label, small: true, disabled: isAtWork, press: call('_qvlBulk', kind, element) });
+}
 
 function groupsHtml(pending: readonly Proposal[], dry: boolean): Html {
   const groups = [...Map.groupBy(pending, ({ kind }) => kind)].map(([kind, all]) => {
-    const { label, verb } = kindOf(kind);
-    const actions =
-      all.length > 1 && !dry ? button({ label: `${verb} all ${all.length}`, small: true, press: call('_qvlBulk', kind, element) }) : [];
-    return html`${partHead({ title: `${label} · ${all.length}`, actions })}${all.map((one) => _qvlItemHtml(one, dry))}`;
+    const actions = all.length > 1 && !dry ? bulkButton(kind, all.length) : [];
+    return html`${partHead({ title: `${kindOf(kind).label} · ${all.length}`, actions })}${all.map((one) => _qvlItemHtml(one, dry))}`;
   });
   return html`${groups}`;
 }

@@ -46,11 +46,13 @@ export const answerQueue: Answered[] = [
       if (verb !== 'bulk') return act(app, id, verb);
       const results: BulkActed['results'] = [];
       for (const one of ids) {
+        // Many mails take minutes, in which the user may decline one that is to come.
+        const isSettled = (proposalOf(app, one)?.status ?? 'pending') !== 'pending';
         const acted = await act(app, one, 'approve');
         results.push(
           acted.ok
             ? { id: one, ok: true, handoff: acted.handoff === true, ...(acted.review && { review: acted.note }) }
-            : { id: one, ...acted, handoff: false },
+            : { id: one, ...acted, handoff: false, ...(isSettled && { isSettled }) },
         );
       }
       return { ok: true, results };

@@ -82,6 +82,7 @@ test('a send that fails counts nothing, and one that is handed off waits for the
   expect(await app.api(approveProposals, { verb: 'bulk', ids: [handed] })).toMatchObject({ results: [{ ok: true, handoff: true }] });
   expect([row(handed).status, app.store.count('work_done')]).toEqual(['pending', 0]);
   expect(await queue.resolve(handed, 'edit')).toMatchObject({ note: 'sent from the composer' });
+  expect(await app.api(approveProposals, { verb: 'bulk', ids: [handed] })).toMatchObject({ results: [{ ok: false, isSettled: true }] });
   expect(sent).toEqual(['d1', 'd2']);
   expect(app.store.get('email_send', 'd2')?.status).toBe('superseded');
 });

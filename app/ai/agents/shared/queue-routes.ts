@@ -22,8 +22,8 @@ export interface Act {
 }
 export interface BulkActed {
   ok: true;
-  /** `review` says why the user must look at a mail first that was handed off. */
-  results: { id: string; ok: boolean; handoff: boolean; review?: string; error?: string }[];
+  /** `review` says why the user must look at a mail first that was handed off; `isSettled` is one that waited no more when its turn came. */
+  results: { id: string; ok: boolean; handoff: boolean; isSettled?: true; review?: string; error?: string }[];
 }
 // One address takes both; the verb tells them apart.
 export const actOnProposal: Route<{ verb: Verb; id: string }, Outcome> = route('POST', '/api/qvl/act');
