@@ -5,11 +5,13 @@ import type { Write } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { replies } from '#day/briefs/server/door.ts';
+import type { ReplyWaiting } from '#day/briefs/shared/reply-triage.ts';
 import { bare } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { wasSettled } from '#mail/mailbox/shared/message.ts';
-import { addressesIn, MailBook, mailOf, meetingBooked, type Mail } from '../shared/mail-book.ts';
+import { addressesIn, isSameSubject, MailBook, mailOf, meetingBooked, type Mail } from '../shared/mail-book.ts';
 import type { Proposal } from '../shared/proposal.ts';
 import { wasDeletedOrMerged } from './chat-gate.ts';
 import { proposals, type Job } from './door.ts';
@@ -21,18 +23,32 @@ export function mailAt({ store }: App, id: string): Mail | undefined {
   return row ? mailOf(row) : undefined;
 }
 
-/** Whether the user is through with a mail, or answered it on another device. */
-async function isDealtWith(app: App, asked: Mail): Promise<boolean> {
+/** "Thanks in advance!" takes nothing back of what was asked before. */
+const isThanks = (words: string): boolean => /^(?:many thanks|thanks?|thx|cheers)\b[^?]{0,50}$/i.test(words.trim());
+
+/** Whether the writer of a mail asks something newer in its conversation: who answers that has answered all. */
+async function asksAnew(app: App, { from, at, row }: Mail): Promise<boolean> {
+  const waiting = await app.use(replies).waiting({ addresses: new Set([from]) });
+  const isLater = ({ date, subject, snippet }: ReplyWaiting): boolean =>
+    Date.parse(date) > at && isSameSubject(subject, row.subject) && !isThanks(snippet);
+  return waiting.some(isLater) && !waiting.some(({ id }) => id === row.id);
+}
+
+/** Whether the user is through with a mail, or answered it on another device; or the words for why its answer comes too late. */
+async function isDealtWith(app: App, asked: Mail): Promise<boolean | string> {
   if (wasSettled(asked.row)) return true;
   const { messageId = '' } = asked.row;
   const book = new MailBook();
+  let hasWrittenAgain = false;
   await eachInSteps(await app.use(mailIndex).mails(), ({ tbl, id, dir, bok, addr, irt, at }) => {
     if (Date.parse(at) < asked.at) return false;
+    hasWrittenAgain ||= dir === 'in' && addr === asked.from && id !== asked.row.id;
     if (dir === 'out' && bok && (addr === asked.from || (irt && bare(irt) === bare(messageId))))
       for (const row of app.store.findLeanIds(tbl, [id])) book.add(mailOf(row));
     return true;
   });
-  return book.answered(asked);
+  if (book.answered(asked)) return true;
+  return hasWrittenAgain && (await asksAnew(app, asked)) && 'They have written again since. The agents’ next run answers that.';
 }
 
 /** Whether a meeting with a person stands since they asked for one. */
@@ -81,7 +97,8 @@ export async function isOvertaken(app: App, proposal: Proposal): Promise<boolean
   if (action?.type === 'field_update' && isTableName(entityType))
     return firstText(app.store.get(entityType, entityId) ?? {}, text(action['field'])) !== text(action['before']);
   const asked = mailAt(app, text(payload?.['mailId']));
-  if (asked && (await isDealtWith(app, asked))) return true;
+  const isSettled = asked && (await isDealtWith(app, asked));
+  if (isSettled) return isSettled;
   return kind === 'qvl.meeting_reply' && isBooked(app, entityType, entityId, Number(payload?.['askedAt']) || Date.parse(at));
 }
 

@@ -41,7 +41,9 @@ export function mailOf(row: AnyMail): Mail {
   return { row, isIn, at: Date.parse(timeOf(row)) || 0, from, addresses: [...addresses] };
 }
 
-const subjectOf = ({ row }: Mail): string => comparable(_inboxCleanSubject(row.subject ?? ''));
+const plainSubject = (subject = ''): string => comparable(_inboxCleanSubject(subject));
+/** Whatever a mail program put before them. */
+export const isSameSubject = (one?: string, other?: string): boolean => plainSubject(one) === plainSubject(other);
 
 /** Built once a run, so that no job reads all mail for one person. */
 export class MailBook {
@@ -79,9 +81,11 @@ export class MailBook {
   answered(inbound: Mail, since: number = inbound.at): boolean {
     const id = bare(inbound.row.messageId?.trim() ?? '');
     if (id && (this.#repliedAt.get(id) ?? 0) > since) return true;
-    const subject = inbound.row.subject?.trim() && subjectOf(inbound);
     return this.with(inbound.from).some(
-      (mail) => !mail.isIn && mail.at > since && (subject ? subjectOf(mail) === subject : !inbound.row.id),
+      (mail) =>
+        !mail.isIn &&
+        mail.at > since &&
+        (inbound.row.subject?.trim() ? isSameSubject(mail.row.subject, inbound.row.subject) : !inbound.row.id),
     );
   }
 }

@@ -16,7 +16,7 @@ import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { ownWords } from '#outreach/tracking/shared/intent.ts';
 import { phoneFields } from '#outreach/texts/shared/phone.ts';
 import { DAY } from '../../shared/days.ts';
-import type { Wish } from '../../shared/proposal.ts';
+import { deedOf, type Wish } from '../../shared/proposal.ts';
 import type { FactHolder, Job } from '../door.ts';
 
 const kind = 'qvl.field_update';
@@ -102,6 +102,8 @@ function wishFor(change: object, holders: readonly FactHolder[], who: string, wr
     why: [`They wrote: “${evidence.slice(0, 200)}”`],
     preview: { kind: 'field', field, before, after },
     action: { type: 'field_update', ...about, field, before, after },
+    // Whoever corrects themselves is right.
+    replaces: true,
   };
 }
 
@@ -142,10 +144,9 @@ export const factsFromMail: Job = {
       const read = await ctx.attempt(`facts of ${contact.id}`, () => ctx.json({ task: 'extract', system: instructions(holders), prompt }));
       if (read === undefined) continue;
       const who = displayName('contact', contact);
-      for (const change of [read?.['changes'] ?? []].flat()) {
-        const wish = wishFor(Object(change), holders, who, prompt);
-        if (wish?.stamp && !(await queue.seen(wish.stamp))) yield wish;
-      }
+      const wishes = [read?.['changes'] ?? []].flat().flatMap((change) => wishFor(Object(change), holders, who, prompt) ?? []);
+      // The latest mail comes first in the prompt, so of two values for one field the first holds.
+      for (const [wish] of Map.groupBy(wishes, deedOf).values()) if (wish?.stamp && !(await queue.seen(wish.stamp))) yield wish;
       yield { kind, stamp, title: `Read the mail of ${who}`, status: 'noted' };
     }
   },

@@ -123,6 +123,21 @@ test('what the user settles elsewhere stops waiting by itself', async () => {
   await expect.poll(waiting).toEqual([]);
 });
 
+test('who writes again before their answer has left is answered on that; a thank-you asks for nothing new', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  const waiting = async () => (await app.use(proposals).pending()).map(({ stamp }) => stamp);
+  await app.receive('m1', 8, { subject: 'Certificates', body: 'Can you send me the certificates?' });
+  const [reply] = await app.runFor('reply_draft');
+  const again = (id: string, body: string) => app.receive(id, 4, { subject: 'Re: Certificates', inReplyTo: '<m1@x>', body });
+  await again('m2', 'Thanks in advance!');
+  expect(await app.use(proposals).isOvertaken(reply!)).toBe(false);
+  await again('m3', 'Found them. But can you call off the visit?');
+  expect(await approve(app, reply)).toMatchObject({ ok: false, error: expect.stringContaining('written again') });
+  expect(await app.runFor('reply_draft')).toMatchObject([{ stamp: 'reply:m3' }]);
+  expect(await waiting()).toEqual(['reply:m3']);
+});
+
 test('nobody is asked for a mail whose reason is gone, also at the very press', async () => {
   const app = await startAgentApp();
   await scriptAi(app, written);
@@ -190,6 +205,19 @@ test('a fact is proposed on its evidence, read once, and never written over a ne
   await app.store.patch('contact', 'ann', { mobile: '212 555 0000' });
   expect([(await approve(app, title)).ok, (await approve(app, mobile)).ok]).toEqual([true, false]);
   expect(app.store.get('contact', 'ann')).toMatchObject({ jobTitle: 'CFO', mobile: expect.stringContaining('0000') });
+});
+
+test('who corrects what they wrote of themselves is taken at their last word', async () => {
+  const app = await startAgentApp();
+  const says = (value: string) => ({ field: 'title', value, evidence: `I’m ${value} now` });
+  const model = await scriptAi(app, { json: { changes: [says('CFO')] } });
+  await app.receive('m1', 5, { body: 'I’m CFO now.' });
+  await app.runFor('field_update');
+  model.say({ json: { changes: [says('Controller'), says('Treasurer')] } });
+  await app.receive('m2', 3, { body: 'I’m Treasurer now.' });
+  await app.receive('m3', 2, { body: 'I was wrong: I’m Controller now.' });
+  await app.runFor('field_update');
+  expect(await app.use(proposals).pending()).toMatchObject([{ title: 'Set Ann Lee’s job title to Controller' }]);
 });
 
 test('two people named in a note are two proposals, and an approved one is a confirmed contact', async () => {
