@@ -133,11 +133,17 @@ export function makeMailTurns({ now }: App): MailTurns {
   return { nextMs, taken: () => void (run.freeMs = nextMs() + gap(run.sends++)) };
 }
 
+/** Whoever came to an event, or missed it, gets the event's own mail by then: that is no sequence which keeps them from another. */
+const besideEvents = ({ event }: Firing): boolean => event.startsWith('event.');
+
 const enrollInSequence: RuleAction = async ({ sequenceId = '' }, firing) => {
   const { store, use } = firing.app;
   const { id } = needPerson(firing);
   const turns = use(mailTurns);
-  const { enrolled, reasons } = await use(enrolment).enroll([id], sequenceId, { fromMs: turns.nextMs() });
+  const { enrolled, reasons } = await use(enrolment).enroll([id], sequenceId, {
+    fromMs: turns.nextMs(),
+    besideEvents: besideEvents(firing),
+  });
   if (!enrolled) return { idle: `not enrolled: ${reasons[id] ?? 'held back'}` };
   turns.taken();
   return `enrolled in “${store.get('sequence', sequenceId)?.name}”`;
@@ -292,8 +298,9 @@ const idleReasons: { readonly [type: string]: (action: Action, firing: Firing) =
     const person = needPerson(firing);
     if (_doNotContact(person)) return 'not enrolled: do not contact';
     const nameOf = (id: string): string | undefined => store.get('sequence', id)?.name;
+    const isBeside = (id: string): boolean => id !== sequenceId && besideEvents(firing) && Boolean(store.get('sequence', id)?.eventId);
     const queued = await store.find('scheduled_email', { contactId: person.id });
-    const current = queued.find((row) => row.sequenceId && hasStatus(row, activeStatuses));
+    const current = queued.find((row) => row.sequenceId && hasStatus(row, activeStatuses) && !isBeside(row.sequenceId));
     if (current) return `already enrolled in “${current.sequenceName || nameOf(current.sequenceId ?? '')}”`;
     const wasThrough = comesRound(firing) && queued.some((row) => row.sequenceId === sequenceId && row.status === 'sent');
     return wasThrough && nameOf(sequenceId) ? `has been through “${nameOf(sequenceId)}” already` : '';

@@ -577,6 +577,19 @@ test('a lead goes into a sequence as a contact does, and an answer holds it', as
   expect(app.store.getAll('scheduled_email')).toMatchObject([{ status: 'paused', pauseReason: 'replied' }]);
 });
 
+test('who missed an event goes into the sequence of a rule, whatever the event itself sends them, but not out of another', async () => {
+  for (const id of ['slides', 'reminders', 'offer'])
+    await app.store.put('sequence', { id, name: id, steps: [{ stepNum: 1 }], ...(id === 'reminders' && { eventId: 'gala' }) } as never);
+  for (const [id, sequenceId] of Object.entries({ ann: 'reminders', bo: 'offer' })) {
+    await app.store.put('lead', { id, name: id, email: `${id}@harlow.example` });
+    await app.store.put('scheduled_email', { id, contactId: id, sequenceId, stepNum: 1, status: 'pending' });
+  }
+  await add({ trigger: { type: 'event.noshow' }, actions: [{ type: 'enroll_sequence', sequenceId: 'slides' }] });
+  for (const id of ['ann', 'bo']) await app.use(rules)._autoEvalEvent('event.noshow', { type: 'lead', rec: app.store.get('lead', id)! });
+  expect(await app.store.find('scheduled_email', { sequenceId: 'slides' })).toMatchObject([{ contactId: 'ann' }]);
+  expect(runs().at(-1)).toContain('already enrolled in “offer”');
+});
+
 test('a rule that answers the end of a sequence with another enrols nobody in that one for ever', async () => {
   await app.store.put('sequence', { id: 'next', name: 'Next', steps: [{ stepNum: 1 }] } as never);
   await add({ trigger: { type: 'sequence.finished' }, actions: [{ type: 'enroll_sequence', sequenceId: 'next' }] });

@@ -47,6 +47,8 @@ export const claimJudge: Service<(claims: readonly (Claim | undefined)[]) => Pro
 export interface EnrolOptions {
   /** Also those who are in another sequence. */
   force?: boolean | undefined;
+  /** Also those who only get the mail of an event, such as its reminders. */
+  besideEvents?: boolean;
   /** The mailbox to send from, in place of the sequence's own. */
   fromAccount?: string | undefined;
   /** From when on the first step may go; from now when absent. */

@@ -131,14 +131,21 @@ export async function giveWay(app: App, row: ScheduledEmail): Promise<boolean> {
 }
 
 /** `force` lets a person be in two sequences, but never twice in one. */
-async function whyNot(app: App, contact: Contact, { id: sequenceId, enrollRules }: Sequence, force: boolean): Promise<string> {
+async function whyNot(
+  app: App,
+  contact: Contact,
+  { id: sequenceId, enrollRules }: Sequence,
+  { force = false, besideEvents = false }: EnrolOptions,
+): Promise<string> {
+  const isBeside = (row: ScheduledEmail): boolean =>
+    row.sequenceId !== sequenceId && (force || (besideEvents && Boolean(app.store.get('sequence', row.sequenceId ?? '')?.eventId)));
   if (!contact.email || !firstAddress(contact.email)) return 'no email address';
   if (isUnderReview(contact)) return 'waits for your review';
   if (await isBarred(app, contact)) return 'do not contact';
   const noMail = await whyNoMail(app, contact.email);
   if (noMail) return noMail;
   if (hasCallBooked(contact) && enrollRules?.stopOnCallBooked !== false) return 'call booked';
-  if ((await waitingSteps(app, contact.id)).some((row) => !force || row.sequenceId === sequenceId)) return 'already in a sequence';
+  if (!(await waitingSteps(app, contact.id)).every(isBeside)) return 'already in a sequence';
   if (!force && (await colleaguesSince(app, contact.id))) return inColleagues;
   // Of a couple each may be a guest of an event.
   for (const other of force ? [] : await sharingAddress(app, contact))
@@ -188,11 +195,8 @@ export function makeEnrolment(app: App): Enrolment {
   /** One enrolment at a time, so that a second press finds the rows of the first. */
   let last: Promise<unknown> = Promise.resolve();
 
-  async function enroll(
-    contactIds: readonly string[],
-    sequenceId: string,
-    { force = false, fromAccount, fromMs = app.now() }: EnrolOptions,
-  ): Promise<Enrolled> {
+  async function enroll(contactIds: readonly string[], sequenceId: string, options: EnrolOptions): Promise<Enrolled> {
+    const { fromAccount, fromMs = app.now() } = options;
     const sequence = store.get('sequence', sequenceId);
     if (!sequence) throw new Refusal('That sequence is not on file any more.');
     if (!sequence.steps?.length) throw new Refusal('That sequence has no steps yet.');
@@ -209,7 +213,9 @@ export function makeEnrolment(app: App): Enrolment {
       const had = await stepsHad(app, sequence, contactId);
       const steps = datedSteps(sequence, timing, contactId, Math.max(began, fromMs) + enrolStagger(enrolled), had);
       const reason = contact
-        ? invitation?.answerOf(contact) || (await whyNot(app, contact, sequence, force)) || (steps.length ? '' : 'no step is left to send')
+        ? invitation?.answerOf(contact) ||
+          (await whyNot(app, contact, sequence, options)) ||
+          (steps.length ? '' : 'no step is left to send')
         : 'not on file';
       if (reason) reasons.set(contactId, reason);
       if (reason || !contact) continue;
