@@ -464,6 +464,10 @@ test('guests hear once that an event moved or was called off, with what changes 
   expect(mailTo('gus').words).toMatch(/Subject: Called off: Harbor dinner/);
   expect(mailTo('dee').calendar).toMatch(/METHOD:CANCEL[\s\S]*SEQUENCE:9/);
   expect(await told()).toMatchObject({ ok: false });
+  // A new day is found for it meanwhile.
+  await ann.store.patch(events, 'dinner', { date: '2030-04-10' } as object);
+  await ann.api(publishEvent, { recordId: 'dinner' });
+  expect(isBehind()).toBe(false);
   await ann.store.patch(events, 'dinner', { status: 'Planned' } as object);
   await expect.poll(() => register('Eli')).toMatchObject({ ok: true });
   // Whoever was told that it is off has to hear that it is on.

@@ -140,6 +140,8 @@ function roomAfter(app: App, id: string, before: EventRoom | undefined, sent: Se
   const { rec, type, page, calendarSequence, hasMoved, answer, mailImage } = sent;
   const at = new Date(app.now()).toISOString();
   const samePage = before?.token === answer.eventToken ? before : undefined;
+  // Who was told that it is off has nothing to hear of its new day until it is on again.
+  const isNews = hasMoved && !(before?.guestsToldOff && isCalledOff(rec));
   const fresh: EventRoom = {
     id,
     eventId: rec.id,
@@ -155,7 +157,7 @@ function roomAfter(app: App, id: string, before: EventRoom | undefined, sent: Se
     capacity: page.capacity,
     formFields: page.form,
     calendarSequence,
-    ...(hasMoved && { guestsBehindAt: at, guestsKnow: before?.guestsKnow ?? before?.when }),
+    ...(isNews && { guestsBehindAt: at, guestsKnow: before?.guestsKnow ?? before?.when }),
     ...(samePage?.regsCursor && { regsCursor: samePage.regsCursor }),
   };
   // A name leads to the page that it was claimed for.

@@ -13,7 +13,7 @@ import type { Followup } from '#mail/templates/shared/template.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { readAgain } from '../card/open-page.ts';
-import type { EventRecord } from '../../shared/event.ts';
+import { type EventRecord, isCalledOff } from '../../shared/event.ts';
 import { pageWhen, whereOf } from '../../shared/virtual.ts';
 import { whenLine } from '../../shared/when-line.ts';
 import { setInviteLook, ensureSequences, eventEmails, type EventEmail, type EventEmails } from '../../shared/routes.ts';
@@ -194,7 +194,8 @@ export function _evEmailsHtml(data: EventEmails | null, context: Partial<CardCon
       action: button({ label: 'Create the emails', press: call('_evEmailsMint', type, id, element) }),
     });
   const { sent, queued, brand, from, byRelay, emails, look, tagline } = data;
-  return html`<div class="event-line">${figure(sent)} sent · ${figure(queued)} queued</div>
+  const isHeld = queued > 0 && isCalledOff(context.record ?? {});
+  return html`<div class="event-line">${figure(sent)} sent · ${figure(queued)} queued${isHeld && ', on hold while the event is called off'}</div>
     ${between.map((part) => part(context))}
     <div class="event-line">
       <span class="event-swatch" style="background:${brand.accent}"></span>
