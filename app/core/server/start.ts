@@ -30,6 +30,7 @@ import { makeRetries, retries, retryEveryMs } from './retries.ts';
 import { makeStandstill, standstill } from './standstill.ts';
 import { joinStore } from './store/join.ts';
 import { openStore } from './store/open.ts';
+import { followTimeZone } from './time-zone.ts';
 
 export interface Settings {
   dataDir: string;
@@ -111,6 +112,7 @@ function open(server: Server, features: ServerFeature[], settings: Opened, invit
       const guard = app.use(memGuard);
       guard.register('kept reads', undefined, app.store.dropKept);
       app.every('the memory guard', guardEveryMs, guard.tick);
+      followTimeZone(app);
     },
   };
   const all = [ground, ...features];

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _clock } from '#book/records/shared/time-of-day.ts';
 import type { Timed } from '#day/start/server/door.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
@@ -10,7 +11,6 @@ import { nameOfMeeting } from '../shared/meeting-name.ts';
 import { startingBetween } from './starting.ts';
 
 const hour = 3_600_000;
-const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
 /** The meetings of a day, `YYYY-MM-DD`, that a calendar or an invitation holds and that are not on the books; each once. */
 export async function calendarMeetingsOn(app: Pick<App, 'store' | 'use'>, date: string): Promise<Meeting[]> {
@@ -49,7 +49,7 @@ export async function dayEntries(date: string, app: App): Promise<Timed[]> {
       entry: {
         of: 'meetings',
         kind: 'Meeting',
-        time: [start, ...(end > start ? [end] : [])].map((at) => clock.format(at)).join(' – '),
+        time: [start, ...(end > start ? [end] : [])].map((at) => _clock(at)).join(' – '),
         title: subject || 'Meeting',
         sub: peopleOf(app, meeting) || firstText(meeting, 'calendar'),
         ...(rec?.type && { ref: { type: rec.type, id: rec.id } }),

@@ -8,6 +8,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import { localDay, shownForm } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _clock } from '#book/records/shared/time-of-day.ts';
 import { daysOf, isWithin } from '#day/calendar/shared/activity-days.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
@@ -18,7 +19,6 @@ import type { Timed } from './door.ts';
 import { hasListings, packOf } from './pack.ts';
 import { addDays } from './tasks-due.ts';
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 const usualLengthMs = 30 * 60_000;
 const anyTime = 'Any time';
 const mostSent = 300;
@@ -54,7 +54,7 @@ function meetingEntry(app: App, row: Task, date: string, lineOf: (row: Task) => 
     return entryOf(app, { ...row, meetingEnd }, Infinity, { of: 'meetings', kind, time: anyTime }, lineOf);
   }
   const [start, end] = [row.meetingStart, row.meetingEnd].map((at) => Date.parse(String(at ?? ''))) as [number, number];
-  const time = [start, end].filter((at) => !Number.isNaN(at)).map((at) => clock.format(at));
+  const time = [start, end].filter((at) => !Number.isNaN(at)).map((at) => _clock(at));
   return entryOf(app, row, start, { of: 'meetings', kind, time: time.join(' – ') || anyTime }, lineOf);
 }
 
@@ -140,7 +140,7 @@ export async function dayOf(app: App, date: string, most: number = Infinity): Pr
   const [timed, others] = [tasks.filter((row) => hours.get(row) !== Infinity), tasks.filter((row) => hours.get(row) === Infinity)];
   await eachInSteps([...timed, ...others].slice(0, most), (row) => {
     const start = hours.get(row) ?? Infinity;
-    const time = start === Infinity ? anyTime : clock.format(start);
+    const time = start === Infinity ? anyTime : _clock(start);
     entries.push(entryOf(app, row, start, { of: 'tasks', kind: 'Task', time }, lineOf));
   });
   const items = entries.toSorted((a, b) => (a.start === b.start ? 0 : a.start - b.start)).map(({ entry }) => entry);

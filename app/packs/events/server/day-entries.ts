@@ -8,6 +8,7 @@ import { dayWithin } from '#book/records/shared/read-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
+import { _clock } from '#book/records/shared/time-of-day.ts';
 import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import { dayMs } from '#outreach/sequences/shared/schedule.ts';
 import type { Timed } from '#day/start/server/door.ts';
@@ -16,7 +17,6 @@ import { _evDateOf, _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { isCalledOff } from '../shared/event.ts';
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 const dateFields = ['date', 'when', 'start_date', 'startDate'];
 
 /** The types whose records are events, each with the field that holds its day where that has a name of its own. */
@@ -34,13 +34,13 @@ function eventTypes({ use }: App): Map<TableName, string | undefined> {
 function entryOf(type: TableName, event: AnyRecord, kind: string, now: number): Timed {
   const { startsAt, meetMins } = _evWindowMs(event);
   const hasHour = _evStartHM(event) !== null;
-  const ends = meetMins ? ` – ${clock.format(startsAt + meetMins * 60_000)}` : '';
+  const ends = meetMins ? ` – ${_clock(startsAt + meetMins * 60_000)}` : '';
   return {
     start: hasHour ? startsAt : Infinity,
     entry: {
       of: 'events',
       kind,
-      time: hasHour ? `${clock.format(startsAt)}${ends}` : firstText(event, 'time', 'startTime') || 'Any time',
+      time: hasHour ? `${_clock(startsAt)}${ends}` : firstText(event, 'time', 'startTime') || 'Any time',
       title: displayName(type, event) || kind,
       sub: firstText(event, 'location', 'address', 'listing'),
       ref: { type, id: event.id },

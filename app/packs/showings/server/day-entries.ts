@@ -3,6 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { type TableName, tableName } from '#core/shared/records.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { _clock } from '#book/records/shared/time-of-day.ts';
 import type { RecordCalendar } from '#day/calendar/server/door.ts';
 import type { Timed } from '#day/start/server/door.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
@@ -12,7 +13,6 @@ import type { ShowingDay, Stop } from '../shared/showing-day.ts';
 import { endOfDay, usualMins } from '../shared/stops.ts';
 
 const [type, showings] = [tableName('showing_day'), tableName('showing')];
-const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
 interface Shown {
   ref: { type: TableName; id: string };
@@ -29,7 +29,7 @@ function entryOf({ start, end, ...about }: Shown, now: number): Timed {
     entry: {
       of: 'events',
       kind: 'Showings',
-      time: isTimed ? clock.format(start) : 'Any time',
+      time: isTimed ? _clock(start) : 'Any time',
       ...about,
       ...(isTimed && Math.max(start, end) < now && { past: true }),
     },

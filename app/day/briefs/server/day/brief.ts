@@ -11,6 +11,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _clock } from '#book/records/shared/time-of-day.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { calendarMeetingsOn, peopleOf } from '#day/calendar/server/door.ts';
 import { clockOf, daysOf, isWithin } from '#day/calendar/shared/activity-days.ts';
@@ -33,7 +34,6 @@ import { hiddenNow, visible, type Hidden } from './mutes.ts';
 import { ideasFor } from './suggestions.ts';
 import { _taskRow, _taskWhoCtx, detailOf } from './task-who.ts';
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 /** A place such as "Zoom (https://…)" or "https://…; Room 4" goes on after its address. */
 const webAddress = /https?:\/\/[^\s<>"()]*[^\s<>"().,;:!?]/i;
 /** What an invitation says of the service that the call runs on: whoever makes that may be a customer too. */
@@ -84,7 +84,7 @@ async function meetingRow(app: App, readNames: ReadNames, today: string, meeting
   const isWholeDay = meeting.allDay || daysOf(meeting).dateKey !== today;
   return {
     title: subject || 'Meeting',
-    time: isWholeDay ? 'All day' : clock.format(new Date(start)),
+    time: isWholeDay ? 'All day' : _clock(new Date(start)),
     // A day is no moment: it begins where the user is.
     start: isWholeDay ? new Date(`${today}T00:00`).toISOString() : start,
     allDay: false,

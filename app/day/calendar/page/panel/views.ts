@@ -98,11 +98,11 @@ function underDays(entries: readonly DayEntry[], draw: (entry: DayEntry) => Html
 export function _actRenderAgenda(): void {
   const days = daysAround(_actState.cursor, _actState.view === 'week');
   const coming = days.filter((day) => _actDateKeyLocal(day) >= _actDateKeyLocal(Date.now()));
-  const entries = entriesOn(coming.length ? coming : days).slice(0, mostOnAgenda);
-  rewriteInto(
-    'actAgenda',
-    underDays(entries, (entry) => entryRow(entry), 'Nothing scheduled.'),
-  );
+  const entries = entriesOn(coming.length ? coming : days);
+  const rows = underDays(entries.slice(0, mostOnAgenda), (entry) => entryRow(entry), 'Nothing scheduled.');
+  const more = entries.length - mostOnAgenda;
+  const toList = more > 0 && button({ label: `${more} more in the list`, small: true, press: call('_actSetView', 'list') });
+  rewriteInto('actAgenda', html`${rows}${toList}`);
 }
 
 export const tickedIds = (): string[] =>

@@ -9,6 +9,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import { firstNameOf } from '#book/contacts/shared/called-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { _clock } from '#book/records/shared/time-of-day.ts';
 import { replyTriage } from '#day/briefs/shared/reply-triage.ts';
 import { prepCandidates } from '#day/meetings/shared/prep.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -61,7 +62,6 @@ const quote: Maker = {
   },
 };
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 /** So long ahead a meeting is worth a thought, and so long before it the thought can't wait. */
 const [prepAhead, prepUrgent] = [36 * 60 * minute, 3 * 60 * minute];
 
@@ -81,7 +81,7 @@ const prep: Maker = {
     const start = new Date(startsAt);
     const today = localDay(new Date(now));
     const day = { [today]: 'Today', [addDays(today, 1)]: 'Tomorrow' }[localDay(start)] ?? nearDay(start);
-    const when = `${day} at ${clock.format(start)}`;
+    const when = `${day} at ${_clock(start)}`;
     return {
       kind: 'prep',
       icon: 'calendarday',
