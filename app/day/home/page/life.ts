@@ -19,8 +19,8 @@ export async function openLifeHome(place: HTMLElement): Promise<void> {
   if (!('companies' in answer)) throw new Error(answer.error);
   const places = answer.companies.toSorted((one, other) => one.name.localeCompare(other.name));
   const none = empty({
-    text: 'Nothing is kept on your personal side yet. A company moves here when its page says so.',
-    action: button({ label: 'Back to work', small: true, press: call('_zvModeToggle') }),
+    text: 'No places yet. “Re-sort” on their page finds the shops, clinics and utilities that write to you.',
+    action: button({ label: 'Open Places', small: true, press: call('goPanel', 'places') }),
   });
   const rest = places.length > mostShown && html`<p class="muted">${places.length - mostShown} more are found by their name</p>`;
   const ways = [

@@ -73,11 +73,11 @@ export interface PlaceGuess {
 const hints: [kind: string, words: RegExp, agreeing: (keyof MailCounts)[]][] = [
   [
     'provider',
-    /clinic|dental|dentist|medical|health|hospital(?!ity)|pharmac|pediatric|veterinar|therap|salon|barber|klinik|arzt|praxis|apotheke|friseur/i,
+    /clinic|dental|dentist|medical|health|hospital(?!ity)|pharmac|pediatric|veterinar|therap|salon|barber|klinik|arzt|praxis|apothe|friseur|praktijk|tandarts|kapper/i,
     ['appts', 'bills'],
   ],
   ['utility', /electric|energ(?:y|ie)|utilit|broadband|wireless|tele[ck]om|stadtwerke|\b(?:water|gas|power)\b/i, ['bills']],
-  ['finance', /bank|banque|credit|insur|mortgage|financ|invest|sparkasse|versicherung|assurance|\bloans?\b/i, ['bills']],
+  ['finance', /bank|banque|credit|insur|mortgage|financ|invest|sparkasse|versicherung|verzeker|assurance|\bloans?\b/i, ['bills']],
   ['travel', /airline|airways|h[oô]tel|resort|travel|cruise|railway|reise|voyage|\bbahn\b/i, ['appts']],
   ['school', /school|schule|gymnasium|kindergarten|[ée]cole|academy|college|universit|daycare|\.edu\b/i, ['appts']],
   ['dining', /restaurant|bistro|pizza|grill|bakery|bäckerei|boulangerie|gasthaus|coffee|sushi|\b(?:caf[eé]|diner)(?![a-z])/i, ['appts']],

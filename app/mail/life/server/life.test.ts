@@ -136,6 +136,8 @@ test('a receipt’s file lands in its month’s folder, never over another, and 
   });
   expect(await app.api(receipts.updateReceipt, { id: first.id, amount: '$1,200.50', date: '2026-03-04' })).toEqual({ ok: true });
   expect(await app.api(receipts.updateReceipt, { id: first.id, amount: 'lots' })).toMatchObject({ ok: false });
+  expect(await app.api(receipts.updateReceipt, { id: second.id, amount: '€12,50' })).toEqual({ ok: true });
+  expect(app.store.get(tableName('mail_receipt'), second.id)).toMatchObject({ amount: null, asked: '€12,50' });
   expect(app.store.get('company', 'vet')).toMatchObject({ costTotal: 1200.5, receiptCount: 2 });
   expect(await (await app.request(`/api/receipt/file?id=${second.id}`)).text()).toBe('two');
   await app.store.put(tableName('mail_receipt'), { id: 'outside', filePath: '../../etc/passwd' });
@@ -367,8 +369,14 @@ test('who bills the user’s work is no place of their own life, where they have
   const bill = 'Amount due $58.00 Due date: January 15, 2099';
   await receive('wb1', 'billing@mooroffice.example', ago(1), 'Your bill is ready', bill, { accountEmail: 'me@quill.example' });
   await receive('wb2', 'billing@moorgas.example', ago(1), 'Your bill is ready', bill);
+  const visit = 'Your appointment is on 12 January at 10:20.';
+  await receive('wb3', 'info@moordental.example', ago(1), 'Afspraakbevestiging controle', visit, {
+    from: 'Moor Dental <info@moordental.example>',
+  });
+  await receive('wb4', 'ann@moorbuyer.example', ago(1), 'Re: our appointment', visit);
+  await receive('wb5', 'ann@moorclient.example', ago(1), 'Appointment on Friday', visit, { accountEmail: 'me@quill.example' });
   await scan();
   await app.api(places.inferPlaces, {});
   const listed = granted(await app.api(places.listPlaces, { mode: 'life' })).places.map(({ name }) => name);
-  expect(['Mooroffice', 'Moorgas'].filter((name) => listed.includes(name))).toEqual(['Moorgas']);
+  expect(listed.filter((name) => name.startsWith('Moor')).toSorted()).toEqual(['Moor Dental', 'Moorgas']);
 });

@@ -5,6 +5,7 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps, mapInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { request } from '#core/shared/route.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
@@ -18,10 +19,13 @@ import { _inferPlaceKind, _placeKinds, _placeLogoFromMail, type MailCounts } fro
 import { wall } from '#mail/filing/server/door.ts';
 import { _spaceAcctSet, _spaceKeep, isSide } from '#mail/filing/shared/wall.ts';
 import { inboxLists, mailIndex } from '#mail/mailbox/server/door.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
 import type { InboxBucket, IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
-import { accountsListedOn, hasLifeMailbox } from '#mail/mailbox/shared/mailbox-side.ts';
+import { accountsListedOn, hasLifeMailbox, listedOn } from '#mail/mailbox/shared/mailbox-side.ts';
 import { _CM_APPT_RE } from '../shared/appointment.ts';
 import * as routes from '../shared/places.ts';
+import { asWritten } from './commerce/read-mail.ts';
 
 const placeFacts = ['companyName', 'name', 'companyUrl', 'url', 'placeKind', 'placeKindSet', 'space'] as const;
 
@@ -94,7 +98,25 @@ async function listPeople(app: App, mode?: string): Promise<routes.PlaceCard[]> 
   });
 }
 
-/** Gives the shops and services that wrote of orders and bills an account each, and what they sold goes under it. Who bills the user's work is no place. */
+/** The clinics, hotels and the like that wrote of an appointment to a mailbox that is only private, and are not on file: their names by their domains. */
+async function hostsInMail(app: App): Promise<ReadonlyMap<string, string>> {
+  const { modeAccounts } = app.loadConfig();
+  const hosts = new Map<string, string>();
+  await eachInSteps(await app.use(mailIndex).mails(), ({ tbl, dir, gone, acct, acc, addr, who, subject }) => {
+    if (tbl !== 'email' || dir !== 'in' || gone || acct || listedOn(acc, modeAccounts) !== 'life') return;
+    const host = addr.slice(addr.indexOf('@') + 1);
+    if (!_CM_APPT_RE.test(subject) || subjectPrefixes.test(subject) || advertises.test(subject) || isFreeMail(host)) return;
+    const { dom, brand } = _domainBrand(host);
+    if (dom && !hosts.has(dom)) hosts.set(dom, asWritten(brand, _emailHeaderAddrs(who)[0]?.name));
+  });
+  return hosts;
+}
+const advertises = /%|\b(?:save|sale|deals?|offers?|free)\b/i;
+
+/**
+ * Gives the shops and services that wrote of orders, bills and appointments an account each, and what they sold goes under it.
+ * Who bills the user's work is no place.
+ */
 async function provision(app: App): Promise<number> {
   const { store } = app;
   const config = app.loadConfig();
@@ -119,6 +141,10 @@ async function provision(app: App): Promise<number> {
       await store.patch(table as ReturnType<typeof tableName>, row.id, home, { actor: 'system' });
       if (isReceipt) await app.use(receipts)._zvReceiptsRollup(tableName('company'), companyId);
     }
+  }
+  for (const [companyUrl, company] of await hostsInMail(app)) {
+    await pause();
+    await coFor({ company, companyUrl });
   }
   for (const id of counts.companyIds) await store.patch('company', id, { source: 'inbox_auto' }, { actor: 'system' });
   return counts.companiesCreated;

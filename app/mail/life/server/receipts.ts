@@ -15,10 +15,12 @@ import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { readDay } from '#book/records/shared/read-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { whyUnread } from '#book/records/shared/typed-field.ts';
+import { otherMoney } from '#mail/filing/shared/money-in-mail.ts';
 import { listReceipts, receiptFile, updateReceipt, uploadReceipt, type NewReceipt, type Receipt } from '../shared/receipt.ts';
 import { inMode } from './commerce/briefs.ts';
 
 const table = tableName('mail_receipt');
+const inOtherMoney = new RegExp(`${otherMoney}|\\bkr\\b`, 'i');
 const largestUpload = 40 * 1024 ** 2;
 
 async function addUp(app: App, { entityType, entityId }: Receipt): Promise<void> {
@@ -51,7 +53,10 @@ async function update(
   const date = typed.date?.trim() ? readDay(typed.date.trim()) : '';
   if (amount === undefined) return refuse(400, whyUnread('currency', typed.amount!));
   if (typed.date?.trim() && !date) return refuse(400, whyUnread('date', typed.date));
-  const fields = { ...typed, ...(typed.amount !== undefined && { amount }), ...(typed.date !== undefined && { date }) };
+  // Shown as dollars, a sum of euros would be another.
+  const isAbroad = inOtherMoney.test(typed.amount ?? '');
+  const sum = isAbroad ? { amount: null, asked: typed.amount!.trim() } : { amount, asked: '' };
+  const fields = { ...typed, ...(typed.amount !== undefined && sum), ...(typed.date !== undefined && { date }) };
   const saved = await app.store.patch(table, id, fields);
   if (!saved) return refuse(404, 'This receipt is not on file any more.');
   await addUp(app, saved);

@@ -14,6 +14,7 @@ import {
   subscriptionsBrief,
   type BillGroup,
   type BillsBrief,
+  type FromMail,
   type OrderGroup,
   type OrdersBrief,
   type ScanProgress,
@@ -43,9 +44,13 @@ export function _billsBriefBodyHtml({ groups, elsewhere }: Pick<BillsBrief, 'gro
   if (!shown.length) return nothing('No bills due 🎉 — or none detected yet.');
   return html`${shown.map((group) => {
     const { count, total, bills } = groups[group];
-    return html`${groupHead(...billLooks[group], count, 'bill', total ? dollars(total) : '')}${bills.map((bill) => _cmBillRow(bill, true))}`;
+    return html`${groupHead(...billLooks[group], count, 'bill', groupTotal(total, bills))}${bills.map((bill) => _cmBillRow(bill, true))}`;
   })}`;
 }
+
+/** What a group comes to; nothing where some of its sums are in another currency. */
+const groupTotal = (total: number, rows: readonly FromMail[]): string =>
+  total && !rows.some(({ amount, asked }) => !amount && asked) ? dollars(total) : '';
 
 const orderLooks: Record<OrderGroup, [label: string, tone: string]> = {
   outForDelivery: ['🚚 Out for delivery', 'soon'],
@@ -60,7 +65,7 @@ export function _ordersBriefBodyHtml({ groups, elsewhere }: OrdersBrief): Html {
   if (!shown.length) return nothing('No orders detected yet.');
   return html`${shown.map((group) => {
     const { count, total, orders } = groups[group];
-    return html`${groupHead(...orderLooks[group], count, 'order', total ? dollars(total) : '')}${orders.map((order) => _cmOrderRow(order, true))}`;
+    return html`${groupHead(...orderLooks[group], count, 'order', groupTotal(total, orders))}${orders.map((order) => _cmOrderRow(order, true))}`;
   })}`;
 }
 

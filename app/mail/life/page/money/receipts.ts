@@ -57,11 +57,11 @@ export function _rcptToggle(id: string): void {
   if (!slot) return;
   slot.hidden = !slot.hidden;
   if (slot.hidden) return slot.replaceChildren();
-  const { payee, amount, notes, ...rest } = _rcptCache[id] ?? { id };
+  const { payee, amount, asked, notes, ...rest } = _rcptCache[id] ?? { id };
   const input = (name: string, placeholder: string, value: unknown): Html =>
     field({ label: placeholder, bare: true, name, value: String(value ?? ''), more: { placeholder } });
   slot.innerHTML = html`<div class="row life-edit">
-    ${input('payee', 'Place', payee)}${input('amount', 'Amount', amount)}${input('date', 'YYYY-MM-DD', dayOf(rest))}${input('notes', 'Notes…', notes)}
+    ${input('payee', 'Place', payee)}${input('amount', 'Amount', amount || asked)}${input('date', 'YYYY-MM-DD', dayOf(rest))}${input('notes', 'Notes…', notes)}
     ${button({ label: 'Save', small: true, kind: 'primary', press: call('_rcptSave', id) })}${button({ label: 'View source', small: true, press: call('_rcptOpen', id) })}
   </div>`.text;
   slot.querySelector('input')?.focus();

@@ -171,7 +171,7 @@ function sellerIn({ subject = '', fromName = '' }: Email, domain: string, brand:
 }
 
 /** A brand as its own mail writes it: "Statefarm" is "State Farm", "Pge" is "PG&E" and "Verizonwireless" is "Verizon". */
-function asWritten(brand: string, fromName: string = ''): string {
+export function asWritten(brand: string, fromName: string = ''): string {
   const words = fromName.split(/\s+/);
   const parts = words.flatMap((_, from) => words.slice(from).map((_, more) => words.slice(from, from + more + 1).join(' ')));
   const isShort = plain(fromName).length > 3 && plain(brand).startsWith(plain(fromName));
