@@ -58,14 +58,31 @@ export const _RCPT_RE: RegExp = new RegExp(
   `,
   'i',
 );
+/** Thanks for a payment, in these languages. */
+const paidAbroad = rawLines`
+  (?<!\p{L})(?:
+    für (?:ihre|deine) zahlung|(?:ihre|deine) zahlung (?:ist eingegangen|erhalten)|
+    pour votre paiement|votre paiement a été reçu|
+    voor (?:je|uw) betaling|(?:je|uw) betaling (?:is )?ontvangen|
+    for din betaling|din betaling er modtaget
+  )(?!\p{L})
+`;
 export const _CM_PAID_RE: RegExp = new RegExp(
   rawLines`
-    \bpayment (?:of \$[\d,.]+ )?(?:was |has (?:been )?)?(?:received|confirm|processed|success|sent|posted)|\byou paid\b|\bfor your payment\b|
+    ${paidAbroad}|
+    \bpayment (?:of [$€£][\d,.]+ )?(?:was |has (?:been )?)?(?:received|confirm|processed|success|sent|posted)|\byou paid\b|\bfor your payment\b|
     \bwe(?:['’]ve| have)? received your (?:[\w.-]+ ){0,3}payment\b
   `,
-  'i',
+  'iu',
 );
 
+/** Appointments in these languages, and the reservation of a hotel in the south. */
+export const appointmentAbroad: string = rawLines`
+  (?<!\p{L})(?:
+    termin(?:bestätigung|erinnerung)?|buchungsbestätigung|reservierung|rendez-vous|réservation|afspraak(?:bevestiging)?|boeking|reservering|
+    tidsbestilling|reserva|prenotazione
+  )(?!\p{L})
+`;
 const billDue = /\b(?:bill|invoice|statement|payment)\b[^.]{0,40}\bdue\b|\bdue\b[^.]{0,20}\b(?:bill|invoice|payment)\b|autopay/i;
 
 /** A mail counts in the first kind that takes it. */
@@ -77,7 +94,14 @@ const kinds: [one: string, many: string, subjects: RegExp[]][] = [
   ],
   ['order update', 'order updates', [_CM_ORDER_RE]],
   ['bill', 'bills', [_CM_BILL_RE, billDue]],
-  ['appointment', 'appointments', [/appointment|reservation|booking|(?:confirm(?:ing|ation)? |reminder).*visit|reschedule|check-?in/i]],
+  [
+    'appointment',
+    'appointments',
+    [
+      /appointment|reservation|booking|(?:confirm(?:ing|ation)? |reminder).*visit|reschedule|check-?in/i,
+      new RegExp(appointmentAbroad, 'iu'),
+    ],
+  ],
   [
     'promo',
     'promos',

@@ -219,6 +219,15 @@ test('a bill is listed once, with what its reminders name, until it is paid or s
   await scan();
   await scan();
   expect(await open('birchwater')).toEqual([]);
+  const power = 'facturen@fernstroom.example';
+  for (const [id, at, sum] of [
+    ['n1', 9, '€ 186,40'],
+    ['n2', 5, '€ 21,10'],
+  ] as const)
+    await receive(id, power, ago(at), 'Je factuur staat klaar', `Te betalen bedrag: ${sum} uiterlijk ${at}-1-2099.`);
+  await receive('n3', power, ago(0), 'Bedankt voor je betaling', 'We hebben € 186,40 ontvangen.');
+  await scan();
+  expect(await open('fernstroom')).toEqual([[null, '2099-01-05']]);
 });
 
 test('the carrier’s mails tell of the shop’s order, also where they came first', async () => {

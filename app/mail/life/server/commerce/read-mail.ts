@@ -138,12 +138,15 @@ const payableMs = 60 * 86_400_000;
 
 /** A payment settles the latest bill before it that it covers. */
 async function settleBill({ store }: App, { domain, at }: Source, mail: Email): Promise<void> {
-  const paid = _cmAmountNear(_cmPlainText(mail), [/payment (?:of|amount)/, /you paid/, /amount/, /total/]);
+  const text = _cmPlainText(mail);
+  const paid = _cmAmountNear(text, [/payment (?:of|amount)/, /you paid/, /amount/, /total/]);
   const before = store
-    .findLite('mail_bill', ['domain', 'amount', 'at', 'status'])
+    .findLite('mail_bill', ['domain', 'amount', 'asked', 'at', 'status'])
     .filter((bill) => bill.domain === domain && String(bill.at) < at && Date.parse(at) - Date.parse(String(bill.at)) < payableMs)
     .toSorted((a, b) => String(b.at).localeCompare(String(a.at)));
-  const bill = before.find(({ amount }) => amount === paid) ?? before.find(({ amount }) => !amount || !paid || Number(amount) <= paid);
+  const isNamed = ({ amount, asked }: (typeof before)[number]): boolean =>
+    amount ? amount === paid : Boolean(asked) && text.includes(String(asked));
+  const bill = before.find(isNamed) ?? before.find(({ amount }) => !amount || !paid || Number(amount) <= paid);
   if (bill?.status === 'open') await store.patch('mail_bill', bill.id, { status: 'paid' }, { actor: 'system' });
 }
 
