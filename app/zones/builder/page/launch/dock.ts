@@ -4,8 +4,10 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, icon, iconButton } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
+import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { changeZones } from '#zones/desk/shared/routes.ts';
+import { highlightsStatus, saveHighlights, shownLines } from '../../shared/highlights.ts';
 import { launchExtras, plan, zoneStatus, type ExtrasDone, type LaunchStart } from '../../shared/launch.ts';
 import { _roomState, byId, tell } from '../state.ts';
 
@@ -145,18 +147,25 @@ async function publish(own: Dock, isFirst: boolean): Promise<void> {
   end('ok');
 }
 
-function told({ ask: chat, highlights }: ExtrasDone, hasBanner: boolean): string {
+function told({ ask: chat, highlights }: ExtrasDone, hasBanner: boolean, isHeldBack: boolean): string {
   const ofChat =
     chat &&
     (chat.error ? `Ask the zone: ${chat.error}` : chat.on ? `Ask the zone on, ${counted(chat.resources, 'resource')}` : 'Ask the zone off');
+  const how = isHeldBack ? 'kept off the page' : highlights?.wrote ? 'written' : 'shown';
   const ofBanner =
     highlights &&
-    (highlights.error
-      ? `Banner: ${highlights.error}`
-      : hasBanner
-        ? `${counted(highlights.count, 'banner line')} ${highlights.wrote ? 'written' : 'shown'}`
-        : 'Banner off');
+    (highlights.error ? `Banner: ${highlights.error}` : hasBanner ? `${counted(highlights.count, 'banner line')} ${how}` : 'Banner off');
   return [ofChat, ofBanner].filter(Boolean).join(' · ');
+}
+
+/** Shows the lines that were just written before a customer reads them; without a yes they are kept, and stay off the page. */
+async function mayShow(id: string): Promise<boolean> {
+  const banner = await ask(highlightsStatus, { id });
+  if (!banner.ok) return false;
+  const lines = shownLines(banner).map(({ title, line: text }) => `${title}: ${text}`);
+  if (await showConfirm('Put this banner on the page?', [lines.join('\n\n')], 'Put it on', 'Leave it off')) return true;
+  await ask(saveHighlights, { id, items: banner.items, on: false });
+  return false;
 }
 
 /** Gives whether the page must be published for them to show. */
@@ -165,9 +174,14 @@ async function extras(own: Dock): Promise<boolean> {
   const end = begin(own, 'Ask the zone and the banner');
   const wanted = { ask: asks || own.data.zone?.askOn ? asks : undefined, docs: asks ? [...docs] : undefined };
   const answer = await ask(launchExtras, { id: own.id, highlights, ...wanted });
-  if (!answer.ok) end('bad', answer.error || 'Could not be set.');
-  else end(answer.ask?.error || answer.highlights?.error ? 'bad' : 'ok', told(answer, highlights));
-  return answer.ok && answer.needsPublish;
+  if (!answer.ok) {
+    end('bad', answer.error || 'Could not be set.');
+    return false;
+  }
+  const { wrote, count = 0 } = answer.highlights ?? {};
+  const isHeldBack = wrote === true && count > 0 && !(await mayShow(own.id));
+  end(answer.ask?.error || answer.highlights?.error ? 'bad' : 'ok', told(answer, highlights, isHeldBack));
+  return answer.needsPublish && !(isHeldBack && wanted.ask === undefined);
 }
 
 async function run(own: Dock): Promise<void> {

@@ -83,3 +83,30 @@ test('what was asked for beside a new page gets there also when the user has gon
   expect(document.getElementById('zvZLDock')?.textContent).toContain('The page is live.');
   expect(builds).toBe(2);
 });
+
+test.each([
+  ['confirmed', '1 banner line written', []],
+  ['left off', '1 banner line kept off the page', [false]],
+])('a banner that was just written is read before a customer sees it (%s)', async (answered, said, saved) => {
+  Object.assign(served.answers['/api/room/launch/start'] as object, { resources: [{ id: 'guide', name: 'Guide', on: true }] });
+  await on._zvZoneLaunch('sea');
+  await on._zvZLBegin();
+  const items = [{ title: 'Fewer stops', line: 'The loggers warn before a pump fails.', source: '', more: [], on: true }];
+  const kept: unknown[] = [];
+  Object.assign(served.answers, {
+    '/api/room/launch/extras': { ok: true, highlights: { count: 1, wrote: true }, needsPublish: true },
+    '/api/room/highlights/status': { ok: true, eligible: true, on: true, items, needsPublish: true },
+    '/api/room/highlights/save': (sent: { on: boolean }) => (
+      kept.push(sent.on),
+      { ok: true, eligible: true, on: false, items, needsPublish: false }
+    ),
+  });
+  const launched = on._zvZLRun();
+  await expect
+    .poll(() => document.getElementById('confirmModal')?.textContent)
+    .toContain('Fewer stops: The loggers warn before a pump fails.');
+  if (answered === 'confirmed') document.getElementById('confirmOkBtn')!.click();
+  else document.querySelector<HTMLDialogElement>('#confirmModal')!.close();
+  await launched;
+  expect([document.getElementById('zvZLDock')?.textContent, kept]).toEqual([expect.stringContaining(said), saved]);
+});
