@@ -124,7 +124,8 @@ export const TOOLS: OutsideTool[] = [
     async run(args, io) {
       const outcome = oneOf(args, 'outcome', outcomes);
       const { activity } = await io.api(decide, { activityId: activityOf(args), outcome });
-      return `"${activity.subject ?? 'The meeting'}" is marked ${outcome.replace('_', ' ')}.`;
+      const when = activity.meetingStart || activity.dueDate;
+      return `"${activity.subject ?? 'The meeting'}"${when ? ` of ${timeOf(when)}` : ''} is marked ${outcome.replace('_', ' ')}.`;
     },
   },
   {

@@ -14,7 +14,7 @@ import { isMeeting } from '#day/meetings/shared/log.ts';
 import { _fieldHit, _lveVal, _queryOne, isEmpty, matchNumber, queryOps } from '../../shared/query.ts';
 import type { ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal } from '../door.ts';
-import { textsOf } from '../tools/arguments.ts';
+import { textsOf, typeIn } from '../tools/arguments.ts';
 import { isUser, ownerMeant } from '../tools/field-rules.ts';
 import { daysIn, onDays, writtenTests } from './written-tests.ts';
 
@@ -104,10 +104,25 @@ function filterTest(given: ToolInput, fieldOf: (name: string) => string, now: Da
   };
 }
 
-export function windowTest(app: App, input: ToolInput, fieldOf: (name: string) => string): Test | undefined {
+/** By which day the records of a type are looked ahead to. */
+const plannedFor: ReadonlyMap<string, string> = new Map([
+  ['activity', 'dueDate'],
+  ['opportunity', 'closeDate'],
+]);
+
+/** The date that is meant where none is named: nothing was created in the days to come, and a meeting is when it takes place. */
+function dateMeant(type: string, input: ToolInput, isAhead: boolean): string {
+  if (/^meetings?$/i.test(typeIn(input))) return 'meetingStart';
+  if (!isAhead) return 'createdAt';
+  const field = plannedFor.get(type);
+  if (!field) throw new ToolRefusal(`Say in date_field which date of the ${type} is meant by days_ahead.`);
+  return field;
+}
+
+export function windowTest(app: App, type: string, input: ToolInput, fieldOf: (name: string) => string): Test | undefined {
   const [back, ahead] = [Number(input['days_back']) || 0, Number(input['days_ahead']) || 0];
   if (!back && !ahead) return undefined;
-  const field = fieldOf(firstText(input, 'date_field') || 'createdAt');
+  const field = fieldOf(firstText(input, 'date_field') || dateMeant(type, input, ahead > 0));
   const now = new Date(app.now());
   const [first = '', last = ''] = [-back, ahead].map((days) => localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() + days)));
   const isWithin = (day: string): boolean => day >= first && day <= last;

@@ -38,7 +38,9 @@ export const choosing: { readonly [argument: string]: object } = {
       required: ['field'],
     },
   },
-  date_field: aText('The date that days_back and days_ahead apply to; createdAt when absent.'),
+  date_field: aText(
+    'The date that days_back and days_ahead apply to. When absent: createdAt, a meeting’s start, and ahead a task’s due date or a deal’s close date.',
+  ),
   days_back: aNumber('Only records dated within so many days before today.'),
   days_ahead: aNumber('Only records dated within so many days after today.'),
   sort_by: aText('The field to sort by.'),
@@ -124,7 +126,7 @@ export async function select(
     : [];
   const given = [...single, ...listOf(input['filters']).flatMap(eachFilter)];
   const filters = await Promise.all(given.map((one) => testFor(app, type, one, fieldOf)));
-  const window = windowTest(app, input, fieldOf);
+  const window = windowTest(app, type, input, fieldOf);
   const kind = filters.some(({ field }) => field === 'activityType') ? undefined : kinds.find(([word]) => word.test(typeIn(input)));
   const ofWork = type === 'email' ? await mailOfWork(app) : undefined;
   const tests = [...filters, ...[window, kind?.[1], ofWork].filter((test) => test !== undefined)];

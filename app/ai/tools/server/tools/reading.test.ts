@@ -182,6 +182,20 @@ test.each([
   [{ entity_type: 'contact', filter_field: 'createdAt', filter_value: 'last year' }, []],
 ])('a query chooses by %j', async (input, found) => expect(await ids(input)).toEqual(found));
 
+test('what is to come is looked up by the day that it is planned for, and never by when it was written down', async () => {
+  const now = Date.now();
+  const inDays = (days: number): string => new Date(now + days * 86_400_000).toISOString();
+  await app.store.put('activity', { id: 'visit', activityType: 'meeting', subject: 'Visit', meetingStart: inDays(3) });
+  await app.store.put('activity', { id: 'held', activityType: 'meeting', subject: 'Demo', meetingStart: inDays(-3) });
+  await app.store.put('activity', { id: 'ring', activityType: 'task', subject: 'Ring', dueDate: inDays(2).slice(0, 10) });
+  const asked = async (entity_type: string, days: object) => ids({ entity_type, ...days });
+  expect(await asked('meeting', { days_ahead: 7 })).toEqual(['visit']);
+  expect(await asked('meetings', { days_back: 7 })).toEqual(['held']);
+  expect(await asked('task', { days_ahead: 7 })).toEqual(['ring']);
+  expect(await app.read('query_records', { entity_type: 'company', days_ahead: 7 })).toMatch(/^Say in date_field/);
+  for (const id of ['visit', 'held', 'ring']) await app.store.remove('activity', id);
+});
+
 test('a question about a field that nobody has is not answered with none', async () => {
   const asked = { entity_type: 'contact', filter_field: 'industry', filter_value: 'food', count_only: true };
   expect(await app.read('query_records', asked)).toMatch(/^No contact has anything in a field "industry"/);

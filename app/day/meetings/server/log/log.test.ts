@@ -212,6 +212,9 @@ test('the user’s word stands, for as long as the meeting keeps its time', asyn
     error: 'Say held, not held or rescheduled.',
   });
   expect(await app.api(decideMeeting, { activityId: 'x', outcome: 'held' })).toMatchObject({ error: /not on the books/ as never });
+  await meet('next week', -7 * 24);
+  expect(await app.api(decideMeeting, { activityId: 'next week', outcome: 'held' })).toMatchObject({ error: /still to come/ as never });
+  expect(get('next week')).toMatchObject({ status: 'open' });
   await sweep();
   await app.api(decideMeeting, { activityId: 'a', outcome: 'rescheduled' });
   expect(get('a')).toMatchObject({ status: 'open', outcome: 'rescheduled' });

@@ -5,6 +5,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { everyAddress } from '#core/shared/header-addresses.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { type Activity, isOver } from '#book/notes/shared/activity.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { daysOf } from '#day/calendar/shared/activity-days.ts';
@@ -213,6 +214,10 @@ export function makeLog(app: App, fileNote: (call: Transcript) => Promise<unknow
       if (!outcomes.includes(outcome as Outcome)) throw new Error('Say held, not held or rescheduled.');
       const heldDecision: Activity['heldDecision'] = { outcome, start: meeting.meetingStart ?? '', at: iso(), by: 'user' };
       if (outcome === 'held') {
+        // Of several with one name, the next would leave the calendar in place of the last.
+        const start = windowOf(meeting)?.start ?? 0;
+        if (localDay(new Date(start)) > localDay(new Date(app.now())))
+          throw new Error('That meeting is still to come: its day is not there yet.');
         await store.patch('activity', id, { heldDecision });
         return markHeld(meeting, { via: 'user' });
       }
