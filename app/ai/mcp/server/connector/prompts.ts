@@ -62,7 +62,7 @@ const ownAi: PromptTemplate[] = [
     name: 'start_my_day',
     description: 'Today’s tasks, meetings and approvals, with the waiting writing done on the way.',
     arguments: [],
-    template: `Call list_writing_jobs and write each job first, for those have a clock. Then read list_tasks, zovira_waiting and, where you have it, list_meetings.
+    template: `Call list_writing_jobs and write each job first, for those have a clock. Then read list_tasks, list_pending_approvals and, where you have it, list_meetings.
 For each of today's meetings read get_record_context on its account. Give the user one short plan: what is overdue, each meeting with the one thing to know, and what waits for their yes.`,
   },
   {

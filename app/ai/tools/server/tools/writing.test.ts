@@ -210,6 +210,14 @@ test('a person is made no customer, for nobody would see it', async () => {
   expect(app.store.get('contact', 'ann')).not.toHaveProperty('isCustomer');
 });
 
+test('nobody is said to be on a list by a field of it', async () => {
+  await app.store.put('list', { id: 'fair', name: 'Fair' });
+  expect(await update('list', 'fair', { members: ['ann'], description: 'Oslo' })).toMatch(
+    /description: \(empty\) → Oslo\. Not changed: members \(who is on a list is put there by link_records/,
+  );
+  expect(app.store.get('list', 'fair')).not.toHaveProperty('members');
+});
+
 test('a deal takes what can be read of its fields', async () => {
   expect(
     await update('opportunity', 'deal', { Stage: 'neg', 'Deal value': '$1.5k', probability: '150%', closeDate: 'soon', id: 'x' }),

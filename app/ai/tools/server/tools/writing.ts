@@ -56,6 +56,10 @@ const onCompany = 'a person is a customer through their company: set accountType
 /** Models put the parts of an address or several phones into one field. */
 const isNested = (value: unknown): boolean => typeof value === 'object' && value !== null && !Array.isArray(value);
 
+/** Nobody gets onto a list by a field of it. */
+const isMembers = (type: string, value: unknown): boolean => type === 'list' && Array.isArray(value);
+const byLinks = 'who is on a list is put there by link_records, from the list’s id';
+
 /** A new record's fields under their stored names and in their stored form. */
 async function readNew(app: App, type: TableName, given: Fields): Promise<Fields> {
   const keyOf = storedKeys(app, type);
@@ -68,9 +72,8 @@ async function readNew(app: App, type: TableName, given: Fields): Promise<Fields
   if (refusals.length) throw new ToolRefusal(`Nothing was staged. Could not use: ${refusals.join('; ')}`);
   const nested = Object.keys(named).filter((key) => isNested(named[key]));
   if (nested.length) throw new ToolRefusal(`Nothing was staged. Give each part as a field of its own: ${nested.join(', ')}`);
-  const people = type === 'list' && Object.keys(named).find((key) => Array.isArray(named[key]));
-  if (people)
-    throw new ToolRefusal(`Nothing was staged. Leave out ${people}: who is on a list is put there by link_records, from the list’s id.`);
+  const people = Object.keys(named).find((key) => isMembers(type, named[key]));
+  if (people) throw new ToolRefusal(`Nothing was staged. Leave out ${people}: ${byLinks}.`);
   const misplaced = Object.keys(named).filter((key) => isOfCompany(app, type, key));
   if (misplaced.length) throw new ToolRefusal(`Nothing was staged. Leave out ${misplaced.join(', ')}: ${onCompany}`);
   const fields = app
@@ -161,6 +164,8 @@ async function setFields(app: App, { type, record }: Target, given: Fields): Pro
       said.refusals.push(`${name} "${cellText(value)}" (${saysNothing})`);
     } else if (isNested(meant)) {
       said.refusals.push(`${name} (give each part as a field of its own)`);
+    } else if (isMembers(type, meant)) {
+      said.refusals.push(`${name} (${byLinks})`);
     } else if (type === 'partner' && isCustomerFlag(type, field)) {
       said.refusals.push(`${name} (a partner is neither customer nor prospect)`);
     } else if (isOfCompany(app, type, field)) {
