@@ -143,6 +143,10 @@ test('a series is answered as a whole, and the one date that is deleted by itsel
   expect([dateTold(), standing()]).toEqual([undefined, [on, on, on, ['cancelled', undefined]]]);
   await give('week1', 'decline', true);
   expect([dateTold(), standing()]).toEqual([start(1), [on, off, on, ['cancelled', undefined]]]);
+  expect(smtp.deliveries.slice(-2).map(({ source }) => /only for \w+day, \w+ \d+/.test(String(source).replace(/=\r\n/g, '')))).toEqual([
+    false,
+    true,
+  ]);
 
   await app.saveConfig({ googleOAuth: signIn });
   const attendees = [{ email: 'ann@quill.example' }];

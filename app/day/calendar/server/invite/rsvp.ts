@@ -7,6 +7,7 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { type Activity, isOver, type Rsvp } from '#book/notes/shared/activity.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { mailIndex, sending } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
@@ -23,6 +24,7 @@ import {
 } from '../../shared/invites.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { type Attendee, calendarUid } from '../../shared/meeting.ts';
+import { offeredTime } from '../../shared/slot.ts';
 import { calendarText } from '../events/from-ics.ts';
 import { activitiesOf } from '../events/invitations.ts';
 import { call, googleAccount, tokenOf } from '../google/api.ts';
@@ -185,11 +187,13 @@ async function answerByMail(
     seriesDate,
     ...when,
   });
+  // Whoever reads the mail alone would take it for the whole series.
+  const which = seriesDate && when.start ? ` This is only for ${allDay ? nearDay(when.start) : offeredTime(when.start)}.` : '';
   const sent = await app.use(sending)._sendEmailDirect(config, {
     purpose: 'personal',
     to: [organizer],
     subject: `${word}: ${state.subject || 'Meeting'}`,
-    text: `${name || state.invitedAs} has answered this invitation: ${word.toLowerCase()}.`,
+    text: `${name || state.invitedAs} has answered this invitation: ${word.toLowerCase()}.${which}`,
     calendar: { method: 'REPLY', text },
     fromAccount: state.invitedAs,
     track: false,
