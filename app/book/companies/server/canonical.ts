@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import { domOf } from '#core/shared/domain.ts';
-import { rawLines } from '#core/shared/raw-lines.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { managersIn, ownTeam, type OwnMember } from '../shared/own-team.ts';
+import { placeInAddress } from '../shared/whole-address.ts';
 import { isAbroad } from '#insight/maps/shared/location.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 
@@ -30,7 +30,7 @@ export function _canonicalizeCompany(company: AnyRecord, previous?: AnyRecord): 
   if (!isPresent(company.companyUrl) && isPresent(previous?.companyUrl) && domOf(company.url) === domOf(previous?.companyUrl))
     company.url = '';
   if (isPresent(company.companyName)) company.name = company.companyName = String(company.companyName).trim();
-  readWholeAddress(company, previous);
+  takePlaceFromAddress(company, previous);
   if (isPresent(company.companyState)) {
     const state = String(company.companyState).trim();
     // In Italy MI is Milan.
@@ -41,22 +41,12 @@ export function _canonicalizeCompany(company: AnyRecord, previous?: AnyRecord): 
   return company;
 }
 
-/** The end of "310 Main St, Buda, TX 78610, USA". */
-const townStateZip = new RegExp(
-  rawLines`
-    (?:^|[,\n])\s*(?<companyCity>\p{L}[^,\n\d]*)[,\n]\s*(?<companyState>\p{L}[\p{L}. ]*?)\s+(?<companyZip>\d{5}(?:-\d{4})?)
-    (?:[\s,]+(?:USA?|United States(?: of America)?))?$
-  `,
-  'u',
-);
-
-/** Many lists and signatures have all of an address in one field; lists, figures and filters go by its town and its state. */
-function readWholeAddress(company: AnyRecord, previous?: AnyRecord): void {
-  const address = String(company.companyAddress ?? '').trim();
-  const found = address === previous?.companyAddress ? undefined : townStateZip.exec(address)?.groups;
-  if (!found || !stateName(found['companyState']!) || isAbroad(String(company.companyCountry ?? '').trim())) return;
+/** An address that was written anew tells the town, too. */
+function takePlaceFromAddress(company: AnyRecord, previous?: AnyRecord): void {
+  const place = company.companyAddress === previous?.companyAddress ? undefined : placeInAddress(company);
   // What came in a field of its own is the surer one.
-  for (const [field, value] of Object.entries(found)) if ((company[field] ?? '') === (previous?.[field] ?? '')) company[field] = value;
+  for (const [field, value] of Object.entries(place ?? {}))
+    if ((company[field] ?? '') === (previous?.[field] ?? '')) company[field] = value;
 }
 
 /** "80331 München", "CH-8001 Zürich", "1012 AB Amsterdam", "211 20 Malmö": lists abroad have both in one column. */

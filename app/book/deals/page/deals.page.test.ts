@@ -98,6 +98,17 @@ test('a summary that was pulled fills the form, and overrides neither the chosen
   on._oppDealClose();
 });
 
+test('a planned visit stands with the day on which it is to be, not the one on which it was written down', () => {
+  const visit = { id: 'a1', activityType: 'onsite', subject: 'Quarter visit', date: '2026-12-31T17:18:00', dueDate: '2027-01-07' };
+  const ofDeal = (more: object): string =>
+    String(
+      SECTION_REGISTRY['opp_activity']?.renderEntity?.({ ...page, dealActivities: [{ ...visit, ...more }] } as unknown as CardContext),
+    );
+  expect(ofDeal({ status: 'open', meetingStart: '2027-01-07T09:00:00' })).toContain('Jan 7, 9:00');
+  expect(ofDeal({ status: 'open' })).toContain('Jan 7');
+  expect(ofDeal({ status: 'done', completedAt: '2027-01-05T11:00:00' })).toContain('Jan 5, 11:00');
+});
+
 test('who deletes a deal reads which one', async () => {
   void on.deleteOpportunity('o1', 'Loggers');
   await expect.poll(() => document.querySelector('#confirmModal')?.textContent).toContain('Loggers');

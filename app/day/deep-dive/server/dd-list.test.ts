@@ -32,6 +32,10 @@ test('records of any kind are listed by their latest mail, with their people, an
   const again = await app.request('/api/dd-list?type=contact', { headers: { 'if-none-match': people.headers.get('etag') ?? '' } });
   expect(again.status).toBe(304);
   expect(await app.api(deepDiveList, { type: 'vessel' })).toMatchObject({ companies: [{ id: 'v1', name: 'Solveig', count: 1 }] });
+  const visit = { id: 'a1', companyId: 'c2', activityType: 'onsite', subject: 'Quarter visit' };
+  await store.put('activity', { ...visit, status: 'done', completedAt: '2999-01-02T10:00:00.000Z' });
+  await store.put('activity', { ...visit, id: 'a2', companyId: 'c1', status: 'open', date: '2999-01-03T10:00:00.000Z' });
+  expect(await app.api(deepDiveList, { type: 'company', mode: 'work' })).toMatchObject({ companies: [{ id: 'c2' }, { id: 'c1' }] });
   await store.put('partner', { id: 'q1', name: 'Harbor' });
   await store.put('contact', { id: 'p3', name: 'Cy Orr', email: 'cy@harbor.example', partnerId: 'q1' });
   await store.put('email', { id: 'm2', ...mail, from: 'cy@harbor.example', companyId: 'q1', date: '2999-02-01T09:00:00.000Z' });

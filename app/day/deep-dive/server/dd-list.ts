@@ -7,6 +7,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { isTableName, type Table } from '#core/shared/records.ts';
+import { isDone } from '#book/notes/shared/activity.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -39,13 +40,28 @@ async function latestMail({ use }: App, type: Table): Promise<LargeMap<string>> 
   return latest;
 }
 
+/** The time of the latest note on each account and person, or of what was last done with them. */
+async function latestWork({ store }: App): Promise<LargeMap<string>> {
+  const latest = new LargeMap<string>();
+  const whom = ['companyId', 'contactId', 'entityId'] as const;
+  const touch = (row: { readonly [field: string]: unknown }, at: unknown): void => {
+    for (const id of new Set(whom.map((field) => String(row[field] ?? ''))))
+      if (id && String(at ?? '') > (latest.get(id) ?? '')) latest.set(id, String(at));
+  };
+  await eachInSteps(await store.findLiteSoon('note', [...whom, 'date', 'createdAt']), (note) => touch(note, note.date || note.createdAt));
+  await eachInSteps(await store.findLiteSoon('activity', [...whom, 'status', 'completedAt', 'date']), (activity) => {
+    if (isDone(activity)) touch(activity, activity.completedAt || activity.date);
+  });
+  return latest;
+}
+
 const newestFirst = ({ lastActivityAt: a = '' }: DeepDiveRow, { lastActivityAt: b = '' }: DeepDiveRow): number =>
   a === b ? 0 : a < b ? 1 : -1;
 
 async function rowsOf(app: App, type: Table, mode: string | undefined): Promise<DeepDiveRow[]> {
   const { store, use } = app;
   const sideOf = isSide(mode) ? sideAmong(await use(wall).offWork()) : () => '' as const;
-  const [countOf, mailed] = [await peopleCounter(app, type), await latestMail(app, type)];
+  const [countOf, mailed, worked] = [await peopleCounter(app, type), await latestMail(app, type), await latestWork(app)];
   const rows: DeepDiveRow[] = [];
   await eachInSteps(await store.findLiteSoon(type, [...names, ...times, 'companyId']), (record) => {
     const { id, lastActivityAt, lastEmailed, updatedAt } = record;
@@ -53,7 +69,7 @@ async function rowsOf(app: App, type: Table, mode: string | undefined): Promise<
     if (account && !showsIn(sideOf(account), mode)) return;
     const count = countOf(id);
     const at =
-      [mailed.get(id), lastActivityAt, lastEmailed]
+      [mailed.get(id), worked.get(id), lastActivityAt, lastEmailed]
         .map((time) => String(time ?? ''))
         .toSorted()
         .at(-1) || String(updatedAt ?? '');
@@ -64,7 +80,7 @@ async function rowsOf(app: App, type: Table, mode: string | undefined): Promise<
 
 /** Everything that the list of a built-in type shows. Links move no version, so other types are read each time. */
 function versionOf({ store, use }: App, type: Table, mode = ''): string {
-  const tables = [type, 'contact', 'email', 'email_send'] as Table[];
+  const tables = [type, 'contact', 'email', 'email_send', 'note', 'activity'] as Table[];
   return [...tables.map((table) => store.tableVersion(table)), use(wall).version(), type, mode].join('.');
 }
 

@@ -6,7 +6,7 @@ export interface DeepDiveRow {
   name: string;
   /** How many people it has; absent for a person. */
   count?: number;
-  /** An ISO time: the latest mail with it, else when it was last changed. */
+  /** An ISO time: the latest mail, note or thing done, else when it was last changed. */
   lastActivityAt?: string;
 }
 

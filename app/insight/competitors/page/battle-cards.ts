@@ -104,6 +104,7 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 8, h: 5 },
   fits: ['opportunity'],
+  tables: ['competitor'],
   loadEntity: async ({ id }) => ({ battle: await ask(battleCards, { oppId: id }) }),
   count: ({ battle }) => (battle?.ok && battle.competitors.length) || undefined,
   headerActions: (context) =>

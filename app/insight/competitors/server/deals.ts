@@ -5,7 +5,7 @@ import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { saidOf } from '#book/deals/shared/close-reason.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { _oppOutcome, isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
+import { _oppOutcome, isLost, isOpen, isWon, listedCloseDay } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { CandidateDeal, Competitor, Counts } from '../shared/competitor.ts';
@@ -32,9 +32,9 @@ export function dealRows({ store }: App): Promise<readonly DealRow[]> {
 }
 
 function candidate(deal: Opportunity): CandidateDeal {
-  const { id, name = '', company = '', stage = '', closeDate = '' } = deal;
+  const { id, name = '', company = '', stage = '' } = deal;
   const outcome = _oppOutcome(deal);
-  return { id, name, company, stage, closeDate, ...(outcome && { outcome }) };
+  return { id, name, company, stage, closeDate: listedCloseDay(deal), ...(outcome && { outcome }) };
 }
 
 /** Every deal whose name, notes, summary or close reason mention it, but for those that are linked to it. */

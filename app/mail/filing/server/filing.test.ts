@@ -14,7 +14,13 @@ import { applyPartnerPlan, partnerPlan } from '../shared/partner-plan.ts';
 import { _spaceAcctSet, _spaceKeep, companySides } from '../shared/wall.ts';
 import { customers, filingRules, wall } from './door.ts';
 import { healStored } from './link-heal.ts';
-import { _companyAddrRepairSweep, _contactNameRepairSweep, _orphanAdoptSweep, _sentAccountRepairSweep } from './repairs.ts';
+import {
+  _companyTownSweep,
+  _companyAddrRepairSweep,
+  _contactNameRepairSweep,
+  _orphanAdoptSweep,
+  _sentAccountRepairSweep,
+} from './repairs.ts';
 
 let app: TestApp;
 let store: TestApp['store'];
@@ -28,7 +34,7 @@ beforeEach(async () => {
 afterEach(() => app.close());
 
 /** A row as an older version of the app left it. */
-function leave(table: 'contact' | 'email_send', id: string, data: string | object): void {
+function leave(table: 'company' | 'contact' | 'email_send', id: string, data: string | object): void {
   store.ensureTable(table);
   store.rawRun(`INSERT INTO ${table} (id, data) VALUES (?, ?)`, [id, typeof data === 'string' ? data : JSON.stringify({ id, ...data })]);
 }
@@ -192,6 +198,14 @@ test('the sweeps repair names and addresses, once', async () => {
     '[addr] stripped the company name from 1 saved address(es)',
     '[names] repaired 2 comma/backslash-mangled contact name(s)',
   ]);
+});
+
+test('an account whose address alone tells the town has it in fields of its own', async () => {
+  leave('company', 'buda', { companyName: 'Buda Vets', companyAddress: '310 Main St, Buda, TX 78610' });
+  leave('company', 'moved', { companyName: 'Moved', companyAddress: '1 Elm St, Manor, TX 78653', companyCity: 'Elgin' });
+  await _companyTownSweep(app);
+  expect(store.get('company', 'buda')).toMatchObject({ companyCity: 'Buda', companyState: 'Texas', companyZip: '78610' });
+  expect(store.get('company', 'moved')).not.toHaveProperty('companyState');
 });
 
 test('a sent mail that names a person as its account goes to theirs', async () => {

@@ -12,6 +12,7 @@ import { healStored } from './link-heal.ts';
 import {
   _adoptOrphanContactsFor,
   _companyAddrRepairSweep,
+  _companyTownSweep,
   _contactNameRepairSweep,
   _orphanAdoptSweep,
   _sentAccountRepairSweep,
@@ -63,6 +64,7 @@ export const filing: ServerFeature = {
   start(app) {
     app.after('the repair of names', repairsAfterMs, () => _contactNameRepairSweep(app));
     app.after('the repair of addresses', repairsAfterMs, () => _companyAddrRepairSweep(app));
+    app.after('the towns in addresses', repairsAfterMs, () => _companyTownSweep(app));
     app.after('the accounts of sent mail', repairsAfterMs, () => _sentAccountRepairSweep(app));
     app.after('the homes of contacts', repairsAfterMs, () => _orphanAdoptSweep(app));
     const leave = (): Promise<void> => app.use(customers).leaveWithContracts();

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { LinkChange, Store } from '#core/server/store.ts';
 import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { placeInAddress } from '#book/companies/shared/whole-address.ts';
 import { mendedParts } from '#book/contacts/shared/person-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
@@ -72,6 +73,16 @@ function repairedAddress(company: object): object | undefined {
 export async function _companyAddrRepairSweep(app: App): Promise<void> {
   const count = await repairEach(app, 'company', ['name', 'companyName', ...addressFields], repairedAddress);
   if (count) app.log(`[addr] stripped the company name from ${count} saved address(es)`);
+}
+
+const placeFields = ['companyCity', 'companyState', 'companyZip', 'companyCountry'];
+
+/** Accounts from before an address gave its town and state have neither in lists, though the map shows them there. */
+export async function _companyTownSweep(app: App): Promise<void> {
+  const count = await repairEach(app, 'company', ['companyAddress', ...placeFields], (company) =>
+    firstText(company, ...placeFields.slice(0, 3)) ? undefined : placeInAddress(company),
+  );
+  if (count) app.log(`[addr] read town and state of ${count} account(s) out of the address`);
 }
 
 const siteFields = ['companyUrl', 'url', 'website', 'domain'];

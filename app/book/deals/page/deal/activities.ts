@@ -6,7 +6,7 @@ import { button, empty, field, icon, isIcon, row, select, tryAgain } from '#core
 import { lateRows } from '#core/page/late-rows.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { dayOrMoment } from '#book/records/shared/near-day.ts';
 import { activityList, createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { typesFrom, wordsOf } from '#day/calendar/shared/activity-types.ts';
@@ -25,12 +25,18 @@ declare module '#core/page/sections.ts' {
 const section = 'opp_activity';
 const moment = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
+/** When it was done, or is to be done: `date` is when it was written down. */
+function whenOf(activity: Activity): string {
+  const { allDay, meetingStart, completedAt, dueDate, date = '' } = activity;
+  return (!allDay && meetingStart) || completedAt || (!isOver(activity) && dueDate) || date;
+}
+
 async function readActivities({ id, companyId: ofCompany, partnerId }: Opportunity): Promise<Logged[] | undefined> {
   const companyId = ofCompany || partnerId;
   const answers = await Promise.all([{ oppId: id }, ...(companyId ? [{ companyId }] : [])].map((whose) => ask(activityList, whose)));
   if (answers.some(({ ok }) => !ok)) return undefined;
   const each = new Map(answers.flatMap((answer) => (answer.ok ? answer.activities : [])).map((activity) => [activity.id, activity]));
-  return [...each.values()].toSorted((a, b) => (b.date ?? '').localeCompare(a.date ?? ''));
+  return [...each.values()].toSorted((a, b) => whenOf(b).localeCompare(whenOf(a)));
 }
 
 export async function loadOppActivities(): Promise<void> {
@@ -62,12 +68,13 @@ export function _oppActivityKey(press: KeyboardEvent): void {
   if (press.key === 'Enter') void addOppActivity();
 }
 
-function activityRow({ id, activityType = '', subject = '', date, entityName }: Logged): Html {
+function activityRow(activity: Logged): Html {
+  const { id, activityType = '', subject = '', entityName } = activity;
   const type = typesFrom(on._activityTypes).find(({ key }) => key === activityType);
   return row({
     mark: icon(activityType === 'system' ? 'gear' : isIcon(type?.icon) ? type.icon : 'list', 's'),
     title: subject,
-    figure: dayOrMoment(date, moment),
+    figure: dayOrMoment(whenOf(activity), moment),
     detail: [type?.label ?? wordsOf(activityType), entityName].filter(Boolean).join(' · '),
     more: { title: id },
   });
