@@ -199,9 +199,13 @@ test('events show their hour, whatever their record calls it, and where to sign 
   await app.store.put(tableName('marketing_event'), { id: 'run', name: 'Fun run', ...own, registrationUrl: 'run.example' });
   // It began yesterday, and goes on.
   await app.store.put(tableName('marketing_event'), { id: 'week', name: 'Open week', date: '2026-03-01', endDate: '2026-03-04' });
+  await app.store.put(tableName('marketing_event'), { id: 'gala', name: 'Gala', date: '2026-04-12', status: 'Called off' } as object as {
+    id: string;
+  });
   const page = await home([{ kind: 'events' }]);
   expect(page).not.toContain('Emma');
-  expect(page).toContain('Open week');
+  expect(page).toMatch(/Open week<.*until Wed, Mar 4</);
+  expect(page).not.toContain('Gala');
   expect(page).toContain('Fun run');
   expect(page).toMatch(/8:30 AM CEST · Hall 4.*<a href="https:\/\/fair.example\/join">Sign up.*Talk.*6:30 PM</s);
 });

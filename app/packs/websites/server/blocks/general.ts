@@ -4,6 +4,7 @@ import { telOf } from '#book/records/shared/phone-number.ts';
 import { daysOf } from '#day/calendar/shared/event-clock.ts';
 import { _evFieldKeysOf } from '#day/calendar/shared/event-time.ts';
 import { hoursOn } from '#day/calendar/shared/hours-on.ts';
+import { isCalledOff } from '#packs/events/shared/event.ts';
 import { dayKey } from '#packs/registry/shared/fields.ts';
 import type { Field, Post } from '../../shared/website.ts';
 import { hourText, html, type Markup } from '../text.ts';
@@ -221,7 +222,7 @@ export const general: { [kind: string]: BlockKind } = {
       const isTold = (event: AnyRecord): boolean => !event['teamSyncOff'] || pageOf(event) !== '';
       return tables
         .flat()
-        .filter((event) => !/cancel|draft/i.test(firstText(event, 'status')) && isOwn(event) && isTold(event))
+        .filter((event) => !isCalledOff(event) && !/draft/i.test(firstText(event, 'status')) && isOwn(event) && isTold(event))
         .map((event) => ({ event, days: daysOf(event) }))
         .map(({ event, days }) => ({ event, days, date: days?.first ?? dayKey(firstText(event, 'startsAt', 'eventDate')) }))
         .map(({ event, days, date }) => ({
@@ -238,9 +239,10 @@ export const general: { [kind: string]: BlockKind } = {
     },
     render(block, events, R) {
       if (!events.length) return nothing(block, R, 'No coming events. Make one in zovira to show it here.');
-      const rows = events.map(({ date, name, when, place, address }) => {
+      const rows = events.map(({ date, last, name, when, place, address }) => {
         const target = R.link(address);
-        return dayRow(R, date, name, dots(when, place), target !== '' && html`<a href="${target}">Sign up</a>`);
+        const end = last > date && `until ${R.fmtDate(last, { weekday: 'short', month: 'short', day: 'numeric' })}`;
+        return dayRow(R, date, name, dots(end, when, place), target !== '' && html`<a href="${target}">Sign up</a>`);
       });
       return section(block, html`<ul class="days">${rows}</ul>`);
     },
