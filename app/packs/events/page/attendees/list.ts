@@ -39,18 +39,20 @@ export async function _evAlDownload(pressed: HTMLButtonElement, recordId: string
   rest();
 }
 
-/** Opens the form: the team, the user, and a line for anybody else. */
+/** Opens the form: the team, the partners, the user, and a line for anybody else. */
 export async function _evAlForm(recordId: string): Promise<void> {
   const [answer, settings] = await Promise.all([ask(eventAttendees, { recordId }), on._zvCfgEnsure()]);
   _evAlState.recId = recordId;
   const people = new Map(
-    (answer.ok ? answer.attendees : []).flatMap(({ name, email }) => (email ? [[email.toLowerCase(), name] as const] : [])),
+    (answer.ok ? [...answer.attendees, ...answer.partners] : []).flatMap(({ name, email }) =>
+      email ? [[email.toLowerCase(), name] as const] : [],
+    ),
   );
   const own = (settings.userEmail ?? '').toLowerCase();
   if (own && !people.has(own)) people.set(own, 'You');
   const ticks = [...people].map(
     ([email, name]) =>
-      html`<label class="event-tick"><input type="checkbox" class="evAlPick" value="${email}" /> ${name} <span class="muted">${email}</span></label>`,
+      html`<label class="event-tick"><input type="checkbox" class="evAlPick chk" value="${email}" /> ${name} <span class="muted">${email}</span></label>`,
   );
   on._roomMiniModal(
     'Email the attendee list',

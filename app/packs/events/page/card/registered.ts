@@ -41,7 +41,7 @@ function answersOf({ answers = {} }: Lead, { pageForm }: EventRecord): string[] 
 
 function guestRow(lead: Lead, event: EventRecord): Html {
   const name = displayName('lead', lead);
-  const box = html`<input type="checkbox" class="ep-att-cb" value="${lead.id}" aria-label="${name}" />`;
+  const box = html`<input type="checkbox" class="ep-att-cb chk" value="${lead.id}" aria-label="${name}" />`;
   const rating = _evRollupRating(rlOf(lead));
   const mark = lead.attended === true ? pill('Came', 'green') : lead.noShow ? pill('No-show', 'muted') : '';
   return row({

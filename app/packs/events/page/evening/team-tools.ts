@@ -177,7 +177,7 @@ export async function _epKickoff(recId: string): Promise<void> {
   const team = answer.attendees.filter(({ email }) => email);
   const ticks = team.map(
     ({ id, name, email }) =>
-      html`<label class="event-tick"><input type="checkbox" class="epKoPick" value="${id}" checked /> ${name} <span class="muted">${email}</span></label>`,
+      html`<label class="event-tick"><input type="checkbox" class="epKoPick chk" value="${id}" checked /> ${name} <span class="muted">${email}</span></label>`,
   );
   const intro = team.length
     ? 'They hear that the page is live, each with their own link, so you see who brought whom.'
