@@ -104,7 +104,7 @@ function issueRow({ name, company, count, addresses, why, code, step, latestAt, 
   const tries = count > 1 ? ` · ${count} attempts${addresses.length > 1 ? `, ${addresses.length} addresses tried` : ''}` : '';
   const reason = why.replace(/\s+/g, ' ').slice(0, 180);
   return row({
-    title: html`<b>${name || addresses[0]}</b>${phrase(' · ', company)}${tries}${phrase(' — ', step)}`,
+    title: html`<span class="cut"><b>${name || addresses[0]}</b>${phrase(' · ', company)}${tries}${phrase(' — ', step)}</span>`,
     detail: reason && phrase('', code, ' · ') + reason,
     actions: html`<span class="muted">${on._trackAgo(latestAt)}</span> ${chipOf(status)}`,
     ...open(contactId),
@@ -113,7 +113,7 @@ function issueRow({ name, company, count, addresses, why, code, step, latestAt, 
 
 function sendRow({ name, to, company, step, subject, opens, at, status, contactId }: LoggedSend): Html {
   return row({
-    title: html`<b>${name || to}</b>${phrase(' · ', company)}${phrase(' — ', step || subject)}${opens > 0 && ` · ${counted(opens, 'open')}`}`,
+    title: html`<span class="cut"><b>${name || to}</b>${phrase(' · ', company)}${phrase(' — ', step || subject)}${opens > 0 && ` · ${counted(opens, 'open')}`}</span>`,
     actions: html`<span class="muted">${on._trackAgo(at)}</span> ${chipOf(status)}`,
     ...open(contactId),
   });
