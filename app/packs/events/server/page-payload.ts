@@ -1,6 +1,6 @@
 /** What leaves the computer for an event's page and its mail. Everything is cut to size here, and nothing unknown passes. */
 import type { App } from '#core/server/app.ts';
-import { isTableName, tableName } from '#core/shared/records.ts';
+import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
 import type { Config } from '#core/shared/config.ts';
 import { address } from '#core/shared/addresses.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
@@ -66,28 +66,40 @@ export function _evReplyToListFor(event: EventRecord, config: Config): string {
   return [...new Set(all)].slice(0, 8).join(', ');
 }
 
-/** The partners that are linked to the event: as many as its page names, or `most`. */
+/**
+ * The partners that are linked to the event: as many as its page names, or `most`. Those who came into the book first stand
+ * first, so that a new one takes nobody's place on the page.
+ */
 export async function _evPartnersFor(app: App, eventId: string, most: number = mostPartners): Promise<EventPartner[]> {
   const { store, use } = app;
   const own = [...use(customTypes).all().keys()].filter((type) => /partner/i.test(type) && isTableName(type));
   const linked = store.getLinked(eventId);
-  const partners: EventPartner[] = [];
-  for (const type of new Set(['partner', ...own])) {
-    for (const id of linked) {
+  const records = [...new Set(['partner', ...own])].flatMap((type) =>
+    linked.flatMap((id) => {
       const record = store.get(tableName(type), id);
       const name = record ? firstText(record, 'name', 'companyName').slice(0, 120) : '';
-      if (!record || !name || partners.length >= most) continue;
+      return record && name ? { type, name, record } : [];
+    }),
+  );
+  const since = ({ record }: (typeof records)[number]): string => firstText(record, 'createdAt');
+  return records
+    .toSorted((a, b) => since(a).localeCompare(since(b)))
+    .slice(0, most)
+    .map(({ type, name, record }) => {
       const url = wholeAddress(firstText(record, 'url', 'website', 'companyUrl')).slice(0, 300);
-      const logo = firstText(record, 'logoUrl', 'logo', 'logoBase64');
-      const isLogo =
-        logo.length <= 300_000 && (/^https:\/\/\S+$/i.test(logo) || /^data:image\/(?:png|jpe?g|webp|svg\+xml);base64,/i.test(logo));
-      const host = URL.parse(url)?.hostname;
-      const icon = host ? `${address(app.loadConfig(), 'faviconUrl')}?domain=${encodeURIComponent(host)}&sz=128` : '';
       const email = firstText(record, 'email', 'contactEmail').toLowerCase();
-      partners.push({ id, type, name, url, logo: isLogo ? logo : icon, email });
-    }
-  }
-  return partners;
+      return { id: record.id, type, name, url, logo: partnerLogo(app, record, url), email };
+    });
+}
+
+/** Its own picture, else its website's icon. */
+function partnerLogo(app: App, record: AnyRecord, url: string): string {
+  const logo = firstText(record, 'logoUrl', 'logo', 'logoBase64');
+  const isLogo =
+    logo.length <= 300_000 && (/^https:\/\/\S+$/i.test(logo) || /^data:image\/(?:png|jpe?g|webp|svg\+xml);base64,/i.test(logo));
+  if (isLogo) return logo;
+  const host = URL.parse(url)?.hostname;
+  return host ? `${address(app.loadConfig(), 'faviconUrl')}?domain=${encodeURIComponent(host)}&sz=128` : '';
 }
 
 const colour = (value: unknown): string => (/^#[0-9a-f]{6}$/i.test(text(value)) ? text(value) : '');
