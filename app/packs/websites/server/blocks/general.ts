@@ -50,6 +50,7 @@ export function postCard({ slug, title, date, image, summary }: Post, R: Render)
 
 interface Event {
   date: string;
+  last: string;
   name: string;
   when: string;
   place: string;
