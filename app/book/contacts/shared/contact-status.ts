@@ -31,10 +31,15 @@ export function isInactive(person: object): boolean {
 }
 export const noLongerThere = 'No longer there';
 
+/** Whether a status says that mail to the address in use came back. */
+export function isUndeliverable(person: object): boolean {
+  const { status } = person as { readonly status?: unknown };
+  return /^(?:undeliverable|bounced)$/i.test(String(status ?? '').trim());
+}
+
 /** Whether a status says that nobody is reached at the address in use: mail to it came back, or they have left. */
 export function isOutOfReach(person: object): boolean {
-  const { status } = person as { readonly status?: unknown };
-  return /^(?:inactive|undeliverable|bounced)$/i.test(String(status ?? '').trim());
+  return isInactive(person) || isUndeliverable(person);
 }
 
 /**

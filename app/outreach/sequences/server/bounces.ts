@@ -1,4 +1,4 @@
-import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { hasOptedOut, isUndeliverable } from '#book/contacts/shared/contact-status.ts';
 import { allAddresses, type Contact, type EmailCandidate } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
@@ -103,10 +103,10 @@ export function makeBounces(app: App): Bounces {
       if (hasOptedOut(contact)) return { ok: false, error: 'This contact has asked not to be written to.' };
       const dead = comparable(contact.email);
       const lastSend = dead ? await lastSendTo(contactId, dead) : null;
-      if (!cameBack(contact) && lastSend?.status !== 'bounced')
+      if (!isUndeliverable(contact) && lastSend?.status !== 'bounced')
         return { ok: false, error: 'No mail to this contact has come back, so the address stays.' };
       const { candidates, next } = withoutAddress(store.get('contact', contactId) ?? contact, dead);
-      const change: Partial<Contact> = next ? { email: next, ...(cameBack(contact) && { status: '' }) } : { status: 'undeliverable' };
+      const change: Partial<Contact> = next ? { email: next, ...(isUndeliverable(contact) && { status: '' }) } : { status: 'undeliverable' };
       await store.patch('contact', contactId, { emailCandidates: candidates, lastBounceAt: now(), ...change });
       if (!next) return { ok: true, exhausted: true };
       await _requeueBouncedStep(contact, lastSend);
@@ -114,8 +114,6 @@ export function makeBounces(app: App): Bounces {
     },
   };
 }
-
-const cameBack = ({ status = '' }: Contact): boolean => /^(undeliverable|bounced)$/i.test(status.trim());
 
 function wordsOf(step: ScheduledEmail | undefined, send: EmailSend | undefined): Partial<ScheduledEmail> {
   return {

@@ -1,7 +1,7 @@
 import { companies } from '#book/companies/server/door.ts';
 import { managersIn } from '#book/companies/shared/own-team.ts';
 import { isJoined, joined } from '#book/companies/shared/joined.ts';
-import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
+import { isOptedOut, isOutOfReachAt, isUndeliverable, liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
@@ -178,6 +178,10 @@ function isListedClose(store: App['store'], stored: object, { closeDate }: Row):
   return Boolean(closeDate) && store.shape('opportunity', { closeDate }).closeDate === listedCloseDay(stored);
 }
 
+/** A list that calls somebody new knows nothing of mail that came back from the address that it gives too. */
+const stillComesBack = (stored: object, { email, status }: Fields): boolean =>
+  isUndeliverable(stored) && isOutOfReachAt(stored, email) && !isOptedOut(String(status ?? ''));
+
 /** Automations that fire for new records count as fired: nobody welcomes a thousand people at once. */
 const fired: Fields = { _autoCFired: ['*'] };
 
@@ -191,7 +195,10 @@ async function write(
   const stored = match && store.get(type, id);
   const fields = stored ? app.gather('ownOfRow').reduce((own, ownOf) => ownOf(type, stored, own, app), row) : row;
   const said = { ...(onFile === 'update' ? fields : onFile === 'fill' ? missing(stored ?? {}, fields) : {}) };
-  for (const field of type === 'contact' || type === 'lead' ? liftsOptOut(stored, said) : []) delete said[field];
+  if (type === 'contact' || type === 'lead') {
+    for (const field of liftsOptOut(stored, said)) delete said[field];
+    if (stored && stillComesBack(stored, said)) delete said['status'];
+  }
   if (type === 'opportunity' && stored && isListedClose(store, stored, said)) delete said['closeDate'];
   const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...fields, ...fired, id };
   if (said['tags']) record['tags'] = uniqueTags([...tagsIn((stored as Fields | null | undefined)?.['tags']), ...tagsIn(said['tags'])]);

@@ -230,6 +230,17 @@ test('a list that calls somebody active has nobody written to who asked not to b
   expect(stored('contact')[0]).toMatchObject({ status: 'opt-out', phone: '3' });
 });
 
+test('a list that calls somebody new has nobody written to at an address from which mail came back', async () => {
+  await app.store.put('contact', { id: 'Cont-dead', email: 'di@moe.example', status: 'undeliverable' });
+  const statusAfter = async (row: Fields): Promise<unknown> => {
+    await upload('contact', [{ email: 'di@moe.example', ...row }]);
+    return app.store.get('contact', 'Cont-dead')?.status;
+  };
+  expect(await statusAfter({ status: 'New' })).toBe('undeliverable');
+  expect(await statusAfter({ status: 'opt-out' })).toBe('opt-out');
+  await app.store.remove('contact', 'Cont-dead');
+});
+
 test('who wants no mail by the list’s own column gets none, and a later “no” there changes nothing', async () => {
   const rows: Fields[] = [
     { email: 'out@list.example', 'Email Opt Out': 'TRUE' },
