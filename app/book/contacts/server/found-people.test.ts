@@ -61,3 +61,18 @@ test('people whom a note names and the account lacks wait for the user’s word,
   });
   await app.close();
 });
+
+test('who came in as a lead of the account is written to where they said, and not at a guess', async () => {
+  const said: Said = { ok: true, text: JSON.stringify({ people: [{ name: 'Karl Berg' }, { name: 'Siri Berg' }] }) };
+  const app = await startTestApp([...features, { services: [provide(assistant, () => ({ answer: () => said }))] }]);
+  await app.store.put('company', { id: 'c1', companyName: 'Berg Meieri', companyUrl: 'berg.example' });
+  await app.store.put('lead', { id: 'l1', firstName: 'Karl', lastName: 'Berg', company: 'Berg Meieri', email: 'kb@berg.example' });
+  await app.store.put('lead', { id: 'l2', firstName: 'Siri', lastName: 'Berg', company: 'Harlow', email: 'siri@harlow.example' });
+  const found = await app.api(extractContacts, { text: 'Met both Bergs', companyId: 'c1', domain: '', entityType: 'company' });
+  const records = found.ok ? found.staged.map(({ record }) => [record['email'], record['emailGuessed']]) : [];
+  expect(records).toEqual([
+    ['kb@berg.example', undefined],
+    ['siri.berg@berg.example', true],
+  ]);
+  await app.close();
+});

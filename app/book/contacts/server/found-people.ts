@@ -10,6 +10,7 @@ import { worksAt } from '#book/companies/server/door.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { duplicates } from '#book/records/server/door.ts';
+import { nameIndex, peopleCalled } from '#book/search/server/door.ts';
 import { comparableName } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Contact } from '../shared/contact.ts';
@@ -64,7 +65,7 @@ function isSame(person: Named, other: Named): boolean {
     : comparableName(lastName) === comparableName(other.lastName);
 }
 
-/** Where a new person of the account works, and the address that they probably have there. */
+/** Where a new person of the account works, and the address that they have there as a lead, or probably. */
 async function placer(
   app: App,
   companyId: string,
@@ -76,7 +77,14 @@ async function placer(
   const real = members.filter(({ emailGuessed, emailIsGuess }) => !emailGuessed && !emailIsGuess);
   const { domain } = await guesses._resolveAcctDomain({ hint, companyId, contacts: real });
   const { convention } = guesses._inferAccountEmailProfile(real);
+  const names = await app.use(nameIndex)();
+  const asLead = (name: string): string =>
+    peopleCalled(app, names, name, home?.name ?? '').flatMap(
+      ({ type, id }) => (type === 'lead' && app.store.get('lead', id)?.email) || [],
+    )[0] ?? '';
   return ({ firstName, lastName, email }) => {
+    const known = !email && firstName && lastName && asLead(`${firstName} ${lastName}`);
+    if (known) return { ...(home && worksAt(home)), email: known };
     const likely = email || !firstName || !lastName ? [] : guesses._buildEmailCandidates(firstName, lastName, domain, convention);
     const [guess] = withoutTaken(likely, { firstName, lastName }, members);
     return { ...(home && worksAt(home)), ...(guess && { email: guess.address, emailGuessed: true }) };
