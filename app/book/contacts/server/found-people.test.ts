@@ -39,6 +39,7 @@ test('people whom a note names and the account lacks wait for the user’s word,
     company: 'Harlow',
     email: 'alee@harlow.example',
     emailGuessed: true,
+    source: 'Note',
     _pendingConfirm: true,
   };
   const moller = { lastName: 'Möller', jobTitle: 'Head of purchasing', companyId: 'c1' };

@@ -105,7 +105,11 @@ function stage({ store }: App, person: Partial<Contact>): Promise<Contact> {
 }
 
 /** Puts those on file whom the account lacks. Who waits for a decision already is given as they stand. */
-async function stageNew(app: App, named: readonly Named[], companyId: string, domain: string): Promise<FoundPerson[]> {
+async function stageNew(
+  app: App,
+  named: readonly Named[],
+  { companyId, domain, source }: { companyId: string; domain: string; source: string },
+): Promise<FoundPerson[]> {
   const alone = app.store.get('contact', companyId);
   const members = alone ? [alone] : (await app.use(people).of({ companyId })).map(({ record }) => record);
   const placeOf = await placer(app, companyId, domain, members);
@@ -115,7 +119,7 @@ async function stageNew(app: App, named: readonly Named[], companyId: string, do
   const staged: FoundPerson[] = [];
   for (const person of fresh) {
     const before = members.find((one) => isSame(person, one));
-    staged.push(await forReview(app, before ?? (await stage(app, { ...person, ...placeOf(person) }))));
+    staged.push(await forReview(app, before ?? (await stage(app, { ...person, ...placeOf(person), source }))));
   }
   return staged;
 }
@@ -139,7 +143,7 @@ async function executivesOf(app: App, companyId: string): Promise<FoundExecutive
   const webSearchUsed = Boolean(said.searched);
   // Without a search behind it, a name that the model brings is a guess.
   const named = webSearchUsed ? list.flatMap(personIn) : [];
-  const staged = await stageNew(app, named, companyId, site);
+  const staged = await stageNew(app, named, { companyId, domain: site, source: 'Web search' });
   return { ok: true, staged, webSearchUsed, searchUnavailable: !webSearchUsed, skipped: named.length - staged.length };
 }
 
@@ -149,7 +153,7 @@ export const answerFoundPeople: Answered[] = [
     { text: z.string().trim().min(1), companyId: z.string(), domain: z.string(), entityType: z.string() },
     async ({ text, companyId, domain }, app) => {
       const named = await namedIn(app, text);
-      return 'error' in named ? named : { ok: true, staged: await stageNew(app, named, companyId, domain) };
+      return 'error' in named ? named : { ok: true, staged: await stageNew(app, named, { companyId, domain, source: 'Note' }) };
     },
   ),
   answer(findExecutives, { companyId: z.string().min(1) }, ({ companyId }, app) => executivesOf(app, companyId)),

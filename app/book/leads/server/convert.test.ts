@@ -64,11 +64,13 @@ test('what a visitor wrote in a web form is their note, and not the user’s', a
   expect(await app.store.find('note')).toMatchObject([{ text: 'Two reels in March?', sentBy: 'Bea Brand' }]);
 });
 
-test('tags, clicks and a drafted answer go along, also to a contact who was there', async () => {
+test('tags, source, clicks and a drafted answer go along, also to a contact who was there', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   const ada = { email: 'ada@marsvik.example', tags: ['Fair', 'vip'] };
-  await app.store.put('lead', { id: 'l1', name: 'Ada Lund', hot: true, hotReason: 'Clicked a link', ...ada } as { id: string });
+  await app.store.put('lead', { id: 'l1', name: 'Ada Lund', source: 'Badges', hot: true, hotReason: 'Clicked a link', ...ada } as {
+    id: string;
+  });
   await app.store.put('contact', { id: 'c1', firstName: 'Ada', email: ada.email, tags: ['VIP'] } as { id: string });
   await app.store.put('email_track', { id: 't1', contactId: 'l1', clickCount: 1 });
   await app.store.put('engagement_signal', { id: 's1', kind: 'click', entityType: 'lead', entityId: 'l1' });
@@ -78,7 +80,7 @@ test('tags, clicks and a drafted answer go along, also to a contact who was ther
   await app.store.link('fair', 'l1');
   expect(await app.api(convertLead, { leadId: 'l1' })).toMatchObject({ contactId: 'c1' });
   expect(app.store.getLinked('fair')).toEqual(['c1']);
-  expect(app.store.get('contact', 'c1')).toMatchObject({ tags: ['VIP', 'Fair'] });
+  expect(app.store.get('contact', 'c1')).toMatchObject({ tags: ['VIP', 'Fair'], source: 'Badges' });
   expect(app.store.get('email_track', 't1')?.contactId).toBe('c1');
   expect(app.store.get('engagement_signal', 's1')).toMatchObject({ entityType: 'contact', entityId: 'c1' });
   expect(await app.api(hotList, {})).toMatchObject({ hot: [{ type: 'contact', id: 'c1', hotReason: 'Clicked a link' }] });

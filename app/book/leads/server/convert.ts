@@ -239,7 +239,7 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   const theirs = account && worksAt(account);
   const firm = { ...theirs, company: firmNamed(lead.company) || theirs?.company || '' };
   const about = { ...told(app, lead, convertedAt), ...(owner && { owner }), ...firm };
-  if (found) await fillFrom(app, found, lead, { ...about, phone, jobTitle });
+  if (found) await fillFrom(app, found, lead, { ...about, phone, jobTitle, source });
 
   const { first, last } = splitName(lead.name || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
   const person = { ...about, firstName: first, lastName: last, email, phone, jobTitle, source };
