@@ -106,7 +106,9 @@ export function makeBounces(app: App): Bounces {
       if (!isUndeliverable(contact) && lastSend?.status !== 'bounced')
         return { ok: false, error: 'No mail to this contact has come back, so the address stays.' };
       const { candidates, next } = withoutAddress(store.get('contact', contactId) ?? contact, dead);
-      const change: Partial<Contact> = next ? { email: next, ...(isUndeliverable(contact) && { status: '' }) } : { status: 'undeliverable' };
+      const change: Partial<Contact> = next
+        ? { email: next, ...(isUndeliverable(contact) && { status: '' }) }
+        : { status: 'undeliverable' };
       await store.patch('contact', contactId, { emailCandidates: candidates, lastBounceAt: now(), ...change });
       if (!next) return { ok: true, exhausted: true };
       await _requeueBouncedStep(contact, lastSend);
