@@ -128,6 +128,12 @@ export function hasOptedOut(person: object): boolean {
   return optOutFlags.some((flag) => isSet(record[flag])) || isOptedOut(String(record['status'] ?? ''));
 }
 
+/** Whether somebody asked not to be written to although their status says something else, or nothing. */
+export function optedOutElsewhere(person: object): boolean {
+  const { status } = person as { readonly status?: unknown };
+  return hasOptedOut(person) && !isOptedOut(String(status ?? ''));
+}
+
 /** When somebody was allowed to be written to again; of a colleague's change, the fields tell. */
 export function allowedAt(times: Readonly<Record<string, number>> | undefined, now: number): number {
   return Math.max(...['status', ...optOutFlags].map((field) => times?.[field] ?? 0)) || now;

@@ -1,5 +1,5 @@
 import { firstText } from '#book/records/shared/first-text.ts';
-import { hasOptedOut, optOutFlags } from './contact-status.ts';
+import { optedOutElsewhere, hasOptedOut, optOutFlags } from './contact-status.ts';
 
 /** The fields that tell where outreach to a person stands. */
 export const outreachFields: readonly string[] = [
@@ -39,7 +39,7 @@ export function standing(contact: { id: string }, nameOf: NameOf, isHeld: IsHeld
 /** What the columns of outreach show beside what is stored in them: a filter finds people by either. */
 export function outreachWords(nameOf: NameOf, isHeld: IsHeld): { [field: string]: (contact: { id: string }) => string } {
   return {
-    status: (contact) => (firstText(contact, 'status') ? '' : standing(contact, nameOf, isHeld)),
+    status: (contact) => (firstText(contact, 'status') && !optedOutElsewhere(contact) ? '' : standing(contact, nameOf, isHeld)),
     currentSequence: (contact) => sequenceName(contact, nameOf),
   };
 }

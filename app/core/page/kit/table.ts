@@ -53,7 +53,8 @@ function headMarks<Row>({ end, sorted, filtered }: Column<Row>): { class: string
 }
 
 function nameOf<Row>({ label, sorted, filtered, after }: Column<Row>): Html {
-  return html`${label}${sorted && (sorted === 'up' ? ' ▲' : ' ▼')}${filtered && !after && html`<span class="funnel">${icon('funnel', 12)}</span>`}`;
+  const name = sorted ? html`<span class="cut">${label}</span><span class="order"> ${sorted === 'up' ? '▲' : '▼'}</span>` : label;
+  return html`${name}${filtered && !after && html`<span class="funnel">${icon('funnel', 12)}</span>`}`;
 }
 
 function headCell<Row>(column: Column<Row>): Html {

@@ -162,6 +162,11 @@ test('one press leaves the own records, or those of a status', async () => {
   await app.store.put('contact', { id: 'cy', status: 'opt-out' });
   await app.store.put('contact', Object.assign({ id: 'di' }, { Unsubscribed: 'yes' }));
   expect(await app.api(quickFilters, { type: 'contact' })).toMatchObject({ chips: [{ label: 'Opt-out', n: 2 }, { label: 'Replied' }] });
+  // Another list may have given them a status since.
+  await app.store.patch('contact', 'di', { status: 'Open' });
+  expect(await app.api(quickFilters, { type: 'contact' })).toMatchObject({
+    chips: [{ label: 'Opt-out', n: 2 }, {}, { label: 'Open', n: 1 }],
+  });
   await app.store.put('company', { id: 'a', customerOverride: 'on' });
   await app.store.put('company', { id: 'b' });
   await app.store.put('company', { id: 'c', space: 'life' });

@@ -5,7 +5,7 @@ import { eachInSteps, filterInSteps } from '#core/server/pause.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { ownNames } from '#core/shared/self.ts';
-import { hasOptedOut, optOutFlags } from '#book/contacts/shared/contact-status.ts';
+import { optedOutElsewhere, optOutFlags } from '#book/contacts/shared/contact-status.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { customers, wall } from '#mail/filing/server/door.ts';
 import { cellTest, type ColumnFilter } from '../../shared/column-filter.ts';
@@ -55,7 +55,7 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
   let carrier: string | undefined;
   for (const field of names.length ? bearers : []) {
     const filter = names.length > 1 ? { vals: names } : { op: 'eq', val: names[0]! };
-    const n = countOf(await valuesIn(records, (record) => record[field]), filter);
+    const n = countOf(await valuesIn(records, (record) => [record[field]]), filter);
     if (!n) continue;
     carrier = field;
     const icon = icons[type] ?? definition?.icon ?? 'grid';
@@ -63,9 +63,9 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
     break;
   }
   if (status) {
-    // As the list has it, who opted out elsewhere has that for a status.
-    const isOut = (record: AnyRecord): boolean => type === 'contact' && hasOptedOut(record);
-    const values = await valuesIn(records, (record) => record[status] || (isOut(record) ? 'opt-out' : ''));
+    // The list finds who opted out elsewhere by that, and by their status.
+    const isOut = (record: AnyRecord): boolean => type === 'contact' && optedOutElsewhere(record);
+    const values = await valuesIn(records, (record) => [record[status], ...(isOut(record) ? ['opt-out'] : [])]);
     for (const set of statusSets(status, values)) chips.push({ ...set, key: status, status: true, n: countOf(values, set) });
   }
   if (type === 'company') chips.push(...(await accountTypes(app, records)));
@@ -87,11 +87,10 @@ async function accountTypes(app: App, records: readonly AnyRecord[]): Promise<Qu
 /** What records hold, and how many of them: a large book has few statuses and owners. */
 type Values = ReadonlyMap<unknown, number>;
 
-async function valuesIn(records: readonly AnyRecord[], valueOf: (record: AnyRecord) => unknown): Promise<Values> {
+async function valuesIn(records: readonly AnyRecord[], valuesOf: (record: AnyRecord) => unknown[]): Promise<Values> {
   const found = new Map<unknown, number>();
   await eachInSteps(records, (record) => {
-    const value = valueOf(record);
-    found.set(value, (found.get(value) ?? 0) + 1);
+    for (const value of valuesOf(record)) found.set(value, (found.get(value) ?? 0) + 1);
   });
   return found;
 }
