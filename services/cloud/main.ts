@@ -10,6 +10,12 @@ const more = Object.fromEntries(
 const { FILE: file = 'data/cloud/cloud.db', PORT: port = '3200', HOST: host, ADDRESS: address, SMTP: smtp, FROM: from } = more;
 
 await buildPage();
-const cloud = await startCloud(services, { file, port: Number(port), host, address, smtp, from, more });
+const cloud = await startCloud(services, { file, port: Number(port), host, address, smtp, from, more }).catch(
+  (error: { code?: string }) => {
+    if (error.code !== 'EADDRINUSE') throw error;
+    console.error(`Port ${port} is taken, perhaps by another cloud such as that of the demo. ZOVIRA_CLOUD_PORT names another one.`);
+    process.exit(1);
+  },
+);
 cloud.log(`[cloud] ${cloud.address}`);
 for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => void cloud.close());
