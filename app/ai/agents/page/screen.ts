@@ -61,7 +61,7 @@ function unsentHtml(unsent: readonly Proposal[]): Html | '' {
 function waitingHtml({ status: { dry, last }, queue: { pending, unsent } }: Loaded): Html {
   if (pending.length || unsent.length) return html`${unsentHtml(unsent)}${groupsHtml(pending, dry)}`;
   const text = last
-    ? 'Nothing is waiting on you.'
+    ? 'No proposal is waiting. The agents look after the people and deals that are on file.'
     : 'The agents read your mail, deals and meetings, and leave drafts and tasks here. Nothing acts without your yes.';
   return empty({ text, action: button({ label: dry ? 'Try a dry run' : 'Run now', small: true, press: call('_qvlRunNow', element) }) });
 }
