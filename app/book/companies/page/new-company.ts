@@ -32,7 +32,8 @@ export function _newCoEnrichKeep(isTicked: boolean): void {
   keep('zvNewCoEnrich', isTicked ? '1' : '0');
 }
 
-export function openNewCompanyModal(): void {
+/** `made` is told of the new company. */
+export function openNewCompanyModal(made?: (id: string, website: string) => unknown): void {
   on._newEntityOpen({
     kind: 'company',
     subtitle: 'Add a single new company to the database',
@@ -43,7 +44,9 @@ export function openNewCompanyModal(): void {
       const answer = await on._newEntitySave('company', Object.fromEntries(fields), {}, 'newCoNotes');
       if (!answer.ok) return answer;
       const { id, record } = answer;
-      if (isToFill) void on._coFillNew(id, firstText(record, 'companyName'), firstText(record, 'companyUrl'));
+      const website = firstText(record, 'companyUrl');
+      if (isToFill) void on._coFillNew(id, firstText(record, 'companyName'), website);
+      made?.(id, website);
       return () => on._openEntityPage('company', id, record);
     },
   });

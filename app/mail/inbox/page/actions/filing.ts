@@ -78,12 +78,17 @@ export function _inboxFileIds(
   openPopover(popId, below(press, 300, 140), title, content);
 }
 
-/** Opens the form of what the open popover did not find, for the person of the mail that is being filed. */
+/** Opens the form of what the open popover did not find, for the person of the mail that is being filed. A new company gets the mail. */
 export async function _inboxFileNew(what: 'company' | 'lead'): Promise<void> {
-  const id = _zvSetThisIds?.[0] ?? '';
+  const ids = _zvSetThisIds ?? [];
+  const id = ids[0] ?? '';
+  const learnDomain = isTicked('zvSetThisLearn');
   const company = document.querySelector<HTMLInputElement>('#zvSetThisPop input')?.value.trim() ?? '';
   closePopover(popId);
-  if (what === 'company') return _zvCtxNewAccount(id, company);
+  if (what === 'company')
+    return _zvCtxNewAccount(id, company, (companyId, isTheirSite) =>
+      fileUnder(ids, { companyId, learnDomain: learnDomain || isTheirSite }),
+    );
   const person = leadPersonOf(await _zvCtxMsgFetch(id));
   await _zvLeadFromMail({ email: '', ...person, company });
 }
@@ -115,7 +120,14 @@ export async function _inboxTagOneGo(id: string, companyId: string, partner = fa
   closePopover(popId);
   const messageIds = _zvSetThisIds?.length ? _zvSetThisIds : [id];
   _zvSetThisIds = null;
-  const answer = await ask(fileMessages, { messageIds, companyId, learnDomain, partner });
+  await fileUnder(messageIds, { companyId, learnDomain, partner });
+}
+
+async function fileUnder(
+  messageIds: string[],
+  { learnDomain, ...where }: { companyId: string; learnDomain: boolean; partner?: boolean },
+): Promise<void> {
+  const answer = await ask(fileMessages, { messageIds, learnDomain, ...where });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Filing failed', msg: answer.error });
   const learned = learnDomain && answer.learned ? `Learned ${counted(answer.learned, 'sender')}` : '';
   const title = `Filed ${answer.updated || messageIds.length}${messageIds.length > 1 ? ' emails' : ''}`;

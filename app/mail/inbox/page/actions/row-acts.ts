@@ -7,6 +7,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
+import { shownAddress } from '#book/records/shared/web-address.ts';
 import { snoozeReply } from '#day/briefs/shared/reply-triage.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -106,11 +107,16 @@ export async function snoozeRows(ids: readonly string[], days: number): Promise<
 const partyDomain = (message: InboxMessage): string => domainOf(partyAddress(message)).toLowerCase();
 
 /** Opens the form of a new company, filled from the domain of whom the mail is with, where that is a company's. A name that was typed holds. */
-export async function _zvCtxNewAccount(id: string, name: string = ''): Promise<void> {
+export async function _zvCtxNewAccount(
+  id: string,
+  name: string = '',
+  made?: (companyId: string, isTheirSite: boolean) => unknown,
+): Promise<void> {
   const message = await _zvCtxMsgFetch(id);
   if (!message) return void showToast({ kind: 'error', title: 'Could not load this message' });
   const domain = partyDomain(message);
-  await on.openNewCompanyModal();
+  const { dom, brand } = _domainBrand(domain);
+  await on.openNewCompanyModal((companyId, website) => made?.(companyId, shownAddress(website) === dom));
   if (name) setValue('newCoName', name);
   if (!domain || isFreeMail(domain) || isOwnDomain(domain)) {
     if (name) return;
@@ -118,7 +124,6 @@ export async function _zvCtxNewAccount(id: string, name: string = ''): Promise<v
     const msg = `The sender is ${where}, so fill in the account yourself.`;
     return void showToast({ kind: 'info', title: 'Name and website left empty', msg });
   }
-  const { dom, brand } = _domainBrand(domain);
   if (!name) setValue('newCoName', brand);
   setValue('newCoUrl', dom);
 }

@@ -176,6 +176,13 @@ describe('the flat list', () => {
     const shown = (...ids: string[]): string[] => ids.map((id) => find<HTMLInputElement>(`#${id}`).value);
     await make('company', 'Nordic Haulage');
     expect(shown('newCoName', 'newCoUrl')).toEqual(['Nordic Haulage', 'nordhaul.example']);
+    // The mail may lie elsewhere by mistake, and so may all that its sender wrote.
+    const record = { id: 'c9', companyName: 'Nordic Haulage', companyUrl: 'https://www.nordhaul.example' };
+    answers['/api/entity/company'] = { ok: true, id: 'c9', record };
+    await on.saveNewEntity();
+    await expect
+      .poll(() => asked.filter(({ path }) => path === '/api/inbox/tag-bulk').map(({ body }) => body))
+      .toEqual([{ messageIds: ['waiting'], companyId: 'c9', learnDomain: true }]);
     await make('lead', '');
     expect(shown('newLeadFirst', 'newLeadEmail', 'newLeadCompany')).toEqual(['Dr. Ada', 'ada@mail.nordhaul.example', 'Nordhaul']);
     // No letter greets "info@" by the name of its firm.
