@@ -6,11 +6,11 @@ import { isTableName } from '#core/shared/records.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { replies } from '#day/briefs/server/door.ts';
-import type { ReplyWaiting } from '#day/briefs/shared/reply-triage.ts';
 import { bare } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { wasSettled } from '#mail/mailbox/shared/message.ts';
+import { _ownMailIdentity, isOfOwnFirm } from '#mail/mailbox/shared/own-mail.ts';
 import { addressesIn, isSameSubject, MailBook, mailOf, meetingBooked, type Mail } from '../shared/mail-book.ts';
 import type { Proposal } from '../shared/proposal.ts';
 import { wasDeletedOrMerged } from './chat-gate.ts';
@@ -26,29 +26,37 @@ export function mailAt({ store }: App, id: string): Mail | undefined {
 /** "Thanks in advance!" takes nothing back of what was asked before. */
 const isThanks = (words: string): boolean => /^(?:many thanks|thanks?|thx|cheers)\b[^?]{0,50}$/i.test(words.trim());
 
-/** Whether the writer of a mail asks something newer in its conversation: who answers that has answered all. */
-async function asksAnew(app: App, { from, at, row }: Mail): Promise<boolean> {
+/** Whether a mail waits no more because of what came in since: its writer asked something newer, or a colleague answered them. */
+async function isPast(app: App, { from, at, row }: Mail, since: readonly Mail[]): Promise<boolean | string> {
+  if (!since.length) return false;
   const waiting = await app.use(replies).waiting({ addresses: new Set([from]) });
-  const isLater = ({ date, subject, snippet }: ReplyWaiting): boolean =>
-    Date.parse(date) > at && isSameSubject(subject, row.subject) && !isThanks(snippet);
-  return waiting.some(isLater) && !waiting.some(({ id }) => id === row.id);
+  if (waiting.some(({ id }) => id === row.id)) return false;
+  const isAskedAnew = waiting.some(
+    ({ date, subject, snippet }) => Date.parse(date) > at && isSameSubject(subject, row.subject) && !isThanks(snippet),
+  );
+  if (isAskedAnew) return 'They have written again since. The agents’ next run answers that.';
+  return since.some((mail) => mail.from !== from);
 }
 
-/** Whether the user is through with a mail, or answered it on another device; or the words for why its answer comes too late. */
+/** Whether nobody needs the user's answer to a mail any more, or the words for why. */
 async function isDealtWith(app: App, asked: Mail): Promise<boolean | string> {
   if (wasSettled(asked.row)) return true;
-  const { messageId = '' } = asked.row;
-  const book = new MailBook();
-  let hasWrittenAgain = false;
+  const [{ messageId = '' }, own, book] = [asked.row, _ownMailIdentity(app.loadConfig()), new MailBook()];
   await eachInSteps(await app.use(mailIndex).mails(), ({ tbl, id, dir, bok, addr, irt, at }) => {
     if (Date.parse(at) < asked.at) return false;
-    hasWrittenAgain ||= dir === 'in' && addr === asked.from && id !== asked.row.id;
-    if (dir === 'out' && bok && (addr === asked.from || (irt && bare(irt) === bare(messageId))))
+    const isTold = dir === 'in' ? irt && isOfOwnFirm(own, addr) : bok && irt && bare(irt) === bare(messageId);
+    if (id !== asked.row.id && (isTold || (addr === asked.from && (dir === 'in' || bok))))
       for (const row of app.store.findLeanIds(tbl, [id])) book.add(mailOf(row));
     return true;
   });
-  if (book.answered(asked)) return true;
-  return hasWrittenAgain && (await asksAnew(app, asked)) && 'They have written again since. The agents’ next run answers that.';
+  return (
+    book.answered(asked) ||
+    isPast(
+      app,
+      asked,
+      book.with(asked.from).filter(({ isIn }) => isIn),
+    )
+  );
 }
 
 /** Whether a meeting with a person stands since they asked for one. */

@@ -236,7 +236,8 @@ const askAi: RuleAction = async ({ prompt = '' }, firing) => {
   });
   if (!answer.ok) throw new Error(answer.error);
   if (!app.store.get(tableName(type), rec.id)) throw new Error('the record was deleted meanwhile');
-  await addNote(firing, answer.text, 'ai');
+  // In the history an answer says nothing without what it was asked for.
+  await addNote(firing, [firing.rule.name, answer.text].filter(Boolean).join('\n'), 'ai');
   return 'the answer is in the notes';
 };
 

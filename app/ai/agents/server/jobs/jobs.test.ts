@@ -138,6 +138,19 @@ test('who writes again before their answer has left is answered on that; a thank
   expect(await waiting()).toEqual(['reply:m3']);
 });
 
+test('a reply that a colleague sent, with a copy to the user, needs no second one', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  await app.receive('m1', 5, { subject: 'Price', body: 'What would forty cost?' });
+  expect(await app.runFor('reply_draft')).toHaveLength(1);
+  const ben = { from: 'Ben <ben@quill.example>', addr: 'ben@quill.example', cc: 'elin@quill.example', subject: 'Re: Price' };
+  await app.receive('other', 2, { ...ben, to: 'someone@birch.example', inReplyTo: '<else@x>' });
+  const [waiting] = await app.use(proposals).pending();
+  expect(await app.use(proposals).isOvertaken(waiting!)).toBe(false);
+  await app.receive('helped', 1, { ...ben, to: 'ann@harlow.example', inReplyTo: '<m1@x>' });
+  await expect.poll(() => app.use(proposals).pending()).toEqual([]);
+});
+
 test('nobody is asked for a mail whose reason is gone, also at the very press', async () => {
   const app = await startAgentApp();
   await scriptAi(app, written);
