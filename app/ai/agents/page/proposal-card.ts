@@ -6,6 +6,7 @@ import { counted } from '#core/shared/counted.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { percent } from '#outreach/sequences/shared/ab-test.ts';
+import { dueDay } from '../shared/days.ts';
 import { wordsOfKey } from '../shared/field-words.ts';
 import { CHAT_TOOL, kindOf, mayBeAutomatic, needsAgents } from '../shared/kinds.ts';
 import type { Preview, Proposal, TaskToAdd } from '../shared/proposal.ts';
@@ -43,7 +44,7 @@ function previewHtml(preview: Preview): Html {
 
 function tasksHtml(tasks: readonly TaskToAdd[]): Html | '' {
   const lines = tasks.map(
-    ({ subject, date }) => html`<p>☐ ${subject}${date && html`<span class="muted"> · due ${nearDay(date)}</span>`}</p>`,
+    ({ subject, date }) => html`<p>☐ ${subject}${date && html`<span class="muted"> · due ${nearDay(dueDay(date, Date.now()))}</span>`}</p>`,
   );
   return tasks.length ? html`<div class="qvl-tasks"><p class="muted">Also adds ${counted(tasks.length, 'task')}:</p>${lines}</div>` : '';
 }

@@ -3,6 +3,7 @@ import { counted } from '#core/shared/counted.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { sendDraft } from '#day/briefs/shared/send-draft.ts';
 import { createActivity, placeOn, updateActivity } from '#day/calendar/shared/activity-routes.ts';
+import { dueDay } from '../shared/days.ts';
 import type { Executor } from './door.ts';
 
 const leftBy: { readonly [how: string]: string } = { edited: 'sent from the composer', eml: 'handed to your mail app' };
@@ -19,15 +20,12 @@ const sendTheDraft: Executor = async ({ draftId, alreadySent }, { how = '' }, { 
   return { ok: true, note: answer.already ? 'it had been sent already' : 'sent' };
 };
 
-const createTask: Executor = async (action, _, { db, self }) => {
-  const [subject = '', dueDate = '', entityType = '', entityId = '', source = ''] = [
-    'subject',
-    'date',
-    'entityType',
-    'entityId',
-    'source',
-  ].map((field) => firstText(action, field));
+const createTask: Executor = async (action, _, { app, db, self }) => {
+  const [subject = '', day = '', entityType = '', entityId = '', source = ''] = ['subject', 'date', 'entityType', 'entityId', 'source'].map(
+    (field) => firstText(action, field),
+  );
   if (!subject) throw new Error('the task has no subject');
+  const dueDate = dueDay(day, app.now());
   const task = { activityType: 'task', subject, status: 'open', entityType, entityId, source };
   // One that is still open is the same task, with a new day: its deadline moved, or a crash had cut the work short.
   const [open] = await db.find('activity', task);

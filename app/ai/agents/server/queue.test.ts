@@ -9,6 +9,7 @@ import { sendDraft, type DraftSent } from '#day/briefs/shared/send-draft.ts';
 import { contactMerge } from '#book/contacts/shared/merge.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { features } from '#features.server.ts';
+import { dayFrom } from '../shared/days.ts';
 import type { Proposal, Wish } from '../shared/proposal.ts';
 import { actOnProposal, approveProposals, draftFromOutside, proposalQueue, type OutsideDraft } from '../shared/queue-routes.ts';
 import { agentStatus } from '../shared/runs.ts';
@@ -144,6 +145,14 @@ test('a standing rule runs a task by itself, but nothing built from a strangerâ€
   const moved = await queue.propose({ kind: 'qvl.creator', title: 'Task', action: { ...action, date: '2030-01-09' } });
   await queue.execute(moved.id, 'auto');
   expect(app.store.getAll('activity')).toMatchObject([{ dueDate: '2030-01-09' }]);
+});
+
+test('a task whose day passed while its proposal waited is due today', async () => {
+  const task = { type: 'create_task', subject: 'Send the invite', date: dayFrom(Date.now()), ...onAnn };
+  const { id } = await queue.propose({ kind: 'qvl.creator', title: 'Task', action: task });
+  app.now = () => Date.now() + 3 * day;
+  await queue.resolve(id, 'approve');
+  expect(app.store.getAll('activity')).toMatchObject([{ subject: 'Send the invite', dueDate: dayFrom(app.now()) }]);
 });
 
 test('the chatâ€™s outward calls wait, and an approved one that is refused has failed', async () => {

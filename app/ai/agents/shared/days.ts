@@ -10,6 +10,12 @@ export function dayFrom(time: number, days = 0): string {
   return localDay(date);
 }
 
+/** When a task of a proposal is due: one whose day passed while it waited is not late from the start. */
+export function dueDay(day: string, now: number): string {
+  const today = dayFrom(now);
+  return day && day < today ? today : day;
+}
+
 const noonOf = (day: string): Date => new Date(`${day}T12:00`);
 export const isWorkday = (day: string): boolean => noonOf(day).getDay() % 6 !== 0;
 /** Negative when `to` lies before `from`. */
