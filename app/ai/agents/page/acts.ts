@@ -9,11 +9,10 @@ import { capital } from '#core/shared/capital.ts';
 import { counted, grouped } from '#core/shared/counted.ts';
 import { readDraft } from '#mail/composer/shared/routes.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
-import { kindOf } from '../shared/kinds.ts';
 import { actOnProposal, approveProposals, proposalQueue, type Verb } from '../shared/queue-routes.ts';
 import { agentStatus, qvlTrouble, runAgents } from '../shared/runs.ts';
 import { defaultSettings, readSetting, saveAgentSettings, type SettingsPatch } from '../shared/settings.ts';
-import { load, loaded, whileApproving } from './screen.ts';
+import { inBulk, load, loaded, whileApproving } from './screen.ts';
 
 const sayFailed = (msg: string, title = 'Quorvel'): void => void showToast({ kind: 'error', title, msg });
 
@@ -88,8 +87,7 @@ export async function _qvlPolicy(kind: string, value: string): Promise<void> {
 }
 
 export async function _qvlBulk(kind: string, button?: HTMLButtonElement): Promise<void> {
-  const ids = (loaded?.queue.pending ?? []).filter((one) => one.kind === kind).map(({ id }) => id);
-  const { verb } = kindOf(kind);
+  const { ids, verb } = inBulk(kind);
   if (!ids.length || !(await showConfirm(`${verb} all ${grouped(ids.length)}?`, [], verb))) return;
   const done = atWork(button, 'Working…');
   const answer = await whileApproving(kind, () => ask(approveProposals, { verb: 'bulk', ids }));

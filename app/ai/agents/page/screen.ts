@@ -36,15 +36,25 @@ export async function whileApproving<Answer>(kind: string, approve: () => Promis
   return approve().finally(() => approving.delete(kind));
 }
 
-function bulkButton(kind: string, count: number): Html {
+/** Stands in the place of a kind for what was approved and could not leave. */
+const UNSENT = 'unsent';
+
+/** Those that one press approves, and what the button calls that. */
+export function inBulk(kind: string): { ids: string[]; verb: string } {
+  const { pending = [], unsent = [] } = loaded?.queue ?? {};
+  const all = kind === UNSENT ? unsent : pending.filter((one) => one.kind === kind);
+  return { ids: all.map(({ id }) => id), verb: kind === UNSENT ? 'Send' : kindOf(kind).verb };
+}
+
+function bulkButton(kind: string, verb: string, count: number): Html {
   const isAtWork = approving.has(kind);
-  const label = isAtWork ? 'Working…' : `${kindOf(kind).verb} all ${count}`;
+  const label = isAtWork ? 'Working…' : `${verb} all ${count}`;
   return button({ label, small: true, disabled: isAtWork, press: call('_qvlBulk', kind, element) });
 }
 
 function groupsHtml(pending: readonly Proposal[], dry: boolean): Html {
   const groups = [...Map.groupBy(pending, ({ kind }) => kind)].map(([kind, all]) => {
-    const actions = all.length > 1 && !dry ? bulkButton(kind, all.length) : [];
+    const actions = all.length > 1 && !dry ? bulkButton(kind, kindOf(kind).verb, all.length) : [];
     return html`${partHead({ title: `${kindOf(kind).label} · ${all.length}`, actions })}${all.map((one) => _qvlItemHtml(one, dry))}`;
   });
   return html`${groups}`;
@@ -52,10 +62,15 @@ function groupsHtml(pending: readonly Proposal[], dry: boolean): Html {
 
 /** What was approved and could not leave: its draft still can. */
 function unsentHtml(unsent: readonly Proposal[]): Html | '' {
-  const rows = unsent.map((one) =>
-    doneHtml(one, button({ label: 'Open the draft', small: true, press: call('_inboxOpenDraft', one.action?.draftId ?? '') })),
-  );
-  return rows.length > 0 ? html`${partHead({ title: 'Approved, not sent', count: rows.length })}${rows}` : '';
+  const actsOn = ({ id, action }: Proposal): Html =>
+    html`${[
+      button({ label: 'Send again', small: true, press: call('_qvlAct', id, 'approve', {}, element) }),
+      button({ label: 'Open the draft', small: true, press: call('_inboxOpenDraft', action?.draftId ?? '') }),
+    ]}`;
+  const actions = unsent.length > 1 ? bulkButton(UNSENT, 'Send', unsent.length) : [];
+  return unsent.length > 0
+    ? html`${partHead({ title: 'Approved, not sent', count: unsent.length, actions })}${unsent.map((one) => doneHtml(one, actsOn(one)))}`
+    : '';
 }
 
 function waitingHtml({ status: { dry, last }, queue: { pending, unsent } }: Loaded): Html {

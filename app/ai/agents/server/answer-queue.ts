@@ -47,7 +47,7 @@ export const answerQueue: Answered[] = [
       const results: BulkActed['results'] = [];
       for (const one of ids) {
         // Many mails take minutes, in which the user may decline one that is to come.
-        const isSettled = (proposalOf(app, one)?.status ?? 'pending') !== 'pending';
+        const isSettled = !['pending', 'failed'].includes(proposalOf(app, one)?.status ?? 'pending');
         const acted = await act(app, one, 'approve');
         results.push(
           acted.ok

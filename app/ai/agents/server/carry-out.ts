@@ -17,6 +17,7 @@ import { isOvertaken, settleOvertaken } from './overtaken.ts';
 import { change, dropDraft, nowOf, proposalOf } from './rows.ts';
 
 const refused = (error: string): Refused => ({ ok: false, error });
+const waitsAnew: Partial<Proposal> = { status: 'pending', error: undefined, resolvedAt: undefined };
 const hows: { readonly [verb in Exclude<Verb, 'skip'>]: How } = { approve: 'approved', edit: 'edited', eml: 'eml' };
 
 /** The proposal, where it waits and nobody is at work on it. */
@@ -27,7 +28,14 @@ function waiting(app: App, id: string): Proposal | Refused {
   return proposal.claimedAt ? refused('That proposal is being carried out already.') : proposal;
 }
 
+/** What was approved and could not leave may be approved again: the mail server was away, or the network. */
+async function reviveUnsent(app: App, id: string): Promise<void> {
+  const { status, action } = proposalOf(app, id) ?? {};
+  if (status === 'failed' && isWaitingDraft(app.store.get('email_send', action?.draftId ?? ''))) await change(app, id, waitsAnew);
+}
+
 export async function resolve(app: App, id: string, verb: Verb): Promise<Acted> {
+  if (verb === 'approve') await reviveUnsent(app, id);
   const proposal = waiting(app, id);
   if ('ok' in proposal) return proposal;
   if (verb === 'skip') {
@@ -112,8 +120,7 @@ async function proposing({ store }: App, draftId: string, status: Proposal['stat
 
 /** A proposal whose draft left in another way has only its tasks left to do, also where it could not leave when it was approved. */
 export async function onDraftSent(draftId: string, app: App): Promise<void> {
-  for (const { id } of await proposing(app, draftId, 'failed'))
-    await change(app, id, { status: 'pending', error: undefined, resolvedAt: undefined });
+  for (const { id } of await proposing(app, draftId, 'failed')) await change(app, id, waitsAnew);
   for (const { id } of await proposing(app, draftId)) await execute(app, id, 'edited');
 }
 

@@ -88,6 +88,17 @@ test('a send that fails counts nothing, and one that is handed off waits for the
   expect(app.store.get('email_send', 'd2')?.status).toBe('superseded');
 });
 
+test('what could not leave is sent on the next yes, as one that was approved', async () => {
+  const id = await reply();
+  mailbox = { ok: false, error: 'No connection.' };
+  const approve = async () => app.api(approveProposals, { verb: 'bulk', ids: [id] });
+  for (const _ of [1, 2]) expect(await approve()).toEqual({ ok: true, results: [{ id, handoff: false, ...mailbox }] });
+  mailbox = { ok: true };
+  expect(await approve()).toMatchObject({ results: [{ ok: true }] });
+  expect(app.store.getAll('work_done')).toMatchObject([{ proposalId: id, how: 'approved' }]);
+  expect(await app.api(proposalQueue, {})).toMatchObject({ pending: [], unsent: [] });
+});
+
 test('a mail that could not leave brings its tasks once it has gone from the composer', async () => {
   await app.store.put('email_send', { id: 'd1', status: 'generated' });
   const tasks = [{ subject: 'Send the plans', date: '2030-01-02' }];
