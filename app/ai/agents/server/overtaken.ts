@@ -44,9 +44,10 @@ async function isDealtWith(app: App, asked: Mail): Promise<boolean | string> {
   const [{ messageId = '' }, own, book] = [asked.row, _ownMailIdentity(app.loadConfig()), new MailBook()];
   await eachInSteps(await app.use(mailIndex).mails(), ({ tbl, id, dir, bok, addr, irt, at }) => {
     if (Date.parse(at) < asked.at) return false;
-    const isTold = dir === 'in' ? irt && isOfOwnFirm(own, addr) : bok && irt && bare(irt) === bare(messageId);
-    if (id !== asked.row.id && (isTold || (addr === asked.from && (dir === 'in' || bok))))
-      for (const row of app.store.findLeanIds(tbl, [id])) book.add(mailOf(row));
+    const isAnswer = irt && (dir === 'in' ? isOfOwnFirm(own, addr) : bare(irt) === bare(messageId));
+    if (id === asked.row.id || !(isAnswer || addr === asked.from)) return true;
+    // Of what lists don't show, such as drafts, only a colleague's answer counts.
+    for (const row of app.store.findLeanIds(tbl, [id])) if (bok || row.syncedFromInstall) book.add(mailOf(row));
     return true;
   });
   return (

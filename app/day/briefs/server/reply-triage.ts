@@ -63,8 +63,10 @@ async function openAmong({ store, loadConfig }: App, mails: readonly IndexedMail
   const sent = new Map<string, IndexedMail[]>();
   /** What answers each mail, by its Message-ID: an answer may go to another address than the sender's. */
   const answers = new Map<string, IndexedMail[]>();
-  /** Whom a colleague answered in which conversation, with a copy to the user. */
+  /** Whom a colleague answered in which conversation, with a copy to the user or as their install told. */
   const helped = new Set<string>();
+  const isColleagues = ({ tbl, id }: IndexedMail): boolean =>
+    tbl === 'email_send' && store.findLiteIds(tbl, ['syncedFromInstall'], [id]).some((row) => row.syncedFromInstall);
   const within = ({ root, irt, msgid }: IndexedMail, address: string): string => `${bare(root || irt || msgid)} ${address}`;
   await eachInSteps(mails, (mail) => {
     if (mail.at < since) return false;
@@ -72,9 +74,9 @@ async function openAmong({ store, loadConfig }: App, mails: readonly IndexedMail
       const answered = bare(mail.irt);
       if (answered && !answers.get(answered)?.push(mail)) answers.set(answered, [mail]);
       for (const address of reachedBy(mail)) if (!sent.get(address)?.push(mail)) sent.set(address, [mail]);
-    } else if (mail.dir === 'in' && isOfOwnFirm(own, mail.addr)) {
-      if (mail.irt) for (const address of reachedBy(mail)) helped.add(within(mail, address));
-    } else if (mail.dir === 'in' && !mail.gone && mail.addr && !helped.has(within(mail, mail.addr)))
+    } else if (mail.dir === 'out' || isOfOwnFirm(own, mail.addr)) {
+      if (mail.irt && (mail.dir === 'in' || isColleagues(mail))) for (const address of reachedBy(mail)) helped.add(within(mail, address));
+    } else if (!mail.gone && mail.addr && !helped.has(within(mail, mail.addr)))
       received.push({ mail, later: sent.get(mail.addr)?.length ?? 0 });
     return true;
   });

@@ -138,7 +138,7 @@ test('who writes again before their answer has left is answered on that; a thank
   expect(await waiting()).toEqual(['reply:m3']);
 });
 
-test('a reply that a colleague sent, with a copy to the user, needs no second one', async () => {
+test('a reply that a colleague sent, with a copy to the user or from their own computer, needs no second one', async () => {
   const app = await startAgentApp();
   await scriptAi(app, written);
   await app.receive('m1', 5, { subject: 'Price', body: 'What would forty cost?' });
@@ -148,6 +148,12 @@ test('a reply that a colleague sent, with a copy to the user, needs no second on
   const [waiting] = await app.use(proposals).pending();
   expect(await app.use(proposals).isOvertaken(waiting!)).toBe(false);
   await app.receive('helped', 1, { ...ben, to: 'ann@harlow.example', inReplyTo: '<m1@x>' });
+  await expect.poll(() => app.use(proposals).pending()).toEqual([]);
+
+  await app.receive('m2', 4, { subject: 'Lift', body: 'What would two lifts cost?' });
+  expect(await app.runFor('reply_draft')).toHaveLength(1);
+  const told = { syncedFromInstall: 'inst_ben', status: 'sent', sentAt: hoursAgo(0), fromAddr: ben.addr, email: 'ann@harlow.example' };
+  await app.store.put('email_send', { id: 'told', ...told, to: told.email, subject: 'Re: Lift', inReplyTo: '<m2@x>' });
   await expect.poll(() => app.use(proposals).pending()).toEqual([]);
 });
 

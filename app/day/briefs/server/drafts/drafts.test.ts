@@ -421,6 +421,10 @@ test('nothing waits that a colleague answered with a copy to the user, nor what 
   await receive('passed on', ann, elin, 8);
   await receive('to ann', tom, ann, 7, { cc: elin, ...answering('answered') });
   await receive('to elin', tom, elin, 6, answering('passed on'));
+  // Both were asked, and Tom answered from his own computer.
+  await receive('both', ann, `${tom}, ${elin}`, 5.5);
+  const told = { syncedFromInstall: 'inst_tom', status: 'sent', sentAt: new Date().toISOString(), fromAddr: tom, to: ann, email: ann };
+  await app.store.put('email_send', { id: 'told', ...told, subject: 'Re: Sensors', ...answering('both') });
   await receive('ticket', ann, elin, 5, { mailClass: 'notification', body: 'We have received your request.' });
   await receive('away', ann, elin, 4, { mailClass: 'notification', subject: 'Automatic reply: Sensors' });
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'away', category: 'ooo' }, { id: 'passed on' }] });
