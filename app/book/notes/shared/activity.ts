@@ -16,6 +16,8 @@ export interface Activity extends BaseRecord {
   /** The older name of `opportunityId`. */
   oppId?: string;
   activityType?: string;
+  /** Of one that is for nobody, and was made in life mode. */
+  space?: 'life';
   subject?: string;
   notes?: string;
   /** `open`, `done` or `cancelled`; some imports write `completed` or `closed`. */

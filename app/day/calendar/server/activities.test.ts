@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { removeType, saveType } from '#book/records/shared/type-routes.ts';
 import { features } from '#features.server.ts';
+import { agenda } from '#day/start/server/door.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { activitiesFor, activityList, createActivity, settleActivity, updateActivity } from '../shared/activity-routes.ts';
 
@@ -82,6 +83,26 @@ test('the calendar has the tasks of its mode, and the meetings of both', async (
     ['post', 'quote', 'visit'],
     ['pay', 'post', 'visit'],
   ]);
+});
+
+test('a task for nobody that is made in life mode is no work', async () => {
+  const day = '2031-06-07';
+  const headers = { 'content-type': 'application/json', 'x-zv-window': 'one', 'x-zv-mode': 'life' };
+  for (const about of [{ subject: 'present' }, { subject: 'quote', companyId: 'account' }]) {
+    const activity = { ...about, dueDate: day, activityType: 'task', status: 'open' };
+    await app.request(createActivity.path, { method: 'POST', headers, body: JSON.stringify({ action: 'create', activity }) });
+  }
+  const subjects = async (query: object): Promise<unknown[]> => {
+    const answer = await app.api(activityList, query);
+    return answer.ok ? answer.activities.flatMap(({ subject, dueDate }) => (dueDate === day ? [subject] : [])) : [];
+  };
+  const inMonth = (mode: string): Promise<unknown[]> => subjects({ from: day, to: day, mode });
+  expect([await inMonth('work'), await inMonth('life'), await subjects({ open: '1', mode: 'work' })]).toEqual([
+    ['quote'],
+    ['present'],
+    ['quote'],
+  ]);
+  expect((await app.use(agenda)()).tasks.flatMap(({ subject, dueDate }) => (dueDate === day ? [subject] : []))).toEqual(['quote']);
 });
 
 test('a task made of a mail is called the same everywhere, and is its writer’s', async () => {

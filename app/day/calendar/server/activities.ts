@@ -108,17 +108,17 @@ async function activitiesBetween(app: App, from: string, to: string): Promise<Ac
   return store.findAny('activity', { id: ids });
 }
 
-/** Tasks keep to the side of the account that they are for. Meetings stand on both: their hours are taken. */
+/** Tasks keep to the side of the account that they are for, else to the one on which they were made. Meetings stand on both: their hours are taken. */
 async function onSide(app: App, activities: readonly Activity[], mode: string | undefined): Promise<readonly Activity[]> {
   if (!isSide(mode)) return activities;
   const sideOf = await app.use(wall)._wallSideMap();
   return activities.filter((activity) => {
     if (isMeeting(activity)) return true;
-    const { entityType = '', entityId = '', contactId, opportunityId, oppId, companyId } = activity;
+    const { entityType = '', entityId = '', contactId, opportunityId, oppId, companyId, space } = activity;
     const deal = app.store.get('opportunity', opportunityId || oppId || '')?.companyId;
     const account =
       companyId || (isAccount(entityType) && entityId) || (contactId && app.store.get('contact', contactId)?.companyId) || deal;
-    return showsIn(sideOf(String(account || '')), mode);
+    return account ? showsIn(sideOf(String(account)), mode) : !space || space === mode;
   });
 }
 

@@ -42,6 +42,7 @@ const fields = [
   'readerName',
   'assignee',
   'syncedFromInstall',
+  'space',
 ] as const;
 export type Task = Readonly<Lite<(typeof fields)[number]>>;
 

@@ -32,7 +32,7 @@ export interface MemoryHit {
   refId?: string;
 }
 
-type Linked = { readonly [Field in (typeof linkFields)[number]]?: unknown };
+type Linked = { readonly [Field in (typeof linkFields)[number] | 'space']?: unknown };
 
 function linkOf(record: Linked): string {
   for (const field of linkFields) if (record[field]) return String(record[field]);
@@ -199,8 +199,8 @@ export function makeWall(app: App): Wall {
     offWork,
     async errands() {
       const own = await ownLife();
-      if (!own.size) return () => false;
-      return (record) => own.has(linkOf(record)) || own.has(record.id ?? '');
+      // A task for nobody keeps to the side on which it was made.
+      return (record) => own.has(linkOf(record)) || own.has(record.id ?? '') || (record.space === 'life' && !linkOf(record));
     },
     async ofWork(type, records) {
       const [own, under] = [await ownLife(), new Set<string>()];

@@ -105,6 +105,7 @@ test.each([
 test('a receipt in another currency says its sum as it is written', () => {
   const read = (body: string) => _mailExtractReceipt({ subject: 'Your receipt', body }, 'Shop');
   expect(read('Premium Individual Total €10.99. Give a friend $5.00')).toEqual({ payee: 'Shop', amount: null, asked: '€10.99' });
+  expect(read('We hebben je betaling van € 186,40 ontvangen.')?.asked).toBe('€ 186,40');
   expect(read('Total excl. VAT €100.00 VAT €21.00 Total €121.00')?.asked).toBe('€121.00');
 });
 

@@ -75,7 +75,7 @@ const totalAbroad = new RegExp(
   rawLines`
     (?:
       ${total}|
-      (?<!\p{L})(?:gesamt(?:summe|betrag|preis)?|summe|endbetrag|totaal(?:bedrag)?|montant|i alt|samlet beløb)(?!\p{L})
+      (?<!\p{L})(?:gesamt(?:summe|betrag|preis)?|summe|endbetrag|totaal(?:bedrag)?|montant|i alt|samlet beløb|betaling van|zahlung (?:von|über)|paiement de)(?!\p{L})
     )
     [^$€£¥₹\d]{0,20}(?<sum>${moneyAbroad})
   `,

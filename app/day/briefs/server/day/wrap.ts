@@ -53,6 +53,7 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
       'readerName',
       'syncedFromInstall',
       'assignee',
+      'space',
       ...linkFields,
     ]),
     (row) => {
