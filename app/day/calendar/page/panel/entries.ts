@@ -40,6 +40,8 @@ interface State {
   /** A day of the month or week that shows. */
   cursor: Date;
   loaded: boolean;
+  /** The subscribed calendars have not answered yet. */
+  isReading: boolean;
   feeds: ShownFeed[];
   events: Entry[];
   hidden: Set<string>;
@@ -51,6 +53,7 @@ export const _actState: State = {
   view: 'month',
   cursor: new Date(),
   loaded: false,
+  isReading: false,
   feeds: [],
   events: [],
   hidden: new Set(),

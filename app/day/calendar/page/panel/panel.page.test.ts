@@ -64,6 +64,18 @@ test('a month shows runs of days, three chips a day, and what the filters leave'
   expect(texts('#actPeriodLabel')).toEqual(['December 28 – January 3, 2026']);
 });
 
+test('while a slow calendar is read the others stay, and the page says so', async () => {
+  const read = Promise.withResolvers<unknown>();
+  const all = answers['GET /api/calendar/feeds'];
+  answers['GET /api/calendar/feeds'] = () => read.promise;
+  const loading = on.loadActivitiesPanel();
+  await vi.waitFor(() => expect(control('#actLegend').textContent).toContain('Reading your calendars…'));
+  expect(chips(24)).toEqual(['Holiday', 'Wrap']);
+  read.resolve(all);
+  await loading;
+  expect(control('#actLegend').textContent).not.toContain('Reading');
+});
+
 test('a meeting that several calendars hold stands once, and what ends on a later day says when', async () => {
   const call = { title: 'Forecast', start: iso(16, '10:00'), end: iso(16, '10:30'), allDay: false, uid: 'forecast' };
   const night = { title: 'Night move', start: iso(16, '22:00'), end: iso(17, '06:00'), allDay: false, feedId: 'f1' };

@@ -9,7 +9,7 @@ import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
 import { activityList } from '../../shared/activity-routes.ts';
 import { importCalendar } from '../../shared/events.ts';
-import { calendarFeeds } from '../../shared/feeds.ts';
+import { calendarFeeds, type ShownEvent } from '../../shared/feeds.ts';
 import { _actDateKeyLocal, daysAfter, daysAround, noonOf } from './days.ts';
 import { _actBuildEvents, _actState, type View } from './entries.ts';
 import { redrawDay } from './entry-windows.ts';
@@ -121,6 +121,9 @@ function draw(): void {
   if (document.activeElement === document.body) focusAgain(document);
 }
 
+/** What the subscribed calendars last gave, and for which days. */
+let lastGiven: { from: string; to: string; events: readonly ShownEvent[] } = { from: '', to: '', events: [] };
+
 /** A slow calendar holds the user's own activities back for no longer than this. */
 const patienceMs = 100;
 
@@ -132,16 +135,20 @@ export async function loadActivitiesPanel(force = false): Promise<void> {
   const others = ask(calendarFeeds, { ...days, ...(force && { refresh: '1' }) });
   const own = await ask(activityList, { ...days, mode: on._zvUiMode() });
   const activities = own.ok ? own.activities : [];
-  const take = (events: Parameters<typeof _actBuildEvents>[1]): void => {
+  const take = (events: readonly ShownEvent[], isReading = false): void => {
     if (asked !== days) return;
-    Object.assign(_actState, { events: _actBuildEvents(activities, events), loaded: true, failure: own.ok ? '' : own.error });
+    const failure = own.ok ? '' : own.error;
+    Object.assign(_actState, { events: _actBuildEvents(activities, events), loaded: true, isReading, failure });
     draw();
   };
-  const meanwhile = setTimeout(take, patienceMs, []);
+  const isSame = lastGiven.from === days.from && lastGiven.to === days.to;
+  const meanwhile = setTimeout(take, patienceMs, isSame ? lastGiven.events : [], true);
   const calendars = await others;
   clearTimeout(meanwhile);
-  if (asked === days) _actState.feeds = calendars.ok ? calendars.feeds : [];
-  take(calendars.ok ? calendars.events : []);
+  const { feeds, events } = calendars.ok ? calendars : { feeds: [], events: [] };
+  if (asked === days) _actState.feeds = feeds;
+  lastGiven = { ...days, events };
+  take(events);
 }
 
 /** Draws at once what is known; days that were not read yet follow. */

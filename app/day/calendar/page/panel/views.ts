@@ -156,9 +156,10 @@ function legendItem({ id, name, color, error }: ShownFeed): Html {
 }
 
 export function _actRenderLegend(): void {
-  const items = [ownSource, ..._actState.feeds].map(legendItem);
+  const { feeds, isReading } = _actState;
+  const items = [ownSource, ...feeds].map(legendItem);
   rewriteInto(
     'actLegend',
-    html`${items}<span class="grow"></span><span class="num muted">${counted(_actVisible().length, 'event')}</span>`,
+    html`${items}${isReading && html`<span class="muted" role="status">Reading your calendars…</span>`}<span class="grow"></span><span class="num muted">${counted(_actVisible().length, 'event')}</span>`,
   );
 }

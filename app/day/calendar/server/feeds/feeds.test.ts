@@ -42,6 +42,9 @@ END:VCALENDAR`;
 test('a calendar is added, shown, counted as busy, marked when it fails, and removed', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
+  const { now } = app;
+  let later = 0;
+  app.now = () => now() + later;
   const fetched = vi.spyOn(app, 'fetch').mockImplementation(async () => new Response('<html>'));
   const add = (url: string): Promise<unknown> => app.api(changeFeeds, { action: 'add', feed: { name: 'Work', url } });
   expect(await add('file:///etc/passwd')).toMatchObject({ ok: false });
@@ -79,6 +82,12 @@ test('a calendar is added, shown, counted as busy, marked when it fails, and rem
   await app.saveConfig({ calIcsOutlook: 'https://cal.example/published.ics' });
   // Whoever has the address reads the calendar.
   expect(`${readFileSync(app.config.path, 'utf8')} ${JSON.stringify(app.config.forPage())}`).not.toContain('published.ics');
+  fetched.mockClear().mockImplementation(async () => new Response('', { status: 503 }));
+  // Nobody waits again at once for a calendar that did not answer.
+  for (const from of ['2025-06-01', '2025-06-02'])
+    expect(await app.api(busyTimes, { from, to: '2025-06-07' })).toMatchObject({ errors: ['Outlook: HTTP 503'] });
+  expect(fetched).toHaveBeenCalledOnce();
+  later = 60_000;
   fetched.mockImplementation(async () => new Response(weekly));
   expect(await app.api(calendarFeeds, {})).toMatchObject({ feeds: [{ name: 'Outlook' }], events: [{ calName: 'Outlook' }] });
   await app.api(changeFeeds, { action: 'remove', id: 'calIcsOutlook' });

@@ -7,6 +7,8 @@ import { type Block, blocksOf, type Line, lineOf, textIn, textOfBytes, valueIn }
 import { _icsToIso } from './dates.ts';
 
 const freshMs = 300_000;
+/** For so long nobody waits again for a calendar that did not answer. */
+const failedMs = 60_000;
 const patienceMs = 9000;
 const mostBytes = 50_000_000;
 
@@ -53,13 +55,21 @@ interface Read {
 
 export function makeFeedReader(app: Pick<App, 'fetch' | 'now'>): FeedReader {
   const kept = new Map<string, Read>();
+  const failures = new Map<string, { at: number; error: unknown }>();
   async function read({ id, url }: { id: string; url: string }, force = false): Promise<Read> {
-    const [at, earlier] = [app.now(), kept.get(id)];
+    const [at, earlier, failure] = [app.now(), kept.get(id), failures.get(url)];
     if (!force && earlier?.url === url && at - earlier.at < freshMs) return earlier;
-    const text = await download(app, url);
-    const fresh = { at, url, text, events: await _icsParse(text) };
-    kept.set(id, fresh);
-    return fresh;
+    if (!force && failure && at - failure.at < failedMs) throw failure.error;
+    failures.delete(url);
+    try {
+      const text = await download(app, url);
+      const fresh = { at, url, text, events: await _icsParse(text) };
+      kept.set(id, fresh);
+      return fresh;
+    } catch (error) {
+      failures.set(url, { at: app.now(), error });
+      throw error;
+    }
   }
   return {
     _calFetchFeed: async (feed, force) => (await read(feed, force)).events,
