@@ -15,9 +15,10 @@ function feedRow({ id, name, color, error }: ShownFeed): Html {
   const state = isGoogle ? 'Connected in Settings' : 'Synced';
   return row({
     title: name,
-    detail: error ? html`<span class="cut late">${error}</span>` : state,
+    detail: error ? html`<span class="late">${error}</span>` : state,
     mark: swatch(color),
     actions: html`${!isGoogle && remove}`,
+    more: { class: 'li cal-feed' },
   });
 }
 
