@@ -1,12 +1,12 @@
 import type { App } from '#core/server/app.ts';
-import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { keptFromOutside } from '#ai/mcp/server/door.ts';
 import { type Account, accountIdOf, accountWith, companies } from '#book/companies/server/door.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { pluralLabel } from '#book/records/shared/type-label.ts';
+import { pluralLabel, singularInSentence } from '#book/records/shared/type-label.ts';
 import { aText, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type ToolCall } from '../door.ts';
 
@@ -22,14 +22,22 @@ export function textsOf(value: unknown): string[] {
 
 /** The types that tools read and write. Rules, queued mail and approvals are not among them: those have tools that wait for a yes. */
 export function bookTypes(app: App): TableName[] {
-  return [...new Set([...app.use(customTypes).withGrid(), 'partner', 'note', 'activity'])].filter(isTableName);
+  const types = app.use(customTypes);
+  // The Events page shows marketing_event, unless the install has a type of its own for them.
+  const hasOwnEvents = types.all().has('event') || app.store.count(tableName('event')) > 0;
+  const known = types.withGrid().filter((type: string) => type !== 'event' || hasOwnEvents);
+  return [...new Set([...known, 'partner', 'note', 'activity'])].filter(isTableName);
 }
+
+/** What people call one record of a type, within a sentence. */
+export const kindInWords = ({ use }: App, type: TableName): string => singularInSentence(type, use(customTypes).all().get(type));
 
 const otherWords: { readonly [type: string]: readonly string[] } = {
   company: ['account', 'accounts'],
   contact: ['person', 'people'],
   opportunity: ['deal', 'deals'],
   activity: ['task', 'tasks', 'meeting', 'meetings'],
+  marketing_event: ['event'],
 };
 
 /** The type that a model named, by its key or by what people call it. */

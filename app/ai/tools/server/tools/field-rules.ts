@@ -55,7 +55,11 @@ export function storedKeys(app: App, type: string): (name: string) => string {
   // Of a type such as contracts, only its records tell the fields.
   const carried = listed.length || !isTableName(type) ? [] : app.use(columns).getEntityAvailableFields(type).toReversed();
   const known = new Map([...carried, ...listed, ...kept].map((field) => [inOneWord(field), field]));
-  const usual = (name: string): string => normalizeFieldName(name, type === 'partner' ? 'company' : type);
+  function usual(name: string): string {
+    const field = normalizeFieldName(name, type === 'partner' ? 'company' : type);
+    // What imports call the street, a company keeps as its address: under the other name nobody could tell what stood there before.
+    return field === 'companyStreet' && type === 'company' ? 'companyAddress' : field;
+  }
   const found = (name: string): string | undefined =>
     byName.get(name.trim().toLowerCase()) ??
     saidField(type, name) ??

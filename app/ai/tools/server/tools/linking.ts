@@ -5,7 +5,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { deleteRecord, linkRecords } from '#book/records/shared/record-routes.ts';
 import { aText, inputOf, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool } from '../door.ts';
-import { aRecord, recordWith, typeIn, type Target } from './arguments.ts';
+import { aRecord, kindInWords, recordWith, typeIn, type Target } from './arguments.ts';
 import { audit, touched } from './audit.ts';
 
 async function bothIn(app: App, input: ToolInput): Promise<[from: Target, to: Target]> {
@@ -42,12 +42,12 @@ export const removeRecord: AiTool = {
   input_schema: inputOf(aRecord, 'entity_type', 'entity_id'),
   async foresee(input, { app }) {
     const { type, label } = await named(app, input);
-    return `deletes the ${type} ${label}`;
+    return `deletes the ${kindInWords(app, type)} ${label}`;
   },
   async run(input, { app }) {
     const target = await named(app, input);
     await askSelf(app, deleteRecord, { entityType: target.type, entityId: target.record.id });
     audit(app, 'delete', target);
-    return `✓ Deleted the ${target.type} ${target.label}.`;
+    return `✓ Deleted the ${kindInWords(app, target.type)} ${target.label}.`;
   },
 };

@@ -210,6 +210,16 @@ test('a person is made no customer, for nobody would see it', async () => {
   expect(app.store.get('contact', 'ann')).not.toHaveProperty('isCustomer');
 });
 
+test('an event that the AI adds is one of the Events page, and a new street tells the one before', async () => {
+  const added = await app.call('create_record', { entityType: 'event', fields: { name: 'Open house', date: '2027-03-04' } });
+  expect(added).toMatchObject({
+    result: expect.stringContaining('Staged the event Open house'),
+    actions: [{ entityType: 'marketing_event' }],
+  });
+  await app.store.patch('company', 'har', { companyAddress: '1 Elm St' });
+  expect(await update('company', 'har', { address: '9 Bay Rd' })).toBe('✓ Updated Harlow & Sons: companyAddress: 1 Elm St → 9 Bay Rd');
+});
+
 test('nobody is said to be on a list by a field of it', async () => {
   await app.store.put('list', { id: 'fair', name: 'Fair' });
   expect(await update('list', 'fair', { members: ['ann'], description: 'Oslo' })).toMatch(

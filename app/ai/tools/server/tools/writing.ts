@@ -28,7 +28,7 @@ import { customers } from '#mail/filing/server/door.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
 import { aFlag, anObject, aText, inputOf, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
-import { accountFor, accountMeant, aRecord, idIn, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
+import { accountFor, accountMeant, aRecord, idIn, recordIn, kindInWords, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
 import { movedTo } from './activity-times.ts';
 import { _aiUpdateOpportunity, changeOf, readDealFields } from './deal-update.ts';
 import { registeredFields, saysNothing, storedKeys, valueMeant } from './field-rules.ts';
@@ -116,7 +116,7 @@ const createRecord: AiTool = {
     if (['note', 'activity'].includes(type)) throw new ToolRefusal('Use add_note for a note, and create_task for a task.');
     const fields = app.store.shape(type, await readNew(app, type, fieldsIn(input)));
     const label = displayName(type, fields);
-    if (!label) throw new ToolRefusal(`Nothing was staged: give the ${type} a name.`);
+    if (!label) throw new ToolRefusal(`Nothing was staged: give the ${kindInWords(app, type)} a name.`);
     const repeats = await app.use(duplicates)._findDuplicates(type, fields);
     const id = newId(`${type.slice(0, 1).toUpperCase()}${type.slice(1, 4)}-`, 8);
     // The review card belongs to the chat. An outside assistant asks in its own window, before it calls.
@@ -143,7 +143,7 @@ const createRecord: AiTool = {
     audit(app, 'create', { type, record, label }, { staged });
     if (staged) actions.push({ type: 'pending_create', entityType: type, entityId: id, label, record, duplicates: repeats });
     const place = phrase(' at ', type !== 'company' && record['company']);
-    return `✓ ${staged ? 'Staged' : 'Added'} the ${type} ${label}${place}${staged ? ' for review' : ''} (id: ${id}).${phrase(' It may repeat: ', known, '.')}`;
+    return `✓ ${staged ? 'Staged' : 'Added'} the ${kindInWords(app, type)} ${label}${place}${staged ? ' for review' : ''} (id: ${id}).${phrase(' It may repeat: ', known, '.')}`;
   },
 };
 
