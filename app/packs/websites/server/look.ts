@@ -119,6 +119,7 @@ form{max-width:640px}
 .halves>:only-child{grid-column:1/-1}
 label>span{display:block;font-weight:500;margin-bottom:5px}
 input,select,textarea{width:100%;font:inherit;color:inherit;background:#fff;border:1px solid #9ca3af;border-radius:9px;padding:11px 12px}
+select{height:calc(1.6em + 24px)}
 [aria-invalid=true]{border-color:#b91c1c}
 .status{margin:14px 0 0;font-weight:500}
 .builder-note{background:#fff7d6;color:#5c4400;border-radius:9px;padding:10px 14px;font-size:.95rem}
