@@ -105,6 +105,21 @@ test('who adds a line to the agenda writes it next, and the page shows it; a vid
   expect([isOn('Video'), rowOf('Video').querySelector<HTMLInputElement>('input[type=url]')!.value]).toEqual([true, 'https']);
 });
 
+test.each([
+  ['Member, Guest ($1,200), Student', ['Member', 'Guest ($1,200)', 'Student']],
+  ['100,200,300', ['100', '200', '300']],
+])('the choices %j are %j', async (typed, choices) => {
+  builder.openBuilder('marketing_event', event);
+  on._epdFieldAdd();
+  const at = document.querySelectorAll('[id^=epdQ_]').length - 1;
+  on._epdField(at, 'label', 'Ticket');
+  on._epdField(at, 'type', 'select');
+  on._epdField(at, 'options', typed);
+  const offered = (): (string | null)[] =>
+    [...(find<HTMLIFrameElement>('#epdPrev').contentDocument?.querySelectorAll('option') ?? [])].map(({ textContent }) => textContent);
+  await expect.poll(() => offered().slice(1)).toEqual(choices);
+});
+
 test('what is designed shows at once, and is saved with the questions in order; a failed save loses nothing', async () => {
   builder.openBuilder('marketing_event', event);
   await expect.poll(shown).toContain('A night out');

@@ -140,8 +140,11 @@ function draw(): void {
   paintPreview();
 }
 
-const listOf = (options: DraftField['options'] = []): string[] =>
-  (Array.isArray(options) ? options : options.split(/[,\n]/)).map((one) => one.trim()).filter(Boolean);
+/** Choices stand between commas or on lines of their own. Where a blank follows the commas, that of `$1,200` is none of them. */
+function listOf(options: DraftField['options'] = []): string[] {
+  const between = /,\s/.test(String(options)) ? /,(?!\d{3}(?!\d))|\n/ : /[,\n]/;
+  return (Array.isArray(options) ? options : options.split(between)).map((one) => one.trim()).filter(Boolean);
+}
 
 /** The questions as they are stored; one without words is none. */
 function cleanFields(fields: readonly DraftField[] = D.form.fields): FormField[] {
