@@ -75,7 +75,7 @@ function offerToCancel({ eventToken }: GuestPage, id: string, key: string): void
   const card = document.getElementById('card')!;
   card.innerHTML = html`<form id="cancel">
     <h2>Cancel your registration?</h2>
-    <p>Your seat goes to somebody else, and you get no more reminders.</p>
+    <p>Your place goes to somebody else, and you get no more reminders.</p>
     <p class="fault" role="alert"></p>
     <button>Cancel my registration</button>
   </form>`.text;
