@@ -19,7 +19,7 @@ const moveWords: { [Key in MoveKey]: [title: (n: number) => string, why: string]
   closing: [(n) => `${accounts(n)} with a deal about to close`, 'No meeting is booked there.'],
   trips: [(n) => `${accounts(n)} in cities that you visit soon`, 'See the others on the same trip.'],
   fit: [(n) => `${accounts(n)} that ${n === 1 ? 'fits' : 'fit'} well, and nobody to write to`, 'Find a contact there.'],
-  won: [(n) => `${counted(n, 'customer')} without an open deal`, 'Ask what comes next.'],
+  won: [(n) => `${accounts(n)} that bought, and no open deal`, 'Ask what comes next.'],
   unscored: [(n) => `${accounts(n)} without a fit score`, 'The map can’t tell which of them matter.'],
 };
 
