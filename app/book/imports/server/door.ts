@@ -40,6 +40,8 @@ export interface GivenRows {
   rows: readonly Row[];
   /** What becomes of a record on file: it takes what the row says, or only what it lacks, or nothing. */
   onFile?: 'update' | 'fill' | 'keep';
+  /** Where new records come from whose rows don't say. */
+  source?: string;
 }
 export interface Taken {
   summary: ImportSummary;

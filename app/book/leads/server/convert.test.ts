@@ -35,6 +35,7 @@ test('a contact keeps what was known of the lead, also that they want no mail', 
     status: 'opt-out',
     convertedAt: expect.any(String),
   });
+  expect(app.store.getAll('company')).toMatchObject([{ companyName: 'Marsvik Seafood', source: 'Website' }]);
   expect(app.store.get('document', docId)).toMatchObject({ entityType: 'contact', entityId: contactId });
   expect(app.store.get('contact_photo', contactId)?.photo).toBe(more.photo);
   expect(app.store.get('contact', contactId)?.mobile).toContain('555');

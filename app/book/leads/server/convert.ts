@@ -156,7 +156,7 @@ export async function _leadCarryOver(app: App, lead: Lead, contactId: string): P
 
 async function companyOf(
   app: App,
-  { companyId = '', company: written = '', email = '' }: Lead,
+  { companyId = '', company: written = '', email = '', source }: Lead,
   owner: string,
 ): Promise<{ id: string; isNew: boolean; partnerId?: string }> {
   if (companyId && app.store.get('company', companyId)) return { id: companyId, isNew: false };
@@ -177,6 +177,7 @@ async function companyOf(
     name: company,
     ...(isTheirs && { companyUrl: dom }),
     ...(owner && { accountOwner: owner }),
+    ...(source && { source }),
   };
   return { id: (await app.store.put('company', made)).id, isNew: true };
 }

@@ -78,8 +78,8 @@ async function savePeople(
     };
   });
   const filled = rows.map((row) => Object.fromEntries(Object.entries(row).filter(([, value]) => value)));
-  const { ids, items, summary } = await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows: filled, onFile: 'fill' });
-  for (const { outcome, id } of items) if (outcome === 'created' && id) await app.store.patch('contact', id, { source: fromCapture });
+  const given = { type: 'contact', matchKey: 'email', rows: filled, onFile: 'fill', source: fromCapture } as const;
+  const { ids, summary } = await app.use(recordImports).take(given);
   return { ids, made: summary.created };
 }
 

@@ -187,7 +187,7 @@ const fired: Fields = { _autoCFired: ['*'] };
 
 async function write(
   app: App,
-  { matchKey, onFile = 'update', ...given }: GivenRows,
+  { matchKey, onFile = 'update', source, ...given }: GivenRows,
   { id, match, fields: row }: Gathered,
 ): Promise<ImportItem> {
   const { store } = app;
@@ -200,7 +200,7 @@ async function write(
     if (stored && stillComesBack(stored, said)) delete said['status'];
   }
   if (type === 'opportunity' && stored && isListedClose(store, stored, said)) delete said['closeDate'];
-  const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...fields, ...fired, id };
+  const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...(source && { source }), ...fields, ...fired, id };
   if (said['tags']) record['tags'] = uniqueTags([...tagsIn((stored as Fields | null | undefined)?.['tags']), ...tagsIn(said['tags'])]);
   // Whom the user's own list or CRM has, nobody needs to review any more.
   delete record['_pendingConfirm'];

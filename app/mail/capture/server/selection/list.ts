@@ -71,8 +71,9 @@ async function importList(app: App, { text, source, onlyKnown, createCompanies }
     if (!company && onlyKnown) leftOut += 1;
     else people.push({ ...personOf(row), ...(company && { companyId: company.id, company: displayName('company', company) }) });
   }
+  const label = source.trim() || 'Pasted list';
   const taken = people.length
-    ? await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows: people, onFile: 'fill' })
+    ? await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows: people, onFile: 'fill', source: label })
     : undefined;
   // The history keeps the first ones.
   const items = [
@@ -80,7 +81,7 @@ async function importList(app: App, { text, source, onlyKnown, createCompanies }
     ...(table.people ? [] : itemsOf(app, counts.matchedIds, 'duplicate')),
     ...(taken?.items ?? []),
   ].toSorted((a, b) => Number(b.outcome === 'failed') - Number(a.outcome === 'failed'));
-  const about = { source: source.trim(), label: source.trim() || 'Pasted list', entityType: table.people ? 'contact' : 'company' };
+  const about = { source: source.trim(), label, entityType: table.people ? 'contact' : 'company' };
   await app.use(importLog)._recordImportLog({ kind: 'upload', ...about, summary: summaryOf(items), items });
   const { created = 0, failed = 0 } = taken?.summary ?? {};
   return {

@@ -184,12 +184,13 @@ test('a pasted list of people keeps what its columns say, in other languages too
 1\tGroß\tUwe\tuwe@krull.example\t+49 30 123456\t+49 171 22334\tKrüll AG\tKiel\t\trot
 2\tOrr\tIda\tida@krull.example\t+49 30 123457\t\tKrüll AG\tKiel\tyes\tblau`;
   expect(granted(await app.api(routes.suggestCapture, { text })).list).toEqual({ rows: 2, people: true, unread: ['Farbe'] });
-  const sent = { text, source: '', onlyKnown: false, createCompanies: true };
+  const sent = { text, source: 'Ice fair', onlyKnown: false, createCompanies: true };
   const made = granted(await app.api(routes.importCapturedList, sent));
   expect(made).toMatchObject({ people: 1, known: 1, failed: 0, companyIds: [expect.any(String)] });
   const [companyId] = made.companyIds;
   expect(app.store.get('company', companyId!)).toMatchObject({ companyName: 'Krüll AG', companyCity: 'Kiel' });
   const [uwe] = await app.store.find('contact', { email: 'uwe@krull.example' });
+  expect([uwe?.source, app.store.get('contact', 'ida')?.source]).toEqual(['Ice fair', undefined]);
   expect(uwe).toMatchObject({ firstName: 'Uwe', lastName: 'Groß', phone: '+49 30 123456', mobile: '+49 171 22334', companyId });
   expect(app.store.get('contact', 'ida')).toMatchObject({ phone: '(503) 555-0100', unsubscribed: true });
 });
