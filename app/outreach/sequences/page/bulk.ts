@@ -52,17 +52,18 @@ export function _bulkEnrollPicked(): void {
   void tellOfEmpty(typed('bulkEnrollSeq'));
 }
 
-/** A hole in a sentence, or a text that reaches nobody, should be known before it is due. */
+/** A hole in a sentence, a text that reaches nobody, or a mail that somebody had should be known before it is due. */
 async function tellOfEmpty(sequenceId: string): Promise<void> {
   say('bulkEnrollEmpty', '');
   const answer = sequenceId && (await ask(emptyTokens, { sequenceId, contactIds: selected() }));
   if (!answer || !answer.ok || typed('bulkEnrollSeq') !== sequenceId) return;
-  const { tokens, untexted, people: all } = answer;
+  const { tokens, untexted, again, people: all } = answer;
   const whom = (people: number): string => (people === all ? 'all of them' : counted(people, 'person', 'people'));
   const holes = tokens.map(({ token, people }) => `${token} for ${whom(people)}`).join(', ');
   const found = [
     holes && `Nothing on file stands for ${holes}: these emails leave it out.`,
     untexted > 0 && `The text messages pass over ${whom(untexted)}: they need a phone number, and to have agreed to texts.`,
+    again > 0 && `This sequence has written to ${whom(again)} before: they get the same emails again.`,
   ];
   say('bulkEnrollEmpty', found.filter(Boolean).join(' '), 'soon');
 }

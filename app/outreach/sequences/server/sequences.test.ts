@@ -40,9 +40,18 @@ test('what a sequence’s mails would leave out is known before anybody is enrol
   await app.store.put('contact', { id: 'ben', email: 'ben@x.io' });
   const ask = () => app.api(emptyTokens, { sequenceId, contactIds: ['ann', 'ben'] });
   const renewal = { token: '{{Renewal Date}}', people: 2 };
-  expect(await ask()).toEqual({ ok: true, people: 2, tokens: [renewal, { token: '{{Company}}', people: 1 }], untexted: 0 });
+  expect(await ask()).toEqual({ ok: true, people: 2, tokens: [renewal, { token: '{{Company}}', people: 1 }], untexted: 0, again: 0 });
   await app.store.patch('company', 'oak', { renewalDate: '2027-03-01' } as object);
   expect(await ask()).toMatchObject({ tokens: [{ ...renewal, people: 1 }, {}] });
+});
+
+test('whom a sequence has written to before is known before they are enrolled again', async () => {
+  const sequenceId = await startSequence(app, ['ann', 'ben']);
+  const ask = () => app.api(emptyTokens, { sequenceId, contactIds: ['ann', 'ben'] });
+  expect(await ask()).toMatchObject({ again: 0 });
+  const [first] = await app.store.find('scheduled_email', { contactId: 'ann', stepNum: 1 });
+  await app.store.patch('scheduled_email', first!.id, { status: 'sent' });
+  expect(await ask()).toMatchObject({ people: 2, again: 1 });
 });
 
 test('whom a sequence’s texts would pass over is known before anybody is enrolled', async () => {

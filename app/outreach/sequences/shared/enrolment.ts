@@ -8,11 +8,11 @@ export const enrollContacts: Route<
 
 /**
  * What the sequence's mails would leave out, as nothing on file stands for it: each token, and at how many of these people.
- * `untexted` counts those whom its text messages pass over.
+ * `untexted` counts those whom its text messages pass over, `again` those who had emails of it before.
  */
 export const emptyTokens: Route<
   { sequenceId: string; contactIds: string[] },
-  { ok: true; people: number; tokens: { token: string; people: number }[]; untexted: number }
+  { ok: true; people: number; tokens: { token: string; people: number }[]; untexted: number; again: number }
 > = route('POST', '/api/sequence/empty-tokens');
 
 /** The same for one person, by their address; `contactId` tells which of those who share it. */
