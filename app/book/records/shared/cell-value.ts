@@ -68,9 +68,9 @@ function nameOf(value: unknown): string {
   return String(name || email || '');
 }
 
-/** Where a record came from, which the app notes as a key such as "list-import" where nobody said it. */
+/** Where a record came from, which the app notes as a key such as "list-import" or "email" where nobody said it. */
 export function sourceWords(source: string): string {
-  return /^[a-z]+(?:[-_][a-z]+)+$/.test(source) ? capital(source.replace(/_auto$/, '').replace(/[-_]/g, ' ')) : source;
+  return /^[a-z]+(?:[-_][a-z]+)*$/.test(source) ? capital(source.replace(/_auto$/, '').replace(/[-_]/g, ' ')) : source;
 }
 
 /** Where the post of a home's owner goes; the field holds whether they live elsewhere. */

@@ -106,6 +106,11 @@ test('a last name alone is no first name, too', () => {
   expect([{ firstName: 'Ana', lastName: 'Bo' }, { lastName: 'Bo' }, { email: 'x@y.z' }].map(shown)).toEqual(['AAna', 'B∅', 'Xx@y.z']);
 });
 
+test('where a record came from is told in words, as the user wrote it where they did', () => {
+  const told = (source: string): string => drawn(cellWriter('source', 'text')(row({ source }))).text;
+  expect(['email', 'list-import', 'iPad fair', 'x.com'].map(told)).toEqual(['Email', 'List import', 'iPad fair', 'x.com']);
+});
+
 test('a contact shows where it stands in outreach, and its sequence only while it is in one', async () => {
   serve({
     '/api/sequences': { ok: true, sequences: [{ id: 'seq-1', name: 'Spring' }] },
