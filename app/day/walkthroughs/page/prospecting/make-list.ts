@@ -110,6 +110,7 @@ const flow = _zvsWizFlow<State>({
           `A list “${o.name.trim()}” is made.`,
           `${counted(o.kind, o.prev?.count ?? 0)} put on it.`,
           sequence && `${kit.num(o.prev?.withEmail ?? 0)} with an email put into “${sequence}”, which writes to them.`,
+          sequence && 'Whoever opted out or is in a sequence already is left out of it.',
           !sequence && 'Nobody is written to.',
         ]);
       },
