@@ -755,18 +755,16 @@ test('a rule that drafts on a reply answers what they wrote, and drafts nothing 
     await settled();
     return (await waiting())[0] ?? '';
   }
-  const approve = async (id: string): Promise<unknown> => app.api(settleApproval, { op: 'pending', id });
   const first = await arrive('m1');
   const shown = await app.api(automations, {});
   expect(shown.ok && shown.pending[0]?.view?.sub).toBe('Approving will: draft a follow-up');
-  await approve(first);
+  await app.api(settleApproval, { op: 'pending', id: first });
   expect(app.store.getAll('email_send').at(-1)).toMatchObject({ subject: 'Re: Two probes broke', inReplyToEmailId: 'm1' });
   expect(model.asked.at(-1)?.prompt).toContain('What about m1?');
 
-  const second = await arrive('m2');
+  expect(await arrive('m2')).toBeTruthy();
   await app.store.patch('email', 'm2', { replied: true });
-  await approve(second);
-  expect([runs().at(-1), app.store.count('email_send')]).toEqual(['approved: no draft: their email is answered', 2]);
+  expect(await app.api(automations, {})).toMatchObject({ pending: [] });
 });
 
 test('a new company that was rated before its rule came to it keeps that rating', async () => {

@@ -4,9 +4,11 @@ import type { Approval } from '#ai/agents/shared/proposal.ts';
 import { isLost, isWon, OPP_STAGES, stageName } from '#book/deals/shared/stages.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { wasSettled } from '#mail/mailbox/shared/message.ts';
 import { displayText } from '../shared/conditions.ts';
 import { refsOf } from '../shared/pending-stale.ts';
-import type { Trigger } from '../shared/rule.ts';
+import { actionsOf, type Trigger } from '../shared/rule.ts';
 import { engagementTriggers, recordTypeOf } from '../shared/triggers.ts';
 import { hasLateTask, isLetGo, quietDaysOf, silenceOf, touchBook } from './clock.ts';
 import type { Subject } from './door.ts';
@@ -55,6 +57,9 @@ export function stillSo(app: App): StillSo {
     const [refs, rule] = [refsOf({ ...row, status: 'pending' }), ruleById(app, row.ruleId ?? '')];
     const rec = refs?.kind === 'record' && isTableName(refs.type) ? app.store.get(refs.type, refs.id) : null;
     if (refs?.kind !== 'record' || !rec || !rule?.trigger) return true;
+    // Whoever was answered since needs no drafted answer.
+    const reply = app.store.get('email', firstText(row.details ?? {}, 'replyId'));
+    if (reply && wasSettled(reply) && actionsOf(rule).every(({ type }) => type === 'draft')) return false;
     const subject = { type: refs.type, rec };
     // What a rule asked before it was turned into another one stands as it was asked.
     const { type } = rule.trigger;
