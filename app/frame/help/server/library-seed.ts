@@ -1,7 +1,7 @@
 import type { KbEntry } from '../shared/support.ts';
 
 /** Raise it with every change below. */
-export const seedVersion = 2;
+export const seedVersion = 3;
 
 export const seed: readonly Pick<KbEntry, 'kind' | 'title' | 'body' | 'tags'>[] = [
   {
@@ -55,7 +55,7 @@ export const seed: readonly Pick<KbEntry, 'kind' | 'title' | 'body' | 'tags'>[] 
   {
     kind: 'wiki',
     title: 'Your first day',
-    body: '1. Import your companies and people.\n2. Connect your mailbox in Settings.\n3. Set up an AI.\n4. Pin what you watch to the dashboard.',
+    body: '1. Connect your mailbox in Settings.\n2. Import your companies and people, or make them from your mail: press "file me" in the inbox.\n3. Set up an AI.\n4. Pin what you watch to the dashboard.',
     tags: 'start setup onboarding',
   },
 ];

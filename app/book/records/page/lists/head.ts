@@ -30,11 +30,11 @@ export const pullNow = (): Html =>
     more: { title: 'Brings in what the forms of your website sent' },
   });
 
-/** The first row of a list that has none yet: what comes first, and the way there. The team's part offers what colleagues have. */
+/** The first row of a list that has none yet: what comes first, and the way there. The inbox offers whoever writes, and the team's part what colleagues have. */
 export function firstStep(type: string): Html {
   return html`<span><b class="strong">No ${wordFor(type, 2)} yet.</b> Start with the list you already keep.</span>
     ${button({ label: 'Import a spreadsheet', kind: 'primary', press: call('_etImportInto', type) })}
-    <span class="muted">or drop the file on this sheet</span>${type === 'lead' && pullNow()}<team-records${attributes({ type })}></team-records>`;
+    <span class="muted">or drop the file on this sheet</span>${type === 'lead' && pullNow()}<mail-records${attributes({ type })}></mail-records><team-records${attributes({ type })}></team-records>`;
 }
 
 /** Work and the user's own life have a list each, and all records stand on the one that isn't shown. */

@@ -238,3 +238,17 @@ export function _zvToFileMore(): void {
   shown += step;
   drawToFile();
 }
+
+/** In a list that is empty: the way to those whose mail is here already. */
+customElements.define(
+  'mail-records',
+  class extends HTMLElement {
+    async connectedCallback(): Promise<void> {
+      if (!['company', 'contact'].includes(this.getAttribute('type') ?? '')) return;
+      const waiting = await ask(mailToFile, {});
+      if (!waiting.ok || !waiting.companies.length) return;
+      const label = `File the mail of ${counted(waiting.companies.length, 'company', 'companies')}`;
+      this.innerHTML = button({ label, kind: 'line', press: call('_zvInbAAcct', unmatchedKey) }).text;
+    }
+  },
+);

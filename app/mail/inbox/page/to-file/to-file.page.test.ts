@@ -48,3 +48,11 @@ test('of many people with a personal address, each can be reached', async () => 
   on._zvToFileMore();
   expect(find('.zvF-list').textContent).toContain('Person 60');
 });
+
+test('an empty list of companies leads to those whose mail waits', async () => {
+  answers['/api/inbox/to-file'] = { ok: true, companies: [{}, {}], people: [] };
+  const offer = document.createElement('mail-records');
+  offer.setAttribute('type', 'company');
+  document.body.append(offer);
+  await expect.poll(() => offer.textContent).toBe('File the mail of 2 companies');
+});
