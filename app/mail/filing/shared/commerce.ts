@@ -5,9 +5,9 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 /** Orders in German, French, Dutch and Danish: "Deine Bestellung 100-88231 wurde versandt", "Je pakket is bezorgd". */
 export const orderAbroad: string = rawLines`
   (?<!\p{L})(?:
-    (?:ihre?|deine?) (?:\S+ ){0,3}?(?:bestellung|lieferung|sendung|paket)|(?:bestell|versand)bestätigung|
+    (?:ihre?|deine?) (?:\S+ ){0,3}?(?:bestellung|lieferung|sendung|rücksendung|paket)|(?:bestell|versand)bestätigung|
     votre (?:\S+ ){0,3}?(?:commande|colis)|confirmation de commande|
-    (?:je|jouw|uw) (?:\S+ ){0,3}?(?:bestelling|pakket|pakje|zending)|(?:order|bestel)bevestiging|
+    (?:je|jouw|uw) (?:\S+ ){0,3}?(?:bestelling|pakket|pakje|zending|retour)|(?:order|bestel)bevestiging|
     din (?:\S+ ){0,3}?(?:ordre|bestilling|pakke)|ordrebekræftelse
   )(?!\p{L})
 `;

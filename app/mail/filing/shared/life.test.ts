@@ -96,6 +96,8 @@ test.each([
   ['Je pakket is bezorgd', 'Je bestelling 4711-22 ligt bij de buren, nr. 14.', '4711-22 delivered '],
   ['Votre commande est en route', 'Commande n° 5512. Total : 1 029,90 €', '5512 shipped 1 029,90 €'],
   ['Din pakke er leveret', 'Ordrenummer 88123. I alt 412,50 kr.', '88123 delivered 412,50 kr.'],
+  ['Wo bleibt Ihre Lieferung?', 'Wir warten auf Bestellung 4711.', undefined],
+  ['Je retour is ontvangen', 'Bestelling 998877', '998877 ordered '],
   ['Bestellung 8812', 'Bitte liefern Sie bis Freitag. Summe 4.300,00 €', undefined],
 ])('an order abroad: “%s”', (subject, body, read) => {
   const order = _mailExtractOrder({ subject, body }, 'Shop');

@@ -112,7 +112,8 @@ export function _mailExtractOrder(mail: Mail, brand: string, config: Config = {}
   const { subject = '' } = mail;
   if (!_CM_ORDER_RE.test(subject) || _CM_BILL_RE.test(subject) || cameToNothing.test(subject)) return undefined;
   const text = commerceText(mail).replace(/\s+/g, ' ');
-  if (ofCustomer.test(text)) return undefined;
+  // "Wo bleibt Ihre Lieferung?" is a question to the user.
+  if (ofCustomer.test(text) || (isAbroad.test(subject) && /\?\s*$/.test(subject))) return undefined;
   const orderNo = /\b\d{3}-\d{7}-\d{7}\b/.exec(text)?.[0] ?? (orderNumber.exec(text) ?? orderNumberAbroad.exec(text))?.[1] ?? '';
   const [tracking, status] = [trackingIn(text, config).filter(({ number }) => number !== orderNo), statusOf(subject)];
   if (!orderNo && !tracking.length && (status === 'ordered' || !tellsOfParcel(subject))) return undefined;

@@ -48,6 +48,8 @@ test.each([
   ['Herinnering: betaal vóór 3 januari 2027', 'U heeft een openstaande aanslag van € 312,00.', [null, '2027-01-03']],
   ['Factuur 2026-1187', 'Bedrag € 38,75, te voldoen binnen 14 dagen.', [null, '']],
   ['Factuur 2026-1187', 'Op de factuur ontbreekt ons bestelnummer.', undefined],
+  ['Vraag over uw factuur 2026-041', 'Het bedrag van € 4.300,00 betalen wij uiterlijk 15-01-2027. Klopt dat?', undefined],
+  ['Uw factuur 2026-041', 'Wij betalen € 4.300,00 uiterlijk 15-01-2027.', undefined],
   ['Payment reminder sent to Acme Foods', 'Amount due $900.00', undefined],
   ['Invoice 2201 to Acme Foods is overdue', 'Amount due $900.00. Send a reminder.', undefined],
   ['Payment past due', 'Acme Foods has not paid invoice 2201 ($900.00).', undefined],

@@ -101,6 +101,7 @@ const asked = new RegExp(
 const ofCustomer = new RegExp(
   rawLines`
     \bowes? you\b|\binvoice (?:that )?you(?:['’]ve)? sent\b|\b(?:has|have) not (?:yet )?paid (?:your )?invoice\b|
+    ^(?:Vraag|Frage|Question|Spørgsmål) |\b[Ww](?:ij|e) betalen\b|\buw factuur (?:\S+ ){0,2}ontvangen\b|
     \b[Yy]our (?:customer|client)['’]s payment\b|^Invoice #?[\w-]*\d[\w-]* to \p{Lu}
   `,
   'u',
