@@ -123,15 +123,19 @@ async function pressing(control: Control | undefined, work: () => Promise<unknow
 const tell = (isGood: boolean, msg: string, title = 'Connections'): unknown =>
   showToast({ kind: isGood ? 'success' : 'error', title, msg });
 
-export async function _connConnect(id: string, control?: Control): Promise<void> {
+/** What was typed and refused is offered again. */
+export async function _connConnect(id: string, control?: Control, typed?: string): Promise<void> {
   const { name, param } = _connState?.catalog.find((entry) => entry.id === id) ?? {};
-  const value = param && (await _zvAskP(param.label, param.def));
+  const value = param && (await _zvAskP(param.label, typed ?? param.def));
   if (param && !value?.trim()) return;
+  let isRefused = false;
   await pressing(control, async () => {
     const answer = await ask(connectEntry, { op: 'connect', id, params: param && value ? { [param.key]: value } : {} });
     if (answer.ok) tell(true, `Connected. Press Test once${answer.after ? ` — ${answer.after}` : '.'}`, name || 'Connected');
     else tell(false, answer.error || 'could not connect', name || 'Connect');
+    isRefused = !answer.ok;
   });
+  if (isRefused && value) await _connConnect(id, control, value);
 }
 
 export function _connCheck(id: string, control?: Control): Promise<void> {

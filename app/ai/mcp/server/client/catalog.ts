@@ -163,6 +163,7 @@ export function build(id: string, params: Record<string, string> = {}): McpServe
   const typed = param ? (params[param.key] ?? param.def).trim().replace(/^~(?=$|[\\/])/, () => homedir()) : '';
   const value = param?.key === 'url' ? wholeAddress(typed) : typed;
   if (param && !value) throw new Error(param.label);
+  if (param?.key === 'url' && !/^https?:\/\/\S+$/i.test(value)) throw new Error(`“${typed.slice(0, 60)}” is no web address.`);
   const filled = args.map((arg) => (param && arg === `{${param.key}}` ? value : arg));
   return { id, name, command: bin, args: filled, env: {}, enabled: true, from: 'catalog', catalog: id };
 }

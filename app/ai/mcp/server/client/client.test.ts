@@ -166,6 +166,7 @@ test('an entry of the catalogue is saved with the whole path of its runtime, and
   expect(await connect('apple')).toEqual({ ok: false, error: 'Apple apps is not available on this computer' });
   expect(await connect('hosted')).toMatchObject({ error: expect.stringContaining('MCP address') });
   expect(await app.api(saveServer, { op: 'save', server: { name: 'Empty' } })).toEqual({ ok: false, error: 'a command is required' });
+  expect(await connect('hosted', 'my wiki')).toEqual({ ok: false, error: '“my wiki” is no web address.' });
   expect(await connect('hosted', ' sign.example/mcp ')).toMatchObject({
     server: { command: expect.stringMatching(/^\/.*npx$/), args: expect.arrayContaining(['https://sign.example/mcp']) },
   });
