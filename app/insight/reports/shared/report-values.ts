@@ -2,6 +2,7 @@ import { searched } from '#core/shared/searched.ts';
 import { _cfDayOf, isTime, onTheClock } from '#book/records/shared/calendar-day.ts';
 import { cellText, namesOf, yesOrNo } from '#book/records/shared/cell-value.ts';
 import { cellTest } from '#book/records/shared/column-filter.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { isOrder, isSame, passesOrder, withStateNames } from '#book/records/shared/order.ts';
 
 /** What a row must hold in one field: a plain value, or an operator such as `contains`, `gt` or `exists`. */
@@ -45,6 +46,16 @@ export const dayOrValue = (value: unknown): unknown => (isTime(value) ? _cfDayOf
 export function _keysOf(value: unknown): string[] {
   const keys = Array.isArray(value) ? namesOf(value) : [cellText(dayOrValue(value))].filter(Boolean);
   return keys.length ? [...new Set(keys)] : ['(empty)'];
+}
+
+/** Gives each group as it was first written: "AUSTIN" counts with "Austin", as it does on the map. */
+export function firstSpelling(): (group: string) => string {
+  const known = new Map<string, string>();
+  return (group) => {
+    const first = known.get(comparable(group)) ?? group;
+    known.set(comparable(group), first);
+    return first;
+  };
 }
 
 /** What an average leaves out, to stand after the number of its records. */

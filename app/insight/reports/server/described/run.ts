@@ -4,7 +4,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { sizeIn } from '#book/records/shared/typed-field.ts';
-import { asListed } from '../../shared/report-values.ts';
+import { asListed, firstSpelling } from '../../shared/report-values.ts';
 import { _repDisplay, _repGroupKeys, _repResolve, specTest, type ReportSpec, type SpecReport } from '../../shared/report-spec.ts';
 
 interface Group {
@@ -31,14 +31,15 @@ export async function _reportRun(
   companyById: ReadonlyMap<string, AnyRecord>,
 ): Promise<Omit<SpecReport, 'money'>> {
   const tests = filters.map((filter) => ({ field: filter.field, passes: specTest(filter) }));
-  const groups = new Map<string, Group>();
+  const [groups, spelled] = [new Map<string, Group>(), firstSpelling()];
   const found: { row: AnyRecord; place: Place }[] = [];
   await eachInSteps(rows, (row) => {
     if (!tests.every(({ field, passes }) => passes(_repResolve(row, field, companyById)))) return;
     found.push({ row, place: placeOf(sort?.field && sizeIn(sort.field, _repResolve(row, sort.field, companyById))) });
     const counted = agg.field && _repResolve(row, agg.field, companyById);
     const number = readAmount(typeof counted === 'boolean' ? Number(counted) : counted, '.');
-    for (const key of groupBy ? new Set(_repGroupKeys(_repResolve(row, groupBy, companyById))) : []) {
+    const keys = groupBy ? _repGroupKeys(_repResolve(row, groupBy, companyById)) : [];
+    for (const key of new Set(keys.map(spelled))) {
       const group = groups.get(key) ?? { count: 0, sum: 0, numbers: 0, min: Infinity, max: -Infinity };
       groups.set(key, group);
       group.count += 1;

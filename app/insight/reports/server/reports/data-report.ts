@@ -13,7 +13,7 @@ import { customTypes, fieldFormats, rows as recordRows } from '#book/records/ser
 import { wall } from '#mail/filing/server/door.ts';
 import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
 import type { DataReport, DataReportSpec } from '../../shared/data-report.ts';
-import { _keysOf, asListed, filterTest, type ReportFilter } from '../../shared/report-values.ts';
+import { _keysOf, asListed, filterTest, firstSpelling, type ReportFilter } from '../../shared/report-values.ts';
 import { _rptJoin, joinRecords } from './join.ts';
 import { addMeasures, measured, usedToMeasure } from './measures.ts';
 
@@ -24,11 +24,12 @@ export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<Da
     ...windowTests(app, spec),
     ...Object.entries(filters).map(([field, filter]) => ({ field, test: filterTest(inDays(app, filter), field) })),
   ];
-  const counts = new Map<string, number>();
+  const [counts, spelled] = [new Map<string, number>(), firstSpelling()];
   const found: { record: AnyRecord; place: Place }[] = [];
   await eachInSteps(await workRows(app, spec), (row) => {
     if (!tests.every(({ field, test }) => test(_rowVal(row, field)))) return;
-    for (const key of groupBy ? _keysOf(_rowVal(row, groupBy)) : []) counts.set(key, (counts.get(key) ?? 0) + 1);
+    const keys = groupBy ? _keysOf(_rowVal(row, groupBy)) : [];
+    for (const key of new Set(keys.map(spelled))) counts.set(key, (counts.get(key) ?? 0) + 1);
     const record: AnyRecord = { id: row.id };
     for (const field of fields) record[field] = asListed(_rowVal(row, field));
     found.push({ record, place: placeOf(sortBy && sizeIn(sortBy, _rowVal(row, sortBy))) });

@@ -161,13 +161,14 @@ test('a report sorts, groups and keeps to its days', async () => {
   const app = await startApp();
   const day = (count: number): string => new Date(app.now() + count * 86_400_000).toISOString();
   await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyCity: 'Salem' });
+  await app.store.put('company', { id: 'c2', companyName: 'Marsvik', companyCity: 'SALEM' });
   const deals = [
     ['d1', 9, 3],
     ['d2', 100, -2],
     ['d3', 50, 40],
   ] as const;
   for (const [id, amount, inDays] of deals)
-    await app.store.put('opportunity', { id, amount, closeDate: day(inDays), companyId: id === 'd3' ? '' : 'c1' });
+    await app.store.put('opportunity', { id, amount, closeDate: day(inDays), companyId: { d1: 'c1', d2: 'c2', d3: '' }[id] });
   const run = app.use(reports)._dataReportRun;
   const spec = { entityType: 'opportunity', fields: ['amount'], groupBy: 'company.companyCity', sortBy: 'amount', sortDir: 'desc' };
   expect(await run(spec)).toMatchObject({
