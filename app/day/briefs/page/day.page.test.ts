@@ -162,6 +162,21 @@ test('whoever wrote and has no account is found in the inbox where their mail wa
   await on._briefRenderPage();
 });
 
+test('who is behind a suggestion stands right below it', async () => {
+  const people = [{ type: 'lead', id: 'l1', name: 'Ida Holm', company: 'Dairy', why: 'no first touch yet' }];
+  const ideas = [
+    { title: '1 lead never written to', detail: '', count: 1, people },
+    { title: '4 companies wrote that you have no account for', detail: '', count: 4, people: [] },
+  ];
+  server.answers['/api/morning-brief'] = { ...brief(), bizIdeas: ideas };
+  await on._briefRenderPage();
+  press('[data-idea="0"] [onclick]');
+  expect(document.querySelector('[data-idea="0"] + #briefBizPeople')?.textContent).toContain('Ida Holm');
+  press('[data-idea="0"] [onclick]');
+  server.answers['/api/morning-brief'] = brief;
+  await on._briefRenderPage();
+});
+
 test('a refused tick comes back, and a task that is done leaves the empty note', async () => {
   server.answers['POST /api/activities'] = { ok: false, error: 'The disk is full.' };
   const box = document.querySelector<HTMLInputElement>('#btd_t1 input')!;

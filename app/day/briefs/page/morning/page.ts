@@ -97,7 +97,7 @@ function meetingLine(meeting: MeetingRow): Html {
 
 function ideaLine({ title, detail, people }: Idea, at: number): Html {
   const press = people.length ? call('_briefBizPeople', at) : call('_zvInbAAcct', unmatchedKey);
-  return row({ title, detail, press });
+  return row({ title, detail, press, more: { 'data-idea': at } });
 }
 
 function ideas(given: readonly Idea[]): Html | '' {

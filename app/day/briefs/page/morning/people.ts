@@ -75,8 +75,12 @@ export function _briefBizPeople(index: number): void {
 
 export function showPeople(): void {
   const box = document.getElementById('briefBizPeople');
-  const people = _briefData?.bizIdeas.find((idea) => shownPeople && idea.people[0]?.type === shownPeople)?.people ?? [];
+  const ideas = _briefData?.bizIdeas ?? [];
+  const at = ideas.findIndex(({ people }) => shownPeople && people[0]?.type === shownPeople);
+  const people = ideas[at]?.people ?? [];
   if (!box) return;
+  // Below another suggestion they would pass for its people.
+  document.querySelector(`[data-idea="${at}"]`)?.after(box);
   box.hidden = !people.length;
   box.innerHTML = html`${people.map(personRow)}`.text;
 }
