@@ -1,11 +1,10 @@
-// Made once: a list has hundreds of times, and each new format costs more than its row. A format keeps the time zone in
-// which it was made, also after a journey, so it is only given what the clock shows.
-const form = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit', timeZone: 'UTC' });
+import { localFormat } from './local-format.ts';
+
+const form = localFormat(undefined, { hour: 'numeric', minute: '2-digit' });
 
 /** A time of day as the user's own clock tells it, `1:30 PM` or `13:30`. */
 export function _clock(at: Date | number): string {
-  const time = new Date(at);
-  return form.format(Date.UTC(2000, 0, 1, time.getHours(), time.getMinutes()));
+  return form.format(at);
 }
 
 /** An hour that is kept by itself, as `13:30`, the way the app tells every other; any other text as it is. */

@@ -11,14 +11,14 @@ export function slotOf(day: string, time: string, minutes: number): Slot | null 
   return { start, end: new Date(start.getTime() + (minutes || usualMinutes) * 60_000) };
 }
 
-const offered = new Intl.DateTimeFormat('en-US', {
+const offered = {
   weekday: 'long',
   month: 'long',
   day: 'numeric',
   hour: 'numeric',
   minute: '2-digit',
   timeZoneName: 'short',
-});
+} as const;
 
 /** A time as a mail offers it: in the mail's language, whatever the user's own is, on this computer's clock with its zone. */
-export const offeredTime = (start: string | number): string => offered.format(new Date(start));
+export const offeredTime = (start: string | number): string => new Date(start).toLocaleString('en-US', offered);

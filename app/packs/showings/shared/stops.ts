@@ -1,6 +1,7 @@
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { homeKey } from '#packs/homes/shared/address-key.ts';
 import { _lsAt, minutesOf, timeOf } from './clock.ts';
 import { hm } from './day-mails.ts';
@@ -36,7 +37,7 @@ export function _sdNormalizeStops(given: unknown): Stop[] {
   return stops.toSorted((a, b) => (minutesOf(a.at) ?? Infinity) - (minutesOf(b.at) ?? Infinity) || 0);
 }
 
-const shortDay = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric' });
+const shortDay = localFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric' });
 /** A day as its own name tells it, such as `Sat, Oct 4`; empty without one. */
 export const dayInName = (date = ''): string => (/^\d{4}-\d\d-\d\d$/.test(date) ? shortDay.format(new Date(`${date}T12:00`)) : '');
 

@@ -1,5 +1,6 @@
 /** What changed on a page's accounts: the entries, their lists for the page and the mail, and when a mail is due. */
 import { cleanName } from '#day/calendar/shared/meeting-name.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import { NOTIFY, type UpdateEntry, type WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -150,7 +151,7 @@ export function snapOf({ accounts = [] }: Work): Snapshot {
   );
 }
 
-const shortDay = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' });
+const shortDay = localFormat('en-US', { month: 'short', day: 'numeric' });
 export function dayText(time: string | undefined): string {
   const at = new Date(time?.length === 10 ? `${time}T12:00` : (time ?? ''));
   return Number.isNaN(at.getTime()) ? '' : shortDay.format(at);

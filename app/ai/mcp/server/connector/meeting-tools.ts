@@ -1,6 +1,7 @@
 import { aFlag, anObject, aText, inputOf, type ToolInput } from '#ai/tools/shared/tool.ts';
 import { draftFromOutside } from '#ai/agents/shared/queue-routes.ts';
 import { _cfDayOf, instantOf } from '#book/records/shared/calendar-day.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import {
   afterMeeting as after,
   followUp as applyAfter,
@@ -27,9 +28,9 @@ const outcomes = ['held', 'not_held', 'rescheduled'] as const;
 const heldMeeting = aText('The meeting’s activity id, from list_meetings.');
 /** One that is still to come is listed by where it stands and its id there. */
 const activityOf = (args: ToolInput): string => required(args, 'activity_id').replace(/^act:/, '');
-const clock = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const clock = localFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 /** A meeting for a whole day has no hour. */
-const wholeDay = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric' });
+const wholeDay = localFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric' });
 const timeOf = (at: string): string => (Number.isNaN(instantOf(at)) ? at : (_cfDayOf(at) === at ? wholeDay : clock).format(instantOf(at)));
 const stepLine = ({ what, who, when, due }: Step & Partial<OurStep>): string => `- ${dotted(what, who, due || when)}`;
 

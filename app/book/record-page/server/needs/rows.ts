@@ -17,6 +17,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { replies } from '#day/briefs/server/door.ts';
@@ -100,8 +101,8 @@ async function dealRows(app: App, scope: Scope): Promise<Row[]> {
   return rows;
 }
 
-const clock = new Intl.DateTimeFormat('en-US', { weekday: 'long', hour: 'numeric', minute: '2-digit' });
-const weekday = new Intl.DateTimeFormat('en-US', { weekday: 'long' });
+const clock = localFormat('en-US', { weekday: 'long', hour: 'numeric', minute: '2-digit' });
+const weekday = localFormat('en-US', { weekday: 'long' });
 const isStillOpen = ({ status }: Activity): boolean => (status || 'open') === 'open';
 
 /** The meetings of the next days: those on the books, and the next one that stands on the user's calendar alone. */

@@ -6,6 +6,7 @@ import { rawLines } from '#core/shared/raw-lines.ts';
 import { line as partnerLine, type AccountPartner } from '#book/companies/shared/account-partners.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { ownDomain } from '#book/records/shared/website.ts';
 import { _msgvIsRobot } from '#mail/inbox/shared/turns/names.ts';
@@ -224,8 +225,8 @@ export function matchMeeting(
   };
 }
 
-const clock = new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-digit' });
-const weekday = new Intl.DateTimeFormat('en-US', { weekday: 'long', month: 'short', day: 'numeric' });
+const clock = localFormat('en-US', { hour: 'numeric', minute: '2-digit' });
+const weekday = localFormat('en-US', { weekday: 'long', month: 'short', day: 'numeric' });
 const clockOf = (at: Date): string => clock.format(at).replace(/\s/g, ' ');
 
 /** A start as people say it: "tomorrow at 3:05 PM". */

@@ -3,6 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { buyers, listings, type FoundListing } from '#packs/homes/server/door.ts';
@@ -115,7 +116,7 @@ export function summarize(app: App, id: string, me = ''): DaySummary | undefined
   };
 }
 
-const weekday = new Intl.DateTimeFormat('en-US', { weekday: 'short' });
+const weekday = localFormat('en-US', { weekday: 'short' });
 
 /** The days that are still to come, the earliest first. */
 export async function coming(app: App): Promise<{ count: number; days: DayLabel[]; next: DayLabel | null }> {

@@ -3,17 +3,17 @@ import { phrase } from '#core/shared/phrase.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { kindLabel } from '#book/memory/shared/memory.ts';
 import { _cfDayOf, instantOf, localDayOf } from '#book/records/shared/calendar-day.ts';
+import { localFormat } from '#book/records/shared/local-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { linkedWords } from '#mail/composer/shared/text.ts';
 import type { PrepDoc, PrepFacts, PrepView } from '../../../shared/prep-doc.ts';
 import { mergePeople } from './body.ts';
 
-const wholeDay = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric' });
-const dated = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
-const clock = new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-digit' });
-const zone = new Intl.DateTimeFormat('en-US', { timeZoneName: 'short' });
-const written = (format: Intl.DateTimeFormat, at: Date): string => format.format(at).replace(/\s/g, ' ');
+const wholeDay = localFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric' });
+const dated = localFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const clock = localFormat('en-US', { hour: 'numeric', minute: '2-digit' });
+const written = (format: ReturnType<typeof localFormat>, at: Date): string => format.format(at).replace(/\s/g, ' ');
 const dateOf = (iso: string): Date | undefined => (Number.isNaN(instantOf(iso)) ? undefined : new Date(instantOf(iso)));
 const isDay = (iso: string): boolean => _cfDayOf(iso) === iso;
 
@@ -27,6 +27,7 @@ export function whenText(startsAt: string, endsAt: string): string {
   const [start, end] = [dateOf(startsAt), dateOf(endsAt)];
   if (!start) return '';
   if (isDay(startsAt)) return written(wholeDay, start);
+  const zone = new Intl.DateTimeFormat('en-US', { timeZoneName: 'short' });
   const name = zone.formatToParts(start).find(({ type }) => type === 'timeZoneName')?.value ?? '';
   const until = end && end > start ? ` – ${written(clock, end)}` : '';
   return `${written(dated, start)}${until}${/^(?:[A-Z]{2,5}$|GMT)/.test(name) ? ` ${name}` : ''}`;
