@@ -43,6 +43,8 @@ export interface FeedReader {
   _calFetchFeed(feed: Address, force?: boolean): Promise<FeedEvent[]>;
   /** The calendar as it came, for those who follow its series. */
   textOf(feed: Address): Promise<string>;
+  /** The same as it was last read, however long ago; empty when it never was since the app started. */
+  lastTextOf(feed: Address): string;
   /** What each calendar held in a window when it could last be read. */
   readonly lastHeld: Map<string, FeedEvent[]>;
 }

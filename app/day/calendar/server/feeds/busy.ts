@@ -25,19 +25,25 @@ export function ownFeeds(config: Config): CalendarFeed[] {
   return [...new Map(all.filter(({ url, enabled }) => url && enabled !== false).map((feed) => [feed.url, feed])).values()];
 }
 
-/** What a calendar holds in a window, each date of a series by itself, and how many series repeat in a way that is not followed. */
-export async function feedMeetings(
-  app: Pick<App, 'use'>,
-  feed: CalendarFeed,
-  fromMs: number,
-  toMs: number,
-): Promise<{ meetings: Occurrence[]; skipped: number }> {
-  const calendar = await parseFeed(await app.use(feedReader).textOf(feed));
+interface FeedMeetings {
+  /** Each date of a series by itself. */
+  meetings: Occurrence[];
+  /** How many series repeat in a way that is not followed. */
+  skipped: number;
+}
+
+/** What the text of a calendar holds in a window. */
+export async function meetingsInText(text: string, fromMs: number, toMs: number): Promise<FeedMeetings> {
+  const calendar = await parseFeed(text);
   const meetings: Occurrence[] = [];
   await eachInSteps(meetingsOf(calendar, fromMs, toMs), (dates) => {
     meetings.push(...dates.filter(({ status }) => status !== 'CANCELLED'));
   });
   return { meetings, skipped: calendar.events.filter(({ rrule }) => rrule && !isFollowed(rrule)).length };
+}
+
+export async function feedMeetings(app: Pick<App, 'use'>, feed: CalendarFeed, fromMs: number, toMs: number): Promise<FeedMeetings> {
+  return meetingsInText(await app.use(feedReader).textOf(feed), fromMs, toMs);
 }
 
 /** Tells which meetings the user gives their time to. */

@@ -63,18 +63,22 @@ test('a calendar is added, shown, counted as busy, marked when it fails, and rem
   });
   expect(fetched).toHaveBeenCalledOnce();
 
+  const fair = 'BEGIN:VEVENT\nSUMMARY:Fair\nDTSTART;VALUE=DATE:20250703\nDTEND;VALUE=DATE:20250705\nEND:VEVENT\nEND:VCALENDAR';
+  fetched.mockImplementation(async () => new Response(weekly.replace('END:VCALENDAR', fair)));
+  await app.api(calendarFeeds, { refresh: '1' });
   fetched.mockImplementation(async () => new Response('', { status: 404 }));
   expect(await app.api(calendarFeeds, { refresh: '1' })).toMatchObject({
     feeds: [{ error: expect.stringContaining('HTTP 404') }],
-    events: [{ title: 'Forecast' }],
+    events: [{ title: 'Forecast' }, { title: 'Fair' }],
   });
   // Days that nobody looked at while it could be read.
-  const kept = { source: 'outlook', via: 'feed', subject: 'Prices', startsAt: '2025-07-02T12:00:00.000Z' } as const;
-  await app.store.put('meeting', { id: 'work', calendar: 'Work', ...kept });
-  await app.store.put('meeting', { id: 'other', calendar: 'Home', ...kept });
   expect(await app.api(calendarFeeds, { refresh: '1', from: '2025-07-01', to: '2025-07-07' })).toMatchObject({
     feeds: [{ error: expect.stringContaining('HTTP 404') }],
-    events: [{ title: 'Prices', calName: 'Work', start: kept.startsAt }],
+    events: [
+      { title: 'Forecast', start: '2025-06-30T12:00:00.000Z' },
+      { title: 'Forecast', start: '2025-07-07T12:00:00.000Z' },
+      { title: 'Fair', start: '2025-07-03T00:00:00.000Z', allDay: true },
+    ],
   });
   await app.api(changeFeeds, { action: 'remove', id: app.loadConfig().calendarFeeds?.[0]?.id ?? '' });
   expect(await app.api(busyTimes, { from: '2025-06-01', to: '2025-06-07' })).toMatchObject({ configured: false });
@@ -86,6 +90,14 @@ test('a calendar is added, shown, counted as busy, marked when it fails, and rem
   // Nobody waits again at once for a calendar that did not answer.
   for (const from of ['2025-06-01', '2025-06-02'])
     expect(await app.api(busyTimes, { from, to: '2025-06-07' })).toMatchObject({ errors: ['Outlook: HTTP 503'] });
+  // It could not be read since the app was started: what is on file of it shows.
+  const kept = { source: 'outlook', via: 'feed', subject: 'Prices', startsAt: '2025-07-02T12:00:00.000Z' } as const;
+  await app.store.put('meeting', { id: 'outlook', calendar: 'Outlook', ...kept });
+  await app.store.put('meeting', { id: 'other', calendar: 'Home', ...kept });
+  expect(await app.api(calendarFeeds, { from: '2025-07-01', to: '2025-07-07' })).toMatchObject({
+    feeds: [{ error: 'HTTP 503' }],
+    events: [{ title: 'Prices', calName: 'Outlook', start: kept.startsAt }],
+  });
   expect(fetched).toHaveBeenCalledOnce();
   later = 60_000;
   fetched.mockImplementation(async () => new Response(weekly));

@@ -74,6 +74,10 @@ export function makeFeedReader(app: Pick<App, 'fetch' | 'now'>): FeedReader {
   return {
     _calFetchFeed: async (feed, force) => (await read(feed, force)).events,
     textOf: async (feed) => (await read(feed)).text,
+    lastTextOf({ id, url }) {
+      const last = kept.get(id);
+      return last?.url === url ? last.text : '';
+    },
     lastHeld: new Map(),
   };
 }

@@ -22,13 +22,15 @@ import { googleAccount, readingToken } from '../google/api.ts';
 import { calendarEvents, listDetailed } from '../google/events.ts';
 import { dayMs } from '../ics/date-time.ts';
 import { startingBetween } from '../starting.ts';
-import { feedMeetings, ownFeeds } from './busy.ts';
+import { meetingsInText, ownFeeds } from './busy.ts';
 
 const colors = ['#0ea5e9', '#ec4899', '#14b8a6', '#f97316', '#84cc16', '#64748b'] as const;
 const googleColor = '#4285f4';
 
 interface Source extends Omit<ShownFeed, 'error'> {
   read(): Promise<FeedEvent[]>;
+  /** What it held on these days when it was last read for any; nothing when it wasn't since the app started. */
+  lastKnown?(): Promise<FeedEvent[] | undefined>;
 }
 interface Window {
   from: string;
@@ -47,15 +49,20 @@ async function googleEvents(app: App, { from, to }: Window): Promise<FeedEvent[]
   });
 }
 
-/** Within a window each date of a series stands by itself; without one each event is given once. */
-async function subscribedEvents(app: App, feed: CalendarFeed, force: boolean, window: Window | undefined): Promise<FeedEvent[]> {
-  const once = force || !window ? await app.use(feedReader)._calFetchFeed(feed, force) : [];
-  if (!window) return once;
-  const { meetings } = await feedMeetings(app, feed, Date.parse(window.from), Date.parse(window.to));
+/** Each date of a series stands by itself. */
+async function eventsWithin(calendar: string, { from, to }: Window): Promise<FeedEvent[]> {
+  const { meetings } = await meetingsInText(calendar, Date.parse(from), Date.parse(to));
   return meetings.map(({ summary: title, start, end, allDay, location, uid, description, url, joinUrl: meetUrl }) => {
     const iso = (moment: number): string => (allDay ? `${localDay(new Date(moment))}T00:00:00.000Z` : new Date(moment).toISOString());
     return { title, start: iso(start), end: iso(end), allDay, location, uid, description, url, meetUrl };
   });
+}
+
+/** Without a window each event is given once. */
+async function subscribedEvents(app: App, feed: CalendarFeed, force: boolean, window: Window | undefined): Promise<FeedEvent[]> {
+  const { _calFetchFeed, textOf } = app.use(feedReader);
+  const once = force || !window ? await _calFetchFeed(feed, force) : [];
+  return window ? eventsWithin(await textOf(feed), window) : once;
 }
 
 function sourcesOf(app: App, force: boolean, window: Window | undefined): Source[] {
@@ -67,6 +74,10 @@ function sourcesOf(app: App, force: boolean, window: Window | undefined): Source
     name: feed.name,
     color: colors[at % colors.length] ?? colors[0],
     read: async () => (feed.enabled === false ? [] : subscribedEvents(app, feed, force, window)),
+    async lastKnown() {
+      const calendar = app.use(feedReader).lastTextOf(feed);
+      return calendar && window ? eventsWithin(calendar, window) : undefined;
+    },
   }));
   const asked = window ?? { from: shifted(app.now(), -14), to: shifted(app.now(), 60) };
   for (const { name, color, read } of app.gather('recordCalendar'))
@@ -89,7 +100,7 @@ async function keptMeetings({ store }: App, { id, name }: Pick<Source, 'id' | 'n
 async function readCalendars(app: App, force: boolean, window: Window | undefined): Promise<Calendars> {
   const isShown = ({ start, end }: FeedEvent): boolean => !window || (start < window.to && (end || start) >= window.from);
   const { lastHeld } = app.use(feedReader);
-  async function readOne({ read, ...feed }: Source): Promise<{ feed: ShownFeed; events: ShownEvent[] }> {
+  async function readOne({ read, lastKnown, ...feed }: Source): Promise<{ feed: ShownFeed; events: ShownEvent[] }> {
     const key = [feed.id, window?.from, window?.to].join(' ');
     let error = '';
     try {
@@ -97,7 +108,7 @@ async function readCalendars(app: App, force: boolean, window: Window | undefine
     } catch (failed) {
       error = reasonOf(failed);
     }
-    const held = lastHeld.get(key) ?? (error && window ? await keptMeetings(app, feed, window) : []);
+    const held = lastHeld.get(key) ?? (await lastKnown?.()) ?? (window ? await keptMeetings(app, feed, window) : []);
     const events = held.filter(isShown);
     return {
       feed: { ...feed, error },
