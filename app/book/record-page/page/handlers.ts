@@ -20,7 +20,7 @@ export { _zvBandLook } from './band/look/choice.ts';
 export { _zvBandMenu, _zvBandPick } from './band/look/menu.ts';
 export { _rcxZoom } from './band/map-zoom.ts';
 export { _rcPaintBands } from './band/paint.ts';
-export { _rcDate, _rcStatFmt } from './band/stat.ts';
+export { _rcDate, _rcDeadlineMet, _rcStatFmt } from './band/stat.ts';
 export { _clHeroCell } from './band/stats.ts';
 export { _zvCoreDesign, _zvCoreDesignDef } from './core/core-design.ts';
 export { _cardFieldHidden, _entityExtraKeys } from './core/extra-fields.ts';

@@ -130,6 +130,11 @@ test('a competitor is counted by the deals that named it before it was on file, 
   await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 1 });
   await store.remove('opportunity', 'two');
   await expect.poll(() => store.get(type, 'nord')).toMatchObject({ dealsFaced: 0 });
+  for (const lostReason of ['Velm undercut us', 'Velm Plus had the better terms'])
+    await store.put('opportunity', { id: lostReason, name: 'Pumps', stage: 'Closed Lost', lostReason });
+  await store.put(type, { id: 'plus', name: 'Velm Plus' });
+  await store.put(type, { id: 'velm', name: 'Velm' });
+  await expect.poll(() => store.get(type, 'velm')).toMatchObject({ dealsFaced: 1, dealsLost: 1 });
   const supplier = tableName('vendor');
   await store.put(supplier, { id: 'foam', name: 'Frostek' });
   await deal('three', 'Frostek', 'Proposal');

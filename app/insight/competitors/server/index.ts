@@ -22,7 +22,7 @@ import {
 } from './battle-cards.ts';
 import { _compRecount, dealsNaming } from './deals.ts';
 import { battlecards } from './door.ts';
-import { _compNoteScan, addApproved, linkFromReason } from './mentions.ts';
+import { _compNoteScan, addApproved, linkFromReason, linkPastReasons } from './mentions.ts';
 import { answerOrgMap } from './org-map/answer-org-map.ts';
 import { bothFindings } from './org-map/subject.ts';
 import { research } from './research.ts';
@@ -83,7 +83,10 @@ export const competitors: ServerFeature = {
   ],
   async onWrite({ action, table, record, previous }, app) {
     if (table === 'note' && action !== 'delete' && saysSomethingNew(record as Note, previous)) await _compNoteScan(app, record as Note);
-    if (isUncounted({ action, table, record, previous }, app)) await recountCompetitor(app, table as TableName, record.id);
+    if (isUncounted({ action, table, record, previous }, app)) {
+      await linkPastReasons(app, record.id);
+      await recountCompetitor(app, table as TableName, record.id);
+    }
     if (table !== 'opportunity') return;
     const hasClosed = previous && record['stage'] !== previous['stage'] && isClosing(record['stage']);
     const namesOthers = _oppCompetitionText(record) !== _oppCompetitionText(previous ?? {});

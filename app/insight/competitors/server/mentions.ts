@@ -1,6 +1,7 @@
 /** Links the competitors that a saved note names, and proposes those that are not on file. */
 import { proposals, type Executor } from '#ai/agents/server/door.ts';
 import type { App } from '#core/server/app.ts';
+import { filterInSteps } from '#core/server/pause.ts';
 import { rawLines } from '#core/shared/raw-lines.ts';
 import { saidOf } from '#book/deals/shared/close-reason.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
@@ -13,7 +14,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { genericName, nameKey, nameLike } from '../shared/company-name.ts';
 import { addCompetitor } from '../shared/setup.ts';
 import { _compRecount } from './deals.ts';
-import { _compKnownIndex, _compOurs, _compScanText, _compTypes } from './known.ts';
+import { _compKnownIndex, _compOurs, _compScanText, _compTypes, names } from './known.ts';
 
 /** The deal that a note concerns: its own, else the only open one of its account. */
 async function dealsOf({ store }: App, { opportunityId, entityType, entityId = '', companyId }: Note): Promise<string[]> {
@@ -100,11 +101,27 @@ export async function _compNoteScan(app: App, note: Note): Promise<void> {
   await proposeNew(app, note, index);
 }
 
-/** Links a deal to the competitors on file that its seller names in why it was won or lost. */
-export async function linkFromReason(app: App, deal: Opportunity): Promise<void> {
+/** Links a deal to the competitors on file that its seller names in why it was won or lost, or to `only` one of them. */
+export async function linkFromReason(app: App, deal: Opportunity, only?: string): Promise<void> {
   if ((await app.use(wall).errands())(deal)) return;
   for (const { id } of _compScanText(saidOf(deal), _compKnownIndex(app)))
-    if (!app.store.getLinked(id).includes(deal.id)) await app.store.link(id, deal.id);
+    if ((!only || id === only) && !app.store.getLinked(id).includes(deal.id)) await app.store.link(id, deal.id);
+}
+
+const reasonFields = ['stage', 'wonReason', 'lostReason', 'closeReason'] as const;
+
+/** Links a competitor to the deals whose close reason named it before it was on file, or before it had this name. */
+export async function linkPastReasons(app: App, id: string): Promise<void> {
+  const known = _compKnownIndex(app).find((one) => one.id === id);
+  if (!known) return;
+  const spellings = [known.name, ...known.alt].map(names);
+  const rows = (await app.store.findLiteSoon('opportunity', reasonFields)) as readonly Opportunity[];
+  const named = await filterInSteps(rows, (row) => spellings.some((isIn) => isIn(saidOf(row))));
+  for (const deal of app.store.findLeanIds(
+    'opportunity',
+    named.map((row) => row.id),
+  ))
+    await linkFromReason(app, deal, id);
 }
 
 /** Puts an approved name on file, and links it to the note that named it. */

@@ -7,6 +7,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { homeHeadings, passedOn } from '../shared/headings.ts';
 import { packCards } from '../shared/pack-cards.ts';
+import { isTickedOff } from '../shared/transaction.ts';
 import { _findBriefHtml } from './find/brief.ts';
 import * as handlers from './handlers.ts';
 import './matches/page.ts';
@@ -119,6 +120,7 @@ wrap('_roomOpen', 'homes', (before) => async (id, type, options = {}) => {
   return before(id, type, options);
 });
 
+on._rcDeadlineMet((field, record) => isTickedOff(record, field));
 on._edtFollow(() => on._reZonesNavEnsure(on._reZonesOn()));
 addToHead(({ type, id, record }) =>
   type === 'contact' && on._reZonesOn()

@@ -4,6 +4,7 @@ import { expose } from '#core/page/handlers.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import '#core/page/typed-days.ts';
+import { isTickedOff } from '../shared/transaction.ts';
 
 test('a milestone’s day is changed in place, and a refused one stays as it was', async () => {
   openFrame();
@@ -69,4 +70,10 @@ test('a contract that fell through counts the days to nothing', async () => {
   expect(line).toContain('Closing: Feb 1. Change the day');
   expect(line).toContain('Closing: Off. Change the state');
   expect(line).toContain('Offer accepted: Done');
+});
+
+test('a deadline is met once its milestone was ticked off, while the others run on', () => {
+  const contract = { milestoneStatus: { inspection: 'done', title: '' } } as const;
+  const fields = ['inspectionDeadline', 'titleDeadline', 'appraisalDeadline', 'inspection'];
+  expect(fields.filter((field) => isTickedOff(contract, field))).toEqual(['inspectionDeadline']);
 });

@@ -88,6 +88,12 @@ export const isClosed = (transaction: object): boolean => HV_CLOSED.test(statusO
 export const isOpen = (transaction: object): boolean =>
   !isClosed(transaction) && !/cancel|terminat|withdrawn|fell through|fallen through|dead|lost/i.test(statusOf(transaction));
 
+/** Whether the milestone whose day stands in that field was ticked off, or waived. */
+export function isTickedOff({ milestoneStatus }: Pick<Transaction, 'milestoneStatus'>, field: string): boolean {
+  const step = steps.find((one) => one.field === field);
+  return Boolean(step && milestoneStatus?.[step.key]);
+}
+
 /** The steps of a transaction in their order, as they stand on that day. */
 export function milestonesOf(transaction: Partial<Transaction>, today: string = _zvTodayLocal()): Milestone[] {
   const [isUnderWay, isOver] = [isOpen(transaction), isClosed(transaction)];

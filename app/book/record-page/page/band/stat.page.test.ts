@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { _rcDate, _rcStatFmt, _tone } from './stat.ts';
+import { _rcDate, _rcDeadlineMet, _rcStatFmt, _tone } from './stat.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 9, 22, 12) }));
 afterEach(() => void vi.useRealTimers());
@@ -46,6 +46,9 @@ test('a date names its day and is late only on a record that goes on', () => {
   expect(_rcDate('end', '2026-10-20', { state: 'Returned' })?.color).toBe('');
   expect(_rcDate('inspectionDeadline', '2026-10-20', { transactionStatus: 'Closed' })?.color).toBe('');
   expect(_rcDate('duesPaidDate', '2026-10-20', {})?.color).toBe('');
+  _rcDeadlineMet((key, record) => record['met'] === key);
+  const contract = { met: 'inspectionDeadline' };
+  expect(['inspectionDeadline', 'titleDeadline'].map((key) => _rcDate(key, '2026-10-20', contract)?.color)).toEqual(['', '#dc2626']);
   expect([_rcDate('payBy', '2026-10-20', { status: 'Unpaid' })?.color, _tone('Unpaid'), _tone('Paid')]).toEqual([
     '#dc2626',
     'var(--red)',

@@ -54,8 +54,16 @@ function isClosed(key: string, record: Fields | undefined): boolean {
   return Boolean(state) && (/pay|invoice/i.test(key) ? _SETTLED : _FINISHED).test(affirmed(state ?? ''));
 }
 
+type IsMet = (key: string, record: Fields) => boolean;
+const met: IsMet[] = [];
+/** Tells of a feature's records which of their deadlines were met while the rest goes on. */
+export function _rcDeadlineMet(isMet: IsMet): void {
+  met.push(isMet);
+}
+
 function deadlineColour(key: string, days: number, record: Fields | undefined): string {
   if (!_DEADLINE.test(key) || days > 3 || isClosed(key, record)) return '';
+  if (record && met.some((isMet) => isMet(key, record))) return '';
   return days < 0 ? late : soon;
 }
 
