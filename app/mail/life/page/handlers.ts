@@ -14,8 +14,10 @@ export { _rcptCache, _rcptOpen, _rcptSave, _rcptToggle, _rcptUploadPick } from '
 export {
   _billViewEmail,
   _cmBackfill,
+  _cmBillBack,
   _cmBillRow,
   _cmBillStatus,
+  _cmOrderBack,
   _cmOrderRow,
   _cmOrderStatus,
   _orderUrl,

@@ -58,11 +58,14 @@ test('bills stand by when they are due; a paid one fades and a dismissed one goe
   served.answers['/api/bill/status'] = { ok: false, error: 'no' };
   await on._cmBillStatus('b', 'paid', paid!);
   expect(shown.style.opacity).toBe('');
-  served.answers['/api/bill/status'] = { ok: true };
+  served.answers['/api/bill/status'] = { ok: true, was: 'open' };
   await on._cmBillStatus('b', 'paid', paid!);
   expect([shown.style.opacity, paid!.isConnected]).toEqual(['0.5', false]);
   await on._cmBillStatus('b', 'dismissed', shown.querySelector('.life-acts button:last-child')!);
   expect(shown.isConnected).toBe(false);
+  document.querySelector<HTMLElement>('#toasts > :last-child .acts button')!.click();
+  await expect.poll(() => page().querySelector<HTMLElement>('[data-life]')?.style.opacity).toBe('');
+  expect(served.asked.findLast(({ path }) => path === '/api/bill/status')?.body).toEqual({ id: 'b', status: 'open' });
   expect(on._billsBriefBodyHtml({ groups: { ...groups, overdue: none } }).text).toContain('No bills due');
 });
 

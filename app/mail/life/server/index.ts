@@ -50,12 +50,17 @@ export const life: ServerFeature = {
       ok: true,
       bills: await openBills(app, companyId),
     })),
-    answer(routes.markBill, { id: z.string(), status: z.enum(['paid', 'dismissed']) }, async ({ id, status }, { store }) => {
-      return (await store.patch('mail_bill', id, { status })) ? { ok: true } : refuse(404, 'This bill is not on file any more.');
+    answer(routes.markBill, { id: z.string(), status: z.enum(routes.billStates) }, async ({ id, status }, { store }) => {
+      const was = store.get('mail_bill', id)?.status;
+      if (!was) return refuse(404, 'This bill is not on file any more.');
+      await store.patch('mail_bill', id, { status });
+      return { ok: true, was };
     }),
-    answer(routes.markOrder, { id: z.string(), status: z.enum(['delivered', 'dismissed']) }, async ({ id, status }, { store }) => {
-      const change = status === 'dismissed' ? { hidden: true } : { status };
-      return (await store.patch('mail_order', id, change)) ? { ok: true } : refuse(404, 'This order is not on file any more.');
+    answer(routes.markOrder, { id: z.string(), status: z.enum(routes.orderStates) }, async ({ id, status }, { store }) => {
+      const order = store.get('mail_order', id);
+      if (!order) return refuse(404, 'This order is not on file any more.');
+      await store.patch('mail_order', id, status === 'dismissed' ? { hidden: true } : { status, hidden: false });
+      return { ok: true, was: order.hidden ? 'dismissed' : order.status };
     }),
     answer(routes.startScan, {}, (_, { use }) => {
       use(commerceScan).start();

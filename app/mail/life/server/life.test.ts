@@ -84,16 +84,24 @@ test('a shop’s mails give one order with its parcel, a biller’s one bill, an
   expect(notices).toMatchObject([{ kind: 'package' }, { kind: 'bill', detail: expect.stringMatching(/^\$82\.10 · [A-Z][a-z]{2} \d+/) }]);
 });
 
-test('what the user marked stays marked after a scan', async () => {
+test('what the user marked stays marked after a scan, and can be taken back', async () => {
   const [order] = await app.store.find('mail_order');
   const [bill] = await app.store.find('mail_bill');
-  expect(await app.api(routes.markOrder, { id: order!.id, status: 'dismissed' })).toEqual({ ok: true });
-  expect(await app.api(routes.markBill, { id: bill!.id, status: 'paid' })).toEqual({ ok: true });
-  await scan();
-  expect([
+  const listed = async (): Promise<number[]> => [
     granted(await app.api(routes.ordersBrief, {})).groups.outForDelivery.count,
     granted(await app.api(routes.billsBrief, {})).count,
-  ]).toEqual([0, 0]);
+  ];
+  const mark = async (ordered: routes.OrderState, billed: routes.BillState): Promise<[routes.OrderState, routes.BillState]> => [
+    granted(await app.api(routes.markOrder, { id: order!.id, status: ordered })).was,
+    granted(await app.api(routes.markBill, { id: bill!.id, status: billed })).was,
+  ];
+  const before = await mark('dismissed', 'paid');
+  await scan();
+  expect(await listed()).toEqual([0, 0]);
+  // Until it is taken back.
+  expect(await mark(...before)).toEqual(['dismissed', 'paid']);
+  expect(await listed()).toEqual([1, 1]);
+  await mark('dismissed', 'paid');
   expect(await app.api(routes.markBill, { id: 'gone', status: 'paid' })).toMatchObject({ ok: false });
 });
 

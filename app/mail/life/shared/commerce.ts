@@ -100,8 +100,13 @@ export const placeBills: Route<{ companyId: string }, { ok: true; bills: MailBil
 
 export type BillMark = 'paid' | 'dismissed';
 export type OrderMark = 'delivered' | 'dismissed';
-export const markBill: Route<{ id: string; status: BillMark }, { ok: true }> = route('POST', '/api/bill/status');
-export const markOrder: Route<{ id: string; status: OrderMark }, { ok: true }> = route('POST', '/api/order/status');
+export const billStates = ['open', 'paid', 'dismissed'] as const;
+export const orderStates = ['ordered', 'shipped', 'out for delivery', 'delivered', 'cancelled', 'returned', 'dismissed'] as const;
+export type BillState = (typeof billStates)[number];
+export type OrderState = (typeof orderStates)[number];
+/** Marks a bill or an order. Sending what it `was` takes that back. */
+export const markBill: Route<{ id: string; status: BillState }, { ok: true; was: BillState }> = route('POST', '/api/bill/status');
+export const markOrder: Route<{ id: string; status: OrderState }, { ok: true; was: OrderState }> = route('POST', '/api/order/status');
 
 export interface ScanProgress {
   orders: number;

@@ -1,11 +1,12 @@
 /** The rows of bills, orders and subscriptions, and what can be done with one. */
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
-import { attributes, html, type Html } from '#core/page/html.ts';
+import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { button, iconButton, logoTile, onPressBeside, openDialog, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { address } from '#core/shared/addresses.ts';
 import { counted } from '#core/shared/counted.ts';
+import type { Refused } from '#core/shared/route.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { readMessage } from '#mail/inbox/shared/routes.ts';
 import {
@@ -13,9 +14,11 @@ import {
   markOrder,
   startScan,
   type BillMark,
+  type BillState,
   type MailBill,
   type MailOrder,
   type OrderMark,
+  type OrderState,
   type Subscription,
 } from '../../shared/commerce.ts';
 import { dollars } from '../../shared/money.ts';
@@ -113,19 +116,36 @@ export function _subRow({ payee, amount, asked, every, usageBilled, lastAt, comp
 }
 
 /** Shows in the row what was marked: the dismissed goes, what is settled fades and keeps its place. */
-function showMarked(pressed: Element, status: BillMark | OrderMark): void {
+function showMarked(pressed: Element, status: BillMark | OrderMark, undo: Call): void {
   const marked = pressed.closest<HTMLElement>('[data-life]');
   if (status === 'dismissed') marked?.remove();
   else if (marked) marked.style.opacity = status === 'paid' ? '0.5' : '0.6';
   pressed.remove();
-  showToast({ kind: 'success', title: { paid: 'Marked paid', delivered: 'Marked delivered', dismissed: 'Dismissed' }[status] });
+  const title = { paid: 'Marked paid', delivered: 'Marked delivered', dismissed: 'Dismissed' }[status];
+  showToast({ kind: 'success', title, duration: 9000, actionLabel: 'Undo', onclickJs: undo });
 }
 
 export async function _cmBillStatus(id: string, status: BillMark, pressed: Element): Promise<void> {
-  if ((await ask(markBill, { id, status })).ok) showMarked(pressed, status);
+  const answer = await ask(markBill, { id, status });
+  if (answer.ok) showMarked(pressed, status, call('_cmBillBack', id, answer.was));
 }
 export async function _cmOrderStatus(id: string, status: OrderMark, pressed: Element): Promise<void> {
-  if ((await ask(markOrder, { id, status })).ok) showMarked(pressed, status);
+  const answer = await ask(markOrder, { id, status });
+  if (answer.ok) showMarked(pressed, status, call('_cmOrderBack', id, answer.was));
+}
+
+/** Takes a mark back: the bill is again what it was. */
+export async function _cmBillBack(id: string, was: BillState): Promise<void> {
+  await showBack(await ask(markBill, { id, status: was }));
+}
+export async function _cmOrderBack(id: string, was: OrderState): Promise<void> {
+  await showBack(await ask(markOrder, { id, status: was }));
+}
+
+/** A company's cards follow what is written; the Bills page doesn't. */
+async function showBack(answer: { ok: true } | Refused): Promise<void> {
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not bring it back', msg: answer.error });
+  await on._billsRenderPage();
 }
 
 const viewer = 'billEmail';
