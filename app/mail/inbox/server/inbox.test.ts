@@ -446,6 +446,7 @@ describe('people', () => {
     ['the account of its domain, before the one in view', { email: 'Tom@marsvik.example', companyId: 'harlow' }, 'Marsvik Seafood'],
     ['the account that the user chose', { email: 'tom@marsvik.example', companyId: 'harlow', explicitHint: true }, 'Harlow'],
     ['a new account for a firm that is not on file', { email: 'tom@mail.new-firm.co.uk' }, 'New Firm'],
+    ['a new account called as they sign', { email: 'ida@bergencoldstorage.example' }, 'Bergen Cold Storage'],
     ['a new account called as its mail says', { email: 'tom@new-firm.example', company: 'New Firm & Sons' }, 'New Firm & Sons'],
     ['the account of who else writes from there', { email: 'tom@bakerfoods.example' }, 'Baker'],
     ['a new account where those are at several', { email: 'tom@agency.example' }, 'Agency'],
@@ -459,6 +460,8 @@ describe('people', () => {
     await app.store.put('contact', { id: 'ann', email: 'Ann@bakerfoods.example', companyId: 'baker' });
     await app.store.put('contact', { id: 'bo', email: 'bo@agency.example', companyId: 'baker' });
     await app.store.put('contact', { id: 'cy', email: 'cy@agency.example', companyId: 'harlow' });
+    const signed = { addr: 'ida@bergencoldstorage.example', dir: 'in', body: 'See you.\n\nIda\nBergen Cold Storage' } as const;
+    await app.store.put('email', { id: 'signed', from: signed.addr, ...signed });
     const add = () => app.api(routes.addContact, { name: 'Whitlock, Tom', ...sent });
     expect(await add()).toMatchObject({ already: false, contact: { name: 'Tom Whitlock', company } });
     expect(await add()).toMatchObject({ already: true });

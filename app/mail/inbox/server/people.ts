@@ -9,6 +9,7 @@ import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { accountWith, companies, partnerIndex, worksAt } from '#book/companies/server/door.ts';
+import { nameAtSite } from '#book/companies/shared/named-by-site.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
@@ -19,7 +20,7 @@ import { addressIndex, type Addresses } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { mailFiling } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
-import type { AnyMail } from '#mail/mailbox/shared/message.ts';
+import type { AnyMail, Email } from '#mail/mailbox/shared/message.ts';
 import { _ownMailDomains, _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
@@ -95,14 +96,15 @@ async function accountFor(
 ): Promise<string> {
   const firm = company.trim();
   const domain = domainOf(email);
-  const { dom, brand } = _domainBrand(domain);
+  const { dom } = _domainBrand(domain);
   const isOwn = _ownMailDomains(app.loadConfig()).has(dom) && !isFreeMail(dom);
   const index = await app.use(companies).index();
   const byName = firm && (index.named(firm) ? index.onlyNamed(firm) : (await partnerIndex(app.store)).named(firm));
   const sure = (isChosen && hint) || accountAt(await filingContext(app), domain) || byName;
   const known = sure || (isOwn ? '' : (await colleaguesOf(app, dom)) || hint);
   if (known || isOwn || isFreeMail(dom)) return known;
-  const made = { companyName: firm || brand, companyUrl: dom, ...(!firm && { _namedBySite: true }), ...madeIn(mode, 'company') };
+  const companyName = firm || nameAtSite(dom, ...(await latestFrom(app, email)).slice(0, 5).map(({ body }) => body));
+  const made = { companyName, companyUrl: dom, ...(!firm && { _namedBySite: true }), ...madeIn(mode, 'company') };
   return (await app.store.put('company', { id: newId('Comp-', 8), ...made, source })).id;
 }
 
@@ -111,11 +113,18 @@ function summaryOf({ store }: App, contact: Contact): { id: string; name: string
   return { id: contact.id, name: personName(contact), companyId, company: accountWith(store, companyId)?.name ?? contact.company ?? '' };
 }
 
-/** What somebody's own mail calls them, the latest first. */
-async function nameInMail({ store }: App, email: string): Promise<string> {
+async function latestFrom({ store }: App, email: string): Promise<Email[]> {
   const mails = await store.find('email', { addr: email, dir: 'in' });
-  const latest = mails.toSorted((a, b) => (b.date ?? '').localeCompare(a.date ?? ''));
-  return latest.map(({ from }) => (_inboxAddrsIn(from)[0] === email ? _zvNameFlip(writtenName(from), email) : '')).find(Boolean) ?? '';
+  return mails.toSorted((a, b) => (b.date ?? '').localeCompare(a.date ?? ''));
+}
+
+/** What somebody's own mail calls them, the latest first. */
+async function nameInMail(app: App, email: string): Promise<string> {
+  return (
+    (await latestFrom(app, email))
+      .map(({ from }) => (_inboxAddrsIn(from)[0] === email ? _zvNameFlip(writtenName(from), email) : ''))
+      .find(Boolean) ?? ''
+  );
 }
 
 /** Whether a mail reports that one to this address could not be delivered. */

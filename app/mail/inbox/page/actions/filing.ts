@@ -1,19 +1,25 @@
 /** Filing mail under a company by hand: from the assign bar, and from the popover of a row. */
 import { ask } from '#core/page/ask.ts';
+import { setValue } from '#core/page/form-lines.ts';
 import { call, event, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, checkbox, field } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
 import { counted, grouped } from '#core/shared/counted.ts';
+import { nameAtSite } from '#book/companies/shared/named-by-site.ts';
+import { shownAddress } from '#book/records/shared/web-address.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { InboxMessage } from '../../shared/message.ts';
 import { fileMessages, findAccounts, type Filed } from '../../shared/routes.ts';
 import { domainOf } from '../../shared/turns/names.ts';
+import { isOwnDomain } from '../conversation/identity.ts';
 import { byId } from '../lists/frame.ts';
 import { _inboxCtxIds } from '../lists/selection.ts';
 import { inbox } from '../state.ts';
 import { _inboxResolveCompany } from './company-lookup.ts';
 import { _zvLeadFromMail, leadPersonOf } from './lead-from-mail.ts';
-import { _zvCtxMsgById, _zvCtxMsgFetch, _zvCtxNewAccount } from './row-acts.ts';
+import { _zvCtxMsgById, _zvCtxMsgFetch, partyDomain } from './row-acts.ts';
 import { _inboxBulkRefresh, leave, tickedOrRefuse } from './mailbox.ts';
 import { below, closePopover, isTicked, openPopover } from './popover.ts';
 
@@ -78,6 +84,37 @@ export function _inboxFileIds(
   openPopover(popId, below(press, 300, 140), title, content);
 }
 
+/**
+ * Opens the form of a new company, filled from whom the mail is with, where that domain is a company's. A name that was typed
+ * holds. Once it is made, the mail is filed there, and so is all that comes from its own site.
+ */
+export async function _zvCtxNewAccount(
+  id: string,
+  ids: readonly string[] = [id],
+  { name = '', learnDomain = false }: { name?: string; learnDomain?: boolean } = {},
+): Promise<void> {
+  const message = await _zvCtxMsgFetch(id);
+  if (!message) return void showToast({ kind: 'error', title: 'Could not load this message' });
+  const domain = partyDomain(message);
+  const { dom } = _domainBrand(domain);
+  await on.openNewCompanyModal((companyId, website) =>
+    fileUnder(ids, { companyId, learnDomain: learnDomain || shownAddress(website) === dom }),
+  );
+  if (name) setValue('newCoName', name);
+  if (!domain || isFreeMail(domain) || isOwnDomain(domain)) {
+    if (name) return;
+    const where = domain ? `at ${domain}` : 'not at the new account';
+    const msg = `The sender is ${where}, so fill in the account yourself.`;
+    return void showToast({ kind: 'info', title: 'Name and website left empty', msg });
+  }
+  if (!name) setValue('newCoName', firmIn([message, ...ids.flatMap((one) => _zvCtxMsgById(one) ?? [])], dom));
+  setValue('newCoUrl', dom);
+}
+
+/** What a domain's firm is called in the signatures of its mail. */
+export const firmIn = (messages: readonly InboxMessage[], domain: string): string =>
+  nameAtSite(domain, ...messages.flatMap(({ from, bodyText, body }) => [from, bodyText || body]));
+
 /** Opens the form of what the open popover did not find, for the person of the mail that is being filed. A new company gets the mail. */
 export async function _inboxFileNew(what: 'company' | 'lead'): Promise<void> {
   const ids = _zvSetThisIds ?? [];
@@ -85,10 +122,7 @@ export async function _inboxFileNew(what: 'company' | 'lead'): Promise<void> {
   const learnDomain = isTicked('zvSetThisLearn');
   const company = document.querySelector<HTMLInputElement>('#zvSetThisPop input')?.value.trim() ?? '';
   closePopover(popId);
-  if (what === 'company')
-    return _zvCtxNewAccount(id, company, (companyId, isTheirSite) =>
-      fileUnder(ids, { companyId, learnDomain: learnDomain || isTheirSite }),
-    );
+  if (what === 'company') return _zvCtxNewAccount(id, ids, { name: company, learnDomain });
   const person = leadPersonOf(await _zvCtxMsgFetch(id));
   await _zvLeadFromMail({ email: '', ...person, company });
 }
@@ -124,9 +158,10 @@ export async function _inboxTagOneGo(id: string, companyId: string, partner = fa
 }
 
 async function fileUnder(
-  messageIds: string[],
+  given: readonly string[],
   { learnDomain, ...where }: { companyId: string; learnDomain: boolean; partner?: boolean },
 ): Promise<void> {
+  const messageIds = [...given];
   const answer = await ask(fileMessages, { messageIds, learnDomain, ...where });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Filing failed', msg: answer.error });
   const learned = learnDomain && answer.learned ? `Learned ${counted(answer.learned, 'sender')}` : '';

@@ -39,7 +39,6 @@ export {
   _zvCtxMsgById,
   _zvCtxMsgFetch,
   _zvCtxMute,
-  _zvCtxNewAccount,
   _zvCtxReply,
   _zvCtxSenderBits,
   _zvCtxSetVal,

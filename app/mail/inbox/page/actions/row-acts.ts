@@ -6,8 +6,6 @@ import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
-import { _domainBrand } from '#core/shared/domain.ts';
-import { shownAddress } from '#book/records/shared/web-address.ts';
 import { snoozeReply } from '#day/briefs/shared/reply-triage.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -16,7 +14,7 @@ import { assignFolder, type Learn, muteSender } from '../../shared/senders.ts';
 import { partyAddress } from '../../shared/sort-key.ts';
 import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { _inboxMsgThreadHash, heldMessage } from '../conversation/context.ts';
-import { _zvMsgPersonOf, accountOfDomain, isOwnDomain, partsOfPerson } from '../conversation/identity.ts';
+import { _zvMsgPersonOf, accountOfDomain, partsOfPerson } from '../conversation/identity.ts';
 import { _inboxCtxIds, clearSelection } from '../lists/selection.ts';
 import { inbox } from '../state.ts';
 import { _inboxGroupPick, _zvGroupPop } from './folders.ts';
@@ -104,29 +102,7 @@ export async function snoozeRows(ids: readonly string[], days: number): Promise<
 }
 
 /** The domain of whom a row is with, also where the newest mail is the user's own. */
-const partyDomain = (message: InboxMessage): string => domainOf(partyAddress(message)).toLowerCase();
-
-/** Opens the form of a new company, filled from the domain of whom the mail is with, where that is a company's. A name that was typed holds. */
-export async function _zvCtxNewAccount(
-  id: string,
-  name: string = '',
-  made?: (companyId: string, isTheirSite: boolean) => unknown,
-): Promise<void> {
-  const message = await _zvCtxMsgFetch(id);
-  if (!message) return void showToast({ kind: 'error', title: 'Could not load this message' });
-  const domain = partyDomain(message);
-  const { dom, brand } = _domainBrand(domain);
-  await on.openNewCompanyModal((companyId, website) => made?.(companyId, shownAddress(website) === dom));
-  if (name) setValue('newCoName', name);
-  if (!domain || isFreeMail(domain) || isOwnDomain(domain)) {
-    if (name) return;
-    const where = domain ? `at ${domain}` : 'not at the new account';
-    const msg = `The sender is ${where}, so fill in the account yourself.`;
-    return void showToast({ kind: 'info', title: 'Name and website left empty', msg });
-  }
-  if (!name) setValue('newCoName', brand);
-  setValue('newCoUrl', dom);
-}
+export const partyDomain = (message: InboxMessage): string => domainOf(partyAddress(message)).toLowerCase();
 
 /** Opens the form of a new contact for the sender. */
 export async function _zvCtxContactOf(id: string): Promise<void> {

@@ -10,7 +10,7 @@ import { labelOf } from '../lists/loaded.ts';
 import { _inboxCtxIds, idsIn } from '../lists/selection.ts';
 import { _inboxThrCtxIds } from '../lists/threads.ts';
 import { inbox } from '../state.ts';
-import { _inboxFileIds } from './filing.ts';
+import { _inboxFileIds, _zvCtxNewAccount } from './filing.ts';
 import { _inboxFlagPickBulk } from './flags.ts';
 import { _zvLeadFromMail, leadPersonOf } from './lead-from-mail.ts';
 import { _inboxArchiveIds, _inboxDoneIds, _zvCtxArchive, _zvCtxDone, deleteAndRefresh, spamAndRefresh } from './mailbox.ts';
@@ -22,7 +22,6 @@ import {
   _zvCtxFolderPick,
   _zvCtxGroupFromMsg,
   _zvCtxMute,
-  _zvCtxNewAccount,
   _zvCtxReply,
   _zvRowDraft,
   notePressed,
@@ -58,7 +57,7 @@ function itemsFor({ row, head, own, ids }: PressedMail): ContextItem[] {
   ];
   const sender: MenuItem[] = [
     { label: 'Contacts…', icon: 'user', run: () => _zvCtxContactOf(id) },
-    { label: 'A new account…', icon: 'building', run: () => _zvCtxNewAccount(id) },
+    { label: 'A new account…', icon: 'building', run: () => _zvCtxNewAccount(id, own) },
     ...(person ? [{ label: 'A list…', icon: 'addlist' as const, run: () => on._inboxToList(person) }] : []),
     { label: 'A sequence…', icon: 'steps', run: () => on._inboxEnrollThread(_inboxMsgThreadHash(head), row) },
   ];

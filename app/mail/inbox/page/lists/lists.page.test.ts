@@ -190,6 +190,23 @@ describe('the flat list', () => {
     expect(shown('newLeadFirst', 'newLeadCompany')).toEqual(['', 'Nordeis']);
   });
 
+  test('a new account for the sender of a row is called as they sign, and gets the mail', async () => {
+    const body = 'The doors come on Monday.\n\nIda Vik\nSales | Bergen Cold Storage';
+    stored = [mail('signed', 24, { from: 'Ida Vik <ida@bergencoldstorage.example>', body })];
+    await on.loadInboxPage();
+    openContextMenu(
+      { clientX: 0, clientY: 0 },
+      { target: find('[data-rowid=signed]'), selection: '', picture: undefined, link: undefined },
+    );
+    for (const label of ['Add sender to…', 'A new account…'])
+      press([...document.querySelectorAll('.menu button')].find(({ textContent }) => textContent === label)!);
+    await expect.poll(() => find<HTMLInputElement>('#newCoName')?.value).toBe('Bergen Cold Storage');
+    const record = { id: 'c8', companyName: 'Bergen Cold Storage', companyUrl: 'bergencoldstorage.example' };
+    answers['/api/entity/company'] = { ok: true, id: 'c8', record };
+    await on.saveNewEntity();
+    await expect.poll(() => sentTo('tag-bulk')).toEqual([{ messageIds: ['signed'], companyId: 'c8', learnDomain: true }]);
+  });
+
   test('Undo brings back the last batch alone, once, and can be tried again after a failure', async () => {
     await on._inboxDeleteIds(['old']);
     await on._inboxDeleteIds(['new', 'middle']);

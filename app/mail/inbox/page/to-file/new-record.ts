@@ -6,14 +6,15 @@ import { html } from '#core/page/html.ts';
 import { button, field, openDialog, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
-import { _domainBrand } from '#core/shared/domain.ts';
 import { counted } from '#core/shared/counted.ts';
 import { madeIn } from '#book/records/shared/own-life.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { refSearch } from '#book/records/shared/ref-routes.ts';
 import { tagDomain } from '../../shared/to-file.ts';
+import { firmIn } from '../actions/filing.ts';
+import { _zvCtxMsgFetch } from '../actions/row-acts.ts';
 import { _etDomainRecPrime } from '../conversation/domain-records.ts';
-import { _zvInbAToFileReload } from './page.ts';
+import { _zvInbAToFileReload, latestFrom } from './page.ts';
 
 interface Choice {
   type: string;
@@ -57,8 +58,12 @@ function alreadyThere(name: string): string {
 const making = new Set<string>();
 
 async function make(domain: string): Promise<string> {
-  const { brand } = _domainBrand(domain);
-  const chosen = await _zvToFileNewAsk(domain, brand, types);
+  const waiting = await Promise.all(latestFrom(domain).map(_zvCtxMsgFetch));
+  const firm = firmIn(
+    waiting.flatMap((message) => message ?? []),
+    domain,
+  );
+  const chosen = await _zvToFileNewAsk(domain, firm, types);
   if (!chosen) return '';
   const { name } = chosen;
   const type = tableName(chosen.type);
@@ -74,7 +79,7 @@ async function make(domain: string): Promise<string> {
       companyName: name,
       companyUrl: url,
       url,
-      ...(name === brand && { _namedBySite: true }),
+      ...(name === firm && { _namedBySite: true }),
       ...madeIn(on._zvUiMode(), type),
     },
   });
@@ -86,9 +91,9 @@ async function make(domain: string): Promise<string> {
   const filed = await ask(tagDomain, { domain, companyId: saved.id });
   _etDomainRecPrime(true);
   const label = types.find((one) => one.type === type)?.label ?? 'record';
-  const waiting = filed.ok && filed.filed ? `${counted(filed.filed, 'waiting email')} from ${domain} filed there. ` : '';
+  const went = filed.ok && filed.filed ? `${counted(filed.filed, 'waiting email')} from ${domain} filed there. ` : '';
   const outcome = filed.ok
-    ? `${waiting}Its next email files itself.`
+    ? `${went}Its next email files itself.`
     : `The waiting mail from ${domain} was not filed; use Choose… on its card.`;
   showToast({ kind: filed.ok ? 'success' : 'warning', title: `Created ${name}`, msg: `${label}. ${outcome}` });
   await _zvInbAToFileReload(filed.ok ? domain : '');

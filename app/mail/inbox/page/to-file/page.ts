@@ -36,6 +36,12 @@ export function setToFile(isOn: boolean): void {
   Object.assign(state, { page: isOn, reading: '' });
 }
 
+/** The latest mail of some of the people who write from a company's domain. */
+export function latestFrom(domain: string): string[] {
+  const senders = _zvInbAToFileData?.companies.find(({ dom }) => dom === domain)?.senders ?? [];
+  return senders.slice(0, 5).map(({ latest }) => latest.id);
+}
+
 function section(title: string, cards: Html[]): Html | false {
   return cards.length > 0 && html`<h3 class="zvF-sec">${title}</h3><div class="zvF-grid">${cards}</div>`;
 }

@@ -13,10 +13,16 @@ test('whoever reads an email finds the list as they left it, also once that emai
   answers['/api/inbox'] = { ok: true, toFile: 1, buckets: [], folderBuckets: [], folders: [], groups: [], ...identities };
   answers['/api/inbox/to-file'] = { ok: true, companies: [company], people: [] };
   answers['/api/inbox/conversation'] = { ok: true, messages: [] };
-  answers['/api/inbox/message'] = { ok: true, message: mail('a', 1, { from: 'Ann <ann@nordhaul.example>', companyId: '' }) };
+  answers['/api/inbox/message'] = {
+    ok: true,
+    message: mail('a', 1, { from: 'Ann <ann@nordhaul.example>', companyId: '', body: 'Hi\n\nAnn\nNord Haul AS' }),
+  };
   answers['/api/inbox/archive'] = { ok: true, updated: 1, changed: ['a1'] };
   await on.goPanel('inbox');
   await on._zvInbAAcct('__unmatched__');
+  void on._zvToFileNew('nordhaul.example');
+  await expect.poll(() => find<HTMLInputElement>('#zvToFileNewAsk [name=name]')?.value).toBe('Nord Haul AS');
+  find<HTMLDialogElement>('#zvToFileNewAsk').close();
   find('.zvF-remc').click();
   find('.zvF-card summary').click();
   const list = (): unknown[] => [find('.zvF-card details')?.hasAttribute('open'), find<HTMLInputElement>('.zvF-remc')?.checked];
