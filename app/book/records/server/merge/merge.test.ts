@@ -92,6 +92,14 @@ test('a merge of two companies moves every reference, also when a write fails ha
   });
 });
 
+test('an imported id may hold any sign', async () => {
+  const odd = 'Acme [7] *?"\\é';
+  for (const id of [keep, odd]) await put('company', { id, companyName: 'Harlow' });
+  await put('contact', { id: 'Cont-1', firstName: 'Ilsa', companyId: odd });
+  await app.api(dupesMerge, { type: 'company', keepId: keep, mergeIds: [odd] });
+  expect(get('contact', 'Cont-1')).toMatchObject({ companyId: keep });
+});
+
 test('the record that stays costs what the receipts of both add up to', async () => {
   for (const [id, amount] of [
     [keep, 30],
