@@ -143,6 +143,9 @@ test('two hosts rate a guest at the door on their phones; the card, the notes an
   await door.locator('.person', { hasText: third }).getByRole('button', { name: 'Here' }).waitFor();
   await door.getByText('kept on this phone').waitFor();
   await door.goto('about:blank');
+  await door.goto(links[1]!);
+  await door.locator('.person', { hasText: third }).getByRole('button', { name: 'Here' }).waitFor();
+  await door.goto('about:blank');
   await door.context().setOffline(false);
   await door.goto(links[1]!);
   await other.locator('.person', { hasText: third }).getByRole('button', { name: 'Here' }).waitFor({ timeout: 15_000 });

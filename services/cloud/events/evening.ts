@@ -186,6 +186,15 @@ function document(cloud: Cloud, page: string, metas: { [name: string]: string })
   return new Reply(200, headers, text);
 }
 
+/** Where the service can't be reached, the browser shows the check-in page that it kept. */
+const checkinWorker = `addEventListener('fetch', (event) => {
+  const { mode, url } = event.request;
+  if (mode !== 'navigate') return;
+  const asKept = async (fault) => (await caches.match(url, { ignoreSearch: true })) ?? Promise.reject(fault);
+  event.respondWith(fetch(url, { redirect: 'manual', signal: AbortSignal.timeout(4000) }).catch(asKept));
+});
+`;
+
 export const eveningEndpoints: Endpoint[] = [
   forHosts(
     'hostLinks',
@@ -265,6 +274,11 @@ export const eveningEndpoints: Endpoint[] = [
   ),
   forAnyone({ method: 'GET', path: `${cloudPaths.siteBaseUrl}/checkin/:token` }, { token: z.string() }, (_, cloud) =>
     document(cloud, 'checkin', { 'zv-fn': cloud.address + functionPath }),
+  ),
+  forAnyone(
+    { method: 'GET', path: `${cloudPaths.siteBaseUrl}/checkin-sw.js` },
+    {},
+    () => new Reply(200, { 'content-type': 'text/javascript', 'cache-control': 'no-cache' }, checkinWorker),
   ),
   forAnyone({ method: 'GET', path: `${cloudPaths.siteBaseUrl}/feedback` }, {}, (_, cloud) =>
     document(cloud, 'feedback', {

@@ -5,6 +5,7 @@ import { holds } from '#core/shared/searched.ts';
 import type { CheckinPage, CheckinPerson } from '../../shared/evening/hosted.ts';
 import { ratingValues, ZV_RATE_LABEL } from '../../shared/evening/ratings.ts';
 import type { GuestOperations } from '../../shared/function.ts';
+import { keepDocument, keepPage, keptPage } from './kept-page.ts';
 import { type Mark, waitingMarks, withMarks } from './waiting-marks.ts';
 import './outside.css';
 
@@ -17,6 +18,7 @@ const link = {
   eventToken: location.pathname.split('/').findLast(Boolean) ?? '',
   key: new URLSearchParams(location.search).get('key') ?? '',
 };
+const keptAt = `check-in page ${link.eventToken} ${link.key}`;
 let people: CheckinPerson[] = [];
 /** Of the list as the service last gave it. */
 let version = '';
@@ -132,6 +134,7 @@ async function readAgain(): Promise<void> {
   // A redraw under the host's thumbs would take the word that they are at.
   if (!page.ok || !page.people || marks !== before || personOf(document.activeElement)) return;
   version = page.version;
+  keepPage(keptAt, page);
   if (JSON.stringify(page.people) === JSON.stringify(people)) return;
   people = page.people;
   list();
@@ -218,7 +221,15 @@ function draw({ title, when, accent, host: own, people: all = [], version: asRea
   void deliver();
 }
 
-void ask('checkinGet', {}).then((page) => {
-  if (page.ok) draw(page);
-  else root.innerHTML = html`<h1>Check-in</h1><p role="alert">${page.error}</p>`.text;
-});
+async function open(): Promise<void> {
+  const answer = await ask('checkinGet', {});
+  if (answer.ok) {
+    keepPage(keptAt, answer);
+    void keepDocument();
+    return draw(answer);
+  }
+  const kept = answer.isAway && keptPage(keptAt);
+  if (kept) draw(kept);
+  else root.innerHTML = html`<h1>Check-in</h1><p role="alert">${answer.error}</p>`.text;
+}
+void open();
