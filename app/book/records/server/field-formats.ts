@@ -15,8 +15,6 @@ import { fieldLabels, loadCustomColumnRegistry } from './columns/registry.ts';
 import { customTypes, type FieldFormats } from './door.ts';
 import { sweepFormats } from './format-sweep.ts';
 
-const coreTypes = ['opportunity', 'company', 'contact', 'lead', 'product', 'partner', 'vendor'];
-
 /** What is known of formats, kept until a definition changes. */
 export interface FormatRegistry {
   at: number;
@@ -41,7 +39,8 @@ export function makeFieldFormats(app: App): FieldFormats {
       at: store.tableVersion('entity_def'),
       defs,
       ce,
-      types: new Set([...coreTypes, ...ce.keys()]),
+      // The first contract comes before contracts are switched on.
+      types: new Set(app.use(customTypes).withGrid()),
       found: new Map(),
       days: new Map(),
     };

@@ -8,6 +8,7 @@ import { CANONICAL_FIELDS_BY_TYPE } from '#book/records/shared/canonical-fields.
 import { CUSTOM_LISTS } from '#book/records/shared/column-registry.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { fieldsOf, SUPERSEDED, type FieldsByType } from '#book/records/shared/columns.ts';
+import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
 import { plainValue } from '#ai/models/shared/answer-object.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
 import { isEmpty } from '../../shared/query.ts';
@@ -52,8 +53,9 @@ export function storedKeys(app: App, type: string): (name: string) => string {
   const kept = [...(type === 'company' ? [] : (fieldsOf(ownNames, type) ?? [])), ...registeredFields(app, type)];
   const byName = new Map(kept.map((field) => [field.toLowerCase(), field]));
   const listed = [...(fieldsOf(CANONICAL_FIELDS_BY_TYPE, type) ?? []), ...(isAccount(type) ? ['accountOwner'] : [])];
-  // Of a type such as contracts, only its records tell the fields.
-  const carried = listed.length || !isTableName(type) ? [] : app.use(columns).getEntityAvailableFields(type).toReversed();
+  // Of a type such as contracts, only its records tell the fields, and before the first of them its preset.
+  const preset = (!kept.length && _ET_PRESETS.find((one) => one.type === type)?.fields) || [];
+  const carried = listed.length || !isTableName(type) ? [] : [...preset, ...app.use(columns).getEntityAvailableFields(type).toReversed()];
   const known = new Map([...carried, ...listed, ...kept].map((field) => [inOneWord(field), field]));
   function usual(name: string): string {
     const field = normalizeFieldName(name, type === 'partner' ? 'company' : type);

@@ -176,6 +176,14 @@ test('a field of a type that only its records tell is found by its words', async
   expect(app.store.getAll(tableName('contract')).find(({ name }) => name === 'New')).toMatchObject({ startDate: '2027-02-01' });
 });
 
+test('the days of the very first contract are read as days, by the words for its fields', async () => {
+  await app.call('create_record', {
+    entityType: 'contract',
+    fields: { name: 'Cold rooms', 'end date': '31.12.2027', 'Renewal date': '1 Oct 2027' },
+  });
+  expect(app.store.getAll(tableName('contract'))).toMatchObject([{ endDate: '2027-12-31', renewalDate: '2027-10-01' }]);
+});
+
 test('a task without a year is due on the day that comes', async () => {
   const [month, day] = new Date(Date.now() - 86_400_000).toLocaleDateString('en-US', { month: 'short', day: 'numeric' }).split(' ');
   await app.read('create_task', { subject: 'Call', due_date: `${month} ${day}` });
