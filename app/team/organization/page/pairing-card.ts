@@ -54,17 +54,24 @@ function waitingBanner({ orgName, orgId, at }: { orgName: string; orgId: string;
     The organization’s key arrives here once they approve.</p>${button({ label: 'Check again', small: true, kind: 'line', press: call('_zvTsCheckJoin', element) })}</div>`;
 }
 
+/** What somebody reads whose computer holds no key. */
+function whyNoKey({ isMember, wasRemoved }: { isMember: boolean; wasRemoved: boolean }): string {
+  if (wasRemoved) return 'You are no longer a member of your organization. To come back, ask an administrator for a new invite.';
+  if (isMember)
+    return 'This computer doesn’t hold your organization’s key yet. Ask an administrator for the whole team invite, and paste it here.';
+  return 'Your team’s computers keep their accounts in step, and a manager sees the work without anyone reporting it. Personal accounts never leave.';
+}
+
 export async function _tsPanelRender(): Promise<void> {
   if (!document.getElementById(mount)) return;
   const [state, waiting] = await Promise.all([ask(routes.pairingState, {}), ask(routes.pendingJoin, {})]);
   if (!state.ok) return drawInto(mount, html`<p class="late">${state.error}</p>`);
   const pending = waiting.ok && waiting.pending;
   const text = typed('tsInvite');
-  const lacksKey =
-    'This computer doesn’t hold your organization’s key yet. Ask an administrator for the whole team invite, and paste it here.';
-  const begin = html`<p>${state.isMember ? lacksKey : 'Your team’s computers keep their accounts in step, and a manager sees the work without anyone reporting it. Personal accounts never leave.'}</p>
+  const make = button({ label: state.isMember ? 'Make the key' : 'Found an organization', kind: 'line', press: call('_tsMintKey') });
+  const begin = html`<p>${whyNoKey(state)}</p>
     ${joinForm(false)}
-    ${formFoot(status, button({ label: state.isMember ? 'Make the key' : 'Found an organization', kind: 'line', press: call('_tsMintKey') }), button({ label: 'Join with a short code', press: call('goPanel', 'organization') }))}`;
+    ${formFoot(status, state.wasRemoved ? html`` : make, button({ label: 'Join with a short code', press: call('goPanel', 'organization') }))}`;
   drawInto(mount, html`${pending && waitingBanner(pending)}${state.paired ? html`${pairedControls(state)}${joinForm(true)}` : begin}`);
   const input = document.getElementById('tsInvite') as HTMLInputElement | null;
   if (input) input.value = text;

@@ -152,6 +152,20 @@ test('a teammate who is being typed in stays while the record changes, and the f
   expect([document.getElementById('orgRecordMount')!.textContent, name.value]).toEqual([expect.stringContaining('Dana'), '']);
 });
 
+test('who was removed from the organization is offered another invite, and no key to make', async () => {
+  document.body.innerHTML = '<div id="tsPanelMount"></div>';
+  const state = { ok: true, paired: false, isMember: true, wasRemoved: false, isHub: false, isOn: false };
+  const shown = async (more: object): Promise<string> => {
+    answers['/api/teamsync/pairing'] = { ...state, ...more };
+    await on._tsPanelRender();
+    return document.body.textContent ?? '';
+  };
+  expect(await shown({})).toMatch(/doesn’t hold your organization’s key.*Make the key/s);
+  const removed = await shown({ isMember: false, wasRemoved: true });
+  expect(removed).toContain('no longer a member');
+  expect(removed).not.toMatch(/Make the key|Found an organization/);
+});
+
 test('who asked to join hears the administrator’s answer on any page', async () => {
   document.body.innerHTML = '';
   on.onEvent({ type: 'join_approved', orgName: 'Quill' });

@@ -31,12 +31,23 @@ function latest({ store, use }: App, limit: number): { ok: true; count: number; 
   };
 }
 
+/** While the service can't be reached, a membership stands. */
+const isRemoved = ({ use }: App): Promise<boolean> =>
+  use(standing)
+    .read()
+    .then(
+      ({ notMember }) => notMember === true,
+      () => false,
+    );
+
 export const pairingRoutes: Answered[] = [
-  answer(routes.pairingState, {}, (_, { loadConfig }) => {
-    const config = loadConfig();
+  answer(routes.pairingState, {}, async (_, app) => {
+    const config = app.loadConfig();
     const { claimedOrgId, orgSyncHub, orgSyncEnabled } = config;
     const paired = Boolean(pairingOf(config));
-    return { ok: true, paired, isMember: Boolean(claimedOrgId), isHub: orgSyncHub === true, isOn: orgSyncEnabled === true };
+    const wasRemoved = Boolean(claimedOrgId) && !paired && (await isRemoved(app));
+    const isMember = Boolean(claimedOrgId) && !wasRemoved;
+    return { ok: true, paired, isMember, wasRemoved, isHub: orgSyncHub === true, isOn: orgSyncEnabled === true };
   }),
   answer(routes.mintKey, {}, async (_, app) => {
     const fingerprint = await mint(app);

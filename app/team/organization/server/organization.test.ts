@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
-import { orgRules, teamJournal } from '#team/sync/server/door.ts';
+import { orgRecords, orgRules, teamJournal } from '#team/sync/server/door.ts';
 import { saveSyncSettings, sendEverything } from '#team/sync/shared/routes.ts';
 import { exchange, notedDown, startTeam } from '../../../../services/cloud/testing-team.ts';
 import * as routes from '../shared/routes.ts';
@@ -97,6 +97,22 @@ test('whoever moves to another organization takes along what they made, and noth
   const reached = (['company', 'contact', 'note'] as const).flatMap((type) => cleo.store.getAll(type).map(({ id }) => id));
   expect(reached).toEqual(['Comp-ben']);
   expect(ben.store.count('note')).toBe(1);
+});
+
+test('who was removed is told so, and not that they lack the key', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);
+  const [ann, ben] = world.installs;
+  await ann.api(routes.mintKey, {});
+  const made = await ann.api(routes.teamInvite, { email: 'ben@quill.example' });
+  const codes = await ann.api(routes.makeCodes, {});
+  const stands = () => ben.api(routes.pairingState, {});
+  await ben.api(routes.claimCode, { code: (codes.ok && codes.codes[0]) || '' });
+  expect(await stands()).toMatchObject({ paired: false, isMember: true, wasRemoved: false });
+  await ben.api(routes.joinTeam, { invite: made.ok ? made.invite : '' });
+  expect(await stands()).toMatchObject({ paired: true });
+  await ann.api(routes.setMemberStatus, { installId: ben.loadConfig().installId ?? '', status: 'inactive' });
+  await ben.use(orgRecords)._rsOnNotMember('a test');
+  expect(await stands()).toMatchObject({ paired: false, isMember: false, wasRemoved: true });
 });
 
 test('what somebody wrote and did on a colleague’s account right before they left is there for the others', async () => {

@@ -123,11 +123,11 @@ export const sendInvite: Route<{ invite: string; email: string; name?: string; i
   '/api/teamsync/invite/send',
 );
 
-/** Whether this install holds an organization's key, and what it does with it. Whoever joined by a short code is a member without one. */
-export const pairingState: Route<object, { ok: true; paired: boolean; isMember: boolean; isHub: boolean; isOn: boolean }> = route(
-  'GET',
-  '/api/teamsync/pairing',
-);
+/** Whether this install holds an organization's key, and what it does with it. Whoever joined by a short code is a member without one, and whoever was removed holds none any more. */
+export const pairingState: Route<
+  object,
+  { ok: true; paired: boolean; isMember: boolean; wasRemoved: boolean; isHub: boolean; isOn: boolean }
+> = route('GET', '/api/teamsync/pairing');
 export const mintKey: Route<object, { ok: true; fingerprint: string }> = route('POST', '/api/teamsync/key/mint');
 export const pairingKey: Route<object, { ok: true; pairing: string }> = route('GET', '/api/teamsync/key/pairing');
 export const claimHub: Route<object, Done> = route('POST', '/api/teamsync/hub/claim');
