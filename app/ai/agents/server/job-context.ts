@@ -125,7 +125,7 @@ export function makeContexts(
 
     async json(call) {
       spend();
-      const said = await app.use(ai)._aiGen({ ...call, kind: 'json', tier: 'light', feature: `agents: ${job}` });
+      const said = await app.use(ai)._aiGen({ ...call, kind: 'json', tier: 'light' });
       if (!said.ok) throw new Error(said.error);
       return answerObject(said.text);
     },

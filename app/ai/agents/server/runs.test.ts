@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { aiAuditLog } from '#ai/models/shared/audit-log.ts';
 import { draftReply } from '#day/briefs/shared/reply-triage.ts';
 import { discardDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
 import { readDraft, saveDraft } from '#mail/composer/shared/routes.ts';
@@ -36,6 +37,7 @@ test('a mail of four hours ago gets one draft, which goes once, counts six minut
   expect(others).toEqual([]);
   expect(draft).toMatchObject({ entityId: 'ann', preview: { to: 'ann@harlow.example', subject: 'Re: Sensors', body: 'Yes, they do.' } });
   expect(draft?.why[0]).toContain('4 hours');
+  expect(await app.api(aiAuditLog, {})).toMatchObject({ entries: [{ userQuery: 'draft', details: { feature: 'agents: reply_drafts' } }] });
   await Promise.all([1, 2].map(() => app.api(actOnProposal, { verb: 'approve', id: draft!.id })));
   expect(smtp.deliveries).toHaveLength(1);
   expect(await app.api(workDone, {})).toMatchObject({ count: 1, minutes: 6, hours: 0.1, byKind: { 'qvl.reply_draft': { count: 1 } } });

@@ -1,9 +1,11 @@
 /** When the agents run, and a run itself. */
 import type { App } from '#core/server/app.ts';
+import { withCallerMark } from '#core/server/caller-mark.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
+import { agentMark } from '#ai/models/shared/audit-log.ts';
 import { dayFrom, HOUR } from '../shared/days.ts';
 import type { Wish } from '../shared/proposal.ts';
 import type { Running, RunSummary, Trigger } from '../shared/runs.ts';
@@ -54,7 +56,9 @@ async function askJobs(app: App, runId: string, scope: AccountScope | null): Pro
     const ctx = contextFor(job.name);
     if ((scope && !job.forAccounts) || (job.kind && ctx.off(job.kind))) continue;
     try {
-      for await (const wish of job.propose(ctx)) await store({ job: job.name, ...wish });
+      await withCallerMark(agentMark(job.name), async () => {
+        for await (const wish of job.propose(ctx)) await store({ job: job.name, ...wish });
+      });
     } catch (failure) {
       // The others may need no AI, such as the mails for tomorrow's showings.
       if (failure instanceof Halt) summary.halted = failure.message;

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { callerMark } from '#core/server/caller-mark.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { isTableName } from '#core/shared/records.ts';
@@ -7,6 +8,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
 import { teamOf } from '#team/organization/shared/account-team.ts';
 import type { Turn } from '../shared/assistant.ts';
+import { agentMark } from '../shared/audit-log.ts';
 import { roomFor, type AiCall, type Generated, type Generation } from '../shared/call.ts';
 import { _clampAiRequest, inputChars } from '../shared/clamp.ts';
 import { taskClass } from '../shared/call.ts';
@@ -122,7 +124,8 @@ export function makeAi(app: App): Ai {
     // Behind the App Lock the keys read as empty, and an install with its own would pass for a managed one.
     _aiReady: () => !app.config.isLocked() && aiReady(app.loadConfig()),
     async _aiGen(call) {
-      const caller = call.feature ? { feature: call.feature, featureAt: '' } : callerOf(new Error());
+      const feature = call.feature || (callerMark().startsWith(agentMark('')) ? callerMark() : '');
+      const caller = feature ? { feature, featureAt: '' } : callerOf(new Error());
       if (!call.provider && !aiReady(app.loadConfig())) return noAiYet;
       const messages: Turn[] = call.messages?.length ? call.messages : call.prompt ? [{ role: 'user', content: call.prompt }] : [];
       if (!messages.length) return { ok: false, error: 'Empty prompt and no messages' };

@@ -45,6 +45,9 @@ export interface ModelCall {
   ms: number;
 }
 
+/** The mark of what an agent sets off: the log names it for each call of a model that another feature makes for it. */
+export const agentMark = (job: string): string => `agents: ${job}`;
+
 /** What is read of the log: the calls that left this computer, or what the AI did to records. */
 export type AuditPart = 'left' | 'actions';
 

@@ -43,11 +43,11 @@ const inWords = (change: string): string => change.replace(/^\w+(?=: )/, wordsOf
 
 export function renderAiAudit(): void {
   const one = (line: AiAuditLine): Html => {
-    const { changes } = line.details;
-    // A call to a model says its task there, and nobody's question.
+    const { changes, feature = '', featureAt } = line.details;
+    // A call to a model says its task there, and nobody's question. Who made it may be a place in the code.
     const said =
       line.actionType === 'model_call'
-        ? [line.entityLabel, spaced(line.userQuery)]
+        ? [!featureAt && spaced(feature), line.entityLabel, spaced(line.userQuery)]
         : [spaced(line.actionType), line.entityLabel, line.userQuery, Array.isArray(changes) && changes.map(inWords).join('; ')];
     const what = [...said, line.chatType === outsideMark && 'by Claude Desktop'].filter(Boolean).join(' · ');
     return html`<div class="ai-audit-line">${figure(`${nearDay(line.timestamp)} ${_privClock(line.timestamp)}`, 'muted')} ${what}${_aiAuditEgress(line)}</div>`;
