@@ -9,10 +9,15 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { anyRecords } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _inboxCleanSubject } from '#mail/inbox/shared/turns/threads.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
+import type { AnyMail } from '#mail/mailbox/shared/message.ts';
+import { answering } from '#mail/mailbox/shared/triage-drafts.ts';
 import { CLAUDE_DRAFT } from '../shared/kinds.ts';
+import { addressesIn, isSameSubject, mailOf, type Mail } from '../shared/mail-book.ts';
 import { draftFromOutside, type Drafted, type OutsideDraft } from '../shared/queue-routes.ts';
 import { proposals } from './door.ts';
+import { mailAt } from './overtaken.ts';
 import { people } from './people.ts';
 
 const most = { subject: 250, body: 100_000, recipients: 25, why: 200, preview: 2000 };
@@ -43,6 +48,23 @@ function unreachable(contacts: ReadonlyMap<string, Contact | null>): string {
 /** Assistants also write "Dana Lee <dana@x.example>". */
 const withoutNames = (to: string): string => to.replace(/(?<![^,;<>])[^,;<>]*<([^\s<>@]+@[^\s<>]+)>/g, '$1');
 
+/** The received mail that a draft answers: the one that it is about, else the last of that subject from whom it is to. */
+async function answeredBy(
+  app: App,
+  { subject, email, entityId }: { subject: string; email: string; entityId: string },
+): Promise<AnyMail | undefined> {
+  const isKept = await keptFromOutside(app);
+  const isTheirs = ({ isIn, addresses, row }: Mail): boolean =>
+    isIn && !isKept(row) && [...addresses, ...addressesIn(row.replyTo)].includes(email.toLowerCase());
+  const named = mailAt(app, entityId);
+  if (named) return isTheirs(named) ? named.row : undefined;
+  if (_inboxCleanSubject(subject) === subject) return undefined;
+  const received = (await app.store.findAny('email', { addr: [email.toLowerCase()] })).map(mailOf);
+  return received
+    .filter((mail) => isTheirs(mail) && isSameSubject(mail.row.subject, subject))
+    .reduce<Mail | undefined>((last, mail) => (last && last.at > mail.at ? last : mail), undefined)?.row;
+}
+
 async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
   const subject = oneLine(input.subject ?? '').slice(0, most.subject);
   const written = firstText(input, 'body');
@@ -71,7 +93,9 @@ async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
   const body = html ? oneLine(app.use(mailReading).textOfHtml(written)) : withoutMarks(withBreaks(written));
   const to = recipients.map(({ email }) => email).join(', ');
   const id = newId('ClaudeDraft-', 5);
-  const mail = { id, ...about, contactId: first.contactId, contactEmail: first.email, to, subject, body, html };
+  const answered = await answeredBy(app, { subject, email: first.email, entityId });
+  const thread = answered && answering(answered);
+  const mail = { id, ...about, contactId: first.contactId, contactEmail: first.email, to, subject, body, html, ...thread };
   const draft = await app.store.put('email_send', { ...mail, kind: 'claude', source: 'claude', status: 'generated', unsigned: true });
   const proposal = await app.use(proposals).propose({
     kind: CLAUDE_DRAFT,

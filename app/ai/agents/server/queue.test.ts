@@ -247,6 +247,28 @@ test('an outside assistant drafts and declines; only the user sends, with the ag
   expect(unwanted.ok && app.store.get('email_send', unwanted.draft.id)?.status).toBe('discarded');
 });
 
+test('what an outside assistant drafts in answer to a mail stays in its thread, and a mail to somebody else does not', async () => {
+  const mail = { from: 'Ann Lee <ann@harlow.test>', addr: 'ann@harlow.test', subject: 'Rooms', accountEmail: 'elin@quill.test' };
+  await app.store.put('email', { id: 'm1', ...mail, messageId: '<1@harlow.test>', date: '2026-03-01T10:00:00Z' });
+  await app.store.put('email', {
+    id: 'm2',
+    ...mail,
+    messageId: '<2@harlow.test>',
+    references: '<1@harlow.test>',
+    date: '2026-03-02T10:00:00Z',
+  });
+  const threadOf = async (more: OutsideDraft): Promise<unknown> => {
+    const made = await app.api(draftFromOutside, { to: 'ann', subject: 'RE: Rooms', body: 'Ten.', ...more });
+    const { inReplyTo, references, accountEmail } = app.store.get('email_send', made.ok ? made.draft.id : '') ?? {};
+    return inReplyTo && [inReplyTo, references, accountEmail];
+  };
+  const first = { entity_type: 'email', entity_id: 'm1' };
+  expect(await threadOf({ ...first, subject: 'Ten rooms' })).toEqual(['<1@harlow.test>', '<1@harlow.test>', 'elin@quill.test']);
+  expect(await threadOf({})).toEqual(['<2@harlow.test>', '<1@harlow.test> <2@harlow.test>', 'elin@quill.test']);
+  const others = [{ ...first, to: 'bo@nib.test' }, { subject: 'Rooms' }, { subject: 'Re: Vans' }];
+  for (const other of others) expect(await threadOf(other)).toBeUndefined();
+});
+
 test('an outside assistant may approve what changes the book, and not what reaches others or was held for the user', async () => {
   await app.use(chatGate).hold('log_email_send', {}, 'contact', 'ann');
   await reply();
