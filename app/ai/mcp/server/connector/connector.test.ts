@@ -89,7 +89,7 @@ test('what is asked for twice, at once or because the first answer came too late
   const note = { text: 'Twelve rooms', entity_type: 'company', entity_id: 'Comp-0001' };
   const [first, second] = await Promise.all([call('add_task', task), call('add_task', task)]);
   expect(second).toBe(first);
-  await expect(client.callTool({ name: 'add_note', arguments: note }, undefined, { timeout: 1 })).rejects.toThrow('timed out');
+  await expect(client.callTool({ name: 'add_note', arguments: note }, undefined, { timeout: 40 })).rejects.toThrow('timed out');
   expect(await call('add_note', note)).toContain('Note added');
   const count = () => [app.store.count('activity'), app.store.count('note')];
   expect(count()).toEqual([1, 1]);
@@ -108,6 +108,17 @@ test('what is asked for twice, at once or because the first answer came too late
     { chatType: 'mcp', actionType: 'add_task', userQuery: expect.stringMatching(/^Added the task "Ring Harlow" on Harlow Foods/) },
   ]);
   await app.store.remove('activity', (await app.store.find('activity'))[0]!.id);
+});
+
+test('what is cancelled at once is not done', async () => {
+  const cancelling = new AbortController();
+  const report = (title: string) => ({ name: 'custom_report', arguments: { entity_type: 'deal', title } });
+  const given = client.callTool(report('Unwanted'), undefined, { signal: cancelling.signal });
+  cancelling.abort();
+  await expect(given).rejects.toThrow();
+  expect((await client.callTool(report('Wanted'))).isError).toBe(false);
+  const filed = (await app.store.find('document')).map((document) => JSON.stringify(document)).join();
+  expect([filed.includes('Wanted'), filed.includes('Unwanted')]).toEqual([true, false]);
 });
 
 test('the places of the user’s own life, their people, deals and tasks are not on file for it', async () => {

@@ -142,6 +142,9 @@ const server = new Server(
 );
 server.setRequestHandler(ListToolsRequestSchema, async () => ({ tools: await listTools().catch(listWithout) }));
 server.setRequestHandler(CallToolRequestSchema, async ({ params }, { signal }) => {
+  // Who thinks better of it at once says so right behind the call.
+  await pause(20);
+  if (signal.aborted) return { content: [{ type: 'text', text: 'Cancelled: nothing was done.' }], isError: true };
   const { result, failed = false } = await callOnce(params.name, params.arguments ?? {}, signal);
   // Some texts are cut to fit, also within an emoji.
   return { content: [{ type: 'text', text: result.toWellFormed() }], isError: failed };
