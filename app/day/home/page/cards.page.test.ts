@@ -45,6 +45,20 @@ test('a card is moved by its menu too', async () => {
   await vi.waitFor(() => expect(document.querySelector('[data-zone=dashboard-right]')?.textContent?.trim()).toBe('A'));
 });
 
+test('the mark is reached by key while it is lit, says what waits, and leads there', async () => {
+  const mark = document.querySelector<HTMLElement>('#dashHeroLogo')!;
+  const canFocus = (): boolean => (mark.focus(), document.activeElement === mark);
+  const went = vi.spyOn(on, 'goPanel').mockResolvedValue();
+  on._heroLogoSignal();
+  expect(canFocus()).toBe(false);
+  Object.assign(on, { _shareRed: true, _shareUpdateVersion: '2.0.0' });
+  on._heroLogoSignal();
+  expect([canFocus(), mark.ariaLabel]).toEqual([true, 'Update available (2.0.0)']);
+  mark.click();
+  expect(went).toHaveBeenCalledExactlyOnceWith('shared');
+  went.mockRestore();
+});
+
 test('a title that is being typed outlives a redraw; Escape saves nothing and Enter saves it as typed', async () => {
   const rename = async (key: string): Promise<unknown[]> => {
     on._dashEditTitle('a');

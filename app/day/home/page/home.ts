@@ -34,7 +34,7 @@ function homeHtml(): Html {
     ${cardPanel('left', 'Recently viewed', html`<div class="dash-rv-live"></div>${slots('column', 0, 1, 2, 3)}`)}
     <div id="dashMain">
       ${slots('pair', 8, 9)}
-      <h1 id="dashHeroHead"><span id="dashHeroLogo" onclick="${call('_heroLogoClick')}">${icon('logo')}<span id="dashSharedBadge" class="num" hidden></span></span>What are you working on?</h1>
+      <h1 id="dashHeroHead"><button type="button" id="dashHeroLogo" title="Shared Activities" disabled onclick="${call('_heroLogoClick')}">${icon('logo')}<span id="dashSharedBadge" class="num" hidden></span></button>What are you working on?</h1>
       ${on._dashChatHtml()}
       <div id="dashHotList" hidden></div>
       <div id="dashPinned" data-zone="dashboard"></div>

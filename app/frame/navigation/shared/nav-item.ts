@@ -6,6 +6,8 @@ export interface NavItem {
   id: string;
   label?: string;
   icon?: string;
+  /** What its record type was called when the entry took that name over; any other `label` is the user's own. */
+  typeLabel?: string;
   /** The bar it lives on; `top` when absent. */
   bar?: Bar;
   /** Together with `hidden`: pinned to the header's row of icons. */

@@ -17,7 +17,8 @@ function addEntry(type: string): void {
   const id = idOf(type);
   const ofWork = Boolean(_edtDef(type)?.vertical) && { hiddenLife: true };
   if (!on._navItems.some((item) => item.id === lineId)) on._navItems.push({ id: lineId, type: 'divider', bar: 'left' });
-  on._navItems.push({ id, label: panelOf(id)?.label ?? id, icon: panelOf(id)?.icon ?? 'grid', bar: 'left', ...ofWork });
+  const label = panelOf(id)?.label ?? id;
+  on._navItems.push({ id, label, typeLabel: label, icon: panelOf(id)?.icon ?? 'grid', bar: 'left', ...ofWork });
 }
 
 /** Where a new type is found: one that is called as a page of the app stays out of the menus, where nobody could tell the two apart. */
@@ -55,9 +56,11 @@ function rename(type: string): boolean {
     const shown = head?.querySelector(part);
     if (shown && shown.textContent !== words) shown.textContent = words;
   }
-  const entry = on._navItems.find(({ id, label }) => id === page.key && (!label || label === before));
-  if (!entry || (entry.label === now.label && entry.icon === now.icon)) return false;
-  Object.assign(entry, now);
+  const entry = on._navItems.find(({ id }) => id === page.key);
+  // The type may have been renamed while no window was open. An entry may also still go by the type's key.
+  if (!entry || (entry.label && ![entry.typeLabel, before, type].includes(entry.label))) return false;
+  if (entry.label === now.label && entry.typeLabel === now.label && entry.icon === now.icon) return false;
+  Object.assign(entry, now, { typeLabel: now.label });
   return true;
 }
 

@@ -187,6 +187,24 @@ test('a deleted type leaves the menu, the import and its page', async () => {
   expect(document.getElementById('panel-custom:boat')).toBeNull();
 });
 
+test('the menu follows a type that was renamed while no window was open, but not over a name of the user’s own', async () => {
+  Object.assign(types, {
+    barge: { type: 'barge', label: 'Barges' },
+    kayak: { type: 'kayak', label: 'Kayaks' },
+    punt: { type: 'punt', label: 'Punts' },
+  });
+  on._navItems.push(
+    { id: 'custom:barge', label: 'Scows', typeLabel: 'Scows' },
+    { id: 'custom:kayak', label: 'kayak' },
+    { id: 'custom:punt', label: 'For hire', typeLabel: 'Flats' },
+  );
+  await on._loadCustomEntityNav();
+  const named = (id: string): string | undefined => on._navItems.find((item) => item.id === id)?.label;
+  expect(['custom:barge', 'custom:kayak', 'custom:punt'].map(named)).toEqual(['Barges', 'Kayaks', 'For hire']);
+  for (const type of ['barge', 'kayak', 'punt']) delete types[type];
+  await on._loadCustomEntityNav();
+});
+
 test('a window that shows the records of a type leaves them when another removes it', async () => {
   types['raft'] = { type: 'raft', label: 'Rafts' };
   await on._loadCustomEntityNav();

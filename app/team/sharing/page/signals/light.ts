@@ -35,10 +35,13 @@ function signal(): { look?: (typeof looks)[number]; count?: number; title: strin
 }
 
 function paintLogo({ look, count, title }: ReturnType<typeof signal>): void {
-  const [logo, badge] = [document.getElementById('dashHeroLogo'), document.getElementById('dashSharedBadge')];
+  const logo = document.querySelector<HTMLButtonElement>('#dashHeroLogo');
+  const badge = document.getElementById('dashSharedBadge');
   if (!logo) return;
   for (const one of looks) logo.classList.toggle(one, one === look);
-  logo.title = title;
+  // Its content is no more than a number.
+  logo.title = logo.ariaLabel = title;
+  logo.disabled = !look;
   if (badge) Object.assign(badge, count === undefined ? { hidden: true } : { hidden: false, textContent: capped(count) });
 }
 
