@@ -15,6 +15,7 @@ const others = {
   _edtDefByType: {},
   _entityContactObjs: {},
   _fmChoicesOf: () => undefined,
+  _fmLabelInput: () => ({}),
   _fmFields: {},
   _fmKindOf: (type: string, field: string) => on._edtDef(type)?.fieldTypes?.[field],
   _fmDeleted: {},

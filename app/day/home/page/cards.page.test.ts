@@ -48,7 +48,7 @@ test('a card is moved by its menu too', async () => {
 test('the mark is reached by key while it is lit, says what waits, and leads there', async () => {
   const mark = document.querySelector<HTMLElement>('#dashHeroLogo')!;
   const canFocus = (): boolean => (mark.focus(), document.activeElement === mark);
-  const went = vi.spyOn(on, 'goPanel').mockResolvedValue();
+  const went = vi.spyOn(on, 'goPanel').mockResolvedValue(undefined as never);
   on._heroLogoSignal();
   expect(canFocus()).toBe(false);
   Object.assign(on, { _shareRed: true, _shareUpdateVersion: '2.0.0' });

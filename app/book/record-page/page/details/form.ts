@@ -69,7 +69,7 @@ function row(key: string, context: CardContext): Html {
     over: true,
     full: /^(email|url)$/.test(fieldType),
     end,
-    more: key.toLowerCase() === 'owner' ? { list: 'ownerNames' } : {},
+    more: key.toLowerCase() === 'owner' ? { list: 'ownerNames' } : on._fmLabelInput(type, key),
   };
   if (typeof value === 'boolean')
     return select({

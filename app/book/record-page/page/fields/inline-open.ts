@@ -23,7 +23,7 @@ function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
   const isDay = drawnAs === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(value);
   const typed = { ...own, value, placeholder: label, type: isDay ? 'date' : 'text', autocomplete: 'off' };
   if (isOwner(field)) return html`<input${attributes({ ...typed, list: 'ownerNames' })} /><datalist id="ownerNames"></datalist>`;
-  return html`<input${attributes(typed)} />`;
+  return html`<input${attributes({ ...typed, ...on._fmLabelInput(type, field) })} />`;
 }
 
 /** Puts what was typed in the form in which its field is stored; an untouched value stays as it is. */

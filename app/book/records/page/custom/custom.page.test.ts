@@ -7,6 +7,7 @@ import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { zoneWord } from '#day/calendar/shared/event-time.ts';
 import type { LinkEntry } from '../../shared/link-routes.ts';
 import { fields } from '../../shared/type-definition.ts';
+import { editCell } from '../editing/cell-edit.ts';
 import { find, openLists } from '../testing.ts';
 import { _edtDefByType } from '../types.ts';
 import { pointRefs } from './ref-field.ts';
@@ -30,6 +31,7 @@ const pump = {
   fieldTypes: { litres: 'number' },
 };
 const lot = { type: 'lot', label: 'Lots', labelSingular: 'Lot', fields: ['name', 'address'], isPlace: true };
+const crane = { type: 'crane', label: 'Cranes', labelSingular: 'Crane', fields: ['name', 'Stan'], fieldTypes: { Stan: 'pill' } };
 const partner = { type: 'partner', label: 'Partners', labelSingular: 'Partner', fields: ['name'] };
 /** A pack's: its company is whose it is, and who signed it is not. */
 const contract = {
@@ -58,7 +60,7 @@ expose({
   ],
 });
 const { answers, asked } = await openLists({
-  '/api/entity-types': { ok: true, types: { boat, partner, pump, contract, lot, on_market: listing } },
+  '/api/entity-types': { ok: true, types: { boat, partner, pump, contract, lot, crane, on_market: listing } },
   '/api/entity/pre-check': { ok: true, duplicates: [] },
   'POST /api/entity/boat': ({ record }: { record: AnyRecord }) => ({
     ok: true,
@@ -288,6 +290,45 @@ test('a type’s relationship cards are on its records’ pages, each with the l
   Object.assign(_edtDefByType, { boat });
   await on.loadEntityLayout('boat');
   expect(SECTION_REGISTRY['rc-1']?.tables).toContain('partner');
+});
+
+test('a record of the user’s own types is made where one to link is searched for', async () => {
+  await open();
+  on._customEntityLinkOpen();
+  answers['/api/entity-search'] = { ok: true, results: [] };
+  answers['POST /api/entity/crane'] = { ok: true, id: 'k1', record: { id: 'k1' } };
+  on._customEntityLinkSearchInput(' LTM 1050 ');
+  const lines = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>('#customEntityLinkResults .new > button')];
+  await vi.waitFor(() => expect(lines().map(({ textContent }) => textContent.trim())).toContain('+ New Crane: LTM 1050'));
+  // What a line of work brings is filled by the app, and Enter only takes what was found.
+  expect(lines().some(({ textContent }) => textContent.includes('Contract'))).toBe(false);
+  find('#customEntityLinkInput').dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  expect(sent('/api/entity/crane')).toBeUndefined();
+  const line = lines().find(({ textContent }) => textContent.includes('Crane'))!;
+  line.click();
+  line.click();
+  await vi.waitFor(() => expect(sent('/api/entity/boat')).toEqual({ action: 'link', fromId: 'b1', toId: 'k1' }));
+  expect(asked.filter(({ path }) => path === '/api/entity/crane').map(({ body }) => body)).toEqual([{ record: { name: 'LTM 1050' } }]);
+  await vi.waitFor(() => expect(document.querySelector('#customEntityLinkSearch')?.checkVisibility()).not.toBe(true));
+});
+
+test('a label field offers the labels in use, in the form and in a cell', async () => {
+  await on.goPanel('custom:crane');
+  const labels = ['Returned', 'Rented', null, 'Rented'];
+  answers['/api/grid/rows'] = { ok: true, fields: ['Stan'], rows: labels.map((label, at) => [`k${at}`, label]) };
+  const offered = (input: HTMLInputElement): string[] => [...(input.list?.querySelectorAll('option') ?? [])].map((one) => one.value);
+  on._customEntityModalOpen();
+  const typed = find<HTMLInputElement>('#cef_Stan');
+  typed.focus();
+  await vi.waitFor(() => expect(offered(typed)).toEqual(['Rented', 'Returned']));
+  expect(find<HTMLInputElement>('#cef_name').onfocus).toBeNull();
+  on._customEntityModalClose();
+
+  const cell = document.body.appendChild(document.createElement('td'));
+  editCell(cell, 'crane', 'k1', 'Stan');
+  await vi.waitFor(() => expect(offered(cell.querySelector('input')!)).toEqual(['Rented', 'Returned']));
+  on._cancelCellEdit();
+  cell.remove();
 });
 
 test('records go into the one list that is ticked', async () => {

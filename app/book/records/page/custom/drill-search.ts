@@ -5,6 +5,7 @@ import { showToast } from '#core/page/toast.ts';
 import type { RecordHit } from '#book/search/shared/record-search.ts';
 import { wordFor } from '../types.ts';
 import { joinOpen } from './link-to-open.ts';
+import { newLinkedRows } from './new-linked.ts';
 import { pausedSearch } from './paused-search.ts';
 import { recordOnPage } from './state.ts';
 
@@ -35,7 +36,7 @@ export function _ceDrillSearchInput(targetType: string, text: string): void {
   const query = { q: text.trim(), type: targetType, exclude: recordOnPage()?.id ?? '' };
   search(document.getElementById(`ceDrillResults_${targetType}`), query, (all) => {
     const found = all.filter(({ entityType }) => entityType === targetType);
-    return found.length ? html`${found.map((one) => hit(targetType, one))}` : empty({ text: 'No matches' });
+    return html`${found.length ? found.map((one) => hit(targetType, one)) : empty({ text: 'No matches' })}${newLinkedRows(query.q, [targetType])}`;
   });
 }
 

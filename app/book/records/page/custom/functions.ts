@@ -16,6 +16,7 @@ export { _ceGatherRecordsOfType } from './gather.ts';
 export { _customEntityLinkOpen, _customEntityLinkSearchInput, _customEntityLinkSelect } from './link-search.ts';
 export { _ceDvLoadByType } from './linked-rows.ts';
 export { _customEntityModalClose, _customEntityModalOpen } from './modal.ts';
+export { _ceNewLinked } from './new-linked.ts';
 export { _customEntityDeleteCurrent } from './delete.ts';
 export {
   _ceCustomCardLink,

@@ -19,6 +19,7 @@ const loaded = [
   '_ceDvShowEdit',
   '_ceFindRef',
   '_ceGatherRecordsOfType',
+  '_ceNewLinked',
   '_ceRemoveCustomCard',
   '_ceRenderCustomCards',
   '_ceRenderDrillCards',

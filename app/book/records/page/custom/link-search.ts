@@ -4,6 +4,7 @@ import { openFloat, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { RecordHit } from '#book/search/shared/record-search.ts';
 import { joinOpen } from './link-to-open.ts';
+import { newLinkedRows } from './new-linked.ts';
 import { pausedSearch } from './paused-search.ts';
 import { recordOnPage } from './state.ts';
 
@@ -26,10 +27,10 @@ export function _customEntityLinkOpen(pressed?: Element): void {
   made.addEventListener('keydown', takeFirst);
 }
 
-/** Enter links the first record found, once the answer is the one to what was typed. */
+/** Enter links the first record found, once the answer is the one to what was typed; a new one is only made by its own line. */
 function takeFirst({ key, target }: KeyboardEvent): void {
   if (key !== 'Enter' || !(target instanceof HTMLInputElement)) return;
-  document.querySelector<HTMLElement>('#customEntityLinkResults[aria-busy=false] button')?.click();
+  document.querySelector<HTMLElement>('#customEntityLinkResults[aria-busy=false] .can-press:not(.new) > button')?.click();
 }
 
 function hit({ id, entityLabel, name, sub }: RecordHit): Html {
@@ -41,8 +42,11 @@ function hit({ id, entityLabel, name, sub }: RecordHit): Html {
 }
 
 export function _customEntityLinkSearchInput(text: string): void {
-  search(document.getElementById('customEntityLinkResults'), { q: text.trim(), exclude: recordOnPage()?.id ?? '' }, (found) =>
-    found.length ? html`${found.map(hit)}` : html`<p class="hint">No results</p>`,
+  const name = text.trim();
+  search(
+    document.getElementById('customEntityLinkResults'),
+    { q: name, exclude: recordOnPage()?.id ?? '' },
+    (found) => html`${found.length ? found.map(hit) : html`<p class="hint">No results</p>`}${newLinkedRows(name)}`,
   );
 }
 

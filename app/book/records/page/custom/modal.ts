@@ -13,6 +13,7 @@ import { fields as _ceUniqueFields, heldUnder, type TypeDefinition } from '../..
 import { singularInSentence } from '../../shared/type-label.ts';
 import { valueKindOf } from '../../shared/typed-field.ts';
 import { _fmChoicesOf } from '../fields/declared.ts';
+import { _fmLabelInput } from '../fields/labels.ts';
 import { pressOnEnter } from '../press-on-enter.ts';
 import { refField } from './ref-field.ts';
 import { customDefinition, customType, editRecord } from './state.ts';
@@ -45,7 +46,9 @@ function fieldHtml(key: string, def: TypeDefinition | null, record: Partial<AnyR
   const known = _fmChoicesOf(customType(), key);
   if (known) return select({ ...given, choices: [...new Set([...known, value])].map((one) => ({ value: one, label: one || 'None' })) });
   const type = inputTypes[kind] ?? 'text';
-  return type === 'text' && _edtIsMulti(key, value) ? textArea(given) : field({ ...given, type: fits(type, value) ? type : 'text' });
+  return type === 'text' && _edtIsMulti(key, value)
+    ? textArea(given)
+    : field({ ...given, type: fits(type, value) ? type : 'text', more: { ...given.more, ..._fmLabelInput(customType(), key) } });
 }
 
 /** A value that the browser would not show in such a box is shown as text, so that it is not lost. */

@@ -13,6 +13,7 @@ import { emptyMark } from '../cells/marks.ts';
 import { _entityRenderOpts, _entityRows, idOf } from '../grid/state.ts';
 import { viewOf } from '../grid/views.ts';
 import { _fmChoicesOf } from '../fields/declared.ts';
+import { _fmLabelInput } from '../fields/labels.ts';
 import { _edtDef } from '../types.ts';
 import { contactStatuses } from './contact-status.ts';
 import { _updateLocalRecord, showLocally } from './local-record.ts';
@@ -40,10 +41,12 @@ function choiceEditor(field: string, raw: string, known: readonly string[]): Htm
   return html`<select class="cell-edit" aria-label="${labelOf(field)}">${choices.map((value) => html`<option${attributes({ value, selected: value === raw })}>${value || '(none)'}</option>`)}</select>`;
 }
 
-function textEditor(field: string, raw: string): Html {
+function textEditor({ type, field, raw }: CellEdit): Html {
   const own = { class: 'cell-edit', 'aria-label': labelOf(field), autocomplete: 'off' };
   // An input would drop the breaks of a text, and save it so when it is left.
-  return raw.includes('\n') ? html`<textarea${attributes(own)}>${raw}</textarea>` : html`<input${attributes({ ...own, value: raw })} />`;
+  return raw.includes('\n')
+    ? html`<textarea${attributes(own)}>${raw}</textarea>`
+    : html`<input${attributes({ ...own, ..._fmLabelInput(type, field), value: raw })} />`;
 }
 
 /** The keys of an open editor are its own: no shortcut of the grid hears them. */
@@ -82,7 +85,7 @@ export function editCell(cell: HTMLElement, type: string, entityId: string, fiel
   _activeCellEdit = edit;
   cell.classList.add('is-edit');
   const choices = choicesOf(edit);
-  cell.innerHTML = (choices ? choiceEditor(field, raw, choices) : textEditor(field, raw)).text;
+  cell.innerHTML = (choices ? choiceEditor(field, raw, choices) : textEditor(edit)).text;
   const editor = cell.querySelector<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>('.cell-edit');
   if (!editor) return;
   watch(editor, edit);
