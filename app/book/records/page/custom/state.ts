@@ -4,7 +4,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
 import { _builtinEntityDef, _edtDef } from '../types.ts';
 
-interface OpenRecord {
+export interface OpenRecord {
   type: string;
   id: string;
   record: AnyRecord;
