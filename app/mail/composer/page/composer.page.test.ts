@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
+import { showPanel } from '#core/page/panels.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import type { ComposeMode, ComposeOptions } from '../shared/compose.ts';
@@ -175,6 +176,28 @@ test('a reply leaves from the mailbox that the mail came to, whichever a mail be
   on._mailFromPicked('');
   await on._mailComposeSend();
   expect(sent('/api/email/send')[0]).toMatchObject({ fromAccount: 'elin@home.example' });
+});
+
+test('a mail that is written from the page of a rental names it, also once it waited as a draft', async () => {
+  const rental = { type: 'rental', id: 'Rent-1', record: { id: 'Rent-1' } };
+  served.answers['/api/drafts/read'] = {
+    ok: true,
+    draft: { id: 'Draft-1', to: 'ola@brick.example', bodyHtml: 'Friday.', recordId: 'Rent-1' },
+  };
+  const [page, type] = [on._entityDetailState, vi.spyOn(on, '_edtDef').mockReturnValue({ type: 'rental', fields: [] } as never)];
+  Object.assign(on, { _entityDetailState: rental });
+  await showPanel('record');
+  await on._mailCompose({ to: 'ola@brick.example', body: 'Friday.' });
+  Object.assign(on, { _entityDetailState: page });
+  type.mockRestore();
+  await on.goPanel('summary');
+  await on._mailComposeSend();
+  await on._inboxOpenDraft('Draft-1');
+  await on._mailComposeSend();
+  await on._mailCompose({ to: 'ola@brick.example', body: 'Monday.' });
+  await on._mailComposeSend();
+  expect(sent('/api/email/send').map(({ recordId }) => recordId)).toEqual(['Rent-1', 'Rent-1', undefined]);
+  expect(sent('/api/drafts/save')[0]).toMatchObject({ recordId: 'Rent-1' });
 });
 
 test('an answer is signed for the mailbox that it leaves from, and names that one to its readers', async () => {

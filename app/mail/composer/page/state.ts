@@ -10,6 +10,7 @@ export type ThreadContext = Handlers['_inboxThreadData'][string];
 export interface MailContext extends Pick<ComposeOptions, 'followUps' | 'onSent' | 'onClose'> {
   hash: string;
   companyId: string;
+  recordId?: string | undefined;
   kind: string;
   source: string;
   toOverride?: string | undefined;

@@ -99,6 +99,7 @@ async function whole(app: App, row: EmailSend): Promise<WholeDraft> {
     subject,
     body,
     companyId,
+    recordId,
     fromAccount = row.accountEmail,
     replyStyle,
     followUps,
@@ -117,6 +118,7 @@ async function whole(app: App, row: EmailSend): Promise<WholeDraft> {
     body,
     bodyHtml: row.bodyHtml || row.html,
     companyId,
+    recordId,
     fromAccount,
     replyStyle,
     followUps,
@@ -153,6 +155,7 @@ const written = {
   body: text,
   bodyHtml: text,
   companyId: text,
+  recordId: text,
   fromAccount: text,
   answers: z
     .object({ id: z.string(), mode: z.enum(['new', 'reply', 'replyall', 'forward']), messageId: text, references: text })

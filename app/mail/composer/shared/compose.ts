@@ -35,6 +35,8 @@ export interface ComposeOptions {
   body?: string | undefined;
   /** The account that the mail is filed under. */
   companyId?: string | undefined;
+  /** The record of one of the user's own types that shows it too; of a new mail, the one whose page is open when absent. */
+  recordId?: string | undefined;
   kind?: string | undefined;
   source?: string | undefined;
   /** The id of the element to draw it in; else the inbox's compose column, else a drawer. */

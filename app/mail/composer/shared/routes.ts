@@ -12,6 +12,7 @@ export interface WrittenDraft {
   /** All of the editor, signature and quote included. */
   bodyHtml?: string | undefined;
   companyId?: string | undefined;
+  recordId?: string | undefined;
   fromAccount?: string | undefined;
   answers?: AnsweredMail | undefined;
   replyStyle?: ReplyStyle | undefined;

@@ -115,7 +115,7 @@ export const mailbox: ServerFeature = {
   ],
   aiTools: [draftTool],
   tables: {
-    indexed: { email: marks, email_send: [...marks, 'eventId'], contact: ['partnerId'] },
+    indexed: { email: marks, email_send: [...marks, 'eventId', 'recordId'], contact: ['partnerId'] },
     heavy: {
       email: ['body', 'html', 'plainAll', 'dsnText', 'attachments'],
       email_send: ['body', 'bodyText', 'text', 'html', 'bodyHtml', 'attachments'],

@@ -67,6 +67,13 @@ beforeAll(async () => {
   await store.put('email', { id: 'same subject', date: '2026-01-03', from: guest, subject: 'RE: The fair' });
   await store.put('email', { id: 'another matter', date: '2026-01-04', from: guest, subject: 'Roof' });
 
+  const renter = 'ola@brick.example';
+  const rental = { recordId: 'Rent-1', to: renter, subject: 'Your rental' };
+  await store.put('email_send', { ...rental, id: 'from the rental', status: 'sent', sentAt: '2026-02-10', messageId: '<r>' });
+  await store.put('email_send', { ...rental, id: 'unsent', status: 'pending', sentAt: '2026-02-12' });
+  await store.put('email', { id: 'its answer', date: '2026-02-11', from: renter, subject: 'RE: Your rental', references: '<r>' });
+  await store.put('email', { id: 'of another', date: '2026-02-11', from: renter, subject: 'RE: Your rental', references: '<q>' });
+
   const colleagues = { companyId: 'Comp-4', status: 'sent', to: 'kim@quay.example', syncedFromInstall: 'inst_b' };
   await store.put('company', { id: 'Comp-4', companyName: 'Quay' });
   await store.put('email_send', { ...colleagues, id: 'theirs', sentAt: '2026-01-01', messageId: '<t>' });
@@ -91,6 +98,7 @@ describe.each([false, true])('with the index: %s', (hasIndex) => {
     ['contact', 'Cont-1', ['sent', 'in', 'copied']],
     ['opportunity', 'Opp-1', ['sent', 'in', 'copied']],
     ['marketing_event', 'fair', ['same subject', 'renamed', 'invite']],
+    ['rental', 'Rent-1', ['its answer', 'from the rental']],
     ['contact', 'Cont-9', []],
   ])('the mail of %s %s: each once, and only what went or came', async (type, id, ids) => {
     const answer = await app.api(recordMail, { type, id });

@@ -16,10 +16,10 @@ import { directionOf, timeOf, type AnyMail, type Email, type EmailSend, type Mai
 import { mailTexts, noSubject, recordMail, type HistoryMail, type RecordMail } from '../shared/record-mail.ts';
 import { _zvAttMetaOf } from '../shared/slim-files.ts';
 import { counterpartOf } from './mail-index/describe.ts';
-import { mailTables } from './mail-index/mail-index.ts';
+import { mailTables, newestFirst } from './mail-index/mail-index.ts';
 import { leanMails } from './mail-index/sources.ts';
 import { keyOf } from './mail-index/tables.ts';
-import { eventTest, mailInScope, scopeOf, type ScopedMail } from './record-scope.ts';
+import { conversationTest, eventTest, mailInScope, scopeOf, scopeOfRecipients, type ScopedMail } from './record-scope.ts';
 
 const most = 300;
 
@@ -106,9 +106,23 @@ async function storedRows(store: Store, mails: readonly ScopedMail[]): Promise<S
   return mails.flatMap((mail) => byKey.get(keyOf(mail)) ?? []);
 }
 
+/** What was written from the record's page, and the answers: who got it need not be one of the record's people. */
+async function writtenFrom(app: App, id: string): Promise<ScopedMail[]> {
+  const sends = await app.store.find('email_send', { recordId: id });
+  if (!sends.length) return [];
+  const theirs = await mailInScope(app, scopeOfRecipients(app, sends));
+  const isOfThese = conversationTest(sends);
+  const rows = (await storedRows(app.store, theirs)).filter(({ row }) => row.recordId === id || isOfThese(row));
+  const written = new Set(rows.map(({ table, row }) => keyOf({ tbl: table, id: row.id })));
+  return theirs.filter((mail) => written.has(keyOf(mail)));
+}
+
 async function mailOf(app: App, type: string, id: string): Promise<Pick<RecordMail, 'emails' | 'total'>> {
   const scope = await scopeOf(app, type, id);
-  const inScope = await mailInScope(app, scope);
+  const ofPeople = await mailInScope(app, scope);
+  const known = new Set(ofPeople.map(keyOf));
+  const written = (await writtenFrom(app, id)).filter((mail) => !known.has(keyOf(mail)));
+  const inScope = written.length ? [...ofPeople, ...written].toSorted(newestFirst) : ofPeople;
   const _evRelevant = scope.eventSends && eventTest(id, scope.eventSends);
   const ofEvent = _evRelevant && (await storedRows(app.store, inScope)).filter(({ row }) => _evRelevant(row));
   const latest = ofEvent?.slice(0, most) ?? (await storedRows(app.store, inScope.slice(0, most)));

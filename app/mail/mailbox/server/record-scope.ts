@@ -63,6 +63,13 @@ export async function scopeOf(app: App, type: string, id: string): Promise<Recor
 
 type Candidate = SourceMail & { tbl: MailTable };
 
+/** All mail with those whom some mails went to, whoever they are. */
+export function scopeOfRecipients(app: App, sends: readonly AnyMail[]): RecordScope {
+  const own = _ownMailIdentity(app.loadConfig()).emails;
+  const emailSet = new Set(sends.flatMap(recipientsOf).filter((address) => !own.includes(address)));
+  return { type: 'contact', accId: '', isAccount: false, contacts: [], idSet: new Set(), emailSet };
+}
+
 /** The test of a page that has no index to ask. Without a context, for a person, a mail's company is not worked out. */
 function scopeTest({ accId, idSet, emailSet }: RecordScope, context: MailContext | undefined): (mail: Candidate) => boolean {
   const domains = [...new Set([...emailSet].map((address) => address.slice(address.lastIndexOf('@'))))];
@@ -119,12 +126,20 @@ export async function mailInScope(app: App, scope: RecordScope): Promise<ScopedM
 
 const subjectOf = ({ subject = '' }: AnyMail): string => plainSubject(subject).toLowerCase();
 
+/** Whether a mail is one of some sends, as the mailbox may hold it again, or answers one. */
+export function conversationTest(sends: readonly AnyMail[]): (mail: AnyMail) => boolean {
+  const messageIds = new Set(sends.flatMap(({ messageId = '' }) => bareMessageId(messageId) || []));
+  return function isOfThese({ messageId, references, inReplyTo }) {
+    const named = `${messageId ?? ''} ${references ?? ''} ${inReplyTo ?? ''}`.split(/\s+/).map(bareMessageId);
+    return named.some((id) => messageIds.has(id));
+  };
+}
+
 /** A mail is an event's when it was sent for it, answers what was, or has the subject of that. */
 export function eventTest(eventId: string, sends: readonly AnyMail[]): (mail: AnyMail) => boolean {
-  const messageIds = new Set(sends.flatMap(({ messageId = '' }) => bareMessageId(messageId) || []));
+  const isOfThese = conversationTest(sends);
   const subjects = new Set(sends.flatMap((send) => subjectOf(send) || []));
   return function _evRelevant(mail) {
-    const answered = `${mail.references ?? ''} ${mail.inReplyTo ?? ''}`.split(/\s+/).map(bareMessageId);
-    return [mail.eventId, mail.companyId].includes(eventId) || answered.some((id) => messageIds.has(id)) || subjects.has(subjectOf(mail));
+    return [mail.eventId, mail.companyId].includes(eventId) || isOfThese(mail) || subjects.has(subjectOf(mail));
   };
 }

@@ -152,6 +152,8 @@ export interface EmailSend extends MailRow {
   totalSteps?: number;
   /** The event that it was sent for. */
   eventId?: string;
+  /** The record of one of the user's own types whose page it was written from, which shows it. */
+  recordId?: string | undefined;
   followupId?: string;
   parentSendId?: string;
   /** The received mail that a reply answers. */

@@ -19,6 +19,8 @@ export interface SendRequest {
   contactEmail?: string | undefined;
   /** The event that it is sent for. */
   eventId?: string | undefined;
+  /** The record of one of the user's own types whose page it was written from. */
+  recordId?: string | undefined;
   /** What sort of send it is, such as `reply`, and the feature that sends it. */
   kind?: string | undefined;
   source?: string | undefined;

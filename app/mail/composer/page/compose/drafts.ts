@@ -45,6 +45,7 @@ function draftOf(writing: Writing): WrittenDraft {
     body: _zvHtmlToPlain(noteOf(editor, { signed: true }).innerHTML),
     bodyHtml: unblockPictures(editor.innerHTML),
     companyId: context.companyId,
+    recordId: context.recordId,
     answers,
     replyStyle: style,
     followUps: context.followUps,

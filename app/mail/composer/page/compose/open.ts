@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { takeDropped } from '#core/page/dropped-files.ts';
 import { rememberFocus } from '#core/page/focus-again.ts';
 import { on } from '#core/page/handlers.ts';
+import { shownPanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
 import { newId } from '#core/shared/records.ts';
 import { answerLine, type InboxMessage } from '#mail/inbox/shared/message.ts';
@@ -36,6 +37,12 @@ export function _mailCompose(options: ComposeOptions = {}): Promise<void> {
   return open(options);
 }
 
+/** The record of one of the user's own types whose page is open. */
+function ownRecordOnPage(): string | undefined {
+  const page = shownPanel() === 'record' ? on._entityDetailState : null;
+  return page && on._edtDef(page.type) ? page.id : undefined;
+}
+
 async function open(options: ComposeOptions, draft?: WholeDraft): Promise<void> {
   const {
     mode = 'new',
@@ -66,6 +73,7 @@ async function open(options: ComposeOptions, draft?: WholeDraft): Promise<void> 
     hash,
     // An answer is filed where the answered mail is, which may have been put there by hand.
     companyId: companyId || (isReply(mode) ? accountKey(answeredIn(thread)?.companyId) : ''),
+    recordId: options.recordId ?? (mode === 'new' && !draft ? ownRecordOnPage() : undefined),
     kind,
     source,
     followUps: options.followUps,
@@ -295,7 +303,7 @@ export async function _inboxOpenDraft(id: string): Promise<void> {
   const answer = await ask(readDraft, { id });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not open the draft', msg: answer.error });
   const { draft } = answer;
-  const { answers, to = '', cc = '', subject = '', companyId, bodyHtml, body, followUps } = draft;
+  const { answers, to = '', cc = '', subject = '', companyId, recordId, bodyHtml, body, followUps } = draft;
   const conversation = answers?.id ? await ask(readConversation, { id: answers.id }) : undefined;
   const hash = `draft_${id}`;
   on._inboxThreadData[hash] = {
@@ -316,6 +324,7 @@ export async function _inboxOpenDraft(id: string): Promise<void> {
       cc,
       subject,
       companyId,
+      recordId,
       kind,
       source: 'drafts',
       draftId: id,

@@ -88,9 +88,18 @@ export async function _mailMayGoUnfilled(text: string): Promise<boolean> {
 
 async function sendWriting(writing: Writing): Promise<SendOutcome> {
   if (!(await _mailMayGoUnfilled(`${envelopeOf(writing).subject} ${noteOf(writing.editor).innerHTML}`))) return declined;
-  const { companyId, kind, source } = writing.context;
+  const { companyId, recordId, kind, source } = writing.context;
   const html = await outgoingHtml(writing);
-  const request = { ...envelopeOf(writing), html, text: _zvHtmlToPlain(html), companyId, kind, source, attachments: on._mailAtts };
+  const request = {
+    ...envelopeOf(writing),
+    html,
+    text: _zvHtmlToPlain(html),
+    companyId,
+    recordId,
+    kind,
+    source,
+    attachments: on._mailAtts,
+  };
   const onSending = (): void => say(statusLine, 'Sending…', 'soon');
   const draft = { draftId: on._mailDraftId, draftSeen: { writer: writing.newId, edition: writing.edition } };
   const outcome = await _mailSend({ ...request, ...draft }, { answers: writing.answers, onSending });

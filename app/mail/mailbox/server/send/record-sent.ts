@@ -49,6 +49,7 @@ export async function recordSent(
     messageId: sent.messageId ?? '',
     ...(sent.trackId && { trackId: sent.trackId }),
     ...(asked.eventId && { eventId: asked.eventId }),
+    ...(asked.recordId && { recordId: asked.recordId }),
     inReplyTo: headers['In-Reply-To'] ?? '',
     references: headers['References'] ?? '',
   };

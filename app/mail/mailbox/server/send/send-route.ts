@@ -33,6 +33,7 @@ const request = z.object({
   contactId: text,
   contactEmail: text,
   eventId: text,
+  recordId: text,
   kind: text,
   source: text,
   inReplyTo: text,
