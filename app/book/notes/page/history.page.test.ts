@@ -84,6 +84,14 @@ test('under its headline a long note goes on with whole words', async () => {
   expect(rest('long1')).toBe('before it meets again');
 });
 
+test('under a heading with marks of its own stands what it heads', async () => {
+  const text = 'New stage: what next?\nSend Dana the quote. She decides on Friday.';
+  answers['GET /api/entity/note'] = { ok: true, records: [{ id: 'asked', kind: 'ai', text, date: day(9) }] };
+  await on._entityDetailRefresh();
+  const lines = (): (string | null)[] => [...document.querySelectorAll('[data-ntrow=asked] .cut')].map((line) => line.textContent);
+  await expect.poll(lines).toEqual(['New stage: what next?', 'Send Dana the quote. She decides on Friday.']);
+});
+
 test('a record of which there is only what an AI summed up has no history yet', async () => {
   Object.assign(answers, {
     'GET /api/entity/note': { ok: true, records: notes.filter(({ kind }) => kind === 'ai_summary') },

@@ -11,13 +11,17 @@ import { readableText } from './transcript.ts';
 
 const firstOfMore = new RegExp(String.raw`^(.{8,}?${endsHere}[.!?:;])\s+(.+)$`, 'u');
 
+const longestHeading = 80;
+
 /** The headline, and in the line under it the words that come after. A long first sentence doesn't push them out. */
 function wordsOf(row: HistoryRow): [headline: string, rest: string] {
   const headline = _zvNoteHeadline(row, on._activityTypes);
   if (row._mail) return [headline, _zvNoteFirstLine(row._mail.msgs.at(-1)?.snippet ?? '')];
   if (row._act) return [headline, _zvNoteFirstLine(row._act.notes ?? '')];
-  const [, first] = firstOfMore.exec(headline) ?? [];
   const said = (_noteIsMeeting(row) && row.aiEvaluation) || readableText(row, 3000);
+  // A short line over the others is their heading, whatever marks it has within: "New stage: what next?"
+  const isHeading = headline.length <= longestHeading && said.trimStart().startsWith(`${headline}\n`);
+  const [, first] = (!isHeading && firstOfMore.exec(headline)) || [];
   const [, after = ''] = said.split(first ?? headline, 2);
   // A long headline may end within a word.
   return [first?.replace(/[.:;]$/, '') ?? headline, _zvNoteFirstLine(after.replace(/^[\p{L}\p{M}\p{N}]+/u, ''))];
