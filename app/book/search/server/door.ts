@@ -1,6 +1,15 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import type { SearchHit } from '../shared/search-all.ts';
 
 export { called, peopleCalled } from './people-called.ts';
+
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** What is searched beside the texts on file, on one side of the wall where a mode is given. It leads the answer: it is to be little. */
+    searchedToo?(typed: string, mode: string, app: App): Promise<SearchHit[]>;
+  }
+}
 
 export interface Known {
   type: 'company' | 'contact' | 'lead';

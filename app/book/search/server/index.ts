@@ -24,7 +24,10 @@ export const search: ServerFeature = {
     provide(textSearch, (app) => app.use(searches)),
   ],
   routes: [
-    answer(searchAll, { q: text, mode: text }, async ({ q = '', mode }, app) => ({ results: await app.use(searches).find(q, mode) })),
+    answer(searchAll, { q: text, mode: text }, async ({ q = '', mode = '' }, app) => {
+      const beside = app.gather('searchedToo').map((find) => find(q, mode, app));
+      return { results: (await Promise.all([...beside, app.use(searches).find(q, mode)])).flat() };
+    }),
     answer(linkableSearch, { q: z.string() }, async ({ q }, { use }) => {
       const found = await Promise.all(linkable.map((type) => use(recordSearches).search({ q, type })));
       return {

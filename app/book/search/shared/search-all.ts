@@ -1,8 +1,8 @@
 import { route, type Route } from '#core/shared/route.ts';
 
-/** One note, mail, activity or document that holds the words searched for. */
+/** One note, mail, activity or document that holds the words searched for, or a coming meeting that is so called. */
 export interface SearchHit {
-  /** The record's table: `email`, `email_send`, `note`, `activity` or `document`. */
+  /** The record's table: `email`, `email_send`, `note`, `activity`, `document` or `meeting`. */
   type: string;
   id: string;
   title: string;
@@ -12,6 +12,7 @@ export interface SearchHit {
   entityId: string;
   /** What that record is called. */
   entityName?: string;
+  /** Of a meeting, when it begins. */
   date: string;
   /** A draft, or a mail that waits, failed or was called off. */
   unsent?: true;

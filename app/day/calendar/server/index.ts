@@ -16,6 +16,7 @@ import { meetingsByGuest, placeMeetings, readGuests } from './guests-on-file.ts'
 import { makeGoogleCal } from './google/connector.ts';
 import { googleRoutes } from './google/guests.ts';
 import { untold } from './google/write-events.ts';
+import { findMeetings } from './find-meetings.ts';
 import { inviteRoutes } from './invite/invites.ts';
 import { rsvpRoutes } from './invite/rsvp.ts';
 import { dayEntries } from './on-day.ts';
@@ -47,6 +48,7 @@ export const calendar: ServerFeature = {
   handOver: [hoursHandOver],
   retried: [untold],
   dayEntries,
+  searchedToo: findMeetings,
   onTypeRemoved: leaveType,
   beforeWrite({ table, record, previous, actor }) {
     if (table === 'activity' && previous && actor === 'user') keepDaysTogether(record as Activity, previous as Activity);

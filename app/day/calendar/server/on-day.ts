@@ -12,10 +12,10 @@ import { startingBetween } from './starting.ts';
 
 const hour = 3_600_000;
 
-/** The meetings of a day, `YYYY-MM-DD`, that a calendar or an invitation holds and that are not on the books; each once. */
-export async function calendarMeetingsOn(app: Pick<App, 'store' | 'use'>, date: string): Promise<Meeting[]> {
+/** The meetings between two moments that a calendar or an invitation holds and that are not on the books; each once. */
+export async function calendarMeetings(app: Pick<App, 'store' | 'use'>, from: number, to: number): Promise<Meeting[]> {
   const { store } = app;
-  const [from, to, isOwn] = [Date.parse(`${date}T00:00`), Date.parse(`${date}T24:00`) - 1, ownOnes(app)];
+  const isOwn = ownOnes(app);
   const onBooks = (await startingBetween(store, 'activity', from, to)).filter(isOwn);
   const known = new Set(onBooks.flatMap(namesOfActivity));
   const found = (await startingBetween(store, 'meeting', from, to)).filter((meeting) => {
@@ -26,6 +26,11 @@ export async function calendarMeetingsOn(app: Pick<App, 'store' | 'use'>, date: 
     return !isKnown && !meeting.doneAt && !meeting.loggedAs;
   });
   return found.map((meeting) => ({ ...meeting, subject: nameOfMeeting(meeting) }));
+}
+
+/** Those of a day, `YYYY-MM-DD`. */
+export function calendarMeetingsOn(app: Pick<App, 'store' | 'use'>, date: string): Promise<Meeting[]> {
+  return calendarMeetings(app, Date.parse(`${date}T00:00`), Date.parse(`${date}T24:00`) - 1);
 }
 
 /** Whom a meeting is with, as far as its calendar says; somebody on file is called as there. */

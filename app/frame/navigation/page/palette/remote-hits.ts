@@ -16,8 +16,8 @@ import { makeRow, marked, recordRow, type Row } from './row.ts';
 
 const most = 6;
 /** Kinds whose titles say little of whose they are. */
-const showsAccount = new Set(['note', 'activity', 'document']);
-const hitIcons: Record<string, IconKey> = { email: 'mail', email_send: 'mail', note: 'note', activity: 'task' };
+const showsAccount = new Set(['note', 'activity', 'document', 'meeting']);
+const hitIcons: Record<string, IconKey> = { email: 'mail', email_send: 'mail', note: 'note', activity: 'task', meeting: 'calendar' };
 
 /** What kind of thing was found, in the user's words. */
 const kindOf = ({ type, unsent }: SearchHit): string =>
@@ -78,6 +78,7 @@ async function openOnItsPage({ type, id, title, entityType, entityId }: SearchHi
 }
 
 export function _cmdkOpenContentHit(hit: SearchHit): void {
+  if (hit.type === 'meeting') return void on._briefOpenCal(hit.date);
   const isLooseMail = hit.type === 'email_send' && !hit.entityId;
   if ((hit.type === 'email' || isLooseMail) && panelOf('inbox')) return void on._inboxShowMessage(hit.id);
   if (hit.type === 'document' && pageless.includes(hit.entityType)) return on._zvTlDocOpen(hit.id, hit.title, '');

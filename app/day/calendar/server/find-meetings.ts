@@ -1,0 +1,41 @@
+import type { App } from '#core/server/app.ts';
+import { hasLeftOut, holds, lookedFor, wordsTyped } from '#core/shared/searched.ts';
+import { accountIdOf } from '#book/companies/server/door.ts';
+import type { SearchHit } from '#book/search/shared/search-all.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import type { Meeting } from '../shared/meeting.ts';
+import { calendarMeetings } from './on-day.ts';
+
+const ahead = 60 * 86_400_000;
+const most = 3;
+
+/** Today's and the coming meetings that only a calendar or an invitation holds, by the words of their title; the next ones first. */
+export async function findMeetings(typed: string, mode: string, app: App): Promise<SearchHit[]> {
+  const { term, without } = lookedFor(typed);
+  const words = wordsTyped(term);
+  if (words.join('').length < 2) return [];
+  const today = new Date(app.now()).setHours(0, 0, 0, 0);
+  const isMeant = ({ subject = '' }: Meeting): boolean => {
+    const title = ` ${subject.replace(/[([<"“„|-]/g, ' ')}`;
+    return words.every((word) => holds(title, ` ${word}`)) && !hasLeftOut(subject, without);
+  };
+  const found = (await calendarMeetings(app, today, today + ahead)).filter(isMeant);
+  const placed = found.map((meeting) => {
+    const { id: entityId = '', type: entityType = '' } = meeting.rec ?? {};
+    return { meeting, kind: 'meeting', companyId: accountIdOf(app.store, { id: meeting.id, entityType, entityId }) };
+  });
+  const here = (await app.use(wall)._memWallHits(placed, mode)).map(({ meeting }) => meeting);
+  return here
+    .toSorted((a, b) => Date.parse(a.startsAt ?? '') - Date.parse(b.startsAt ?? ''))
+    .slice(0, most)
+    .map(({ id, subject: title = '', startsAt: date = '', rec }) => ({
+      type: 'meeting',
+      id,
+      title,
+      snippet: '',
+      entityType: rec?.type ?? '',
+      entityId: rec?.id ?? '',
+      ...(rec?.name && { entityName: rec.name }),
+      date,
+    }));
+}
