@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -31,14 +32,14 @@ function latest({ store, use }: App, limit: number): { ok: true; count: number; 
   };
 }
 
-/** While the service can't be reached, a membership stands. */
-const isRemoved = ({ use }: App): Promise<boolean> =>
-  use(standing)
-    .read()
-    .then(
-      ({ notMember }) => notMember === true,
-      () => false,
-    );
+const patienceMs = 3000;
+
+/** While the service doesn't answer, a membership stands. */
+async function isRemoved(app: App): Promise<boolean> {
+  const asked = app.use(standing).read();
+  const told = await Promise.race([asked.catch(() => undefined), pause(patienceMs, undefined, { ref: false })]);
+  return told?.notMember === true;
+}
 
 export const pairingRoutes: Answered[] = [
   answer(routes.pairingState, {}, async (_, app) => {
