@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { keptByKey } from '#core/server/perf/table-watch.ts';
 import { refuse, Refusal, type Reply } from '#core/server/reply.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
@@ -27,7 +27,7 @@ import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { answering, makeDraftFor } from '#mail/mailbox/shared/triage-drafts.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
-import { _triageClassify, calendarAnswer, type Intent, ownWords } from '#outreach/tracking/shared/intent.ts';
+import { calendarAnswer, intentOf, type Intent, ownWords } from '#outreach/tracking/shared/intent.ts';
 import { draftReply, replyTriage, settleReplies, type ReplyWaiting } from '../shared/reply-triage.ts';
 import { waitingStatuses } from '../shared/send-draft.ts';
 import { draftAnswering } from './drafts/waiting.ts';
@@ -152,14 +152,14 @@ function shownWriter(
 
 function shownMail(
   mail: AnyMail,
-  words: string,
+  said: string,
   { cat, label, color, suggestion }: Intent,
 ): Omit<ReplyWaiting, keyof ShownWriter | 'draftId'> {
   const { id, subject = '', asks = null, asksKind = '' } = mail;
   return {
     id,
     subject,
-    snippet: (ownWords(words, mail.from) || beginningOf(words, mail.from)).replace(/\s+/g, ' ').slice(0, 220),
+    snippet: said.replace(/\s+/g, ' ').slice(0, 220),
     date: timeOf(mail),
     category: cat,
     categoryLabel: label,
@@ -184,27 +184,36 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
   const heardFrom = new Set<string>();
   /** What asks for an answer, and what the user has dealt with. */
   const asking: Groupable[] = [];
-  await eachInSteps(wanted, ({ tbl, id, addr, acct }) => {
+  for (const { tbl, id, addr, acct } of wanted) {
+    await pause();
     const [mail]: AnyMail[] = app.store.findLeanIds(tbl, [id]);
-    if (!mail) return;
+    if (!mail) continue;
     if (wasSettled(mail) || (mail.snoozedUntil ?? '') > now) asking.push(inItsThread(mail, addr));
     const writer = writerAt(app, names, addr);
     // The first mail of a company is no reply, and whoever wrote it is on no record yet.
     const isFirst = acct !== '' && !nobodyAnswers(mail);
     const isReply = writer.record || isFirst || replyPrefix.test(mail.subject ?? '');
-    if (!isReply || !asksForAnAnswer(mail, now) || _doNotContact(writer.record) || !showsMail(mail, 'in')) return;
+    if (!isReply || !asksForAnAnswer(mail, now) || _doNotContact(writer.record) || !showsMail(mail, 'in')) continue;
     const words = wordsOf(app, mail);
-    const intent = _triageClassify(mail.subject ?? '', words, mail.from);
+    // The first mail after a start has the patterns of each of these steps compiled.
+    await pause();
+    const own = ownWords(words, mail.from);
+    await pause();
+    const intent = intentOf(mail.subject ?? '', own);
     const isAbsence = intent.cat === 'ooo';
     // Behind the notice of a booking a person waits. Of what else programs send, only an absence is worth knowing.
-    if (!isAbsence && mail.mailClass !== 'event' && nobodyAnswers(mail)) return;
+    if (!isAbsence && mail.mailClass !== 'event' && nobodyAnswers(mail)) continue;
     // Who has written since is back.
-    if (isAbsence && heardFrom.has(addr)) return;
+    if (isAbsence && heardFrom.has(addr)) continue;
     heardFrom.add(addr);
     // An absence answers nothing that was asked before.
     if (!isAbsence) asking.push(inItsThread(mail, addr));
-    found.push({ ...shownMail(mail, words, intent), ...shownWriter(app, mail, { addr, acct }, writer), draftId: draftFor(id, addr) });
-  });
+    found.push({
+      ...shownMail(mail, own || beginningOf(words, mail.from), intent),
+      ...shownWriter(app, mail, { addr, acct }, writer),
+      draftId: draftFor(id, addr),
+    });
+  }
   const last = await lastWords(asking);
   return found.filter(({ id, category }) => category === 'ooo' || last.has(id));
 }

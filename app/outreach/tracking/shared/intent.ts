@@ -62,9 +62,12 @@ export function ownWords(body: string, from = ''): string {
   return bareLinks((_emailThreadSegments(body, from)[0]?.text ?? '').replace(/^>.*$/gm, '')).trim();
 }
 
-export function _triageClassify(subject: string, body: string, from = ''): Intent {
+export const _triageClassify = (subject: string, body: string, from = ''): Intent => intentOf(subject, ownWords(body, from));
+
+/** The intent of a reply whose `written` words are known to be its sender's own. */
+export function intentOf(subject: string, written: string): Intent {
   // The question mark in a link asks nothing.
-  const own = ownWords(body, from).replace(/https?:\/\/\S+/gi, '');
+  const own = written.replace(/https?:\/\/\S+/gi, '');
   const text = inOneWidth(`${subject} \n ${own}`).toLowerCase().replaceAll('’', "'");
   // The phrases are English; a machine's subject and a wish for no more mail are known in other languages too.
   const told = autoReplySubject.test(subject) ? 'ooo' : wantsNoMail(subject, own) ? 'unsubscribe' : '';
