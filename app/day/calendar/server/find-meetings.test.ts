@@ -13,6 +13,7 @@ test('a coming meeting that only a calendar holds is found by its title, once an
   await put('late', 'Forecast with Müller', 9);
   await put('next', '[Weekly] Forecast', 2);
   await put('club', 'Forecast of the season', 3, { rec: { id: 'club', type: 'company', name: 'Rowing club' } });
+  await app.store.put('meeting', { id: 'mailed', subject: 'Forecast', startsAt: inDays(5), emailId: 'm1' });
   await put('over', 'Forecast', -3);
   await put('booked', 'Forecast for Dana', 4);
   await app.store.put('activity', { id: 'a1', subject: 'Forecast for Dana', meetingStart: inDays(4) });

@@ -9,15 +9,16 @@ import { calendarMeetings } from './on-day.ts';
 const ahead = 60 * 86_400_000;
 const most = 3;
 
-/** Today's and the coming meetings that only a calendar or an invitation holds, by the words of their title; the next ones first. */
+/** Today's and the coming meetings that only a subscribed calendar holds, by the words of their title; the next ones first. */
 export async function findMeetings(typed: string, mode: string, app: App): Promise<SearchHit[]> {
   const { term, without } = lookedFor(typed);
   const words = wordsTyped(term);
   if (words.join('').length < 2) return [];
   const today = new Date(app.now()).setHours(0, 0, 0, 0);
-  const isMeant = ({ subject = '' }: Meeting): boolean => {
+  const isMeant = ({ subject = '', via }: Meeting): boolean => {
     const title = ` ${subject.replace(/[([<"“„|-]/g, ' ')}`;
-    return words.every((word) => holds(title, ` ${word}`)) && !hasLeftOut(subject, without);
+    // The calendar shows no other; an invitation is found as the mail that it is.
+    return (via === 'feed' || via === 'google') && words.every((word) => holds(title, ` ${word}`)) && !hasLeftOut(subject, without);
   };
   const found = (await calendarMeetings(app, today, today + ahead)).filter(isMeant);
   const placed = found.map((meeting) => {

@@ -161,11 +161,12 @@ test('a document is told from its namesake by its account, and opens on that acc
 test('a meeting that only a calendar holds opens that calendar on its day', async () => {
   const hit = { type: 'meeting', id: 'm1', title: 'Forecast', snippet: '', date: '2023-03-08T12:00:00Z', entityType: '', entityId: '' };
   served.answers['/api/search-all'] = { results: [hit] };
-  Object.assign(on, { _briefOpenCal: vi.fn() });
+  Object.assign(on, { _briefOpenCal: vi.fn(), _actDayClick: vi.fn() });
   type('forecast');
   await vi.waitFor(() => expect(document.querySelector('#cmdkList')?.textContent).toContain('Forecastmeeting · Mar 8, 2023'));
   on._cmdkExec(0);
   expect(on._briefOpenCal).toHaveBeenCalledWith(hit.date);
+  await vi.waitFor(() => expect(on._actDayClick).toHaveBeenCalledWith('2023-03-08'));
 });
 
 test('a page and an action answer to other words that people have for them', async () => {

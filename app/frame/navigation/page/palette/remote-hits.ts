@@ -6,6 +6,7 @@ import { panelOf } from '#core/page/panels.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { showToast } from '#core/page/toast.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { numberIn } from '#book/records/shared/phone-number.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -77,8 +78,14 @@ async function openOnItsPage({ type, id, title, entityType, entityId }: SearchHi
   if (type === 'note') on._zvNoteJumpTo(id);
 }
 
+/** A busy month shows few of a day's meetings, so its window opens. */
+async function openOnCalendar({ date }: SearchHit): Promise<void> {
+  await on._briefOpenCal(date);
+  on._actDayClick(localDay(new Date(date)));
+}
+
 export function _cmdkOpenContentHit(hit: SearchHit): void {
-  if (hit.type === 'meeting') return void on._briefOpenCal(hit.date);
+  if (hit.type === 'meeting') return void openOnCalendar(hit);
   const isLooseMail = hit.type === 'email_send' && !hit.entityId;
   if ((hit.type === 'email' || isLooseMail) && panelOf('inbox')) return void on._inboxShowMessage(hit.id);
   if (hit.type === 'document' && pageless.includes(hit.entityType)) return on._zvTlDocOpen(hit.id, hit.title, '');
