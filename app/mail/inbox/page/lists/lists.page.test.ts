@@ -157,6 +157,18 @@ describe('the flat list', () => {
     expect(beside()).toEqual(['c2', 'No reply needed undo']);
   });
 
+  test('a mail that is opened keeps its width while what is known of its account is on its way', async () => {
+    answers['/api/inbox/message'] = { ok: true, message: { ...stored[0], bodyHtml: '<p>When do you come?</p>' } };
+    find('#panel-inbox').style.width = '1400px';
+    const widths: number[] = [];
+    const width = (): number => widths.push(find('.zvR-head').offsetWidth);
+    document.addEventListener('inbox-opened', width, { once: true });
+    await on._inboxOpenMsg('new');
+    await expect.poll(() => find('#inbInboxRailCol .rail')).toBeTruthy();
+    width();
+    expect(widths).toEqual([widths[1], widths[1]]);
+  });
+
   test('the second half of a double click discards no second draft', async () => {
     answers['/api/drafts/delete'] = { ok: true };
     for (const id of ['first', 'next']) await on._inboxDeleteDraft(id);
