@@ -7,10 +7,8 @@ import { button, checkbox, field } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { counted, grouped } from '#core/shared/counted.ts';
-import { nameAtSite } from '#book/companies/shared/named-by-site.ts';
 import { shownAddress } from '#book/records/shared/web-address.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
-import type { InboxMessage } from '../../shared/message.ts';
 import { fileMessages, findAccounts, type Filed } from '../../shared/routes.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { isOwnDomain } from '../conversation/identity.ts';
@@ -19,7 +17,7 @@ import { _inboxCtxIds } from '../lists/selection.ts';
 import { inbox } from '../state.ts';
 import { _inboxResolveCompany } from './company-lookup.ts';
 import { _zvLeadFromMail, leadPersonOf } from './lead-from-mail.ts';
-import { _zvCtxMsgById, _zvCtxMsgFetch, partyDomain } from './row-acts.ts';
+import { _zvCtxMsgById, _zvCtxMsgFetch, firmIn, partyDomain } from './row-acts.ts';
 import { _inboxBulkRefresh, leave, tickedOrRefuse } from './mailbox.ts';
 import { below, closePopover, isTicked, openPopover } from './popover.ts';
 
@@ -110,10 +108,6 @@ export async function _zvCtxNewAccount(
   if (!name) setValue('newCoName', firmIn([message, ...ids.flatMap((one) => _zvCtxMsgById(one) ?? [])], dom));
   setValue('newCoUrl', dom);
 }
-
-/** What a domain's firm is called in the signatures of its mail. */
-export const firmIn = (messages: readonly InboxMessage[], domain: string): string =>
-  nameAtSite(domain, ...messages.flatMap(({ from, bodyText, body }) => [from, bodyText || body]));
 
 /** Opens the form of what the open popover did not find, for the person of the mail that is being filed. A new company gets the mail. */
 export async function _inboxFileNew(what: 'company' | 'lead'): Promise<void> {

@@ -6,6 +6,7 @@ import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { nameAtSite } from '#book/companies/shared/named-by-site.ts';
 import { snoozeReply } from '#day/briefs/shared/reply-triage.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -103,6 +104,10 @@ export async function snoozeRows(ids: readonly string[], days: number): Promise<
 
 /** The domain of whom a row is with, also where the newest mail is the user's own. */
 export const partyDomain = (message: InboxMessage): string => domainOf(partyAddress(message)).toLowerCase();
+
+/** What a domain's firm is called in the signatures of its mail. */
+export const firmIn = (messages: readonly InboxMessage[], domain: string): string =>
+  nameAtSite(domain, ...messages.flatMap(({ from, bodyText, body }) => [from, bodyText || body]));
 
 /** Opens the form of a new contact for the sender. */
 export async function _zvCtxContactOf(id: string): Promise<void> {
