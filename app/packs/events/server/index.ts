@@ -27,6 +27,7 @@ import { answerAttending } from './prospects/attending.ts';
 import { answerProspects } from './prospects/answer-prospects.ts';
 import { keepRemoved, withColleagues } from './prospects/roster.ts';
 import { addToEvent } from './prospects/rule-action.ts';
+import { followPartners } from './partner-order.ts';
 import { _eventRegsSweep, forgetCursors, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { followWrite } from './follow-writes.ts';
@@ -119,7 +120,9 @@ export const events: ServerFeature = {
     if (definition) Object.assign(record, bakeEvent(record, definition));
   },
   onWrite: followWrite,
-  onLink: (change, app) => leftTeam(app, change),
+  async onLink(change, app) {
+    await Promise.all([leftTeam(app, change), followPartners(app, change)]);
+  },
   belongingTo: async (id, type, app) => (type === 'contact' && _evRecById(app, id)?.rec.eventProspects) || [],
   fetchAnew: forgetCursors,
   start(app) {

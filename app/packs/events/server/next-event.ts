@@ -13,6 +13,7 @@ import { roomOf } from '../shared/room.ts';
 import type { FoundEvent } from './door.ts';
 import { registrantsOf } from './guests.ts';
 import { _evWhenWords } from './mail-body.ts';
+import { _evPartnersFor } from './page-payload.ts';
 import { listsOf } from './prospects/roster.ts';
 import { _evRecById, keepTimesInStep } from './records.ts';
 
@@ -37,7 +38,13 @@ async function makeNext(app: App, { rec, type }: FoundEvent): Promise<string> {
   const own = Object.fromEntries(carried.flatMap((field) => (rec[field] === undefined ? [] : [[field, rec[field]]])));
   const { headerImage, background, mailImage } = roomOf(app.loadConfig().eventRooms ?? [], rec) ?? {};
   const _pictures = { headerImage, background, mailImage };
-  const { id } = await store.put(type, { ...own, id: newId('Event-'), ...((headerImage || background) && { _pictures }) } as AnyRecord);
+  const partnerOrder = (await _evPartnersFor(app, rec.id, Infinity)).map((one) => one.id);
+  const { id } = await store.put(type, {
+    ...own,
+    partnerOrder,
+    id: newId('Event-'),
+    ...((headerImage || background) && { _pictures }),
+  } as AnyRecord);
   const { teamRoles = {} }: EventRecord = rec;
   const isPartner = (linked: string): boolean => store.get(tableName('partner'), linked) !== null;
   const stay = store.getLinked(rec.id).filter((linked) => linked in teamRoles || isPartner(linked));

@@ -212,11 +212,14 @@ test('the page names hosts and partners, no guests; a merged host keeps their ro
   expect(await _evPartnersFor(app, 'gala')).toMatchObject([
     { name: 'Oak', url: 'https://oak.example', logo: expect.stringContaining('domain=oak.example') as string },
   ]);
-  // The page has room for six: who is added last takes nobody's place.
-  for (const id of ['p6', 'p5', 'p4', 'p3', 'p2', 'p1']) {
-    await store.put(partner, { id, name: id, createdAt: `2030-01-0${7 - Number(id[1])}` });
-    await store.link('gala', id);
-  }
-  expect((await _evPartnersFor(app, 'gala')).map(({ name }) => name)).toEqual(['Oak', 'p6', 'p5', 'p4', 'p3', 'p2']);
+  // The page has room for six: who is added last takes nobody's place, however long they have been in the book.
+  const added = ['p6', 'p5', 'p4', 'p3', 'p2', 'p1'];
+  for (const id of added.toReversed()) await store.put(partner, { id, name: id });
+  for (const id of added) await store.link(id, 'gala');
+  const named = async (): Promise<string[]> => (await _evPartnersFor(app, 'gala')).map(({ name }) => name);
+  await expect.poll(named).toEqual(['Oak', 'p6', 'p5', 'p4', 'p3', 'p2']);
+  await store.unlink('gala', 'p6');
+  await store.link('gala', 'p6');
+  await expect.poll(async () => (await _evPartnersFor(app, 'gala', Infinity)).at(-1)?.name).toBe('p6');
   await app.close();
 });

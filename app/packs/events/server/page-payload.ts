@@ -1,11 +1,10 @@
 /** What leaves the computer for an event's page and its mail. Everything is cut to size here, and nothing unknown passes. */
 import type { App } from '#core/server/app.ts';
-import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
+import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import type { Config } from '#core/shared/config.ts';
 import { address } from '#core/shared/addresses.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
-import { customTypes } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -31,6 +30,7 @@ import {
 import { isLive, pageTitle } from '../shared/room.ts';
 import type { EventPartner, PageHosts, TeamPerson } from '../shared/routes.ts';
 import { eventRecords } from './door.ts';
+import { partnerTypes } from './partner-order.ts';
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
@@ -67,23 +67,25 @@ export function _evReplyToListFor(event: EventRecord, config: Config): string {
 }
 
 /**
- * The partners that are linked to the event: as many as its page names, or `most`. Those who came into the book first stand
- * first, so that a new one takes nobody's place on the page.
+ * The partners that are linked to the event: as many as its page names, or `most`. Who was put on it last stands last, and
+ * takes nobody's place on the page.
  */
 export async function _evPartnersFor(app: App, eventId: string, most: number = mostPartners): Promise<EventPartner[]> {
-  const { store, use } = app;
-  const own = [...use(customTypes).all().keys()].filter((type) => /partner/i.test(type) && isTableName(type));
+  const { store } = app;
   const linked = store.getLinked(eventId);
-  const records = [...new Set(['partner', ...own])].flatMap((type) =>
+  const records = partnerTypes(app).flatMap((type) =>
     linked.flatMap((id) => {
-      const record = store.get(tableName(type), id);
+      const record = store.get(type, id);
       const name = record ? firstText(record, 'name', 'companyName').slice(0, 120) : '';
       return record && name ? { type, name, record } : [];
     }),
   );
+  const { partnerOrder = [] } = app.use(eventRecords).byId(eventId)?.rec ?? {};
+  // Who stands in no order was on the event before it had one.
+  const place = ({ record }: (typeof records)[number]): number => partnerOrder.indexOf(record.id);
   const since = ({ record }: (typeof records)[number]): string => firstText(record, 'createdAt');
   return records
-    .toSorted((a, b) => since(a).localeCompare(since(b)))
+    .toSorted((a, b) => place(a) - place(b) || since(a).localeCompare(since(b)))
     .slice(0, most)
     .map(({ type, name, record }) => {
       const url = wholeAddress(firstText(record, 'url', 'website', 'companyUrl')).slice(0, 300);

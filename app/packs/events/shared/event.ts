@@ -53,6 +53,8 @@ export interface EventRecord extends AnyRecord {
 
   /** `host` or `support`, by the id of a linked person. */
   teamRoles?: { [personId: string]: string };
+  /** The ids of its partners, as they were put on it. */
+  partnerOrder?: string[];
   /** The ids of those whom it means to invite. */
   eventProspects?: string[];
   hostBriefSentAt?: string;
