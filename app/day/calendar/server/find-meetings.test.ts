@@ -6,7 +6,8 @@ import { features } from '#features.server.ts';
 test('a coming meeting that only a calendar holds is found by its title, once and on its side', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
-  const inDays = (days: number): string => new Date(app.now() + days * 86_400_000).toISOString();
+  const now = app.now();
+  const inDays = (days: number): string => new Date(now + days * 86_400_000).toISOString();
   const put = (id: string, subject: string, days: number, more: object = {}): Promise<unknown> =>
     app.store.put('meeting', { id, subject, startsAt: inDays(days), source: 'outlook', via: 'feed', calendar: 'Work', ...more });
   await app.store.put('company', { id: 'club', companyName: 'Rowing club', space: 'life' });
