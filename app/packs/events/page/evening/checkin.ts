@@ -18,7 +18,7 @@ const link = {
   eventToken: location.pathname.split('/').findLast(Boolean) ?? '',
   key: new URLSearchParams(location.search).get('key') ?? '',
 };
-const keptAt = `check-in page ${link.eventToken} ${link.key}`;
+const keptAt = `${link.eventToken} ${link.key}`;
 let people: CheckinPerson[] = [];
 /** Of the list as the service last gave it. */
 let version = '';
