@@ -80,7 +80,8 @@ export async function _szDocsPayload(app: App, listing: Listing, afresh: boolean
     }
     // A file that is too large is not read at all.
     const { size, mtimeMs } = await stat(path).catch(() => ({ size: 0, mtimeMs: 0 }));
-    const [state, at] = [[path, size, mtimeMs, mime].join(' '), dayOf(document).slice(0, 10)];
+    // Not by its place: files move with the name of what they are filed on.
+    const [state, at] = [[size, mtimeMs, mime].join(' '), dayOf(document).slice(0, 10)];
     const entry = (h: string, bytes: number) => ({ h, name: (document.filename || 'document').slice(0, 160), mime, bytes, at });
     const before = known.get(id);
     if (!afresh && before?.state === state) {

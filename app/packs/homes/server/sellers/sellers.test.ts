@@ -98,7 +98,8 @@ test('a seller’s page asks for its code, follows the listing and brings back w
   await ida.store.patch('lead', 'guest', { attended: false });
   await follow();
   expect(await ask('roomGet', open)).toMatchObject({ payload: { seller: { openHouses: [{}, { came: 0 }] } } });
-  // What the service has of a file is not asked for again, so one bad answer takes nothing off the page.
+  // What the service has of a file is not asked for again, so one bad answer takes nothing off the page, wherever the file lies by now.
+  await expect.poll(() => ida.use(documentFiling).pathOf(report.id)).toContain('18b Juniper');
   const delivering = vi.spyOn(ida.use(rooms), 'deliverDocument').mockRejectedValue(new Error('Not now.'));
   await ida.store.patch('on_market', listingId, { listPrice: 420_000 });
   expect(await followSellers(ida)).toBe(1);
