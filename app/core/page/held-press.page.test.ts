@@ -83,3 +83,14 @@ test('Enter pressed twice answers no question that the first press asked, and op
   expect([read, document.activeElement, enter(), await asked]).toEqual([true, opener, false, true]);
   opener.remove();
 });
+
+test('whoever has just sent something by Ctrl and Enter may press the next button at once', () => {
+  const enter = (target: Element, ctrlKey = false): boolean =>
+    target.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey, bubbles: true, cancelable: true }));
+  const [field, next] = [document.createElement('textarea'), document.createElement('button')];
+  next.textContent = 'Forward';
+  document.body.append(field, next);
+  expect([enter(field, true), enter(next)]).toEqual([true, true]);
+  field.remove();
+  next.remove();
+});

@@ -42,7 +42,7 @@ addEventListener(
 
 /** So long it takes to see that something else has the focus. */
 const seenMs = 400;
-let entered = { deed: '', at: -Infinity };
+let entered = { deed: '', at: -Infinity, hasControl: false };
 
 // Whoever presses Enter twice means the first button: by then the focus may be on the yes of a question that nobody has read,
 // or back on the button that opened the dialog.
@@ -50,12 +50,13 @@ addEventListener(
   'keydown',
   (press) => {
     const { key, target, timeStamp: at } = press;
-    // Whoever presses another key in between has gone on.
-    if (key !== 'Enter') entered.at = -Infinity;
+    // Whoever presses another key in between, or sent something by Ctrl and Enter, has gone on.
+    const hasControl = press.ctrlKey || press.metaKey;
+    if (key !== 'Enter' || hasControl !== entered.hasControl) entered.at = -Infinity;
     if (key !== 'Enter' || !(target instanceof HTMLElement)) return;
     const deed = `${deedOf(target)} ${target.textContent}`;
     const isLate = target.matches('button, a, summary') && at - entered.at < seenMs && deed !== entered.deed;
-    entered = { deed: isLate ? entered.deed : deed, at };
+    entered = { deed: isLate ? entered.deed : deed, at, hasControl };
     if (!isLate) return;
     press.preventDefault();
     press.stopImmediatePropagation();
