@@ -56,7 +56,11 @@ test('a locked computer that is marked lost erases itself when it opens; its rec
   await picture('list');
 
   const ben = await bens.open();
-  await ben.getByRole('dialog', { name: /^(?:zovira is locked|This computer was removed)$/ }).waitFor();
+  // Both may stand there: the notice opens over the lock where the erasing has begun.
+  await ben
+    .getByRole('dialog', { name: /^(?:zovira is locked|This computer was removed)$/ })
+    .first()
+    .waitFor();
   const notice = ben.getByRole('dialog', { name: 'This computer was removed' });
   // It asks once soon after its start, which may have been before it was marked, and then not for half an hour.
   const state = async () => (await (await bens.request('/api/lost/state')).json()) as { lastCheck: string; wiped: object; wiping: boolean };
