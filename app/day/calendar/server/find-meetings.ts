@@ -4,7 +4,9 @@ import { accountIdOf } from '#book/companies/server/door.ts';
 import type { SearchHit } from '#book/search/shared/search-all.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { Meeting } from '../shared/meeting.ts';
+import { nameOfMeeting } from '../shared/meeting-name.ts';
 import { calendarMeetings } from './on-day.ts';
+import { startingBetween } from './starting.ts';
 
 const ahead = 60 * 86_400_000;
 const most = 3;
@@ -20,6 +22,9 @@ export async function findMeetings(typed: string, mode: string, app: App): Promi
     // The calendar shows no other; an invitation is found as the mail that it is.
     return (via === 'feed' || via === 'google') && words.every((word) => holds(title, ` ${word}`)) && !hasLeftOut(subject, without);
   };
+  const coming = await startingBetween(app.store, 'meeting', today, today + ahead);
+  // What is on the books is far more than what a calendar holds, and only read where it matters.
+  if (!coming.some((meeting) => isMeant({ ...meeting, subject: nameOfMeeting(meeting) }))) return [];
   const found = (await calendarMeetings(app, today, today + ahead)).filter(isMeant);
   const placed = found.map((meeting) => {
     const { id: entityId = '', type: entityType = '' } = meeting.rec ?? {};
