@@ -91,19 +91,19 @@ function setMemberStatus(
   caller: Caller,
 ): object {
   const standing = administrator(cloud, sent.orgId, caller);
-  const { org, self } = standing;
+  const { org, self, members } = standing;
   if (sent.memberInstallId === self.installId)
     throw new Refusal(409, 'You can’t change your own membership. Leave the organization instead.');
-  const changed = cloud.db
+  const member = memberNamed(members, sent.memberInstallId);
+  cloud.db
     .prepare('UPDATE organization_members SET status = ? WHERE orgId = ? AND installId = ?')
     .run(sent.status, org.id, sent.memberInstallId);
-  if (!changed.changes) throw new Refusal(404, 'That person is not in your organization any more.');
   if (sent.status === 'active') {
     released(cloud, org.id, sent.memberInstallId);
     forgetErased(cloud, org.id, sent.memberInstallId);
   } else {
     deactivated(cloud, standing, sent.memberInstallId, rulesOf(cloud, org.id).security.offboard ?? 'release');
-    forgetBundle(cloud, sent.memberInstallId);
+    forgetBundle(cloud, member);
   }
   if (sent.status === 'inactive' && org.hub === sent.memberInstallId) keepOrganization(cloud, { ...org, hub: '' });
   return { ok: true };

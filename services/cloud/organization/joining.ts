@@ -42,13 +42,14 @@ type Role = 'admin' | 'it' | '';
 const tablesOfOrg = 'members invites requests people security signins attempts backups devices offboard lost kept'.split(' ');
 
 /** An organization must keep somebody who manages it; one that loses its last member is gone. */
-function release(cloud: Cloud, org: OrgRow, { installId }: Caller): void {
+function release(cloud: Cloud, org: OrgRow, caller: Caller): void {
   const { db } = cloud;
+  const { installId } = caller;
   const others = membersOf(cloud, org.id).filter((member) => member.installId !== installId);
   db.prepare('DELETE FROM organization_members WHERE orgId = ? AND installId = ?').run(org.id, installId);
   db.prepare(`UPDATE organization_members SET reportsTo = '' WHERE orgId = ? AND reportsTo = ?`).run(org.id, installId);
   db.prepare('DELETE FROM organization_kept WHERE orgId = ? AND installId = ?').run(org.id, installId);
-  forgetBundle(cloud, installId);
+  forgetBundle(cloud, caller);
   if (!others.length) {
     for (const table of tablesOfOrg) db.prepare(`DELETE FROM organization_${table} WHERE orgId = ?`).run(org.id);
     db.prepare('DELETE FROM organizations WHERE id = ?').run(org.id);
@@ -83,7 +84,7 @@ export function admit(cloud: Cloud, org: OrgRow, { installId, email, name }: New
   if (here && here.email !== email && here.status === 'active')
     throw new Refusal(409, 'This computer is a member under another address. An administrator must deactivate that one first.');
   moveOut(cloud, { installId, email }, org.id);
-  withdraw(cloud, { installId, email });
+  withdraw(cloud, { installId, email }, org);
   // Whose other computer is a member already has their place in it.
   const { reportsTo = '', dept = '' } =
     membersOf(cloud, org.id).find((member) => member.email === email && member.status === 'active' && member.installId !== installId) ?? {};
@@ -157,7 +158,7 @@ function join(sent: Join, cloud: Cloud, caller: Caller): object {
   else if (self) throw new Refusal(403, 'An administrator has deactivated you in this organization. Ask for a new invite.');
 
   if (org.policy.requireApproval) {
-    withdraw(cloud, caller);
+    withdraw(cloud, caller, org);
     cloud.db
       .prepare('INSERT INTO organization_requests (orgId, installId, email, name, code, invite, requestedAt) VALUES (?, ?, ?, ?, ?, ?, ?)')
       .run(org.id, caller.installId, caller.email, sent.name, sent.code, invite?.code ?? '', new Date(cloud.now()).toISOString());
@@ -170,8 +171,9 @@ function join(sent: Join, cloud: Cloud, caller: Caller): object {
 }
 
 /** Who comes in somewhere, or asks with another code, is done with what they asked before. Their invite opens again. */
-function withdraw(cloud: Cloud, { installId }: Caller): void {
-  const asked = cloud.db.prepare<[string], RequestRow>('SELECT * FROM organization_requests WHERE installId = ?').all(installId);
+function withdraw(cloud: Cloud, { installId, email }: Caller, { id }: OrgRow): void {
+  const sql = 'SELECT * FROM organization_requests WHERE installId = ? AND (email = ? OR orgId = ?)';
+  const asked = cloud.db.prepare<[string, string, string], RequestRow>(sql).all(installId, email, id);
   for (const request of asked) {
     cloud.db.prepare(`UPDATE organization_invites SET status = 'open' WHERE code = ? AND status = 'pending'`).run(request.invite);
     dropRequest(cloud, request);

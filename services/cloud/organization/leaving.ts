@@ -2,7 +2,9 @@
 // not even its address; so it asks with its install id, and reports by the value that it was given then.
 import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
+import type { Shape } from '#core/server/feature.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
+import { plainAddress } from '#team/sharing/shared/transport.ts';
 import type { Deactivated, Level, OffboardAnswer, OffboardState } from '#team/policy/shared/leaving.ts';
 import type { Caller } from '../callers.ts';
 import { forAnyone, forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
@@ -28,9 +30,24 @@ export interface OffboardRow {
   backup: string;
 }
 
-/** The newest mark of an install, whichever organization left it. */
-export function markOf({ db }: Cloud, installId: string): OffboardRow | undefined {
-  return db.prepare<[string], OffboardRow>('SELECT * FROM organization_offboard WHERE installId = ? ORDER BY at DESC').get(installId);
+/**
+ * Whether a seat is that of the computer which asks under this address. Install ids are no secret: anybody could take a seat with
+ * somebody else's in an organization of their own, and have their computer erased. One whose address was never verified is taken
+ * at its id.
+ */
+export function isOwnSeat({ db }: Cloud, seat: Caller, email: string): boolean {
+  const sql = `SELECT 1 FROM callers AS asking WHERE email = @email AND installId = @installId AND email <> @seat AND NOT EXISTS (
+    SELECT 1 FROM transport_moved AS moved WHERE moved.installId = asking.installId
+      AND (moved.email, was) IN (VALUES (asking.email, @seat), (@seat, asking.email)))`;
+  return !db.prepare(sql).get({ email, seat: seat.email, installId: seat.installId });
+}
+
+/** The newest mark of a computer, whichever organization left it. */
+export function markOf(cloud: Cloud, { installId, email }: Caller): OffboardRow | undefined {
+  const sql = `SELECT mark.*, email FROM organization_offboard AS mark JOIN organization_members USING (orgId, installId)
+    WHERE installId = ? ORDER BY at DESC`;
+  const marks = cloud.db.prepare<[string], OffboardRow & Caller>(sql).all(installId);
+  return marks.find((seat) => isOwnSeat(cloud, seat, email));
 }
 export function marksOf({ db }: Cloud, id: string): OffboardRow[] {
   return db.prepare<[string], OffboardRow>('SELECT * FROM organization_offboard WHERE orgId = ? ORDER BY at DESC').all(id);
@@ -52,8 +69,8 @@ export function released({ db }: Cloud, id: string, installId: string): boolean 
 }
 
 /** What an install is told that asks whether its seat stands. */
-export function offboardAnswer(cloud: Cloud, installId: string): OffboardAnswer {
-  const mark = markOf(cloud, installId);
+export function offboardAnswer(cloud: Cloud, asking: Caller): OffboardAnswer {
+  const mark = markOf(cloud, asking);
   // Whoever has this id now is a computer on which the erased one's backup was restored.
   if (!mark || mark.state === 'erased') return { offboard: false };
   const { level, by, nonce, orgId: org } = mark;
@@ -80,9 +97,12 @@ export function deactivatedOf(cloud: Cloud, { org, members }: Active): Deactivat
   });
 }
 
+/** The id of the computer that asks, and the address that it reads. */
+export const asking: Shape<Caller> = { installId: z.string().min(1).max(100), email: z.string().default('').transform(plainAddress) };
+
 export const leaving: Endpoint[] = [
-  forAnyone(operation(path, 'installOffboardCheck'), { installId: z.string().min(1).max(100) }, ({ installId }, cloud) => {
-    return { ok: true, ...offboardAnswer(cloud, installId) };
+  forAnyone(operation(path, 'installOffboardCheck'), asking, (sent, cloud) => {
+    return { ok: true, ...offboardAnswer(cloud, sent) };
   }),
   forAnyone(
     operation(path, 'installOffboardAck'),

@@ -9,7 +9,7 @@ import type { LeftBehind, LostComputer, RestoreOrder, WipeAnswer } from '#team/p
 import type { Caller } from '../callers.ts';
 import { forAnyone, forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { orgId, whole } from './joining.ts';
-import { deactivated, offboardAnswer, released } from './leaving.ts';
+import { asking, deactivated, isOwnSeat, offboardAnswer, released } from './leaving.ts';
 import { rulesOf } from './sign-in.ts';
 import { activeMember, administrator, hubOrAdministrator, isSamePerson, organizationWith, succeed, type Active } from './store.ts';
 import { forgetComputer } from '../transport/devices.ts';
@@ -53,11 +53,12 @@ export function forgetErased({ db }: Cloud, id: string, installId: string): void
   db.prepare('DELETE FROM organization_lost WHERE orgId = ? AND installId = ? AND erasedAt > 0').run(id, installId);
 }
 
-function check({ installId, restoredAt }: { installId: string; restoredAt: string }, cloud: Cloud): WipeAnswer {
+function check({ restoredAt, ...computer }: Caller & { restoredAt: string }, cloud: Cloud): WipeAnswer {
   const sql = 'SELECT * FROM organization_lost WHERE installId = ? AND erasedAt = 0 ORDER BY at DESC';
-  const mark = cloud.db.prepare<[string], LostRow>(sql).get(installId);
+  const marks = cloud.db.prepare<[string], LostRow>(sql).all(computer.installId);
+  const mark = marks.find((seat) => isOwnSeat(cloud, seat, computer.email));
   // A new computer on which the lost one's backup was restored has its id as well.
-  if (!mark || Date.parse(restoredAt) > mark.at) return { wipe: false, offboard: offboardAnswer(cloud, installId) };
+  if (!mark || Date.parse(restoredAt) > mark.at) return { wipe: false, offboard: offboardAnswer(cloud, computer) };
   const { by, nonce, orgId: org } = mark;
   return { wipe: true, by, nonce, org, orgName: organizationWith(cloud, 'id', org)?.name ?? '' };
 }
@@ -108,8 +109,8 @@ function mark(sent: Marked, cloud: Cloud, caller: Caller): object {
   released(cloud, org.id, member.installId);
   // Whoever was deactivated may work for another organization by now. Their computer holds nothing of this one any more, and isn't erased.
   const isElsewhere = db
-    .prepare("SELECT 1 FROM organization_members WHERE installId = ? AND orgId <> ? AND status = 'active'")
-    .get(member.installId, org.id);
+    .prepare("SELECT 1 FROM organization_members WHERE installId = ? AND email = ? AND orgId <> ? AND status = 'active'")
+    .get(member.installId, member.email, org.id);
   const [at, nonce] = [cloud.now(), randomBytes(18).toString('base64url')];
   db.prepare(
     `INSERT INTO organization_lost (orgId, installId, name, email, by, at, nonce, erasedAt) VALUES (?, ?, ?, ?, ?, ?, ?, ?)
@@ -166,7 +167,7 @@ const installId = z.string().min(1).max(100);
 const count = z.int().nonnegative();
 
 export const lostComputers: Endpoint[] = [
-  forAnyone(operation(path, 'installWipeCheck'), { installId, restoredAt: z.string().max(40).default('') }, (sent, cloud) => {
+  forAnyone(operation(path, 'installWipeCheck'), { ...asking, restoredAt: z.string().max(40).default('') }, (sent, cloud) => {
     return { ok: true, ...check(sent, cloud) };
   }),
   forAnyone(operation(path, 'installWipeAck'), { nonce: z.string().min(10).max(60), erased: count, files: count }, acknowledge),

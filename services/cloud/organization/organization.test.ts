@@ -129,6 +129,47 @@ test('an install id is no proof: whoever verified another address is not its mem
   expect(said.org).toBeUndefined();
 });
 
+test('a seat that somebody took under another’s install id gives no order to that computer, and loses it nothing', async () => {
+  await using world = await startWorld([], people);
+  const ask = asking(world);
+  const { cloud } = world;
+  // Ann has a company of her own and waits to be let into Ben's; Cy knows her install id.
+  const [ann, cy] = [world.installs[0].loadConfig(), world.installs[2].loadConfig()];
+  const { orgId: bens } = await ask(1, 'found', { organization: 'Nib' });
+  await ask(1, 'orgPolicySet', { orgId: bens, requireApproval: true });
+  const [code] = (await ask(1, 'invite', { orgId: bens, forEmail: people[0] })).codes ?? [];
+  expect(await ask(0, 'join', { code })).toMatchObject({ pending: true });
+  await world.post(cloudPaths.transportProxyUrl, {
+    op: 'deviceBundlePush',
+    email: people[0],
+    installId: ann.installId,
+    token: ann.appToken,
+    bundle: { data: 'sealed' },
+  });
+
+  const { installId: lost = '' } = ann;
+  const squatter = { email: 'cy@other.example', installId: lost };
+  const proof = { ...squatter, token: cloud.callers.issue(squatter), name: 'Cy' };
+  const { orgId } = await ask(2, 'found', { organization: 'Trap' });
+  await ask(2, 'orgSecSet', { orgId, security: { offboard: 'erase' } });
+  const [trap] = (await ask(2, 'invite', { orgId, forEmail: squatter.email })).codes ?? [];
+  expect(await world.post(cloudPaths.organizationUrl, { op: 'join', ...proof, code: trap })).toMatchObject({ claimed: 'claimed' });
+  expect(await ask(2, 'setMemberStatus', { orgId, memberInstallId: lost, status: 'inactive' })).toMatchObject({ ok: true });
+  expect(await ask(0, 'installOffboardCheck')).toEqual({ ok: true, offboard: false });
+  expect(await ask(2, 'orgLostDevice', { orgId, lost, handTo: cy.installId })).toMatchObject({ ok: true });
+  expect(await ask(0, 'installWipeCheck')).toEqual({ ok: true, wipe: false, offboard: { offboard: false } });
+  expect(await ask(0, 'join', { code, again: true })).toMatchObject({ pending: true });
+  expect(cloud.db.prepare('SELECT email FROM transport_bundles').pluck().all()).toEqual([people[0]]);
+
+  // Her own organization's order reaches her, also once she has another address.
+  await ask(1, 'decide', { orgId: bens, memberInstallId: lost, approve: true });
+  expect(await ask(1, 'orgLostDevice', { orgId: bens, lost })).toEqual({ ok: true });
+  expect(await ask(0, 'installWipeCheck')).toMatchObject({ wipe: true, orgName: 'Nib' });
+  cloud.db.prepare('INSERT INTO transport_moved VALUES (?, ?, ?)').run('ann@nib.example', lost, people[0]);
+  cloud.callers.issue({ email: 'ann@nib.example', installId: lost });
+  expect(await ask(0, 'installWipeCheck', { email: 'ann@nib.example' })).toMatchObject({ wipe: true, orgName: 'Nib' });
+});
+
 test('a manager takes people of no team into their own, and moves nobody out of another’s', async () => {
   await using world = await startWorld([], people);
   const ask = asking(world);

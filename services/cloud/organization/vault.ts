@@ -50,7 +50,7 @@ type Report = Reported & { orgId: string; fp: string };
 function report({ orgId: id, ...sent }: Report, cloud: Cloud, caller: Caller): object {
   const { org, self } = standingOf(cloud, id, caller);
   // Its last backup is what a computer waits for before it erases itself.
-  const mayReport = self?.status === 'active' || (self && markOf(cloud, self.installId)?.level === 'erase');
+  const mayReport = self?.status === 'active' || (self && markOf(cloud, self)?.level === 'erase');
   if (!mayReport) throw new Refusal(403, 'This computer is not an active member of the organization.', { notMember: true });
   cloud.db
     .prepare('INSERT OR REPLACE INTO organization_backups VALUES (@orgId, @installId, @at, @bytes, @key, @fp)')

@@ -62,8 +62,8 @@ export function forgetComputer(cloud: Cloud, { email, installId }: Caller): void
 }
 
 /** A computer that leaves its organization sends its phones no more of what that shared; what waits for them goes too. */
-export function forgetBundle({ db }: Cloud, installId: string): void {
-  db.prepare('DELETE FROM transport_bundles WHERE installId = ?').run(installId);
+export function forgetBundle({ db }: Cloud, { email, installId }: Caller): void {
+  db.prepare(`DELETE FROM transport_bundles WHERE ${ofInstall}`).run({ email, installId });
 }
 
 function claim({ code, pub, platform }: { code: string; pub: string; platform?: string }, cloud: Cloud): object {
