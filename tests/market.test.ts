@@ -1,6 +1,6 @@
 // An agent's market in a window of the app, on a county's own server and the real rooms service.
 import { join } from 'node:path';
-import { chromium as driver, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
 import { mintOpenAddress } from '#core/shared/server.ts';
@@ -9,18 +9,17 @@ import { probeCounty, saveSource } from '#packs/market/shared/county.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startCounties } from '../services/stand-ins/counties.ts';
-import { chromium, findProgram } from '../tools/programs.ts';
 import { wasShown } from './kit/app.ts';
+import { startBrowser } from './kit/browser.ts';
 
 const picture = (page: Page, name: string): unknown => process.env['PICTURES'] && page.screenshot({ path: `out/shots/${name}.png` });
 
 async function openWindow(app: TestApp): Promise<Page> {
-  const browser = await driver.launch({ executablePath: findProgram(chromium) ?? '' });
+  const browser = await startBrowser();
   onTestFinished(() => browser.close());
   const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, reducedMotion: 'reduce' });
   await context.addInitScript(wasShown);
   const page = await context.newPage();
-  page.setDefaultTimeout(60_000);
   page.on('pageerror', ({ message }) => expect(message).toBe(''));
   const minted = await app.request(mintOpenAddress.path, { method: 'POST', body: '{}' });
   await page.goto(((await minted.json()) as { address: string }).address);

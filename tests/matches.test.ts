@@ -9,7 +9,6 @@ const picture = async (page: Page, name: string): Promise<void> => {
 test('homes ticked on Matches are one held mail for a buyer, who is left off the next time', async () => {
   await using app = await startApp({ packs: ['real_estate'] });
   const page = await app.open();
-  page.setDefaultTimeout(60_000);
   page.on('pageerror', ({ message }) => expect(message).toBe(''));
   await page.getByRole('navigation').getByRole('button', { name: 'Matches' }).click();
   const mails = async (): Promise<{ kind?: string; status?: string; matchListingIds?: string[] }[]> => {

@@ -1,5 +1,5 @@
 // The page on which a buyer rates the homes of their day, on the real service.
-import { chromium as driver, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
@@ -7,8 +7,8 @@ import { pullAnswers } from '#packs/showings/server/ratings/answers.ts';
 import { bookShowing } from '#packs/showings/shared/listing-showings.ts';
 import { publishDay } from '#packs/showings/shared/showing-day.ts';
 import { startWorld } from '../services/cloud/testing.ts';
-import { chromium, findProgram } from '../tools/programs.ts';
 import { barriers } from './kit/barriers.ts';
+import { startBrowser } from './kit/browser.ts';
 
 test('a buyer rates a home on a phone, also while the connection is away', async () => {
   await using world = await startWorld(features, ['ida@homes.example']);
@@ -19,11 +19,10 @@ test('a buyer rates a home on a phone, also while the connection is away', async
   const published = await ida.api(publishDay, { recordId: day!.id });
   if (!published.ok) throw new Error(published.error);
 
-  const browser = await driver.launch({ executablePath: findProgram(chromium) ?? '' });
+  const browser = await startBrowser();
   onTestFinished(() => browser.close());
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
   const page = await context.newPage();
-  page.setDefaultTimeout(60_000);
   page.on('pageerror', ({ message }) => expect(message).toBe(''));
   const [link] = Object.values(published.links);
   await page.goto(link!);
@@ -72,11 +71,10 @@ test('a visiting agent hands her buyers one link, and each rates under a name of
   });
   const day = booked.ok ? ida.store.get('showing_day', booked.id) : null;
 
-  const browser = await driver.launch({ executablePath: findProgram(chromium) ?? '' });
+  const browser = await startBrowser();
   onTestFinished(() => browser.close());
   const open = async (link: string): Promise<Page> => {
     const page = await (await browser.newContext({ viewport: { width: 390, height: 844 } })).newPage();
-    page.setDefaultTimeout(60_000);
     page.on('pageerror', ({ message }) => expect(message).toBe(''));
     await page.goto(link);
     return page;

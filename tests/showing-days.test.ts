@@ -5,7 +5,6 @@ import { startApp } from './kit/app.ts';
 test('a day for a couple is planned in four steps and opens on its own page', async () => {
   await using app = await startApp({ packs: ['real_estate'] });
   const page = await app.open();
-  page.setDefaultTimeout(60_000);
   page.on('pageerror', ({ message }) => expect(message).toBe(''));
   await page.waitForFunction(() => '_sdfOpen' in globalThis);
   await page.evaluate("window._sdfOpen({ who: 'the Whitfields on Saturday' })");

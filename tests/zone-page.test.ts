@@ -1,6 +1,6 @@
 // The zone page in real browsers, on the real rooms service, with the owner's install behind it.
 import { readFile } from 'node:fs/promises';
-import { chromium as driver, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { records } from '#book/records/server/index.ts';
 import { publishing, rooms, zoneActivity } from '#zones/hub/server/door.ts';
@@ -14,15 +14,15 @@ import { hashOf } from '../services/cloud/callers.ts';
 import { startWorld, type World } from '../services/cloud/testing.ts';
 import { accountsClient, startAccounts } from '../services/stand-ins/accounts.ts';
 import type { StandIn } from '../services/stand-ins/stand-in.ts';
-import { chromium, findProgram } from '../tools/programs.ts';
 import { barriers } from './kit/barriers.ts';
+import { startBrowser } from './kit/browser.ts';
 
 let browser: Browser;
 let accounts: StandIn;
 let world: World<[string]>;
 
 beforeAll(async () => {
-  [browser, accounts] = await Promise.all([driver.launch({ executablePath: findProgram(chromium) ?? '' }), startAccounts()]);
+  [browser, accounts] = await Promise.all([startBrowser(), startAccounts()]);
   world = await startWorld([records, hub], ['ann@quill.example'] as [string], {
     more: { SIGN_IN_KEY: 'web-key', SIGN_IN_URL: accounts.url },
   });

@@ -29,7 +29,6 @@ test('a zone is written and published; what a reader asks there on a phone is an
     .browser()!
     .newContext({ viewport: { width: 390, height: 844 } });
   const reader = await phone.newPage();
-  reader.setDefaultTimeout(60_000);
   const faults: string[] = [];
   for (const each of [page, reader]) each.on('pageerror', ({ message }) => faults.push(message));
   await reader.goto(url);

@@ -1,13 +1,13 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { chromium as driver, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
+import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { root } from '../../tools/build-page.ts';
 import { serverBundle } from '../../tools/build-server.ts';
-import { chromium, findProgram } from '../../tools/programs.ts';
 import { runServer, type RunningServer, type ServerSettings } from '../../tools/run-server.ts';
 import { sizeFor } from '../../tools/sample-book/book.ts';
 import { writeBook } from '../../tools/sample-book/write.ts';
+import { startBrowser } from './browser.ts';
 
 export interface AppPlan extends Partial<ServerSettings> {
   /** The size of the sample book; an empty book when absent. */
@@ -81,11 +81,10 @@ export async function startApp({ companies, arranged, packs = [], greets, ...set
       return fetch(app.server.address + path, { ...init, headers: { 'x-zv-key': app.server.key, ...(init.headers as object) } });
     },
     async open(look = { viewport: { width: 1440, height: 900 } }, query = '') {
-      browser ??= driver.launch({ executablePath: findProgram(chromium) ?? '' });
+      browser ??= startBrowser();
       const context = await (await browser).newContext(look);
       await context.addInitScript(wasShown);
       const page = await context.newPage();
-      page.setDefaultTimeout(60_000);
       // Before it listens, a window hears nothing of what is written.
       const listens = page.waitForResponse((answer) => new URL(answer.url()).pathname === '/events');
       const invite = await app.server.invite();

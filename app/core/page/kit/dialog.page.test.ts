@@ -1,7 +1,9 @@
 import { userEvent } from 'vitest/browser';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { route } from '#core/shared/route.ts';
+import { ask } from '../ask.ts';
 import { html, type Html } from '../html.ts';
-import { openFrame } from '../testing.ts';
+import { openFrame, serve } from '../testing.ts';
 import { button } from './button.ts';
 import { onPressBeside, openDialog } from './dialog.ts';
 import { field, textArea } from './field.ts';
@@ -158,6 +160,27 @@ test('what is typed beside "Add" is added before the filled button does its work
   share.click();
   await new Promise((soon) => setTimeout(soon, 100));
   expect(done.slice(2)).toEqual(['add Ada']);
+  dialog.close();
+});
+
+test('the filled button waits for what is added beside it, also when the server takes its time', async () => {
+  serve({ '/api/people': () => new Promise((done) => setTimeout(() => done({ ok: true }), 2500)) });
+  const dialog = openDialog({
+    title: 'Share',
+    body: field({ label: 'Somebody else', end: button({ label: 'Add' }) }),
+    actions: button({ label: 'Share', kind: 'primary' }),
+  });
+  const line = dialog.querySelector('input')!;
+  dialog.querySelector('.field .btn')!.addEventListener('click', async () => {
+    const answer = await ask(route<object, { ok: true }>('POST', '/api/people'), { name: line.value });
+    if (answer.ok) line.value = '';
+  });
+  const share = dialog.querySelector<HTMLElement>('footer .btn')!;
+  const shared = vi.fn();
+  share.addEventListener('click', shared);
+  line.value = 'ada@quill.example';
+  share.click();
+  await expect.poll(() => shared.mock.calls.length).toBe(1);
   dialog.close();
 });
 

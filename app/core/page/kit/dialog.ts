@@ -1,3 +1,4 @@
+import { writesUnderWay } from '../ask.ts';
 import { attributes, html, type Html } from '../html.ts';
 import { rememberFocus } from '../focus-again.ts';
 import { iconButton } from './button.ts';
@@ -97,7 +98,7 @@ function followAdding(form: HTMLFormElement): void {
     for (const own of toAdd(form)) own.click();
     const until = performance.now() + addsWithinMs;
     do await new Promise((soon) => setTimeout(soon, 20));
-    while (toAdd(form).size && performance.now() < until);
+    while (toAdd(form).size && (performance.now() < until || writesUnderWay().length));
     if (!toAdd(form).size && filled.isConnected) filled.click();
   };
   form.addEventListener(

@@ -237,6 +237,22 @@ test('no row moves while people are counted; the next time, who has most of them
   await on.loadCompanyList();
 });
 
+test('a list that rests after a slow reading does not change under somebody who types there meanwhile', async () => {
+  const answer = served.answers['/api/grid/rows'] as () => { rows: unknown[] };
+  let readings = 0;
+  served.answers['/api/grid/rows'] = async () => (await new Promise((done) => setTimeout(done, 100)), (readings += 1), answer());
+  await expect.poll(async () => (await refreshList('company'), readings)).toBe(1);
+  served.answers['/api/grid/rows'] = () => ({ ...answer(), rows: answer().rows.slice(1) });
+  void refreshList('company');
+  await userEvent.click(filter('companyName'));
+  await new Promise((resolve) => setTimeout(resolve, 2500));
+  expect(names()).toHaveLength(4);
+  filter('companyName').blur();
+  await expect.poll(() => names().length).toBe(3);
+  served.answers['/api/grid/rows'] = answer;
+  await on.loadCompanyList();
+});
+
 test('what is typed into a cell while the list is being read stays', async () => {
   const answer = served.answers['/api/grid/rows'] as () => { rows: unknown[][] };
   const [before, asked, slow] = [answer(), Promise.withResolvers<void>(), Promise.withResolvers<void>()];

@@ -224,6 +224,12 @@ const rest = 20;
 const longestRest = 10_000;
 const refreshes = new Map<string, { nextAt: number; timer?: ReturnType<typeof setTimeout>; isHeld?: boolean }>();
 
+/** Whoever began to type in the list while it rested is not interrupted: the change waits with all other news. */
+function refreshRested(type: string): void {
+  if (on._zvDataBusy()) on._zvDataChanged({ [type]: 1 });
+  else void refreshList(type);
+}
+
 /** Reads a list again because its records changed: at once, or when it has rested. */
 export async function refreshList(type: string): Promise<void> {
   const state = refreshes.get(type) ?? { nextAt: 0 };
@@ -234,7 +240,7 @@ export async function refreshList(type: string): Promise<void> {
   // What is read while a cell is being edited would be old once it shows.
   const wait = Math.max(state.nextAt - began, _activeCellEdit?.type === type ? editPauseMs : 0);
   if (wait > 0) {
-    state.timer = setTimeout(() => void refreshList(type), wait);
+    state.timer = setTimeout(() => refreshRested(type), wait);
     return;
   }
   if (isTableName(type)) outdate(type);

@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
+import { isDoubleClick } from '#core/page/double-click.ts';
 import { call, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, empty, field, pill, row } from '#core/page/kit.ts';
@@ -17,9 +18,6 @@ import {
 
 /** The kit in the form; null for a new one. */
 export let _editingBrandKitId: string | null = null;
-const doubleClickMs = 400;
-/** When the form was last emptied after a save: the second half of a double click would save it empty. */
-let emptiedAt = -Infinity;
 /** What the form said of that kit when it was opened. */
 let shownKit: ReturnType<typeof given> | undefined;
 
@@ -114,7 +112,8 @@ function dataAddress(file: File): Promise<string> {
 
 export function _brandKitSubmit(submit: Event): void {
   submit.preventDefault();
-  if (text('bkName') || performance.now() - emptiedAt > doubleClickMs) void saveBrandKit();
+  // The second half of a double click comes to a form that the save has emptied.
+  if (text('bkName') || !isDoubleClick()) void saveBrandKit();
 }
 
 const text = (id: string): string => find(id)?.value.trim() ?? '';
@@ -138,7 +137,6 @@ export async function saveBrandKit(): Promise<void> {
   const answer = await ask(saveKit, { kit });
   if (!answer.ok) return void showToast({ kind: 'error', title: `Save failed: ${answer.error || 'unknown'}` });
   resetBrandKitForm();
-  emptiedAt = performance.now();
   await renderBrandKitList();
 }
 
