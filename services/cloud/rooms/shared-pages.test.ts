@@ -36,13 +36,25 @@ test('the reps of an organization feed one page of their manager, each their own
   expect(await theirs!.ask('roomGet')).toMatchObject({ payload: { work: { accounts: [{}, {}] } } });
   expect((await elsewhere!.ask('roomGet')).payload?.work?.accounts).toHaveLength(1);
 
-  // An account that both work stands there once.
+  // An account that both work stands there once, under both names, as does a meeting that both go to.
   await ann.store.put('company', { id: 'Comp-Both', companyName: 'Both' });
   await ben.store.put('company', { id: 'Comp-Both', companyName: 'Both' });
-  for (const app of [ann, ben])
+  const date = new Date(ann.now() + 3_600_000).toISOString();
+  for (const app of [ann, ben]) {
     await app.store.put('opportunity', { id: 'Opp-Both', companyId: 'Comp-Both', name: 'Joint', stage: 'Proposal', amount: 5 });
+    await app.store.put('activity', { id: 'Act-Both', activityType: 'meeting', subject: 'Walk the hall', companyId: 'Comp-Both', date });
+  }
   for (const app of [ben, ann]) await app.api(refreshWorkZones, {});
-  expect(await read()).toMatchObject({ accounts: [{}, {}, {}], lists: { pipeline: [{}, {}, { deal: 'Joint' }] } });
+  expect(await read()).toMatchObject({
+    accounts: [{}, { name: 'Both', sender: { email: 'ann@quill.example' }, colleagues: [{ email: 'ben@quill.example' }] }, {}],
+    lists: { pipeline: [{}, {}, { deal: 'Joint' }] },
+    week: [{ label: 'Walk the hall' }],
+  });
+  expect((await own!.ask('roomGet')).payload?.team).toEqual([
+    { name: 'Ann', email: 'ann@quill.example' },
+    { name: 'Ben', email: 'ben@quill.example' },
+  ]);
+  for (const app of [ann, ben]) await app.store.remove('activity', 'Act-Both');
   for (const app of [ann, ben]) await app.store.remove('company', 'Comp-Both');
   for (const app of [ann, ben]) await app.store.remove('opportunity', 'Opp-Both');
 

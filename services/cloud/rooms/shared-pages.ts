@@ -2,7 +2,7 @@
 import type { Act } from '#zones/hub/shared/acts.ts';
 import { byOwner } from '#zones/hub/shared/operations.ts';
 import type { QaEntry, ZonePayload } from '#zones/hub/shared/payload.ts';
-import type { Work } from '#zones/hub/shared/work.ts';
+import type { Work, WorkAccount } from '#zones/hub/shared/work.ts';
 import type { AskBundle } from '#zones/hub/shared/extras.ts';
 import type { Caller } from '../callers.ts';
 import { Refusal, type Cloud } from '../cloud.ts';
@@ -63,13 +63,25 @@ export function sharedRoom(cloud: Cloud, { email }: Caller, token: string): Room
   return room;
 }
 
-type ListKey = 'accounts' | 'senders' | 'todos' | 'suggested' | 'sharedDocs' | 'requests' | 'targetAsks' | 'updates';
+type ListKey = 'senders' | 'todos' | 'suggested' | 'sharedDocs' | 'requests' | 'targetAsks' | 'updates';
 type Item<Key extends ListKey> = NonNullable<Work[Key]>[number];
 
 /** The lists of all, each entry once: what two installs both hold counts as the first tells it. */
 function joined<Key extends ListKey>(works: readonly Work[], key: Key, idOf: (item: Item<Key>) => unknown): Item<Key>[] {
   const all = works.flatMap((work) => (work[key] ?? []) as Item<Key>[]);
   return [...new Map(all.toReversed().map((item) => [idOf(item), item])).values()].toReversed();
+}
+
+/** An account that several work stands there once, under all of their names. */
+function mergedAccounts(works: readonly Work[]): WorkAccount[] {
+  const byAccount = Map.groupBy(
+    works.flatMap(({ accounts = [] }) => accounts),
+    ({ cid }) => cid,
+  );
+  return [...byAccount.values()].flatMap(([first, ...same]) => {
+    const colleagues = same.flatMap(({ sender }) => sender ?? []);
+    return first ? { ...first, ...(colleagues.length > 0 && { colleagues }) } : [];
+  });
 }
 
 /** What stands in several lists comes once: colleagues who work one account tell the same of it. */
@@ -143,13 +155,14 @@ function merged(pages: readonly ZonePayload[]): ZonePayload {
   return {
     ...first,
     title: 'The team’s deals',
+    team: pages.flatMap(({ sharedBy }) => (sharedBy ? { name: sharedBy.name, email: sharedBy.email } : [])),
     viewers: Object.assign({}, ...pages.toReversed().map(({ viewers }) => viewers)),
     blocks: pages.flatMap(({ blocks = [] }) => blocks),
     ask: pages.find(({ ask }) => ask)?.ask,
     qa: mergedAnswers(pages),
     work: {
       ...works[0],
-      accounts: joined(works, 'accounts', ({ cid }) => cid),
+      accounts: mergedAccounts(works),
       senders: joined(works, 'senders', ({ email, name }) => email || name),
       // A to-do on no account is filed by every install, under the key that the page gave it.
       todos: joined(works, 'todos', ({ key, id }) => key || id),
@@ -158,8 +171,10 @@ function merged(pages: readonly ZonePayload[]): ZonePayload {
       requests: joined(works, 'requests', ({ key, id }) => key || id),
       targetAsks: joined(works, 'targetAsks', ({ id }) => id),
       updates: joined(works, 'updates', ({ id }) => id).toSorted((a, b) => b.at.localeCompare(a.at)),
-      week: works
-        .flatMap(({ week = [] }) => week)
+      week: onceEach(
+        works.map(({ week = [] }) => week),
+        ({ at, label, cid }) => JSON.stringify([at, label, cid]),
+      )
         .sort((a, b) => a.at.localeCompare(b.at))
         .slice(0, mostWeek),
       lists: mergedLists(works),

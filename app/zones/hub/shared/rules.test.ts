@@ -8,6 +8,7 @@ import { _isHomepage } from './links.ts';
 import { _stripCommonSig, submissionEvents, timelineOf } from './material.ts';
 import { canonIn } from './media.ts';
 import { _riThread } from './threads.ts';
+import { workWords } from './work-acts.ts';
 import { lists } from './work-lists.ts';
 
 const config = { userName: 'Ann', userEmail: 'ann@quill.example' };
@@ -167,4 +168,11 @@ test('front doors, passes, loose keys and long lists', () => {
   expect(
     lists({ lists: { pipeline: [{ deal: 'No account' }, ...Array.from({ length: 75 }, () => ({ account: 'A' }))] } }).pipeline,
   ).toHaveLength(59);
+});
+
+test('the owner reads all that a partner tells of a deal of their own', () => {
+  const fields = { deal: 'Twenty loggers', accountName: 'Quayside Fish', stage: 'Prospecting', amount: '12500', note: 'They called us' };
+  expect(workWords({ kind: 'form', at: '', formTitle: 'wz_deal', fields })?.text).toBe(
+    'Twenty loggers · Quayside Fish · Prospecting · $12,500 · They called us',
+  );
 });

@@ -1,6 +1,7 @@
 // What a reader of a Work Zone did, in words: its forms bear keys and ids that nobody should read.
 import { phrase } from '#core/shared/phrase.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { Act } from './acts.ts';
 import { cut } from './cut.ts';
 import { listedNames, pastedText } from './work-forms.ts';
@@ -31,7 +32,11 @@ const told: { readonly [title: string]: readonly [did: string, line: (fields: Fi
   wz_restore: ['brought an account back', () => ''],
   wz_transcript: ['asks for a transcript', ({ title = '' }) => title],
   wz_teammate: ['suggests a colleague', ({ name, title, email, note }) => dotted(name, title, email, note)],
-  wz_deal: ['added a deal of their own', ({ deal, accountName, stage }) => dotted(deal, accountName, stage)],
+  wz_deal: [
+    'added a deal of their own',
+    ({ deal, accountName, stage, amount, closeDate, note }) =>
+      dotted(deal, accountName, stage, amount && fullMoney(Number(amount)), closeDate && `close ${nearDay(closeDate)}`, note),
+  ],
   wz_deal_remove: ['took off a deal of their own', () => ''],
   wz_target: ['moved a target', stateOf],
   wz_bulk: ['moved several targets', (fields) => dotted(stateOf(fields), fields['text'])],

@@ -137,6 +137,8 @@ export interface WorkAccount {
   status?: string;
   why?: string;
   sender?: Sender;
+  /** On a manager's page: the other reps who work it. */
+  colleagues?: Sender[];
   /** Of the lead open deal. */
   stage?: string;
   amount?: number;

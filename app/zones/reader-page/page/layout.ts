@@ -1,5 +1,6 @@
 // The whole page, from its state.
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { SiteLook } from '#zones/looks/shared/site-look.ts';
 import { renderBookingPage } from './acts/booking.ts';
@@ -51,7 +52,9 @@ function logosOf({ sharedBy, companyName, logoMine, logoTheirs, siteLook }: Zone
 function band(payload: ZonePayload): Html {
   const { title, sharedBy, companyName, publishedAt, work } = payload;
   const logos = !work && logosOf(payload);
-  const status = dotted(sharedBy?.name && `Shared by ${sharedBy.name}`, fullDay(publishedAt) && `Updated ${fullDay(publishedAt)}`);
+  const others = (work?.senders?.length ?? 1) - 1;
+  const whose = sharedBy?.name && `Shared by ${sharedBy.name}${others > 0 ? ` and ${counted(others, 'colleague')}` : ''}`;
+  const status = dotted(whose, fullDay(publishedAt) && `Updated ${fullDay(publishedAt)}`);
   const chips = [!work && companyName !== title && companyName, zone.VIEWER?.name && `For ${zone.VIEWER.name}`].map(
     (words) => words && chip(words),
   );

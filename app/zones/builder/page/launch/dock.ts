@@ -7,6 +7,7 @@ import { shownPanel } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { changeZones } from '#zones/desk/shared/routes.ts';
+import { isLive } from '#zones/hub/shared/zone.ts';
 import { highlightsStatus, saveHighlights, shownLines } from '../../shared/highlights.ts';
 import { launchExtras, plan, zoneStatus, type ExtrasDone, type LaunchStart } from '../../shared/launch.ts';
 import { _roomState, byId, tell } from '../state.ts';
@@ -105,9 +106,10 @@ export function _zvZLClose(): void {
   draw();
 }
 
-/** The builder holds another zone: what was launched, and its link, are not this one's. */
+/** What was launched is not in the builder any more, or has been taken down since: there is no link to copy and nobody to invite. */
 export function leaveLaunched(): void {
-  if (dock?.state === 'done' && dock.id !== _roomState.roomId) _zvZLClose();
+  const { roomId, pf } = _roomState;
+  if (dock?.state === 'done' && (dock.id !== roomId || !isLive(pf.room ?? {}))) _zvZLClose();
 }
 
 function begin(own: Dock, t: string): (s: 'ok' | 'bad', d?: string) => void {

@@ -82,6 +82,14 @@ test('what was asked for beside a new page gets there also when the user has gon
   await on._zvZLRun();
   expect(document.getElementById('zvZLDock')?.textContent).toContain('The page is live.');
   expect(builds).toBe(2);
+
+  // Once the page was taken down, nobody can be invited to it.
+  const prefill = served.answers['/api/room/prefill'] as object;
+  const room = { id: 'Room-1', roomToken: 'a', unpublishedAt: '2026-03-01T10:00:00Z' };
+  served.answers['/api/room/prefill'] = { ...prefill, room };
+  await on._roomOpen('sea', 'company');
+  expect(document.getElementById('zvZLDock')).toBeNull();
+  served.answers['/api/room/prefill'] = prefill;
 });
 
 test.each([

@@ -130,3 +130,18 @@ test('the link of a page that is down is not copied', async () => {
   on._zvZhPick('Room-1', false);
   served.answers['/api/zones-home'] = home;
 });
+
+test('it is said why a look passed over a partner’s page', async () => {
+  served.answers['/api/zones-home/bulk'] = {
+    ok: true,
+    done: 0,
+    skipped: 1,
+    failed: 0,
+    results: [{ id: 'Room-1', ok: true, skipped: true }],
+  };
+  await readHome();
+  on._zvZhPick('Room-1', true);
+  on._zvZhLook('midnight');
+  await on._zvZhBulk('look', document.createElement('button'));
+  expect(document.getElementById('toasts')?.textContent).toContain('Work, Partner and Sales Zones follow your default look');
+});

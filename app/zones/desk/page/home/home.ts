@@ -236,10 +236,18 @@ export async function _zvZhLinks(): Promise<void> {
   else sayFailed('Could not do that', { error: 'The clipboard did not take the links.' });
 }
 
+/** Why a look passed over some of the zones; empty where that is plain. */
+function whyNotRestyled(results: BulkReport['results']): string {
+  const left = new Set(results.flatMap(({ id, skipped }) => (skipped ? id : [])));
+  const isWork = ({ id, entityType }: HomeRow): boolean => entityType === 'work_zone' && left.has(id);
+  return home.answer?.rows.some(isWork) ? 'Work, Partner and Sales Zones follow your default look, once that is a website’s' : '';
+}
+
 function report({ done, skipped, failed, results }: BulkReport, op: BulkOp): Promise<void> {
   const title = [`${done} ${verbs[op]}`, skipped && `${skipped} left as they are`, failed && `${failed} failed`].filter(Boolean).join(', ');
-  const reasons = [...new Set(results.flatMap(({ error }) => error || []))];
-  on.showToast({ kind: failed ? 'error' : 'success', title, msg: reasons.slice(0, 3).join('; ') });
+  const reasons = [...new Set(results.flatMap(({ error }) => error || []))].slice(0, 3);
+  const left = op === 'look' && whyNotRestyled(results);
+  on.showToast({ kind: failed ? 'error' : 'success', title, msg: [...reasons, ...(left ? [left] : [])].join('; ') });
   return readAgain();
 }
 

@@ -3,6 +3,7 @@ import { page } from 'vitest/browser';
 import '../style/cards.css';
 import { html } from '#core/page/html.ts';
 import { dealLists } from './home.ts';
+import { wzReps } from './reps.ts';
 import { trackRecord } from './sales.ts';
 
 test('a page without amounts has no column for them', () => {
@@ -24,4 +25,16 @@ test('a quota that is nearly met does not read as met, and the quarter stands on
   await page.viewport(390, 800);
   document.body.append(box);
   expect(box.querySelector('summary b')?.getBoundingClientRect().height).toBeLessThan(30);
+});
+
+test('an account that two reps work counts for both', () => {
+  const [ann, ben] = [{ name: 'Ann' }, { name: 'Ben' }];
+  const accounts = [
+    { cid: 'c1', name: 'Marsvik', sender: ann, colleagues: [ben] },
+    { cid: 'c2', name: 'Tundra', sender: ann },
+  ];
+  expect(wzReps({ accounts, senders: [ann, ben] })).toMatchObject([
+    { name: 'Ann', cur: 2 },
+    { name: 'Ben', cur: 1, accounts: [{ cid: 'c1' }] },
+  ]);
 });

@@ -32,9 +32,11 @@ export function wzReps({ accounts = [], senders = [] }: Work): Rep[] {
     return rep;
   }
   for (const account of accounts) {
-    const rep = sight(account.sender);
-    rep?.accounts.push(account);
-    if (rep) rep[isPrevious(account) ? 'prev' : 'cur'] += 1;
+    for (const sender of [account.sender, ...(account.colleagues ?? [])]) {
+      const rep = sight(sender);
+      rep?.accounts.push(account);
+      if (rep) rep[isPrevious(account) ? 'prev' : 'cur'] += 1;
+    }
   }
   senders.forEach((sender) => sight(sender));
   return [...reps.values()];
