@@ -43,7 +43,9 @@ test('a meeting that starts is recorded through a lost line, kept when the serve
   await page.evaluate('_txCap.tracks[1].getTracks()[0].dispatchEvent(new Event("ended"))');
   await toast('The call audio dropped out').getByRole('button', { name: 'Reconnect call audio' }).click();
   await toast('Call audio reconnected').waitFor();
-  await page.waitForTimeout(1500);
+  const heard = (): Promise<number> => page.evaluate('_txCap.ctx.currentTime');
+  const reconnected = await heard();
+  await expect.poll(heard).toBeGreaterThan(reconnected + 1.5);
   expect(await page.evaluate('[_txRec.state, _txCap.bothSides]')).toEqual(['recording', true]);
 
   await page.route('**/api/transcribe/start*', (route) => route.abort(), { times: 1 });
@@ -70,8 +72,11 @@ test('a meeting that starts is recorded through a lost line, kept when the serve
   await page.locator('#txModalPre', { hasText: 'We can deliver in May.' }).waitFor();
 
   // A window that is gone in the middle of a call leaves what was said so far to the next one.
+  const kept = (): Promise<number> =>
+    page.evaluate(`caches.open('zovira-calls').then((calls) => calls.keys()).then(({ length }) => length)`);
+  await expect.poll(kept).toBe(0);
   await page.evaluate('_txToggleRecord()');
-  await page.waitForTimeout(6500);
+  await expect.poll(kept).toBeGreaterThan(0);
   await page.close();
   const next = await context.newPage();
   await next.goto(await app.server.invite());

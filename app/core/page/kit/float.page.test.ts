@@ -27,18 +27,17 @@ test('Tab leads out of a popover or a menu to what follows the button that opene
 test('the button of a menu opens it, closes it and opens it again', async () => {
   document.body.insertAdjacentHTML('afterbegin', '<button>More</button>');
   const button = document.querySelector('button')!;
+  const shown: number[] = [];
   button.addEventListener('click', async () => {
     // What a menu offers may have to be read first.
     await new Promise((done) => setTimeout(done, 20));
     openMenu(button, [{ label: 'One' }]);
-  });
-  const shown: number[] = [];
-  for (let press = 0; press < 3; press += 1) {
-    await userEvent.click(button);
-    await new Promise((done) => setTimeout(done, 60));
     shown.push(document.querySelectorAll('.menu:popover-open').length);
+  });
+  for (const expected of [[1], [1, 0], [1, 0, 1]]) {
+    await userEvent.click(button);
+    await expect.poll(() => shown).toEqual(expected);
   }
-  expect(shown).toEqual([1, 0, 1]);
 });
 
 test('a press in a frame closes what floats over the page, and not what the frame stands in', async () => {

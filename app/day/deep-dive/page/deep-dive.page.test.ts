@@ -249,6 +249,7 @@ test('what a section reads for another record is dropped, and one that can’t b
   void on._ddSelectCompany('c1').then(() => on._ddSelectSection('documents'));
   await expect.poll(() => asked.some(({ path }) => path === '/api/record-files/c1')).toBe(true);
   await on._ddSelectCompany('c2');
+  await expect.poll(() => column(3)).toContain('The disk is gone.');
   late.resolve({ ok: true, files: [{ name: 'Late.pdf', mime: '', at: '' }] });
   await new Promise((done) => setTimeout(done, 30));
   expect(column(3)).toContain('The disk is gone.');

@@ -62,8 +62,6 @@ beforeEach(async () => {
 
 test('what a card shows of related records and live lists follows their changes', async () => {
   answers['/api/entity/company/c-1'] = { ok: true, record: { id: 'c-1', city: 'Oslo' } };
-  // The cards of a page that is being opened share what they read.
-  await new Promise((done) => setTimeout(done, 600));
   on._zvDataApply(new Set(['company']));
   await vi.waitFor(() => expect(card('cc_fields').textContent).toContain('Oslo'));
   answers['/api/entity/company/c-1'] = { ok: true, record: { id: 'c-1', city: 'Bergen' } };

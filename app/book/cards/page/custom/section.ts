@@ -32,10 +32,16 @@ function aroundOf({ type, record }: CardContext): Promise<Around> {
   );
   const own = { record, layout, around };
   reading = own;
-  // Cards that load later, such as after a change, read anew.
+  // Cards that load later read anew.
   void around.finally(() => setTimeout(() => reading === own && (reading = undefined), 500));
   return around;
 }
+
+/** What was read before a change may be old, also where it is still on its way. */
+wrap('_zvDataApply', 'custom cards', (before) => (changed) => {
+  reading = undefined;
+  return before(changed);
+});
 
 /** A card as the open page has it, whose layout may be that of another view. */
 function entryOf(type: string, cardId: string): LayoutEntry | undefined {
