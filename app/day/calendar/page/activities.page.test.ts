@@ -11,6 +11,7 @@ vi.spyOn(console, 'debug').mockReturnValue();
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
 const { drawActivities } = await import('./activities/card.ts');
+const { addActivityType, openActivityTypes } = await import('./activities/types-card.ts');
 
 const dayIn = (days: number): string => localDay(new Date(Date.now() + days * 86_400_000));
 const iso = (day: string, time: string): string => new Date(`${day}T${time}`).toISOString();
@@ -268,4 +269,18 @@ test('a task from a note says its sentence once', () => {
     `${task.subject} Task`,
     `${task.subject} ${told[1]}`,
   ]);
+});
+
+test('a kind of activity that somebody types stays in its box while the list is still being read', async () => {
+  const late = Promise.withResolvers<object>();
+  answers['/api/config'] = () => late.promise;
+  const place = document.body.appendChild(document.createElement('div'));
+  const opened = openActivityTypes(place);
+  addActivityType();
+  const box = place.querySelector('input')!;
+  box.value = 'Demo day';
+  late.resolve({});
+  await opened;
+  expect([document.activeElement === box, place.querySelectorAll('.activity-type').length > 2]).toEqual([true, true]);
+  place.remove();
 });

@@ -31,7 +31,15 @@ interface Likely extends Repeated {
   isLikely: true;
 }
 
-let open: { form: NewForm; dialog: HTMLDialogElement; isSaving: boolean; isSure: boolean } | undefined;
+interface Open {
+  form: NewForm;
+  dialog: HTMLDialogElement;
+  isSaving: boolean;
+  isSure: boolean;
+  /** The form itself refused what was typed, so a link that is found then may be what it lacked. */
+  isIncomplete: boolean;
+}
+let open: Open | undefined;
 
 export function closeNewEntityModal(): void {
   open?.dialog.close();
@@ -63,7 +71,7 @@ export function _newEntityOpen(form: NewForm): void {
       button({ label: 'Create', kind: 'primary', more: { type: 'submit' } }),
     ],
   });
-  open = { form, dialog, isSaving: false, isSure: false };
+  open = { form, dialog, isSaving: false, isSure: false, isIncomplete: false };
   const inputs = [...dialog.querySelectorAll<HTMLInputElement>('input:not([type=checkbox]), textarea')];
   let isTyped = false;
   dialog.addEventListener('input', () => {
@@ -89,6 +97,7 @@ export async function saveNewEntity(): Promise<void> {
     asked.dialog.close();
     return void (await outcome());
   }
+  asked.isIncomplete = typeof outcome === 'string';
   const known = typeof outcome === 'object' && 'dupe' in outcome && outcome.dupe.id;
   const way = known && button({ label: 'Open it', small: true, press: call('_newEntityOpenKnown', asked.form.kind, known) });
   const anyway =
@@ -128,7 +137,7 @@ export function _newEntitySuggest(
   show(`${name}Dropdown`, picks.length > 0);
   const isLinked = hint.startsWith('✓');
   say(`${name}Hint`, hint, isLinked ? 'ok' : 'muted');
-  if (isLinked) show('newEntityError', false);
+  if (isLinked && open?.isIncomplete) show('newEntityError', false);
 }
 
 /** The accounts whose name or website answers to what was typed, and the one that has this name, with or without its "GmbH". */

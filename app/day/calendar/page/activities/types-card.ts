@@ -41,7 +41,9 @@ export function renderActivityTypesList(): void {
     });
     return html`<div class="activity-type">${mark(name)}<span class="cut grow">${label}</span>${remove}</div>`;
   });
-  drawInto('activityTypesList', html`${rows}<div id="atAddSlot"></div>`);
+  // A name that is being typed below stays while the list is drawn anew.
+  if (!document.getElementById('atAddSlot')) drawInto('activityTypesList', html`<div id="atRows"></div><div id="atAddSlot"></div>`);
+  drawInto('atRows', html`${rows}`);
 }
 
 /** Tells whether they were stored; the page's list changes only then. */
@@ -108,5 +110,6 @@ export async function _atAddCommit(): Promise<void> {
   }
   if (!(await saveActivityTypes([...types, { key, label, icon: typed('atAddIcon') || 'list' }]))) return;
   renderActivityTypesList();
+  _atAddCancel();
   showToast({ kind: 'success', title: 'Activity type added', msg: label });
 }
