@@ -84,6 +84,25 @@ test.each([
   ).toBe(days);
 });
 
+test.each([
+  ['a line that names its encoding over and over', 'quoted-printable'.repeat(10_000)],
+  [
+    'a series that is counted from long ago',
+    event(
+      'DTSTART:19300101T090000Z',
+      'RRULE:FREQ=YEARLY;BYMONTH=1,2,3,4,5,6,7,8,9,10,11,12;BYDAY=SU,MO,TU,WE,TH,FR,SA;BYSETPOS=399;COUNT=99999',
+    ),
+  ],
+  [
+    'thousands of series',
+    event('DTSTART:19300101T090000Z', 'RRULE:FREQ=DAILY;BYMONTH=13;COUNT=99999').repeat(1000).replaceAll('END:VEVENTB', 'END:VEVENT\r\nB'),
+  ],
+])('whoever mails %s doesn’t bring the app to a standstill', (_, calendar) => {
+  const since = performance.now();
+  expect(read(calendar)).toEqual([]);
+  expect(performance.now() - since).toBeLessThan(2000);
+});
+
 test('a series of whole days has its last day, however its end is written', () => {
   // The last is midnight in New York.
   const ends = ['20250103', '20250103T000000Z', '20250103T050000Z'];

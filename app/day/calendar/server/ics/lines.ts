@@ -58,8 +58,8 @@ function withLetters(line: Line): Line {
   return { ...line, value: Buffer.from(bytes, 'latin1').toString().replace(/\r\n/g, '\n') };
 }
 
-/** Only such a text goes on behind a "=": a web address may end with one. */
-const goingOn = /^[^:\r\n]*quoted-printable[^:\r\n]*:.*(?:=\r?\n.*)+/gim;
+/** Only such a text goes on behind a "=": a web address may end with one. What was looked for ahead is not tried again, or a long line would take minutes. */
+const goingOn = /^(?=[^:\r\n]*quoted-printable)[^:\r\n]*:.*(?:=\r?\n.*)+/gim;
 
 /** The blocks of a calendar at every depth, in the order in which they end. A reminder's lines are not its event's. */
 export function* blocksOf(text: string): Generator<Block> {

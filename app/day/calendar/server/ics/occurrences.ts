@@ -39,10 +39,14 @@ function occurrenceAt(event: CalendarEvent, start: DateTime, zones: Zones): Occu
   return { ...facts, ...times, recurring: Boolean(own || event.rrule), override: Boolean(own), ...seriesStart };
 }
 
+/** A counted series that began longer ago has ended. */
+const longestMs = 100 * 366 * dayMs;
+
 /** The starts that a rule gives around a window. Only a series that is counted is walked from its beginning. */
 function* startsOf(rule: Rule, first: DateTime, zones: Zones, fromMs: number, toMs: number): Generator<DateTime> {
   const { count = Infinity, until } = rule;
   const near = (Math.floor(fromMs / dayMs) - 1) * dayMs;
+  if (count < Infinity && near - dayOf(first) > longestMs) return;
   const lastDay = Math.min(toMs, until ? dayOf(until) : Infinity) + dayMs;
   const lastStart = until && !until.date ? toEpoch({ ...until, tzid: first.tzid }, zones) : Infinity;
   let given = 0;
@@ -97,7 +101,16 @@ export function* meetingsOf({ zones, events }: Calendar, fromMs: number, toMs: n
   yield changedOnes(lone, zones).filter(({ start }) => start >= fromMs && start < toMs);
 }
 
-/** The meetings of an iCalendar text within a window, grouped by event. */
+/** Anybody can mail a calendar, and the app stands still while it is read. An invitation takes a few milliseconds. */
+const patienceMs = 250;
+
+/** The meetings of an iCalendar text within a window, grouped by event; as many as are found in time. */
 export function meetingsFromIcs(text: string, fromMs: number, toMs: number): Occurrence[] {
-  return [...meetingsOf(parseCalendar(text), fromMs, toMs)].flat();
+  const calendar = parseCalendar(text);
+  const [found, until]: [Occurrence[], number] = [[], performance.now() + patienceMs];
+  for (const dates of meetingsOf(calendar, fromMs, toMs)) {
+    found.push(...dates);
+    if (performance.now() > until) break;
+  }
+  return found;
 }

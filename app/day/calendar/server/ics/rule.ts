@@ -76,12 +76,21 @@ function isNamed({ bymonthday, byday }: Rule, start: DateTime, day: number): boo
   );
 }
 
+/** The day that each rule picked last: a series is walked day by day, and every day of a month asks for the same one. */
+const picks = new WeakMap<Rule, { of: string; day: number | undefined }>();
+
 /** A position picks one of all the days that are named in these months, as in "the last weekday". */
 function isPicked(rule: Rule, start: DateTime, day: number, months: readonly number[]): boolean {
   if (!isNamed(rule, start, day)) return false;
   if (!rule.bysetpos) return true;
-  const named = months.flatMap((month) => daysOfMonth(new Date(day).getUTCFullYear(), month)).filter((one) => isNamed(rule, start, one));
-  return named.at(rule.bysetpos > 0 ? rule.bysetpos - 1 : rule.bysetpos) === day;
+  const year = new Date(day).getUTCFullYear();
+  const of = `${year} ${months.join()}`;
+  const last = picks.get(rule);
+  if (last?.of === of) return last.day === day;
+  const named = months.flatMap((month) => daysOfMonth(year, month)).filter((one) => isNamed(rule, start, one));
+  const picked = named.at(rule.bysetpos > 0 ? rule.bysetpos - 1 : rule.bysetpos);
+  picks.set(rule, { of, day: picked });
+  return picked === day;
 }
 
 /** Whether a series that began at `start` falls on a day, its end aside. */
