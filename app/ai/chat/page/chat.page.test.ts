@@ -335,6 +335,15 @@ test('a question is about the account that it names, then the one whose page was
   expect(document.querySelector('.dash-msg-ai:last-child [data-id="c9"]')?.textContent).toContain('Orlick');
 });
 
+test('whom the AI refuses until their address is verified is led there, or to the help', async () => {
+  served.answers['/api/chat/ask'] = { ok: false, error: 'This install is not verified.', needsAddress: true };
+  on._dashClearThread();
+  await on._dashQuick('How do I import a list?');
+  const offers = (): unknown[] =>
+    [...document.querySelectorAll('.dash-msg-ai:last-child .dash-actions button')].map((one) => one.textContent);
+  await vi.waitFor(() => expect(offers()).toEqual(['Verify your address', 'Look in the help']));
+});
+
 test('what is asked elsewhere reaches the assistant, and not the colleague whose conversation was left open; they wait unread', async () => {
   served.answers['/api/chat/ask'] = { ok: true, text: 'Three' };
   const box = (): HTMLTextAreaElement => document.querySelector('#dashInput')!;

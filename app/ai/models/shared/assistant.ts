@@ -73,7 +73,13 @@ export type AssistantAnswer = (
       /** Says how far the setup is, and follows it while it stands last in the conversation. */
       isSetup?: boolean;
     }
-  | { ok: false; error: string; needsSetup?: boolean }
+  | {
+      ok: false;
+      error: string;
+      needsSetup?: boolean;
+      /** The product's own AI answers once the user's email address is verified. */
+      needsAddress?: boolean;
+    }
 ) & {
   /** What tools did, also before a failure. */
   actions?: AiAction[];

@@ -10,4 +10,10 @@ export function aiReady(config: Config): boolean {
   return isOllama(provider) || (isManaged(config) && !lacksAi(config)) || Boolean(keyOf(config, provider));
 }
 
+/** The managed service answers only those whose email address is verified. */
+export function awaitsAddress(config: Config): boolean {
+  const provider = chosenProvider(config);
+  return isManaged(config) && !config.appToken && provider !== 'custom' && !isOllama(provider) && !keyOf(config, provider);
+}
+
 export const noAiYet = { ok: false, error: 'No AI provider configured', needsSetup: true } as const;

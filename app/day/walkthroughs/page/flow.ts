@@ -167,6 +167,12 @@ export function _zvsWizFlow<State extends FlowState>(plan: FlowPlan<State>): Flo
       if (touches(changed, plan.tables!)) void readAgain();
     });
 
+  /** Whoever changes something has heard what was wrong. */
+  function forget(state: State): void {
+    state.error = '';
+    context().stage()?.querySelector('.wiz-error')?.remove();
+  }
+
   return {
     walkthrough: { key, open, view },
     mine,
@@ -174,12 +180,14 @@ export function _zvsWizFlow<State extends FlowState>(plan: FlowPlan<State>): Flo
     change(edit, isDrawn = true) {
       const state = idle();
       if (!state) return;
+      forget(state);
       edit(state);
       if (isDrawn) redraw();
     },
     set(name, given, isDrawn = true) {
       const state = idle();
       if (!state) return;
+      forget(state);
       (state as { o: State['o'] }).o[name] = given;
       if (isDrawn) redraw();
     },

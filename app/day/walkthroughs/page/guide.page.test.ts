@@ -7,11 +7,14 @@ openFrame();
 const own = window as unknown as Record<string, unknown>;
 const { answers, asked } = serve({ 'GET /api/config': {}, 'POST /api/config': { ok: true } });
 const sent: string[] = [];
+/** How many steps the answer in the chat calls done. */
+let toldInChat = 0;
 Object.assign(own, {
   _zvsWizard: () => {},
   _zvChatHomeShowing: () => false,
   _zvChatOpen: () => {},
   _dashQuick: (question: string) => sent.push(question),
+  _dashFollowSetup: ({ done }: { done: number }) => void (toldInChat = done),
 });
 await import('./second-half.ts');
 const written = (): unknown[] => asked.filter(({ body }) => body).map(({ body }) => body);
@@ -45,7 +48,7 @@ test('the bar shows what comes next until all is done, and a failed read leaves 
   expect(slot.textContent).toContain('3/10');
   await showPanel('elsewhere');
   await on._zvGuidePaint();
-  expect(slot.textContent).toContain('4/10');
+  expect([slot.textContent, toldInChat]).toEqual([expect.stringContaining('4/10'), 4]);
   answers[path] = { ok: false, error: 'away' };
   expect(await on._zvGuideFetch(true)).toBeUndefined();
   await on._zvGuidePaint();

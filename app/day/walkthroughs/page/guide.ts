@@ -57,6 +57,7 @@ export async function _zvGuideFetch(force: boolean = false): Promise<SetupState 
   const state = await ask(setupState, {});
   if (!state.ok) return undefined;
   _zvGuideState = { ...state, _at: Date.now() };
+  on._dashFollowSetup(state);
   return _zvGuideState;
 }
 
@@ -87,7 +88,6 @@ export function _zvGuideHide(): void {
 /** Something was set up: what shows how far that is reads it again. */
 export async function setupChanged(): Promise<void> {
   void on._zvsNeedsRefresh();
-  const state = await _zvGuideFetch(true);
-  if (state) on._dashFollowSetup(state);
+  await _zvGuideFetch(true);
   await Promise.all([_zvGuidePaint(), _zvGuidePaint('zvStartGuide')]);
 }

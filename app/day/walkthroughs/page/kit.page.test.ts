@@ -76,6 +76,7 @@ test('a walkthrough waits for its read, keeps the user at what is missing, and p
   flow.step(2);
   expect([flow.mine()?.step, stage()]).toEqual([1, expect.stringContaining('Give it a name.')]);
   flow.set('name', 'Marsvik', false);
+  expect(stage()).not.toContain('Give it a name.');
   const line = document.querySelector('#zvStartStage input')!;
   line.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   await vi.waitFor(() => expect(flow.mine()?.step).toBe(2));

@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { counted } from '#core/shared/counted.ts';
 import { ownName } from '#core/shared/self.ts';
 import { ai, providers } from '#ai/models/server/door.ts';
+import { awaitsAddress } from '#ai/models/shared/ready.ts';
 import { setupWork } from '#day/start/server/door.ts';
 import { setupState, type SetupPlace, type SetupState } from '#frame/help/shared/docs.ts';
 import { packs } from '#packs/registry/server/door.ts';
@@ -23,7 +24,7 @@ interface Step {
 async function aiAnswers(app: App): Promise<boolean> {
   if (!app.use(ai)._aiReady()) return false;
   const { provider, model } = app.use(providers).destination({ task: 'draft' });
-  if (provider !== 'ollama') return true;
+  if (provider !== 'ollama') return !awaitsAddress(app.loadConfig());
   const held = await app.use(providers).ollamaList();
   return held.ok && held.models.some(({ name }) => name === model || name === `${model}:latest`);
 }
@@ -86,9 +87,17 @@ function stepsOf(app: App, talks: boolean): Step[] {
     {
       title: 'Connect an AI',
       done: talks,
-      why: 'It answers questions about your records, writes drafts and keeps the briefs. It is chosen in Settings, Integrations.',
-      ask: 'Do you have a key of an AI provider, or should a model run on this computer?',
-      at: { page: 'config', tab: 'integrations', sub: 'ai' },
+      ...(awaitsAddress(config)
+        ? {
+            why: 'It answers questions about your records, writes drafts and keeps the briefs. zovira’s own does so once your address is verified: press “Verify your address…” in Settings, My Info.',
+            ask: 'Shall a code go to your address?',
+            at: { page: 'config', tab: 'me' },
+          }
+        : {
+            why: 'It answers questions about your records, writes drafts and keeps the briefs. It is chosen in Settings, Integrations.',
+            ask: 'Do you have a key of an AI provider, or should a model run on this computer?',
+            at: { page: 'config', tab: 'integrations', sub: 'ai' },
+          }),
     },
     {
       title: 'Back up your data',

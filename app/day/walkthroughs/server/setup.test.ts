@@ -77,6 +77,15 @@ test('the setup is measured by what the install holds, and its next step is the 
   await app.store.put('company', { id: 'c', companyName: 'Marsvik' });
   expect(await next()).toEqual([3, false, 'Choose your line of work']);
 
+  // The product's own AI answers nobody whose address is not verified.
+  const ownAi = async (appToken: string): Promise<unknown> => {
+    await app.saveConfig({ aiProxyUrl: 'https://ai.example', appToken });
+    const state = await app.api(setupState, {});
+    return state.ok && state.talks;
+  };
+  expect([await ownAi(''), await ownAi('token')]).toEqual([false, true]);
+  await app.saveConfig({ aiProxyUrl: '' });
+
   // The stand-in holds another model.
   await scriptAi(app, 'Done.');
   const isAiSet = async (aiModelLocal: string): Promise<unknown> => {

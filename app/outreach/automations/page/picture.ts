@@ -64,9 +64,9 @@ export function goneFrom(rule: UnsavedRule): string {
 export function actionLabel(action: Action): string {
   const { type, field, stage, subject } = action;
   const target = targetOf(action);
-  return (
-    wordsFor(type).label + phrase(': ', target ? (target.name ?? 'not on file any more') : (field && labelOf(field)) || stage || subject)
-  );
+  // Whom it is about is not known yet.
+  const task = subject?.replaceAll('{name}', '…');
+  return wordsFor(type).label + phrase(': ', target ? (target.name ?? 'not on file any more') : (field && labelOf(field)) || stage || task);
 }
 
 /** The words of this page, for others that show or build rules. */

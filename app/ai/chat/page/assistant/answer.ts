@@ -133,9 +133,15 @@ export function _zvChatAskSupport(text: string): void {
 }
 
 function offerOf(answer: AssistantAnswer, { text, about = [], isOther = false }: Question): Html | false {
-  if (!answer.ok && answer.needsSetup !== true) return false;
-  if (!answer.ok)
-    return html`${hasSettings('ai') && button({ label: 'Open Settings', small: true, kind: 'line', press: call('_zvChatSetUp') })}${button({ label: 'Look in the help', small: true, press: call('_zvChatAskSupport', text) })}`;
+  if (!answer.ok) {
+    const { needsSetup, needsAddress } = answer;
+    const [label, press] = needsAddress
+      ? ['Verify your address', call('_handleCmdNavigation', { page: 'config', tab: 'me' })]
+      : ['Open Settings', call('_zvChatSetUp')];
+    const settings = (needsAddress || hasSettings('ai')) && button({ label, small: true, kind: 'line', press });
+    const help = button({ label: 'Look in the help', small: true, press: call('_zvChatAskSupport', text) });
+    return (needsSetup || needsAddress) === true && html`${settings}${help}`;
+  }
   const account = isOther ? undefined : about.find(({ type }) => isAccount(type));
   const isResearch = answer.webSearchUsed === true || (/\bresearch\b/i.test(text) && answer.text.length >= leastIntel);
   if (!account || !isResearch) return false;

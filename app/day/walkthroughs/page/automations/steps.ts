@@ -78,7 +78,9 @@ function blankControl(recipeId: string, { k, label, kind, optional }: Blank, bla
   if (kind === 'stage') return pick([...o.stages]);
   if (kind === 'person') return pick(personChoices(o));
   if (kind !== 'sequence') return type({ more: { style: 'min-width:260px' } });
-  if (!o.lists.sequences.length) return html`<p class="muted">${label}: No sequences yet${optional && ' — it will just make the task'}</p>`;
+  if (!o.lists.sequences.length)
+    return html`<p class="muted">${label}: No sequences yet${optional && ' — it will just make the task'}</p>
+      <p class="hint wiz-beside">${optional ? 'or' : 'First'} ${kit.chip('make one', call('goPanel', 'sequences'))} and come back</p>`;
   return pick([{ value: '', label: optional ? 'No sequence — just the task' : 'Pick a sequence…' }, ...named(o.lists.sequences)]);
 }
 

@@ -3,7 +3,7 @@ import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
-serve({
+const { answers } = serve({
   '/api/config': {},
   '/api/entity-types': { ok: true, types: {} },
   '/api/start/make-list/preview': { ok: true, kind: 'contact', count: 3, withEmail: 3, sample: [], seqs: [] },
@@ -19,4 +19,16 @@ test('who goes on while a list is counted is told to wait, and no longer than it
   expect(text()).toContain('it still counts');
   await expect.poll(text).toContain('3 people');
   expect(text()).not.toContain('it still counts');
+});
+
+test('whose book is empty is not told to loosen a filter', async () => {
+  const text = (): string => document.getElementById('zvStartStage')!.textContent;
+  answers['/api/start/make-list/preview'] = { ok: true, kind: 'contact', count: 0, withEmail: 0, sample: [], seqs: [] };
+  await on._zvsWizOpen('make_list');
+  on._zvsMlkKind('contact');
+  await expect.poll(text).toContain('0 people');
+  on._zvsMlkStep(3);
+  expect(text()).toContain('There is nobody on file yet.');
+  on._zvsMlkFilter('hot', true);
+  await expect.poll(() => (on._zvsMlkStep(3), text())).toContain('loosen the filter');
 });

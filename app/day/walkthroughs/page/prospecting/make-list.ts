@@ -64,6 +64,11 @@ function preview({ kind, prev, loading }: Options): Html {
     ${sample.map(({ label, sub }: Matched) => row({ title: label, detail: sub }))}${rest}</section>`;
 }
 
+function whyNothing({ kind, f, prev }: Options): string {
+  if (prev?.error || Object.values(f).some(Boolean)) return 'Nothing matches yet — loosen the filter.';
+  return `There is ${kind === 'company' ? 'no account' : 'nobody'} on file yet.`;
+}
+
 function filterStep({ o }: State): Html {
   const kind = o.kind || 'contact';
   return html`${words[kind].map(([key, label, placeholder]) =>
@@ -98,7 +103,7 @@ const flow = _zvsWizFlow<State>({
     },
     {
       label: 'Which ones',
-      needs: ({ o }) => (o.loading ? 'One moment: it still counts.' : !o.prev?.count && 'Nothing matches yet — loosen the filter.'),
+      needs: ({ o }) => (o.loading ? 'One moment: it still counts.' : !o.prev?.count && whyNothing(o)),
       draw: filterStep,
     },
     { label: 'Its name', needs: ({ o }) => !o.name.trim() && 'Give the list a name.', draw: nameStep },
@@ -144,7 +149,9 @@ const counting = typedSearch(260, find, ({ state, prev }) => {
 });
 
 function count(): void {
-  flow.change(({ o }) => (o.loading = true), false);
+  const state = flow.mine();
+  if (!state) return;
+  state.o.loading = true;
   counting.search('');
 }
 

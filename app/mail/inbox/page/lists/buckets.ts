@@ -128,7 +128,7 @@ function bucketRow(bucket: InboxBucket): Html {
     ${portraitOf(bucket)}
     <span class="two">
       <span><span class="cut">${nameOf(bucket)}</span><span class="num">${_inboxFmtDT(lastAt)}</span></span>
-      <span><span class="cut grow">${preview || (total ? '' : 'Empty')}</span>${key === unmatchedKey && total > 0 && fileMe()}${unread > 0 && html`<b class="num inb-unread" title="${unread} unread">${unread}<span class="unseen"> unread</span></b>`}${starred && html`<span class="inb-star" title="Favourite">${icon('star', 'xs')}</span>`}</span>
+      <span><span class="cut grow">${preview || (total ? '' : 'Empty')}</span>${key === unmatchedKey && inbox._inboxToFileN > 0 && fileMe()}${unread > 0 && html`<b class="num inb-unread" title="${unread} unread">${unread}<span class="unseen"> unread</span></b>`}${starred && html`<span class="inb-star" title="Favourite">${icon('star', 'xs')}</span>`}</span>
     </span>
     <span class="inb-acts">${actionsOf(bucket, starred)}</span>
   </div>`;

@@ -55,6 +55,16 @@ test('of many people with a personal address, each can be reached', async () => 
   expect(find('.zvF-list').textContent).toContain('Person 60');
 });
 
+test('mail that belongs to no account, such as one’s own, does not ask to be filed', async () => {
+  const bucket = { key: '__unmatched__', name: 'Unmatched', total: 1, unread: 0, lastAt: '2026-03-01T10:00:00Z', preview: 'A test' };
+  const asks = async (toFile: number): Promise<boolean> => {
+    answers['/api/inbox'] = { ...(answers['/api/inbox'] as object), toFile, buckets: [bucket] };
+    await on.loadInboxPage();
+    return find('[data-bucket=__unmatched__]').textContent.includes('file me');
+  };
+  expect([await asks(0), await asks(1)]).toEqual([false, true]);
+});
+
 test('an empty list of companies leads to those whose mail waits', async () => {
   answers['/api/inbox/to-file'] = { ok: true, companies: [{}, {}], people: [] };
   const offer = document.createElement('mail-records');
