@@ -1,5 +1,7 @@
 import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { KINDS } from '../shared/kinds.ts';
 import { accountSummary, agentStatus, heartbeat, runAgents, runOnAccount, workDone } from '../shared/runs.ts';
 import { ranges, saveAgentSettings } from '../shared/settings.ts';
@@ -19,6 +21,12 @@ const patch = {
   policies: z.record(z.string(), z.string()).optional(),
 };
 
+/** What agents may propose on this install: whoever sells no homes has no quiet buyers. */
+function kindsHere(app: App): typeof KINDS {
+  const types = app.use(customTypes).all();
+  return Object.fromEntries(Object.entries(KINDS).filter(([, { about }]) => !about || about.some((type) => types.has(type))));
+}
+
 export const answerAgents: Answered[] = [
   answer(agentStatus, {}, async (_, app) => {
     const [clock, chosen, queue] = [app.use(scheduler), settings(app), app.use(proposals)];
@@ -34,7 +42,7 @@ export const answerAgents: Answered[] = [
       byKind: Object.fromEntries([...Map.groupBy(pending, ({ kind }) => kind)].map(([kind, all]) => [kind, all.length])),
       last: app.store.get('qvl_run', newest.id),
       idleMin: Math.round(clock.idleMs() / 60_000),
-      kinds: KINDS,
+      kinds: kindsHere(app),
     };
   }),
   answer(saveAgentSettings, patch, async (sent, app) => ({ ok: true, settings: await saveSettings(app, sent) })),

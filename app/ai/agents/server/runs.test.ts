@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { aiAuditLog } from '#ai/models/shared/audit-log.ts';
+import { saveType } from '#book/records/shared/type-routes.ts';
 import { draftReply } from '#day/briefs/shared/reply-triage.ts';
 import { discardDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
 import { readDraft, saveDraft } from '#mail/composer/shared/routes.ts';
@@ -8,7 +9,7 @@ import { fails, scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { startSmtp } from '../../../../services/stand-ins/mail.ts';
 import { DAY, HOUR } from '../shared/days.ts';
 import { actOnProposal, approveProposals } from '../shared/queue-routes.ts';
-import { accountSummary, agentStatus, heartbeat, qvlTrouble, runAgents, runOnAccount, workDone } from '../shared/runs.ts';
+import { accountSummary, agentStatus, heartbeat, qvlTrouble, runAgents, runOnAccount, workDone, type AgentStatus } from '../shared/runs.ts';
 import { saveAgentSettings } from '../shared/settings.ts';
 import { accountScope, touches } from './account.ts';
 import { proposals } from './door.ts';
@@ -155,6 +156,17 @@ test('settings are checked, and the first switching on is kept', async () => {
   app.now = () => Date.now() + DAY;
   expect(await app.api(saveAgentSettings, { enabled: true })).toEqual(first);
   expect(await app.api(saveAgentSettings, { hour: 27 })).toMatchObject({ ok: false });
+});
+
+test('whoever sells no homes is not asked what to do about quiet buyers', async () => {
+  const app = await startAgentApp();
+  const offered = async (): Promise<boolean[]> => {
+    const { kinds } = (await app.api(agentStatus, {})) as AgentStatus;
+    return ['qvl.nudge', 'qvl.reply_draft'].map((kind) => kind in kinds);
+  };
+  expect(await offered()).toEqual([false, true]);
+  await app.api(saveType, { type: 'buyer_need', label: 'Buyer searches' });
+  expect(await offered()).toEqual([true, true]);
 });
 
 test('one run at a time; a failing job is named, a used-up budget ends what needs the AI, and a standing rule acts only when on', async () => {

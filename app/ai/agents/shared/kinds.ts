@@ -7,6 +7,8 @@ export interface Kind {
   verb: string;
   /** A fixed estimate of the time that one of them saves. */
   minutes: number;
+  /** The record types that these are about: an install with none of them is never proposed any. */
+  about?: readonly string[];
 }
 
 export const CHAT_TOOL = 'qvl.chat_tool';
@@ -20,15 +22,15 @@ export const KINDS: { readonly [kind: string]: Kind } = {
   'qvl.after_meeting': { label: 'Meeting recaps', verb: 'Approve', minutes: 10 },
   'qvl.deal_slip': { label: 'Slipping deals', verb: 'Approve', minutes: 6 },
   'qvl.event_followup': { label: 'Event follow-ups', verb: 'Approve', minutes: 2 },
-  'qvl.creator': { label: 'Creator deadlines', verb: 'Add', minutes: 2 },
-  'qvl.day_recap': { label: 'Showing day summaries', verb: 'Send', minutes: 8 },
-  'qvl.nudge': { label: 'Quiet buyers', verb: 'Send', minutes: 5 },
-  'qvl.seller_update': { label: 'Seller updates', verb: 'Send', minutes: 15 },
-  'qvl.find_buyer': { label: 'Find my home buyers', verb: 'Send', minutes: 10 },
-  'qvl.itinerary': { label: 'Itineraries', verb: 'Send', minutes: 5 },
-  'qvl.offer_read': { label: 'Offer reads', verb: 'Refresh', minutes: 4 },
-  'qvl.confirm': { label: 'Confirmations', verb: 'Send', minutes: 3 },
-  'qvl.publish': { label: 'Pages published', verb: 'Publish', minutes: 2 },
+  'qvl.creator': { label: 'Creator deadlines', verb: 'Add', minutes: 2, about: ['brand_deal', 'content_piece'] },
+  'qvl.day_recap': { label: 'Showing day summaries', verb: 'Send', minutes: 8, about: ['showing_day'] },
+  'qvl.nudge': { label: 'Quiet buyers', verb: 'Send', minutes: 5, about: ['buyer_need'] },
+  'qvl.seller_update': { label: 'Seller updates', verb: 'Send', minutes: 15, about: ['on_market'] },
+  'qvl.find_buyer': { label: 'Find my home buyers', verb: 'Send', minutes: 10, about: ['buyer_need'] },
+  'qvl.itinerary': { label: 'Itineraries', verb: 'Send', minutes: 5, about: ['showing_day'] },
+  'qvl.offer_read': { label: 'Offer reads', verb: 'Refresh', minutes: 4, about: ['showing_day'] },
+  'qvl.confirm': { label: 'Confirmations', verb: 'Send', minutes: 3, about: ['showing_day'] },
+  'qvl.publish': { label: 'Pages published', verb: 'Publish', minutes: 2, about: ['showing_day'] },
   'qvl.icp': { label: 'ICP finds', verb: 'Save', minutes: 20 },
   'qvl.ab': { label: 'A/B calls', verb: 'Call', minutes: 5 },
   'qvl.tune': { label: 'Tune-ups', verb: 'Apply', minutes: 10 },

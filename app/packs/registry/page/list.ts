@@ -107,7 +107,7 @@ export async function _packInstall(
   const answer = await ask(installPack, { id: pack.id, ...choice });
   if (!answer.ok) return answer;
   const presets = await on._etEnablePackPresets(pack.presets);
-  await Promise.all([on._etRenderList(), on._loadCustomEntityNav(), readPackWords()]);
+  await Promise.all([on._etRenderList(), on._vpAuthorFill(), on._loadCustomEntityNav(), readPackWords()]);
   const text = presets.length ? `${told(pack, answer)}, and with them ${presets.join(', ')}` : told(pack, answer);
   return { ok: true, label: answer.label || pack.label, text };
 }

@@ -5,7 +5,7 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import { removeType, saveType, saveTypeFields, typeList, type Types } from '#book/records/shared/type-routes.ts';
-import { installPack, packList, packWords, type Pack, type PackRow } from '../shared/pack.ts';
+import { installPack, packList, packWords, type Pack, type PackRow, type PackWords } from '../shared/pack.ts';
 import { toggleWidget } from '../shared/widgets.ts';
 import { packs } from './door.ts';
 import { _evHomeSweep, _vertCapsSync } from './event-types.ts';
@@ -193,6 +193,23 @@ test('a pack’s prompts and pages go with the last of its types, but for a prom
   await remove();
   await expect.poll(pages).toBe(false);
   expect(prompts()).toHaveLength(1);
+});
+
+test('the line of work of the first start leaves nothing behind once its types are gone, and is itself again when it comes back', async () => {
+  const app = await start();
+  const words = async (): Promise<unknown> => {
+    const { packs: ids, roles, skills, hides } = (await app.api(packWords, {})) as PackWords;
+    return [ids, roles.length, skills.length, hides.length];
+  };
+  await app.api(installPack, { id: 'harbour' });
+  await app.saveConfig({ setupPackChosen: 'harbour' });
+  const whole = await words();
+  for (const type of ['boat', 'berth', 'visit']) await app.api(removeType, { type });
+  await expect.poll(words).toEqual([[], 0, 0, 0]);
+  // Nor is the question of the first start asked again.
+  expect(app.loadConfig()).toMatchObject({ setupPackChosen: '', setupPackSkipped: true });
+  await app.api(installPack, { id: 'harbour' });
+  expect(await words()).toEqual(whole);
 });
 
 test('a pack’s prompt that the user took out doesn’t come back at the next start', async () => {

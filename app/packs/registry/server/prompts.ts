@@ -65,7 +65,12 @@ async function dropPrompts(app: App, { id, prompts = [] }: Pack): Promise<void> 
   }));
 }
 
-/** With the last of its types, a pack's prompts go and the pages that it gave to the records of the app. */
+/** The line of work that was chosen at the first start is the user's no more; nobody is asked for another. */
+async function dropChoice(app: App, packId: string): Promise<void> {
+  if (app.loadConfig().setupPackChosen === packId) await app.saveConfig({ setupPackChosen: '', setupPackSkipped: true });
+}
+
+/** With the last of its types, a pack's prompts and words go, and the pages that it gave to the records of the app. */
 export async function followRemoved(app: App, { table, record, previous }: Write): Promise<void> {
   if (table !== 'entity_def' || !previous?.['types']) return;
   const packsOf = (row: AnyRecord): Set<string | undefined> =>
@@ -74,6 +79,7 @@ export async function followRemoved(app: App, { table, record, previous }: Write
   for (const id of packsOf(previous)) {
     const pack = id && !left.has(id) && app.use(packs).getPack(id);
     if (!pack) continue;
+    await dropChoice(app, pack.id);
     for (const [type, page] of Object.entries(pack.addedPages ?? {})) await app.use(recordPages).dropPage(type, page);
     await dropPrompts(app, pack);
   }

@@ -31,7 +31,7 @@ function typeChip(type: string): Html {
   });
 }
 
-/** Draws the types that can go into a pack. */
+/** Draws the packs that the app brings, and the types that can go into one of the user's own. */
 export async function _vpAuthorFill(): Promise<void> {
   const place = find('vpTypes');
   if (!place) return;
@@ -41,6 +41,7 @@ export async function _vpAuthorFill(): Promise<void> {
   const types = Object.keys(definitions);
   const none = 'No custom entity types yet — install a pack above, or make one in Entity types.';
   place.innerHTML = html`${types.length ? types.map(typeChip) : html`<p class="hint">${none}</p>`}`.text;
+  await on._vpRender?.();
 }
 
 export function _vpTogglePick(pressed: HTMLElement): void {
@@ -110,6 +111,5 @@ export async function _vpImportFile(input: HTMLInputElement): Promise<void> {
   const without = dropped.length ? ` · ${dropped.length} left out: ${leftOut(dropped)}` : '';
   showToast({ kind: 'success', title: `Installed ${answer.label || answer.pack}`, msg: `${added}${also}${without}` });
   _VP_PICK = null;
-  await on._vpRender?.();
   await Promise.all([_etRenderList(), _vpAuthorFill(), _loadCustomEntityNav()]);
 }

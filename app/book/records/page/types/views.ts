@@ -24,8 +24,9 @@ function recordPage(): Html {
 
 function packs(): Html {
   const file = { type: 'file', id: 'vpFile', accept: '.json,application/json', hidden: true, onchange: call('_vpImportFile', element) };
-  return html`<p class="hint">A pack is a file with record types. Hand yours to a colleague, or install one that you were given; records are not in it.</p>
-    ${partHead({ title: 'Install a pack' })}
+  return html`<div id="verticalPacks"></div>
+    ${partHead({ title: 'Packs as files' })}
+    <p class="hint">A pack can also be a file with record types. Hand yours to a colleague, or install one that you were given; records are not in it.</p>
     <div class="acts"><label class="btn line" tabindex="0">Choose a file<input${attributes(file)} /></label></div>
     ${partHead({ title: 'Export your types' })}
     <div class="chips" id="vpTypes"></div>

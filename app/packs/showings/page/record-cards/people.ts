@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Call, type Html } from '#core/page/html.ts';
-import { button, empty, row } from '#core/page/kit.ts';
+import { button, empty, pill, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { linkRecords } from '#book/records/shared/record-routes.ts';
@@ -113,6 +113,6 @@ function zoneLine({ zone, created, joined }: ZoneOfDay): Html {
   const link = (label: string, press: Call): Html => html` · ${button({ label, small: true, press })}`;
   const look = _roomPreviewUrl(`${url}&preview=1`, pk);
   const seen = live && url && html` · <a class="btn small" href="${look}" target="_blank" rel="noopener noreferrer">See it ↗</a>`;
-  return html`⌂ <b>${name || 'Rudi Zadu'}</b> <span class="grade">${live ? 'LIVE' : 'NOT PUBLISHED'}</span>${news}${link('Open the zone', call('_openEntityPage', 'buyer_zone', id))}${link(live ? 'Update the page' : 'Build & publish the page', call('_bzFullBuilder', id))}${seen}
+  return html`⌂ <b>${name || 'Rudi Zadu'}</b> ${live ? pill('LIVE', 'green') : pill('NOT PUBLISHED', 'muted')}${news}${link('Open the zone', call('_openEntityPage', 'buyer_zone', id))}${link(live ? 'Update the page' : 'Build & publish the page', call('_bzFullBuilder', id))}${seen}
     <span class="muted"> — this day’s ratings show there once the Vozi Zevir comes back.</span>`;
 }
