@@ -55,9 +55,10 @@ export function _navTrack(stop: Stop): void {
   if (stop.kind === 'panel' && stop.panel) _zvLastUserPanel = stop.panel;
 }
 
-/** The records of a type that are gone: no way leads back to them. */
+/** The records of a type that are gone, or all those of a type whose page is gone: no way leads back to them. */
 export function _navForget(type: string, ids: readonly string[]): void {
-  const isGone = (stop: Stop | null): boolean => stop?.kind === 'entity' && stop.type === type && ids.includes(stop.id);
+  const isGone = (stop: Stop | null): boolean =>
+    stop?.kind === 'entity' && (type === 'panel' ? ids.includes(`custom:${stop.type}`) : stop.type === type && ids.includes(stop.id));
   for (const stops of [_navStack, _navFwd]) stops.splice(0, Infinity, ...stops.filter((stop) => !isGone(stop)));
   if (isGone(_navCur)) _navCur = null;
 }

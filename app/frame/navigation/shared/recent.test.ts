@@ -21,6 +21,8 @@ test('a deleted record goes with what belonged to it', () => {
   const list = [company('c1'), { ...company('d1'), companyId: 'c1' }, company('c2'), { type: 'contact', id: 'c1', label: 'Dana' }];
   expect(pruned(list, 'company', ['', 'c1']).map(({ label }) => label)).toEqual(['c2', 'Dana']);
   expect(pruned(list, 'company', '')).toHaveLength(4);
+  // A record type that was deleted takes its records along.
+  expect(pruned([{ type: 'boat', id: 'c1', label: 'Vega' }, ...list], 'panel', ['custom:boat'])).toEqual(list);
 });
 
 test('one entry is left of a page that was visited before its name was known', () => {

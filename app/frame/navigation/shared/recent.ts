@@ -49,12 +49,14 @@ export function visited(list: RecentEntry[], entry: RecentEntry, now: number): R
   return [{ ...entry, ts: now, side }, ...list.filter((other) => !same(other))].slice(0, mostKept);
 }
 
-/** The list without the records that are gone, and without what belonged to them. */
+/** The list without the records that are gone, and without what belonged to them. With the page of a type go its records. */
 export function pruned(list: RecentEntry[], type: string, ids: unknown): RecentEntry[] {
   const gone = new Set([ids].flat().filter(Boolean).map(String));
-  return list.filter(
-    (entry) => entry.type !== type || ![entry.id, entry.companyId, entry.contactId].some((id) => gone.has(String(id ?? ''))),
-  );
+  const isGone = (entry: RecentEntry): boolean =>
+    entry.type === type
+      ? [entry.id, entry.companyId, entry.contactId].some((id) => gone.has(String(id ?? '')))
+      : type === 'panel' && gone.has(`custom:${entry.type}`);
+  return list.filter((entry) => !isGone(entry));
 }
 
 function isTypePage(entry: RecentEntry): boolean {

@@ -37,11 +37,22 @@ async function drawSlot(_index: number, _widget: unknown, slot: HTMLElement, sty
   await fillNext();
 }
 
+/** Without showing days the home page says that this place is not in use; it is itself again when they come back. */
+function followDays(drawn: { sd_create?: typeof drawSlot }): void {
+  const isHere = on._edtDef('showing_day') !== undefined;
+  if (isHere === Object.hasOwn(drawn, 'sd_create')) return;
+  if (isHere) drawn.sd_create = drawSlot;
+  else delete drawn.sd_create;
+  for (const [index, widget] of Object.entries(on._dashSlots ?? {}))
+    if (widget?.type === 'sd_create') void on._dashRenderSlot(Number(index));
+}
+
 /** Whoever comes first begins these two lists. */
 export function joinHome(): void {
   const home = window as { _dashSlotTypes?: object; _dashCatalogExtra?: () => object[] };
   const earlier = home._dashCatalogExtra;
-  Object.assign((home._dashSlotTypes ??= {}), { sd_create: drawSlot });
+  const drawn = Object.assign((home._dashSlotTypes ??= {}), { sd_create: drawSlot });
+  on._edtFollow(() => followDays(drawn));
   home._dashCatalogExtra = () => {
     let entries: object[] = [];
     try {
