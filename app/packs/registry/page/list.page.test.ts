@@ -29,7 +29,9 @@ const contracting: PackRow = {
   installed: false,
   inUse: true,
 };
-const packs = [contracting, { ...contracting, id: 'other', label: 'Others', inUse: false }];
+const nothing = { add: [], extend: [], ready: [] };
+const website = { ...contracting, id: 'website', types: [], plan: nothing, inUse: false, installed: true, feature: 'website' };
+const packs = [contracting, { ...contracting, id: 'other', label: 'Others', inUse: false }, website];
 serve({ '/api/verticals': { ok: true, packs }, '/api/verticals/words': { ok: false } });
 await import('./second-half.ts');
 
@@ -43,9 +45,15 @@ test('a pack says how much of it is here, and which of its types would be the se
   expect([...place.querySelectorAll('.two > :last-child')].map(({ textContent }) => textContent?.trim())).toEqual([
     '1 of 3 types on this install',
     'Jobs and bids',
+    'On',
   ]);
 
   await on._vpOpen('contracting');
   const about = [...document.querySelectorAll('dialog .pack-type .muted')].map(({ textContent }) => textContent);
   expect(about).toEqual(['A second type of this name, beside yours', 'on this install already', 'All punch items']);
+
+  // A page that is on has nothing left to install.
+  await on._vpOpen('website');
+  const actions = document.querySelectorAll('dialog[data-pack=website] button');
+  expect([...actions].map(({ textContent }) => textContent?.trim())).toEqual(['Close', 'Open it']);
 });

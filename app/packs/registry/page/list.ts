@@ -62,13 +62,25 @@ function typeChoice({ plan }: PackRow, { type, label, description }: PackRow['ty
   </div>`;
 }
 
+const toLeave =
+  'Done with this work? Hide its pages in the menu, by a right-click on each, and its records are kept. Deleting its types deletes their records too.';
+
+/** What can be done with a pack: one that is only a page leads there once it is on. */
+function packAction(pack: PackRow): Html {
+  const { id, installed, feature } = pack;
+  if (installed && feature)
+    return button({ label: 'Open it', kind: 'primary', press: call('_packPageOpen', feature), more: { type: 'submit' } });
+  const label = installed && !toAdd(pack) ? 'Install again' : 'Install';
+  return button({ label, kind: 'primary', press: call('_vpInstall', id, element) });
+}
+
 /** Shows what a pack brings, and installs what is ticked. */
 export async function _vpOpen(id: string): Promise<void> {
   const answer = await ask(packList, {});
   if (answer.ok) shown = answer.packs;
   const pack = shown.find((one) => one.id === id);
   if (!pack) return void showToast({ kind: 'error', title: 'This pack can’t be shown', msg: answer.ok ? '' : answer.error });
-  const { label, description, types, bundled, hasSample, feature } = pack;
+  const { label, description, types, bundled, hasSample, inUse } = pack;
   const brings = bundled.filter(({ why }) => why);
   const dialog = openDialog({
     title: label,
@@ -76,15 +88,9 @@ export async function _vpOpen(id: string): Promise<void> {
     body: html`<p>${description}</p>
       ${types.map((type) => typeChoice(pack, type))}
       ${brings.map(({ label: also, why }) => html`<p class="hint">With it: ${also}. ${why}</p>`)}
-      ${hasSample && checkbox({ label: 'Add a worked example, to look around in', name: 'sample' })}`,
-    actions: [
-      button({ label: 'Close', more: { type: 'submit' } }),
-      button({
-        label: pack.installed && !toAdd(pack) && !feature ? 'Install again' : 'Install',
-        kind: 'primary',
-        press: call('_vpInstall', id, element),
-      }),
-    ],
+      ${hasSample && checkbox({ label: 'Add a worked example, to look around in', name: 'sample' })}
+      ${inUse && html`<p class="hint">${toLeave}</p>`}`,
+    actions: [button({ label: 'Close', more: { type: 'submit' } }), packAction(pack)],
   });
   dialog.dataset['pack'] = id;
 }
