@@ -289,7 +289,7 @@ registerSection({
 });
 registerSection({
   type: 'club_series',
-  label: 'Practices',
+  label: 'Practice plan',
   desc: 'What is coming up, and what can be made',
   defaultSize: { w: 6, h: 5 },
   fits: ['practice_series'],
