@@ -44,7 +44,7 @@ function followDays(drawn: { sd_create?: typeof drawSlot }): void {
   if (isHere) drawn.sd_create = drawSlot;
   else delete drawn.sd_create;
   for (const [index, widget] of Object.entries(on._dashSlots ?? {}))
-    if (widget?.type === 'sd_create') void on._dashRenderSlot(Number(index));
+    if (widget && widget.type === 'sd_create') void on._dashRenderSlot(Number(index));
 }
 
 /** Whoever comes first begins these two lists. */
