@@ -40,6 +40,19 @@ beforeEach(() => {
   answers['/api/automations'] = (sent: { op?: string } | undefined) => (sent?.op ? (refusal ?? { ok: true, rule: sweep }) : overview);
 });
 
+test('where no homes are sold, no rule waits for somebody to star one, but for a rule that does already', async () => {
+  const offered = (): string[] => [...document.querySelectorAll<HTMLOptionElement>('#autoTrig option')].map(({ value }) => value);
+  const starred = { ...sweep, id: 'r2', trigger: { type: 'zone.favorite' } };
+  answers['/api/automations'] = { ...overview, rules: [sweep, starred] };
+  await on.goPanel('config:automations');
+  await on._autoEdit('r1');
+  expect(offered()).toEqual(expect.arrayContaining(['zone.view', 'clicked']));
+  expect(offered()).not.toContain('zone.favorite');
+  await on._autoEdit('r2');
+  expect(offered()).toContain('zone.favorite');
+  on._autoCloseBuilder();
+});
+
 test('the builder stores a rule as it was opened, and keeps what was typed when the save fails', async () => {
   await on.goPanel('config:automations');
   expect(text('[data-rule=r1]')).toContain('Every week, over every matching boat · only if Port is empty');

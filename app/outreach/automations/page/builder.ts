@@ -27,7 +27,7 @@ import {
 } from '../shared/rule.ts';
 import { engagementTriggers, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
 import { _autoData, _autoEntOptions, _autoFlowHtml, _autoTrigLabel, startOfRule } from './picture.ts';
-import { families, transforms, wordsFor } from './vocabulary.ts';
+import { canHappen, families, transforms, wordsFor } from './vocabulary.ts';
 
 /** The rule as it was opened, whose fields without an input stay; what the form held then; and what it holds now. */
 let opened: { rule: UnsavedRule; collected: string; typed?: UnsavedRule } | null = null;
@@ -81,7 +81,10 @@ function triggerHtml(rule: UnsavedRule): Html {
   const { type = 'clicked', entity, every = 'daily', field: name, to, stage, days, count, minutes, zoneKind } = rule.trigger ?? {};
   const kind = type === 'schedule' ? recordTypeOf(rule) : entity || (rule.id ? triggerDefaults.entity : '');
   const plain = (one: string): string => (one === 'schedule' ? 'on a schedule' : _autoTrigLabel({ type: one, entity: 'record' }));
-  const types = families.flatMap(({ label, triggers }) => triggers.map((value) => ({ value, label: `${label}: ${plain(value)}` })));
+  const offered = (one: string): boolean => one === type || canHappen(one);
+  const types = families.flatMap(({ label, triggers }) =>
+    triggers.filter(offered).map((value) => ({ value, label: `${label}: ${plain(value)}` })),
+  );
   const own = (id: string, more: object = {}): { over: true; more: { [name: string]: unknown } } => ({ over: true, more: { id, ...more } });
   const number = (label: string, id: string, value?: number, placeholder?: number): Html =>
     field({ label, type: 'number', value, ...own(id, { min: 1, placeholder }) });

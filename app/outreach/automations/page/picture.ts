@@ -9,7 +9,7 @@ import { conditionsIn, conditionWords, operators } from '../shared/conditions.ts
 import type { Automations, Named, UnsavedRule } from '../shared/routes.ts';
 import { actionsOf, asksFirst, type Action, type Trigger } from '../shared/rule.ts';
 import { startWords, triggerLabel } from '../shared/triggers.ts';
-import { families, transforms, triggerIcon, wordsFor } from './vocabulary.ts';
+import { canHappen, families, transforms, triggerIcon, wordsFor } from './vocabulary.ts';
 
 /** The last answer of the server. */
 export let _autoData: Automations | null = null;
@@ -72,6 +72,7 @@ export function actionLabel(action: Action): string {
 /** The words of this page, for others that show or build rules. */
 export const _autoWords: {
   families: typeof families;
+  canHappen: typeof canHappen;
   operators: typeof operators;
   transforms: typeof transforms;
   wordsFor: typeof wordsFor;
@@ -79,7 +80,7 @@ export const _autoWords: {
   kindOf: typeof kindOf;
   startOfRule: typeof startOfRule;
   keepData: typeof keepData;
-} = { families, operators, transforms, wordsFor, actionLabel, kindOf, startOfRule, keepData };
+} = { families, canHappen, operators, transforms, wordsFor, actionLabel, kindOf, startOfRule, keepData };
 
 export function _autoFlowHtml(rule: UnsavedRule): Html {
   const node = (tone: string, mark: IconKey, words: string): Html =>

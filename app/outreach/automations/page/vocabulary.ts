@@ -1,4 +1,5 @@
 /** What triggers and actions are called and drawn as, and which inputs each takes in the builder. */
+import { on } from '#core/page/handlers.ts';
 import type { IconKey } from '#core/page/kit.ts';
 import { actionLabels, type ActionParameter } from '../shared/rule.ts';
 
@@ -26,6 +27,11 @@ export const families: readonly Family[] = [
   { key: 'events', label: 'Events', icon: 'ticket', triggers: ['event.attended', 'event.noshow'] },
   { key: 'time', label: 'On the clock', icon: 'clock', triggers: ['schedule', 'inactive', 'task.overdue'] },
 ];
+/** What buyers do on the pages that show them homes. */
+const aboutHomes: ReadonlySet<string> = new Set(['zone.favorite', 'zone.want', 'zone.request']);
+/** Whether the trigger can ever be set off here: where no homes are sold, nobody stars one. */
+export const canHappen = (trigger: string): boolean => !aboutHomes.has(trigger) || on._edtDef('buyer_zone') !== undefined;
+
 export const otherFamily: Family = { key: 'other', label: 'Other', icon: 'zap', triggers: [] };
 
 export function familyOf(type = ''): Family {

@@ -76,7 +76,7 @@ export function triggerStep({ o }: AutoState): Html {
   const zones = (type: string): boolean => o.gates['zones'] === true || trigger.type.startsWith('zone.') || !type.startsWith('zone.');
   const families = on._autoWords.families.map(({ label, triggers }) => {
     const chips = triggers
-      .filter(zones)
+      .filter((type) => zones(type) && (type === trigger.type || on._autoWords.canHappen(type)))
       .map((type) =>
         kit.chip(on._autoTrigLabel(type === trigger.type ? trigger : startOf(type)), call('_zvsAwTrig', type), type === trigger.type),
       );
