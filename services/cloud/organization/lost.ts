@@ -40,11 +40,15 @@ export function heirsOf(cloud: Cloud, id: string): Map<string, string> {
   return new Map(lostOf(cloud, id).flatMap(({ installId, handTo }) => (handTo ? [[installId, handTo]] : [])));
 }
 
-/** Whether the caller's computer replaces a lost one of the user with this address, or that very one: it may take over its pages. */
+/**
+ * Whether the caller's computer replaces a lost one of the user with this address, or that very one: it may take over its pages.
+ * Those of somebody who works for another organization by now are none of the first one's.
+ */
 export function isHeirOf({ db }: Cloud, { installId, email }: Caller, owner: string, lost = ''): boolean {
   const sql = `SELECT 1 FROM organization_lost AS lost
     JOIN organization_members AS heir ON heir.orgId = lost.orgId AND heir.installId = lost.handTo
-    WHERE lost.handTo = ? AND heir.email = ? AND heir.status = 'active' AND lost.email = ? AND ? IN ('', lost.installId)`;
+    WHERE lost.handTo = ? AND heir.email = ? AND heir.status = 'active' AND lost.email = ? AND ? IN ('', lost.installId)
+      AND NOT EXISTS (SELECT 1 FROM organization_members AS now WHERE now.email = lost.email AND now.orgId <> lost.orgId AND now.status = 'active')`;
   return db.prepare(sql).get(installId, email, owner, lost) !== undefined;
 }
 

@@ -103,7 +103,7 @@ test('the shared code works while it is open; who was deactivated needs an invit
   expect(await ask(2, 'get', { orgId: other })).toMatchObject({ ok: false });
 });
 
-test('the computer of somebody who was deactivated and works for another organization is not erased by the first', async () => {
+test('somebody who was deactivated and works for another organization loses neither their computer nor their pages to the first', async () => {
   await using world = await startWorld([], people);
   const ask = asking(world);
   const { orgId } = await ask(0, 'found', { organization: 'Quill' });
@@ -116,6 +116,19 @@ test('the computer of somebody who was deactivated and works for another organiz
   const marked = [await ask(0, 'orgLostDevice', { orgId, lost: ben }), await ask(0, 'orgLostDevice', { orgId, lost: cy })];
   expect(marked).toEqual([{ ok: true, kept: true }, { ok: true }]);
   expect([await ask(1, 'installWipeCheck'), await ask(2, 'installWipeCheck')]).toMatchObject([{ wipe: false }, { wipe: true }]);
+
+  const atRooms = (who: number, op: string, sent: object): Promise<Said & { room?: string }> => {
+    const { userEmail: email, installId, appToken: token } = world.installs[who]!.loadConfig();
+    return world.post(cloudPaths.transportProxyUrl, { op, email, installId, token, ...sent });
+  };
+  const handTo = world.installs[0].loadConfig().installId;
+  const takenOver = [];
+  for (const [who, lost] of [ben, cy].entries()) {
+    const { room } = await atRooms(who + 1, 'roomPublish', { payload: { title: 'For a customer' } });
+    await ask(0, 'orgLostDevice', { orgId, lost, handTo });
+    takenOver.push((await atRooms(0, 'roomTakeOver', { room })).ok);
+  }
+  expect(takenOver).toEqual([false, true]);
 });
 
 test('an install id is no proof: whoever verified another address is not its member', async () => {

@@ -131,6 +131,8 @@ const open = (operation: string) => ({ method: 'POST' as const, path: `${base}/$
 
 export const webLeads: CloudService = {
   tables: `CREATE TABLE IF NOT EXISTS web_keys (key TEXT PRIMARY KEY, owner TEXT NOT NULL, kind TEXT NOT NULL, UNIQUE (owner, kind));
+    -- They stand in old pages, whose visitors write to nobody else.
+    CREATE TABLE IF NOT EXISTS web_former_keys (key TEXT PRIMARY KEY, owner TEXT NOT NULL);
     CREATE TABLE IF NOT EXISTS web_leads (
       n INTEGER PRIMARY KEY AUTOINCREMENT, id TEXT NOT NULL UNIQUE, owner TEXT NOT NULL, at INTEGER NOT NULL, sent TEXT NOT NULL);
     CREATE INDEX IF NOT EXISTS web_leads_owner ON web_leads (owner, n);
@@ -139,7 +141,7 @@ export const webLeads: CloudService = {
     CREATE TABLE IF NOT EXISTS web_visits (
       owner TEXT NOT NULL, day TEXT NOT NULL, page TEXT NOT NULL, ref TEXT NOT NULL, count INTEGER NOT NULL,
       PRIMARY KEY (owner, day, page, ref));`,
-  readdress: ['web_keys', 'web_leads', 'web_visits'].map((table) => movesWithAddress(table)),
+  readdress: ['web_keys', 'web_former_keys', 'web_leads', 'web_visits'].map((table) => movesWithAddress(table)),
   endpoints: [
     forHosts(
       'register',
@@ -147,9 +149,11 @@ export const webLeads: CloudService = {
       ({ key, kind, rotate }, { db }, { email }) => {
         const before = db.prepare('SELECT key FROM web_keys WHERE owner = ? AND kind = ?').pluck().get(email, kind) as string | undefined;
         if (before && !rotate) return { key: before };
-        const owner = db.prepare('SELECT owner FROM web_keys WHERE key = ?').pluck().get(key);
+        const sql = 'SELECT owner FROM web_keys WHERE key = @key UNION ALL SELECT owner FROM web_former_keys WHERE key = @key';
+        const owner = db.prepare(sql).pluck().get({ key });
         if (owner && owner !== email) throw new Refusal(409, 'That key is taken.');
         db.transaction(() => {
+          db.prepare('INSERT OR IGNORE INTO web_former_keys SELECT key, owner FROM web_keys WHERE owner = ? AND kind = ?').run(email, kind);
           db.prepare('DELETE FROM web_keys WHERE owner = ? AND kind = ?').run(email, kind);
           db.prepare('INSERT OR REPLACE INTO web_keys VALUES (?, ?, ?)').run(key, email, kind);
         })();

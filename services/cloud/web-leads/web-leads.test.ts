@@ -35,6 +35,8 @@ test('a form’s key leads to its owner until it is rotated, and visits are coun
   expect([await ask('ack', { ids }, ben), await ask('ack', { ids })]).toMatchObject([{ removed: 0 }, { removed: 1 }]);
   await ask('register', { key: newer, kind: 'form' });
   expect(await submit(lead)).toEqual([403, '*']);
+  // It still stands in old pages.
+  expect(await ask('register', { key, kind: 'form' }, ben)).toMatchObject({ ok: false });
 
   await ask('register', { key: beacon, kind: 'beacon' });
   for (const r of ['https://küchen.example/?q=x', 'https://quill.example/'])

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { workedMs } from '#core/shared/testing.ts';
 import { agendaOf } from '../../shared/agenda.ts';
 import { parseLine, textOfBytes } from './lines.ts';
 import { meetingsFromIcs } from './occurrences.ts';
@@ -98,9 +99,9 @@ test.each([
     event('DTSTART:19300101T090000Z', 'RRULE:FREQ=DAILY;BYMONTH=13;COUNT=99999').repeat(1000).replaceAll('END:VEVENTB', 'END:VEVENT\r\nB'),
   ],
 ])('whoever mails %s doesn’t bring the app to a standstill', (_, calendar) => {
-  const since = performance.now();
+  const since = workedMs();
   expect(read(calendar)).toEqual([]);
-  expect(performance.now() - since).toBeLessThan(2000);
+  expect(workedMs() - since).toBeLessThan(2000);
 });
 
 test('a series of whole days has its last day, however its end is written', () => {

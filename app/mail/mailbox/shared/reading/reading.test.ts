@@ -344,6 +344,7 @@ test('no text holds the reader up', () => {
     '5 9:30\n'.repeat(30_000),
     'mit '.repeat(50_000),
     '\nthis mail'.repeat(10_000),
+    `Hi\n${'--\n'.repeat(6000)}x`,
   ]) {
     quoteStart(text);
     _bodyCarriesQuote(text);

@@ -29,13 +29,15 @@ export function _ebStripSignature(text: string, who = ''): string {
     .split('\n')
     .filter((line) => !_DEVICE_RE.test(line));
   const first = lines.findIndex((line) => line.trim());
+  const isNearEnd = (at: number): boolean => lines.length - at <= longestSignature;
   const isSignOff = (line: string, at: number): boolean => {
-    if (lines.length - at > longestSignature) return false;
+    if (!isNearEnd(at)) return false;
     const ending = withoutName(line, name);
     const needsName = ending === line && (at === first || thanks.test(line));
     return _CAP_SIGNOFF_RE.test(ending) && isSignature(lines.slice(at + 1), needsName, name);
   };
-  const isRule = (line: string, at: number): boolean => line === '-- ' || (line === '--' && isSignature(lines.slice(at + 1), true, name));
+  const isRule = (line: string, at: number): boolean =>
+    line === '-- ' || (line === '--' && isNearEnd(at) && isSignature(lines.slice(at + 1), true, name));
   const name = lettersOf(_ebExtractWho(who));
   const isName = (line: string, at: number): boolean =>
     name !== '' && at > first && lettersOf(nameIn(line)) === name && isLetterhead(lines, at);
