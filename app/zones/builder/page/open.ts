@@ -187,7 +187,9 @@ export async function _roomPublish(
   if (answer.ok) {
     void on._roomTabStatus(state.companyId);
     if (state.entityType === 'buyer_zone') void on._bzAfterPublish?.(state.companyId);
-    if (!quiet) tell('success', 'Zone published', 'Each person has their own link beside their name.');
+    const isForNobody = !body.contacts?.length && !body.team?.length && !body.partnerIds?.length;
+    const links = isForNobody ? 'Copy link gives you the address to send.' : 'Each person has their own link beside their name.';
+    if (!quiet) tell('success', 'Zone published', links);
     await reopen(state);
     // What is offered next gives the focus back to where it is now.
     if (document.activeElement === document.body) focusAgain(document);

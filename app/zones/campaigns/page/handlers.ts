@@ -17,11 +17,11 @@ export function _zvZoneCampBtn(zone: About): Html {
   return button({ label: 'Email series', icon: 'mail', small: true, press: call('_zvZoneCampOpen', zone.id), more: { title } });
 }
 
-/** Offers a series once for each zone, after a publish. */
+/** Offers a series once for each zone, after a publish, as soon as somebody is on it who could be written to. */
 export async function _zvZoneCampOffer(id: string): Promise<void> {
   const setup = await ask(campaignSetup, { id });
   const key = `zvZcOffered:${id}`;
-  if (!setup.ok || !setup.eligible || setup.campaign || kept(key)) return;
+  if (!setup.ok || !setup.eligible || !setup.people.length || setup.campaign || kept(key)) return;
   keep(key, '1');
   document.getElementById('zvZcOffer')?.remove();
   const card = Object.assign(document.createElement('aside'), { id: 'zvZcOffer', className: 'pop zc-offer', ariaLabel: 'Email series' });

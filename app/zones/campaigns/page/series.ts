@@ -57,14 +57,16 @@ function actionOf(ref: string, { key, status, skip }: ShownStep): Html | false {
   return html`${status !== 'handed' && now}${act('Hold', 'hold')}`;
 }
 
-function mailRow(ref: string, step: ShownStep): Html {
+/** `isOn`: the series still runs for that person; where it doesn't, what has not gone never goes. */
+function mailRow(ref: string, step: ShownStep, isOn: boolean): Html {
   const { key, name, subject, status, skip, sentAt, cloudSendAt, dueAt, error, heldWhy, edited } = step;
-  const [label, tone] = skip ? (['Passed over', 'muted'] as const) : standings[status];
-  const when = status === 'sent' ? dayOf(sentAt) : skip || status === 'held' ? '' : dayOf(cloudSendAt || dueAt);
+  const isOver = !isOn && status !== 'sent';
+  const [label, tone] = skip ? (['Passed over', 'muted'] as const) : isOver ? (['Not sent', 'muted'] as const) : standings[status];
+  const when = status === 'sent' ? dayOf(sentAt) : skip || isOver || status === 'held' ? '' : dayOf(cloudSendAt || dueAt);
   const detail = skip || error || heldWhy || subject;
   return html`<div class="zc-mail"><span class="num muted">${when}</span>
     <button type="button" class="two" onclick="${call('_zvZoneCampPrev', ref, key)}"><span class="strong cut">${name}${edited && html` <span class="muted">(your words)</span>`}</span><span class="${error ? 'late cut' : 'muted cut'}" title="${detail}">${detail}</span></button>
-    ${pill(label, tone)}<span class="zc-acts">${actionOf(ref, step)}</span></div>`;
+    ${pill(label, tone)}<span class="zc-acts">${isOn && actionOf(ref, step)}</span></div>`;
 }
 
 export function runBody({ status, mode, tracks, signals }: CampaignView, { lenses }: Setup): Html {
@@ -98,7 +100,7 @@ export function runBody({ status, mode, tracks, signals }: CampaignView, { lense
       own === 'stopped' && (stopReason || 'stopped'),
     ];
     return html`<section class="zc-track"><header class="zc-line">${avatar({ name: name || email })}<b>${name || email}</b><span class="grow muted cut">${what.filter(Boolean).join(' · ')}</span>${actions}</header>
-      ${steps.map((step) => mailRow(ref, step))}</section>`;
+      ${steps.map((step) => mailRow(ref, step, isOn))}</section>`;
   };
   const standing =
     status === 'stopped'

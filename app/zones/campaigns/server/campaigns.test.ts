@@ -83,7 +83,10 @@ test('each approved mail goes once, on its day, and only to those who may be wri
   await Promise.all([app.api(campaignPass, {}), app.api(campaignPass, {}), app.api(sendMailNow, { id, ref, key: 'fit' })]);
   expect(smtp.deliveries.map(({ to }) => to[0]).sort()).toEqual([elin.email, tom.email]);
   expect(app.use(seriesResults).sentFor(id)).toHaveLength(2);
-  expect(await app.store.find('email_send', { kind: 'Email series' })).toMatchObject([{ companyId: 'Comp-1' }, { companyId: 'Comp-1' }]);
+  expect(await app.store.find('email_send', { kind: 'Email series' })).toMatchObject([
+    { companyId: 'Comp-1', from: '"Ann" <ann@quill.example>' },
+    { companyId: 'Comp-1' },
+  ]);
 
   const due = await app.api(dueMails, {});
   expect(due.ok && due.mails.map(({ name, key }) => `${name} ${key}`).slice(0, 3)).toEqual([

@@ -1,7 +1,9 @@
 /** The mails that went: put on file, and what came of them. */
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { ownName } from '#core/shared/self.ts';
 import { addressIndex } from '#book/search/server/door.ts';
+import { named } from '#mail/mailbox/shared/outgoing.ts';
 import { beginningOf } from '#mail/mailbox/shared/reading/segments.ts';
 import { _trackOpenSuspect } from '#outreach/tracking/shared/open-suspect.ts';
 import type { Campaign, SeriesMail, Step, Track } from '../shared/campaign.ts';
@@ -15,7 +17,8 @@ async function fileMail(app: App, { roomId, ref, key }: Place, { email, name }: 
   const contactId = (await use(addressIndex)()).withAddress(email).find(({ type }) => type === 'contact')?.id ?? '';
   const companyId = (zone && accountOf(zone)) || store.get('contact', contactId)?.companyId || '';
   const { subject, html, text, sentAt, via, trackToken, messageId } = step;
-  const from = app.loadConfig().userEmail ?? '';
+  const config = app.loadConfig();
+  const fromAddr = config.userEmail ?? '';
   await store.put(
     'email_send',
     {
@@ -34,8 +37,8 @@ async function fileMail(app: App, { roomId, ref, key }: Place, { email, name }: 
       html,
       bodyText: text,
       snippet: beginningOf(text),
-      from,
-      fromAddr: from,
+      from: named(fromAddr, ownName(config)),
+      fromAddr,
       via: via ?? 'relay',
       ...(sentAt && { sentAt }),
       ...(trackToken && { trackId: trackToken }),
