@@ -12,7 +12,7 @@ export { _zvSuggestDismiss } from './slots/lists.ts';
 export { _dashApplyBottomRow, _dashLoadSlots, _dashPutSlots, _dashSaveSlots, _dashSlots, _dashToggleBottomRow } from './slots/map.ts';
 export { _dashSlotAskAI, _dashSlotClick, _dashSlotPickerClose, _zvWidgetAddToSlot, _zvWidgetCatalog } from './slots/menu.ts';
 export { _ratesArrow, _ratesGet, _ratesHtml } from './slots/rates.ts';
-export { _dashRenderSlot, _dashSlotClear } from './slots/slot.ts';
+export { _dashRenderSlot, _dashSlotClear, _dashSlotPutBack } from './slots/slot.ts';
 export { _dashRenderQuoteInto } from './slots/small.ts';
 export { _spAiGenerate, _spAiSourceChange, _spPopulatePromptLib, _spRenderAi } from './summary/ai.ts';
 export { _spCardHead, _spListHtml, _spMetricHtml, _spRenderCard, _spRunCard, _spTableHtml } from './summary/cards.ts';

@@ -5,18 +5,18 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { slotStats, type SlotWidget } from '../../shared/slots.ts';
 import { _dashSlots, fillSlot } from './map.ts';
 
-/** What a kind has to type in beside its caption. */
+/** What a kind has to type in beside its caption. An address is text: people leave its `https://` out. */
 const ownFields: Readonly<Record<string, readonly (readonly [key: string, label: string, type?: string])[]>> = {
   feed: [
-    ['feedUrl', 'Feed URL', 'url'],
+    ['feedUrl', 'Feed URL'],
     ['maxItems', 'Lines', 'number'],
   ],
   latest_emails: [['maxItems', 'Lines', 'number']],
   url_metric: [
-    ['metricUrl', 'Address of the JSON', 'url'],
+    ['metricUrl', 'Address of the JSON'],
     ['metricPath', 'Path to the value, such as data.count'],
   ],
-  iframe: [['iframeUrl', 'https:// URL', 'url']],
+  iframe: [['iframeUrl', 'https:// URL']],
   daily_quote: [['author', 'Author']],
 };
 const valued: Readonly<Record<string, string>> = { note: 'Text', link: 'Icon', stat_tile: 'Value', daily_quote: 'Quote', html: 'HTML' };

@@ -22,6 +22,8 @@ import { _dashRenderQuoteInto, tick } from './small.ts';
 interface Kind {
   /** Its caption, where the user gave none. */
   title: string;
+  /** Its body bears the caption. */
+  isCaption?: true;
   body(index: number, widget: SlotWidget): Html;
   /** Reads what it shows; called each time the slots are loaded. */
   fill?(index: number, widget: SlotWidget): unknown;
@@ -94,6 +96,7 @@ export const kinds: Readonly<Record<string, Kind>> = {
   },
   link: {
     title: '',
+    isCaption: true,
     body: (_index, { label, icon: mark, clickPanel }) =>
       html`<button type="button" class="slot-link" onclick="${call('goPanel', String(clickPanel ?? ''))}">${isIcon(mark ?? '') ? icon(mark as 'next') : mark} ${label}</button>`,
   },

@@ -3,9 +3,10 @@ import { html, trusted, type Call, type Html } from '#core/page/html.ts';
 import { button, card, empty, iconButton, type IconKey } from '#core/page/kit.ts';
 import { touches } from '#core/page/panels.ts';
 import { rewrite } from '#core/page/rewrite.ts';
+import { showToast } from '#core/page/toast.ts';
 import type { SlotWidget } from '../../shared/slots.ts';
 import { kinds } from './kinds.ts';
-import { _dashSlots, fillSlot } from './map.ts';
+import { _dashSlots, fillSlot, indexes } from './map.ts';
 
 type Renderer = (index: number, widget: SlotWidget, slot: HTMLElement, style: string, clear: string, edit: string) => unknown;
 /** The kinds that other features draw. */
@@ -71,11 +72,15 @@ const slotTool = (label: string, icon: IconKey, press: Call, title: string): Htm
 const clearButton = (index: number, title = ''): Html => slotTool('Empty this slot', 'close', call('_dashSlotClear', index), title);
 const editButton = (index: number, title = ''): Html => slotTool('Edit this widget', 'pencil', call('_dashSlotEdit', index), title);
 
+const nameOf = ({ label, title }: SlotWidget): string => label || String(title ?? '');
+
 function drawFrame(slot: HTMLElement, index: number, widget: SlotWidget, body: Html, usual = ''): void {
-  const page = widget.clickPanel || kinds[widget.type]?.panel?.(widget);
-  const title = widget.label || String(widget['title'] ?? '') || usual;
+  const kind = kinds[widget.type];
+  const page = widget.clickPanel || kind?.panel?.(widget);
+  const title = nameOf(widget) || usual;
+  const head = page ? html`<button type="button" class="slot-open" onclick="${call('goPanel', page)}">${title || 'Open'}</button>` : title;
   slot.innerHTML = card({
-    title: page ? html`<button type="button" class="slot-open" onclick="${call('goPanel', page)}">${title || 'Open'}</button>` : title,
+    title: kind?.isCaption ? '' : head,
     actions: [editButton(index, title), clearButton(index, title)],
     body: html`<div class="slot-body" style="${trusted(styleOf(widget))}">${body}</div>`,
   }).text;
@@ -86,6 +91,21 @@ function drawFrame(slot: HTMLElement, index: number, widget: SlotWidget, body: H
   inside.onclick = ({ target }) => void ((target as Element).closest('button, a, input') ?? on.goPanel(page));
 }
 
+function offerBack(title: string, index: number, widget: SlotWidget): void {
+  const undo = { actionLabel: 'Undo', onclickJs: call('_dashSlotPutBack', index, widget), duration: 9000 };
+  showToast({ kind: 'info', id: `slot-emptied-${index}`, title, ...undo });
+}
+
+/** A note or pasted HTML goes with its widget, so one press brings it back. */
 export async function _dashSlotClear(index: number): Promise<void> {
-  await fillSlot(index, null);
+  const widget = _dashSlots[index];
+  if ((await fillSlot(index, null)) && widget)
+    offerBack(`${nameOf(widget) || kinds[widget.type]?.title || 'The widget'} was removed`, index, widget);
+}
+
+/** Into the slot that it was in, or into another where that one was filled since. */
+export async function _dashSlotPutBack(index: number, widget: SlotWidget): Promise<void> {
+  const free = [index, ...indexes].find((one) => !_dashSlots[one]);
+  if (free === undefined) offerBack('Every slot is taken: empty one first', index, widget);
+  else await fillSlot(free, widget);
 }

@@ -66,6 +66,33 @@ test('a slot that can’t be stored keeps what it held, and only what was change
   expect(slot(2).textContent).toContain('Call');
 });
 
+test('an emptied slot gets its note back, or another slot does where it was filled since', async () => {
+  held = { 2: note };
+  await on._dashLoadSlots();
+  const undo = async (): Promise<void> => {
+    await on._dashSlotClear(2);
+    await on._zvWidgetAddToSlot(2, { label: 'Clock', slot: { kind: 'type', type: 'clock' } });
+    document.querySelector<HTMLElement>('#slot-emptied-2 .acts button')!.click();
+  };
+  await undo();
+  await expect.poll(() => held).toMatchObject({ 0: note, 2: { type: 'clock' } });
+  for (const index of Array.from({ length: 12 }).keys()) held[index] ||= { type: 'clock' };
+  held[2] = note;
+  await on._dashLoadSlots();
+  await undo();
+  await expect.poll(() => document.getElementById('slot-emptied-2')?.textContent).toContain('Every slot is taken');
+  expect(held[2]).toEqual({ type: 'clock' });
+});
+
+test('a widget whose address was typed without https:// can be changed', async () => {
+  held = { 0: { type: 'feed', feedUrl: 'example.com/feed.rss', label: 'Feed' } };
+  await on._dashLoadSlots();
+  on._dashSlotEdit(0);
+  document.querySelector<HTMLInputElement>('#dashSlotEditor [name=caption]')!.value = 'Fish news';
+  document.querySelector<HTMLElement>('#dashSlotEditor [type=submit]')!.click();
+  await expect.poll(() => held[0]).toMatchObject({ label: 'Fish news', feedUrl: 'example.com/feed.rss' });
+});
+
 test('a web page is found by an address as people type it', async () => {
   held = { 0: { type: 'iframe', iframeUrl: 'status.example.com/board' } };
   await on._dashLoadSlots();
