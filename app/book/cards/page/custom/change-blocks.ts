@@ -15,6 +15,7 @@ export async function changeBlocks(type: string, cardId: string, edit: (blocks: 
     showToast({ kind: 'error', title: 'The card was not saved', msg: error instanceof Error ? error.message : '' });
     return false;
   }
-  await on._entityDetailRefresh();
+  // The page reads all of its cards again, which nobody has to wait for.
+  void on._entityDetailRefresh();
   return true;
 }

@@ -3,9 +3,10 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, iconButton, row, tryAgain } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
+import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { cellText } from '#book/records/shared/cell-value.ts';
+import { cellText, sourceWords, yesOrNo } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { withoutValue } from '#insight/reports/shared/report-values.ts';
@@ -52,11 +53,17 @@ function _spCellLink(type: string, id: string, text: string): Html {
   return html`<button type="button" class="sp-link" onclick="${call('_openEntityPage', type, id)}">${text || '—'}</button>`;
 }
 
-/** A value as it is read: money and days as such. */
+const isDay = (value: unknown): boolean => /^\d{4}-\d{2}-\d{2}(T|$)/.test(cellText(value));
+/** The fields in which the app keeps keys of its own, in the words of the lists. */
+const inWords: { readonly [key: string]: (text: string) => string } = { status: capital, source: sourceWords };
+
+/** A value as it is read: money, days and ticks as such. */
 function factOf(key: string, value: unknown): string {
+  if (typeof value === 'boolean') return yesOrNo(value);
   const text = cellText(value);
   if (isMoney(key) && text && Number.isFinite(Number(text))) return _spFmtNum(text, undefined, key);
-  return /^\d{4}-\d{2}-\d{2}(T|$)/.test(text) ? nearDay(text) : text;
+  if (isDay(text)) return nearDay(text);
+  return Object.hasOwn(inWords, key) ? inWords[key]!(text) : text;
 }
 
 export function _spTableHtml(rows: readonly AnyRecord[], columns: readonly string[], type: string): Html {
@@ -65,11 +72,10 @@ export function _spTableHtml(rows: readonly AnyRecord[], columns: readonly strin
   const isFigure = (key: string): boolean =>
     isMoney(key) && rows.every((record) => isMissing(record[key]) || Number.isFinite(Number(record[key])));
   const cell = (record: AnyRecord, key: string, at: number): Html => {
-    const whole = cellText(record[key]);
+    const whole = factOf(key, record[key]);
     const text = whole.length > longestCell ? `${whole.slice(0, longestCell)}…` : whole;
-    if (!at) return html`<td>${_spCellLink(type, record.id, whole === text ? factOf(key, whole) : text)}</td>`;
-    if (isFigure(key)) return html`<td class="r">${figure(whole && _spFmtNum(whole, undefined, key))}</td>`;
-    return html`<td>${/^\d{4}-\d{2}-\d{2}(T|$)/.test(whole) ? figure(nearDay(whole)) : text}</td>`;
+    if (!at) return html`<td>${_spCellLink(type, record.id, text)}</td>`;
+    return html`<td class="${isFigure(key) && 'r'}">${isFigure(key) || isDay(record[key]) ? figure(text) : text}</td>`;
   };
   return html`<table class="sp-table">
     <thead><tr>${columns.map((key) => html`<th class="${isFigure(key) && 'r'}">${_spColLabel(type, key)}</th>`)}</tr></thead>

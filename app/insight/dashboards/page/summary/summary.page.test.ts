@@ -76,7 +76,9 @@ test('a query card shows its rows as text, and its count once', async () => {
   expect(on._spListHtml(rows, ['a', 'b'], 'company').text).toContain('(untitled)');
   const deal = { id: 'd', name: 'Fish', amount: 176900, createdAt: '2024-11-09T11:02:00.000Z' };
   expect(on._spListHtml([deal], ['name', 'amount', 'createdAt'], 'opportunity').text).toMatch(/\$176,900 · .*Nov 9, 2024/);
+  const lead = { id: 'l', name: 'Ann', status: 'waitlist', source: 'list-import', optIn: true };
   for (const draw of [on._spListHtml, on._spTableHtml]) {
+    expect(draw([lead], ['name', 'status', 'source', 'optIn'], 'lead').text).toMatch(/Waitlist[^]*List import[^]*Yes/);
     expect(draw([deal], ['amount'], 'opportunity').text).toContain('$176,900');
     expect(draw([deal], ['createdAt'], 'opportunity').text).toContain('Nov 9, 2024');
   }
