@@ -150,10 +150,11 @@ export async function deleteThemeTemplate(): Promise<void> {
   await loadThemeTemplates();
 }
 
-/** Back to the core theme under the edits, on the page alone: Light where the page is light, else Dark. */
+/** Back to the core theme under the edits, on the page alone: the one that they were made of, else the one as bright as the page. */
 export function resetThemeToDefault(): void {
   const { dataset } = document.documentElement;
-  if (dataset['light']) dataset['theme'] = 'light';
+  const [, edited] = /^_(light|dark)-/.exec(_currentThemeName) ?? [];
+  if (edited ? edited === 'light' : dataset['light']) dataset['theme'] = 'light';
   takeOff();
   surfaceChanged();
   initThemeEditor();

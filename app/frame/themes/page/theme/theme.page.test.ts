@@ -61,7 +61,8 @@ test('edits of a core theme or a preset become a theme of the user’s own, and 
 
 test('edits of Light, once reset, leave Light and not Dark', async () => {
   await expect.poll(() => field('--bg').value).toBe('#ffffff');
-  field('--accent').value = '#b00020';
+  // Also where the page became a dark one.
+  field('--bg').value = '#10281f';
   await on.applyThemeEdits();
   on.resetThemeToDefault();
   expect([ownStyle(), root.dataset['theme'], field('--bg').value]).toEqual([[], 'light', '#ffffff']);
