@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { PackRow, TypeSummary } from '../shared/pack.ts';
@@ -32,7 +32,8 @@ const contracting: PackRow = {
 const nothing = { add: [], extend: [], ready: [] };
 const website = { ...contracting, id: 'website', types: [], plan: nothing, inUse: false, installed: true, feature: 'website' };
 const packs = [contracting, { ...contracting, id: 'other', label: 'Others', inUse: false }, website];
-serve({ '/api/verticals': { ok: true, packs }, '/api/verticals/words': { ok: false } });
+const installed = { ok: true, pack: 'contracting', label: 'Contracting', created: [], extended: [], dropped: [], bundledCreated: [] };
+serve({ '/api/verticals': { ok: true, packs }, '/api/verticals/words': { ok: false }, '/api/verticals/install': installed });
 await import('./second-half.ts');
 
 test('a pack says how much of it is here, and which of its types would be the second of their name', async () => {
@@ -56,4 +57,24 @@ test('a pack says how much of it is here, and which of its types would be the se
   await on._vpOpen('website');
   const actions = document.querySelectorAll('dialog[data-pack=website] button');
   expect([...actions].map(({ textContent }) => textContent?.trim())).toEqual(['Close', 'Open it']);
+});
+
+test('a line of work that was put away stands in the menus again once it is installed again', async () => {
+  const [done, items] = [
+    vi.fn(async () => []),
+    [
+      { id: 'custom:project', hidden: true },
+      { id: 'custom:bid', hiddenWork: true },
+      { id: 'inbox', hidden: true },
+    ],
+  ];
+  const screens = ['_etEnablePackPresets', '_etRenderList', '_vpAuthorFill', '_loadCustomEntityNav', 'applyNav', 'saveNavItems'];
+  expose({ _navItems: items, ...Object.fromEntries(screens.map((name) => [name, done])) });
+  const shownAgain = (): string[] => items.flatMap(({ id, hidden, hiddenWork }) => (hidden || hiddenWork ? [] : id));
+  expect(await on._packInstall(contracting, {})).toMatchObject({ text: 'Back in your menus' });
+  expect(shownAgain()).toEqual(['custom:project', 'custom:bid']);
+  // One page that was hidden by itself stays so.
+  items[0]!.hidden = true;
+  expect(await on._packInstall(contracting, {})).toMatchObject({ text: 'Everything was here already.' });
+  expect(shownAgain()).toEqual(['custom:bid']);
 });

@@ -9,6 +9,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { installPack, packList, type InstallRequest, type PackInstalled, type PackRow } from '../shared/pack.ts';
+import type { NavItem } from '#frame/navigation/shared/nav-item.ts';
 import { readPackWords } from './words.ts';
 
 let shown: PackRow[] = [];
@@ -63,7 +64,7 @@ function typeChoice({ plan }: PackRow, { type, label, description }: PackRow['ty
 }
 
 const toLeave =
-  'Done with this work? Hide its pages in the menu, by a right-click on each, and its records are kept. Deleting its types deletes their records too.';
+  'Done with this work? Hide its pages in the menu, by a right-click on each: its records are kept, and “Install again” brings the pages back. Deleting its types deletes their records too.';
 
 /** What can be done with a pack: one that is only a page leads there once it is on. */
 function packAction(pack: PackRow): Html {
@@ -95,9 +96,10 @@ export async function _vpOpen(id: string): Promise<void> {
   dialog.dataset['pack'] = id;
 }
 
-function told({ feature, installed }: PackRow, { created, extended, seeded = 0 }: PackInstalled): string {
+function told({ feature, installed }: PackRow, { created, extended, seeded = 0 }: PackInstalled, isBack: boolean): string {
   if (feature && !installed) return 'Its page stands in your menus.';
   const parts = [
+    isBack && 'Back in your menus',
     created.length && `${counted(created.length, 'type')} added`,
     extended.length && `${extended.length} extended`,
     seeded && counted(seeded, 'example record'),
@@ -105,16 +107,31 @@ function told({ feature, installed }: PackRow, { created, extended, seeded = 0 }
   return parts.join(', ') || 'Everything was here already.';
 }
 
+/** The menu's entries of a line of work that was put away by hiding them all; none where some still show. */
+function putAway({ types }: PackRow): NavItem[] {
+  const entries = on._navItems.filter(({ id }) => types.some(({ type }) => id === `custom:${type}`));
+  return entries.every(({ hidden, hiddenWork }) => hidden || hiddenWork) ? entries : [];
+}
+
+async function showAgain(entries: readonly NavItem[]): Promise<void> {
+  for (const entry of entries) Object.assign(entry, { hidden: false, hiddenWork: false });
+  on.applyNav();
+  await on.saveNavItems();
+}
+
 /** Installs a pack and lets the page know of what it brought; `text` says what that was. */
 export async function _packInstall(
   pack: PackRow,
   choice: Omit<InstallRequest, 'id'>,
 ): Promise<{ ok: true; label: string; text: string } | Refused> {
+  const hidden = putAway(pack);
   const answer = await ask(installPack, { id: pack.id, ...choice });
   if (!answer.ok) return answer;
+  if (hidden.length) await showAgain(hidden);
   const presets = await on._etEnablePackPresets(pack.presets);
   await Promise.all([on._etRenderList(), on._vpAuthorFill(), on._loadCustomEntityNav(), readPackWords()]);
-  const text = presets.length ? `${told(pack, answer)}, and with them ${presets.join(', ')}` : told(pack, answer);
+  const brought = told(pack, answer, hidden.length > 0);
+  const text = presets.length ? `${brought}, and with them ${presets.join(', ')}` : brought;
   return { ok: true, label: answer.label || pack.label, text };
 }
 
