@@ -58,7 +58,7 @@ function typeChoice({ plan }: PackRow, { type, label, description }: PackRow['ty
   const isNew = plan.add.includes(type);
   const about = hasTwin(label) ? 'A second type of this name, beside yours' : description;
   return html`<div class="pack-type">
-    ${checkbox({ label, checked: isNew, disabled: !isNew, name: 'type', value: type })}
+    ${checkbox({ label, checked: true, disabled: !isNew, name: 'type', value: type })}
     <span class="muted">${isNew ? about : 'on this install already'}</span>
   </div>`;
 }
@@ -141,7 +141,7 @@ export async function _vpInstall(id: string, pressed?: HTMLButtonElement): Promi
   if (!dialog || !pack) return;
   const given = new FormData(dialog.querySelector('form')!);
   const chosen = given.getAll('type').map(String);
-  // A type that is here already has no tick, and is brought up to date with the others.
+  // A type that is here already is not among them, and is brought up to date with the others.
   const isAll = pack.plan.add.every((type) => chosen.includes(type));
   const types = [...chosen, ...pack.plan.extend.map(({ type }) => type)];
   if (!isAll && !types.length) return void showToast({ kind: 'warning', title: 'Tick what you want from this pack' });
