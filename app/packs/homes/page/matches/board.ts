@@ -276,7 +276,8 @@ const levels: readonly [level: Band, label: string][] = [
 function headHtml(): Html {
   const { totals, searches, view, minFit } = S;
   const scored = S.at && new Date(S.at).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
-  const fitting = totals && `${totals.homesWithFits} of ${counted(totals.homes, 'home')} fit somebody`;
+  const fitting =
+    totals && `${totals.homesWithFits} of ${counted(totals.homes, 'home')} ${totals.homesWithFits === 1 ? 'fits' : 'fit'} somebody`;
   const about = [fitting, searchesSaid(searches), scored && `scored ${scored}`].filter(Boolean).join(' · ');
   const again = view === 'buyers' ? call('_mbLoadBuyers', true) : call('_mbLoad', true);
   const views = [
