@@ -10,6 +10,21 @@ import { createDeal } from '../shared/deal-routes.ts';
 import { deals } from './door.ts';
 import { followAccountOwner, nameOwners } from './own-deals.ts';
 
+test('what was won in the fiscal quarter counts towards its quota, on either side of January 1', async () => {
+  vi.useFakeTimers({ now: new Date(2027, 0, 2, 12), toFake: ['Date'] });
+  const app = await startTestApp(features);
+  onTestFinished(async () => {
+    await app.close();
+    vi.useRealTimers();
+  });
+  await app.saveConfig({ quotaAmount: 900, quotaPeriod: 'quarter' });
+  for (const [closeDate, amount] of Object.entries({ '2026-10-31': 1, '2026-11-01': 20, '2026-12-31': 300, '2027-01-02': 4000 }))
+    await app.store.put('opportunity', { id: closeDate, stage: 'Closed Won', amount, closeDate });
+  expect(await app.use(deals).quotaProgress()).toMatchObject({ won: 4000 });
+  await app.saveConfig({ fiscalStartMonth: 2 });
+  expect(await app.use(deals).quotaProgress()).toMatchObject({ won: 4320 });
+});
+
 test('a deal that names another of the user’s team is theirs, also where no deal names anybody else', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

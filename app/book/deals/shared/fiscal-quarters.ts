@@ -27,13 +27,25 @@ export function start(given?: { month?: unknown; day?: unknown } | null): Fiscal
   return { month: within(given?.month, 12), day: within(given?.day, 31) };
 }
 
+/** The calendar year in which the fiscal year of a moment began. */
+function begunIn(moment: Date, { month, day }: FiscalStart): number {
+  const year = moment.getFullYear();
+  return moment < new Date(year, month - 1, day) ? year - 1 : year;
+}
+
+/** When each month of a moment's fiscal year begins, and, last, when the next year does. */
+export function months(moment: Date, from?: Partial<FiscalStart> | null): Date[] {
+  const first = start(from);
+  const year = begunIn(moment, first);
+  return Array.from({ length: 13 }, (_, at) => new Date(year, first.month - 1 + at, first.day));
+}
+
 export function of(moment: Date | number | string, from?: Partial<FiscalStart> | null): FiscalQuarter {
   const { month, day } = start(from);
   const time = new Date(moment).getTime();
-  const calendarYear = new Date(time).getFullYear();
   const beginning = (year: number, quarter: number): number => new Date(year, month - 1 + quarter * 3, day).getTime();
 
-  const year = time < beginning(calendarYear, 0) ? calendarYear - 1 : calendarYear;
+  const year = begunIn(new Date(time), { month, day });
   const index = [3, 2, 1].find((quarter) => beginning(year, quarter) <= time) ?? 0;
   const [fy, q] = [month === 1 ? year : year + 1, index + 1];
   const named = month === 1 && day === 1 ? String(fy) : `FY${String(fy).slice(-2)}`;

@@ -1,5 +1,6 @@
 import type { Config } from '#core/shared/config.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import * as fiscal from './fiscal-quarters.ts';
 
 export type QuotaPeriod = 'month' | 'quarter' | 'year';
 
@@ -31,7 +32,7 @@ export interface Quota {
   commAccel: number;
   otc: number;
   salary: number;
-  /** The commission earned so far in the period, and in the year. */
+  /** The commission earned so far in the period, and in the fiscal year. */
   commPeriod: number;
   commYtd: number;
   /** The pay earned so far in the year. */
@@ -44,8 +45,8 @@ export const quotaRoute: Route<object, { ok: true; quota?: Quota }> = route('GET
 const monthsOf = { month: 1, quarter: 3, year: 12 } as const;
 const day = 86_400_000;
 
-/** Where the user stands on `today`, from what was won in each month of this year; nothing when no target is set. */
-export function quotaOf(config: Config, wonByMonth: readonly number[], today: Date): Quota | undefined {
+/** Where the user stands on `today`, from what was won in each month of the fiscal year; nothing when no target is set. */
+export function quotaOf(config: Config, wonByMonth: readonly number[], today: Date, year?: fiscal.FiscalStart): Quota | undefined {
   const set = (value: unknown): number => Math.max(0, Number(value) || 0);
   const amount = set(config.quotaAmount);
   if (!amount) return undefined;
@@ -54,17 +55,18 @@ export function quotaOf(config: Config, wonByMonth: readonly number[], today: Da
   const [salary, otc] = [set(config.compSalary), set(config.compOTC)];
   const months = monthsOf[period];
   const periodsInYear = 12 / months;
-  const current = Math.floor(today.getMonth() / months);
+  const begins = fiscal.months(today, year);
+  const current = Math.floor(begins.findLastIndex((month) => month <= today) / months);
 
   const wonIn = (at: number): number => wonByMonth.slice(at * months, (at + 1) * months).reduce((sum, won) => sum + won, 0);
   const share = commRate ? commRate / 100 : otc / periodsInYear / amount;
   const commission = (won: number): number => Math.min(won, amount) * share + Math.max(0, won - amount) * (commAccel / 100 || share);
   const commYtd = Array.from({ length: current + 1 }, (_, at) => commission(wonIn(at))).reduce((sum, earned) => sum + earned);
 
-  const dayNumber = (month: number, date = 1): number => Date.UTC(today.getFullYear(), month, date) / day;
-  const now = dayNumber(today.getMonth(), today.getDate());
-  const daysLeft = dayNumber((current + 1) * months) - now;
-  const yearGone = (now + 1 - dayNumber(0)) / (dayNumber(12) - dayNumber(0));
+  const dayNumber = (date: Date): number => Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / day;
+  const [now, newYear, nextYear] = [dayNumber(today), dayNumber(begins[0]!), dayNumber(begins[12]!)];
+  const daysLeft = dayNumber(begins[(current + 1) * months]!) - now;
+  const yearGone = (now + 1 - newYear) / (nextYear - newYear);
   const won = wonIn(current);
   const gap = Math.max(0, amount - won);
   return {

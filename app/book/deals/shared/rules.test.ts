@@ -55,6 +55,13 @@ test('commission is paid period by period, and at the higher rate past the targe
   });
 });
 
+test('the quota’s quarter is that of the fiscal year, also over the turn of the year', () => {
+  const config = { quotaAmount: 100_000, commissionRate: 10 };
+  // Begun on February 1, 2026: 30,000 in September, 60,000 in December and 20,000 in January.
+  const won = [0, 0, 0, 0, 0, 0, 0, 30_000, 0, 0, 60_000, 20_000];
+  expect(quotaOf(config, won, new Date(2027, 0, 2), { month: 2, day: 1 })).toMatchObject({ won: 80_000, daysLeft: 30, commYtd: 11_000 });
+});
+
 test('a product with a comma in its name is one product wherever the catalog is known', () => {
   const catalog = ['Support, a year', 'Support', 'Logger', undefined];
   const names = (product: string): string[] => productNames({ product }, catalog);
