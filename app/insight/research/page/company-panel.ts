@@ -6,6 +6,7 @@ import { button, iconButton, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { scoresOf } from '#book/companies/shared/analysis.ts';
 import { auditCompany, latestAudit, storedAudits, type AuditedFields, type PsiAudit } from '../shared/audit-runs.ts';
 import { _psiBadge } from './scores.ts';
@@ -37,7 +38,6 @@ export async function loadCompanyPsi(): Promise<void> {
   if (openCompany().id === id) renderCompanyPsi(newest(stored), Boolean(stored));
 }
 
-const when = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
 const nameOf = (strategy: string): string => (strategy === 'desktop' ? 'Desktop' : 'Mobile');
 
 export function renderCompanyPsi(audit?: Latest | null, hasHistory = true): void {
@@ -52,7 +52,7 @@ export function renderCompanyPsi(audit?: Latest | null, hasHistory = true): void
   const at = new Date(ranAt);
   panel.innerHTML =
     html`${_psiBadge('Perf', performance, true)}${_psiBadge('A11y', accessibility, true)}${_psiBadge('Best', bestPractices, true)}${_psiBadge('SEO', seo, true)}
-    <span class="grow"></span><span class="num muted sm" title="${[nameOf(strategy), backend, at.toLocaleString()].filter(Boolean).join(' · ')}">${when.format(at)}</span>
+    <span class="grow"></span><span class="num muted sm" title="${[nameOf(strategy), backend, at.toLocaleString()].filter(Boolean).join(' · ')}">${nearDay(at)}</span>
     ${iconButton({ label: 'Re-run audit', icon: 'refresh', small: true, press, more: { id: 'companyLighthouseBtn' } })}
     ${hasHistory && iconButton({ label: 'History', icon: 'history', small: true, press: call('showCompanyPsiHistory') })}`.text;
 }

@@ -133,7 +133,7 @@ function keyAccount({ company, companyId, n, lastAt, reps, openItems, objections
 export function _zvTeamCallsHtml(panel: CallsPanel, scope = ''): Html {
   const { what, total, calls, meetings, minutes, withSummary, nextSteps, customerActions, objections, keyAccounts, rows, shown } = panel;
   if (!total) return empty({ text: `No ${what}${scope && ` by ${scope}`} in this time.` });
-  const figures = html`<div class="td-stats">${statBlock('Conversations', total, `${calls} calls, ${meetings} meetings`)}
+  const figures = html`<div class="td-stats">${statBlock('Conversations', total, `${counted(calls, 'call')}, ${counted(meetings, 'meeting')}`)}
     ${statBlock('With a recap', withSummary)}${minutes > 0 && statBlock('Minutes', minutes)}${statBlock('Next steps', nextSteps)}
     ${statBlock('The customer owes', customerActions)}${statBlock('Objections', objections)}</div>`;
   return html`${figures}${keyAccounts.length > 0 && card({ title: 'Key accounts', body: keyAccounts.map(keyAccount) })}

@@ -8,6 +8,7 @@ import { _zvAskP, keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { zoneUsage, type Usage } from '#zones/desk/shared/routes.ts';
 import { plainAddress } from '#zones/mails/shared/digest.ts';
 import { correctReader, inviteByAddress, sendInvites, sendUpdate, type Undelivered } from '#zones/mails/shared/invite-routes.ts';
@@ -76,14 +77,10 @@ function invitedRow({ name, email, invitedAt, noMail }: Invited, at: number): Ht
   return row({
     mark: html`${box}${avatar({ name })}`,
     title: name,
-    detail: html`<span id="zinvEm${at}">${email}</span>${phrase(' · invited ', invitedAt && _day(invitedAt))}${phrase(' · ', noMail)}`,
+    detail: html`<span id="zinvEm${at}">${email}</span>${phrase(' · invited ', nearDay(invitedAt))}${phrase(' · ', noMail)}`,
     actions: html`${invitedAt && button({ label: '✉ Resend', small: true, press: call('_roomInviteResend', at, element) })}
       ${button({ label: '✎ Fix address', small: true, press: call('_roomInviteFixEmail', at, element) })}`,
   });
-}
-
-function _day(at: string): string {
-  return new Date(at).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
 }
 
 /** Whom an offer after a publish has named already. */

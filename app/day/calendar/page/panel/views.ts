@@ -77,8 +77,9 @@ export function _actRenderWeek(): void {
     const chips = byDay.get(_actDateKeyLocal(day))?.map(_actEvChip) ?? html`<span class="cal-more">—</span>`;
     return cell(day, _ACT_WD[day.getDay()]?.slice(0, 3) ?? '', html`${chips}`);
   });
+  const from = end.getFullYear() === start.getFullYear() ? monthAndDay(start) : `${monthAndDay(start)}, ${start.getFullYear()}`;
   const until = end.getMonth() === start.getMonth() ? end.getDate() : monthAndDay(end);
-  rewriteInto('actPeriodLabel', html`${monthAndDay(start)} – ${until}, ${end.getFullYear()}`);
+  rewriteInto('actPeriodLabel', html`${from} – ${until}, ${end.getFullYear()}`);
   rewriteInto('actCalGrid', html`<div class="cal-week">${columns}</div>`);
 }
 
@@ -156,10 +157,12 @@ function legendItem({ id, name, color, error }: ShownFeed): Html {
 }
 
 export function _actRenderLegend(): void {
-  const { feeds, isReading } = _actState;
+  const { feeds, isReading, view } = _actState;
   const items = [ownSource, ...feeds].map(legendItem);
+  // Around its month, the grid also shows days of the months beside it.
+  const shown = view === 'list' ? entriesOfMonth() : _actVisible();
   rewriteInto(
     'actLegend',
-    html`${items}${isReading && html`<span class="muted" role="status">Reading your calendars…</span>`}<span class="grow"></span><span class="num muted">${counted(_actVisible().length, 'event')}</span>`,
+    html`${items}${isReading && html`<span class="muted" role="status">Reading your calendars…</span>`}<span class="grow"></span><span class="num muted">${counted(shown.length, 'event')}</span>`,
   );
 }

@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { unquoted } from '#core/shared/header-addresses.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { markMessage } from '../../shared/routes.ts';
@@ -75,7 +76,6 @@ const day = 86_400_000;
 const forms = {
   clock: new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' }),
   weekday: new Intl.DateTimeFormat('en', { weekday: 'short' }),
-  date: new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric' }),
 };
 
 /** How many days lie between two local days, whatever the clock did between them. */
@@ -90,7 +90,7 @@ export function when(at: string | undefined): string {
   const ago = daysBetween(time, new Date());
   if (ago === 0) return forms.clock.format(time);
   if (ago === 1) return 'Yesterday';
-  return (ago > 1 && ago < 6 ? forms.weekday : forms.date).format(time);
+  return ago > 1 && ago < 6 ? forms.weekday.format(time) : nearDay(time);
 }
 
 export interface Person {
