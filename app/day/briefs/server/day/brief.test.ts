@@ -1,6 +1,7 @@
 import { settleActivity } from '#day/calendar/shared/activity-routes.ts';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { contactMerge } from '#book/contacts/shared/merge.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -297,6 +298,15 @@ test('a day of showings is among the meetings of that day', async () => {
   expect((await briefOf(app)).meetings).toMatchObject([
     { title: 'Roth 0', time: expect.stringMatching(/^10:00/), calName: 'Showing days', linkedType: 'showing_day', linkedId: 'D0' },
   ]);
+});
+
+test('an event that became a meeting is listed once', async () => {
+  const app = await startApp();
+  await app.store.put(tableName('marketing_event'), { id: 'E1', name: 'Kickoff', date: day(0) });
+  expect((await briefOf(app)).meetings).toMatchObject([{ title: 'Kickoff', linkedId: 'E1' }]);
+  const meeting = { activityType: 'meeting', subject: 'Kickoff', allDay: true, status: 'open', eventId: 'E1' };
+  await app.store.put('activity', { id: 'A1', ...meeting, dueDate: day(0), meetingStart: `${day(0)}T12:00:00.000Z` });
+  expect((await briefOf(app)).meetings).toMatchObject([{ activityId: 'A1' }]);
 });
 
 test('an all-day meeting is held on its own day, also west of Greenwich', async () => {
