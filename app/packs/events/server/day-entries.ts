@@ -57,9 +57,10 @@ interface Held {
   event: AnyRecord;
 }
 
-/** What takes place from one day to another, both included. */
+/** What takes place from one day to another, both included. An event that became a meeting of the user's is that meeting. */
 async function heldBetween(from: string, to: string, app: App): Promise<Held[]> {
   const found: Held[] = [];
+  const isOwn = ownOnes(app);
   for (const [type, own] of eventTypes(app)) {
     const days = new Map<string, string>();
     await eachInSteps(await app.store.findLiteSoon(type, [...dateFields, 'status', ...(own ? [own] : [])]), (row) => {
@@ -69,6 +70,7 @@ async function heldBetween(from: string, to: string, app: App): Promise<Held[]> 
     });
     const kind = singularLabel(type, app.use(customTypes).all().get(type));
     for (const event of app.store.findLeanIds(type, [...days.keys()])) {
+      if ((await app.store.find('activity', { eventId: event.id })).some(isOwn)) continue;
       const day = days.get(event.id) ?? from;
       found.push({ type, kind, day, event: { date: day, ...(event as AnyRecord) } });
     }

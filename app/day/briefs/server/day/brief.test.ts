@@ -5,6 +5,7 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { contactMerge } from '#book/contacts/shared/merge.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { startDay } from '#day/start/shared/day.ts';
 import { startNeeds } from '#day/start/shared/needs.ts';
 import {
   briefAction,
@@ -300,13 +301,14 @@ test('a day of showings is among the meetings of that day', async () => {
   ]);
 });
 
-test('an event that became a meeting is listed once', async () => {
+test('an event that became a meeting is listed once, in the brief and on the start page', async () => {
   const app = await startApp();
   await app.store.put(tableName('marketing_event'), { id: 'E1', name: 'Kickoff', date: day(0) });
   expect((await briefOf(app)).meetings).toMatchObject([{ title: 'Kickoff', linkedId: 'E1' }]);
   const meeting = { activityType: 'meeting', subject: 'Kickoff', allDay: true, status: 'open', eventId: 'E1' };
   await app.store.put('activity', { id: 'A1', ...meeting, dueDate: day(0), meetingStart: `${day(0)}T12:00:00.000Z` });
   expect((await briefOf(app)).meetings).toMatchObject([{ activityId: 'A1' }]);
+  expect(await app.api(startDay, { date: day(0) })).toMatchObject({ items: [{ of: 'meetings', title: 'Kickoff' }] });
 });
 
 test('an all-day meeting is held on its own day, also west of Greenwich', async () => {

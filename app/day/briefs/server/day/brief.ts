@@ -136,14 +136,12 @@ export function makePlannedToday(app: App): () => Promise<PlannedIds> {
 
 type RowOf = (meeting: Activity & { location?: string }) => Promise<MeetingRow>;
 
-/** Records that take the user's time today, such as a day of showings or an event; one that became a meeting is that meeting. */
+/** Records that take the user's time today, such as a day of showings or an event. */
 async function takingPlace(app: App, today: string, rowOf: RowOf): Promise<MeetingRow[]> {
   const told = app.gather('recordCalendar').filter(({ isToldApart }) => !isToldApart);
   const calendars = told.map(async ({ name: calName, color, read }) => {
     const events = await read(today, today, app);
-    const became = await Promise.all(events.map(({ of }) => (of ? app.store.find('activity', { eventId: of.id }) : [])));
-    const others = events.filter((_, at) => !became[at]!.some(ownOnes(app)));
-    return mapInSteps(others, async ({ title, start, allDay, location, of }): Promise<MeetingRow> => {
+    return mapInSteps(events, async ({ title, start, allDay, location, of }): Promise<MeetingRow> => {
       const shown = await rowOf({ id: '', subject: title, meetingStart: start, location, allDay });
       return { ...shown, source: 'record', calName, color, linkedType: of?.type ?? '', linkedId: of?.id ?? '', linkedName: '' };
     });

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -33,6 +33,13 @@ describe('a typed request', () => {
     await app.store.put('contact', { id: 'p2', firstName: 'Dana', lastName: 'Castel', email: 'zones@mail.zovira.app' });
   });
   afterAll(() => app.close());
+
+  test('whoever asks in January about December 31 means the one that has just passed', async () => {
+    vi.useFakeTimers({ now: new Date(2027, 0, 4, 9), toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+    for (const q of ['meetings on dec 31', 'what do I have on 12/31'])
+      expect(await app.api(startAsk, { q })).toMatchObject({ view: 'day', date: '2026-12-31' });
+  });
 
   test.each([
     ['what’s my day look like', { view: 'day', date: today }],

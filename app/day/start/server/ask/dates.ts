@@ -28,15 +28,15 @@ function findWeekday(text: string, today: Date): NamedDay | undefined {
 
 const dayAfter = (from: Date, days: number): string => localDay(new Date(from.getFullYear(), from.getMonth(), from.getDate() + days));
 
-function withoutYear(month: number, date: number, today: Date): string {
-  const of = (year: number): Date => new Date(year, month, date);
-  const year = today.getFullYear();
-  const oldest = new Date(year, today.getMonth(), today.getDate() - daysBack);
-  return localDay(of(year) < oldest ? of(year + 1) : of(year));
+/** A day of the first of these years, counted from this one, in which it isn't long past. */
+function withoutYear(month: number, date: number, today: Date, years: readonly number[]): string {
+  const oldest = new Date(today.getFullYear(), today.getMonth(), today.getDate() - daysBack);
+  const days = years.map((away) => new Date(today.getFullYear() + away, month, date));
+  return localDay(days.find((day) => day >= oldest) ?? days.at(-1)!);
 }
 
 /** The day that a text in lower case speaks of, seen from `today`. */
-export function findDay(text: string, today: string): NamedDay | undefined {
+export function findDay(text: string, today: string, years: readonly number[] = [0, 1]): NamedDay | undefined {
   const from = new Date(`${today}T00:00`);
   const near: readonly [RegExp, number][] = [
     [/\btomorrow\b/, 1],
@@ -50,12 +50,12 @@ export function findDay(text: string, today: string): NamedDay | undefined {
   const [inWords, month = '', date] = monthAndDay.exec(text) ?? [];
   if (inWords) {
     const at = months.findIndex((name) => name.startsWith(month.slice(0, 3)));
-    return { day: withoutYear(at, Number(date), from), words: inWords };
+    return { day: withoutYear(at, Number(date), from, years), words: inWords };
   }
   const [inFigures, m, d, y] = figures.exec(text) ?? [];
   if (inFigures) {
     const year = Number(y) + (Number(y) < 100 ? 2000 : 0);
-    const day = y ? localDay(new Date(year, Number(m) - 1, Number(d))) : withoutYear(Number(m) - 1, Number(d), from);
+    const day = y ? localDay(new Date(year, Number(m) - 1, Number(d))) : withoutYear(Number(m) - 1, Number(d), from, years);
     return { day, words: inFigures };
   }
   return findWeekday(text, from);

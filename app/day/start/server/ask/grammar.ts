@@ -48,7 +48,8 @@ const day: Reader = (text, { today }) => {
   const said = extractDate(text, new Date(`${today}T12:00`));
   // "Next week" is no day.
   const inWords = said && !/^next \w+$/.test(said.phrase) ? { day: said.date, words: said.phrase } : undefined;
-  for (const named of [findDay(text, today), inWords]) {
+  // Who asks in January what stood on December 31 means the one that has just passed.
+  for (const named of [findDay(text, today, [-1, 0, 1]), inWords]) {
     // "Friday's meetings"
     const words = wordsOf(named ? text.replace(named.words, ' ').replace(" 's ", ' ') : text);
     const asks = words.every((word) => ofDay.has(word) || dayNouns.has(word)) && (named || words.some((word) => dayNouns.has(word)));
