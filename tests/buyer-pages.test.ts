@@ -1,7 +1,7 @@
 // A home buyer's page in a browser, on the real rooms service, with the agent's install behind it.
 import { mkdirSync } from 'node:fs';
 import sharp from 'sharp';
-import { chromium as driver, type Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { features } from '#features.server.ts';
@@ -18,8 +18,8 @@ import { zoneActivity } from '#zones/hub/server/door.ts';
 import { answerQuestion } from '#zones/hub/shared/zone.ts';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startListingFeeds } from '../services/stand-ins/listing-feeds.ts';
-import { chromium, findProgram } from '../tools/programs.ts';
 import { barriers } from './kit/barriers.ts';
+import { startBrowser } from './kit/browser.ts';
 
 const house = (colour: string): Promise<Buffer> =>
   sharp(
@@ -81,11 +81,10 @@ test('a buyer’s page follows the records, and what its readers do comes back t
   expect(published).toMatchObject({ ok: true, links: { [ana!.id]: expect.stringContaining('?') } });
   if (!published.ok) return;
 
-  const browser = await driver.launch({ executablePath: findProgram(chromium) ?? '' });
+  const browser = await startBrowser();
   onTestFinished(() => browser.close());
   const open = async (look: object): Promise<Page> => {
     const page = await (await browser.newContext({ reducedMotion: 'reduce', ...look })).newPage();
-    page.setDefaultTimeout(60_000);
     page.on('pageerror', ({ message }) => expect(message).toBe(''));
     await page.goto(published.links[ana!.id]!);
     return page;

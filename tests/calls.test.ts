@@ -1,11 +1,10 @@
 import { execFileSync } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { chromium as driver } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { standInWhisper } from '../app/day/meetings/server/speech/testing.ts';
-import { chromium, findProgram } from '../tools/programs.ts';
 import { startApp, wasShown } from './kit/app.ts';
+import { startBrowser } from './kit/browser.ts';
 
 const fakeDevices = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream', '--autoplay-policy=no-user-gesture-required'];
 
@@ -29,11 +28,10 @@ test('a meeting that starts is recorded through a lost line, kept when the serve
   await post('/api/activities', { action: 'create', activity });
   const opened = await post('/api/meeting/observe', { state: 'open', app: 'Zoom', title: 'Zoom Meeting' });
 
-  const browser = await driver.launch({ executablePath: findProgram(chromium) ?? '', args: fakeDevices });
+  const browser = await startBrowser(fakeDevices);
   const context = await browser.newContext();
   await context.addInitScript(wasShown);
   const page = await context.newPage();
-  page.setDefaultTimeout(60_000);
   await page.goto(await app.server.invite());
   const toast = (title: string): ReturnType<typeof page.locator> => page.locator('.toast', { hasText: title });
   // The window was not there when the shell told of the meeting, and asks.

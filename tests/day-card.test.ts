@@ -15,7 +15,6 @@ test('the stops of a day are typed in its card: nothing is lost on the way, doub
   const [listings, properties] = [(await all('on_market')).length, (await all('property')).length];
 
   const page = await app.open({ viewport: { width: 1440, height: 1100 } });
-  page.setDefaultTimeout(60_000);
   page.on('pageerror', ({ message }) => expect(message).toBe(''));
   await page.waitForFunction(() => '_openEntityPage' in globalThis);
   await page.evaluate(`window._openEntityPage('showing_day', ${JSON.stringify(id)})`);

@@ -36,7 +36,6 @@ test('what both buyers say shows unasked on the day and the listing, and reaches
 
   const open = async (type: string, id: string): Promise<Page> => {
     const page = await app.open({ viewport: { width: 1440, height: 1600 } });
-    page.setDefaultTimeout(60_000);
     page.on('pageerror', ({ message }) => expect(message).toBe(''));
     await page.waitForFunction(() => '_openEntityPage' in globalThis);
     await page.evaluate(`window._openEntityPage(${JSON.stringify(type)}, ${JSON.stringify(id)})`);

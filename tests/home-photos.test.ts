@@ -8,7 +8,6 @@ const report = `<h1>Inspection report</h1><p>Inspector: Lou Park<br>Company: Har
 test('an inspection report that is uploaded on a listing is read there, and a photo that is added keeps the cover', async () => {
   await using app = await startApp({ packs: ['real_estate'] });
   const page = await app.open();
-  page.setDefaultTimeout(60_000);
   page.on('pageerror', ({ message }) => expect(message).toBe(''));
   const printer = await page.context().newPage();
   await printer.setContent(report);

@@ -19,7 +19,6 @@ test('who joins a club on its website becomes a lead, a contact and a member', a
   await post('/api/verticals/install', { id: 'club', sample: true });
   await post('/api/entity/lead', { record: { id: 'bo', name: 'Bo Lind' } });
   const page = await app.open();
-  page.setDefaultTimeout(60_000);
   const press = (name: string): Promise<void> => page.locator('#panel-website').getByRole('button', { name, exact: true }).click();
 
   await page.getByRole('button', { name: 'Website' }).click();
